@@ -1,7 +1,6 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { startService } from "../service-process.ts";
 import { filesFolder, names, openDrive, openFiles, row, tree } from "./drive-tab.ts";
 import { journey } from "./journey.ts";
 import { sidebar } from "./sidebar.ts";
@@ -59,7 +58,7 @@ journey(
 journey(
   "a deleted folder comes back beside one that has its name, or goes for good",
   async ({ page, expect, ownService }) => {
-    const { url, data } = ownService;
+    const { url } = ownService;
     await signIn(page, { url });
     await openDrive(page);
     const more = async (name: string) => {
@@ -97,12 +96,11 @@ journey(
     await ownService.stop();
     await menu("Plans", "Delete permanently");
     await page.getByText("Failed to permanently delete").waitFor();
-    const service = await startService({ data, port: Number(new URL(url).port) });
+    await ownService.restart();
     await menu("Plans", "Delete permanently");
     await page.getByText("Trash is empty").waitFor();
     await more("Back to space");
     await shows("Plans 2", "Old");
-    await service.stop();
   },
 );
 

@@ -1,7 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
-import { startService } from "../service-process.ts";
 import { filesFolder, names, openDrive, openFiles, row, tree } from "./drive-tab.ts";
 import { journey } from "./journey.ts";
 import { sidebar, switchSpace } from "./sidebar.ts";
@@ -69,7 +68,7 @@ journey(
 journey(
   "folders open without the service, and catch up with it",
   async ({ page, expect, ownService }) => {
-    const { url, data } = ownService;
+    const { url } = ownService;
     const folder = await filesFolder(await signIn(page, { url }));
     mkdirSync(`${folder}/known`);
     writeFileSync(`${folder}/known/old.txt`, "");
@@ -89,10 +88,9 @@ journey(
 
     rmSync(`${folder}/known/old.txt`);
     writeFileSync(`${folder}/known/new.txt`, "");
-    const service = await startService({ data, port: Number(new URL(url).port) });
+    await ownService.restart();
     const shown = ["Files", "known", "new.txt", "unknown", "below"];
     await expect.poll(() => names(page)).toEqual(shown);
-    await service.stop();
   },
 );
 

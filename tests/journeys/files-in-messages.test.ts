@@ -1,6 +1,5 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { ask } from "#platform/service/test-requests.ts";
-import { startService } from "../service-process.ts";
 import { journey } from "./journey.ts";
 import { drawnPicture } from "./pictures.ts";
 import { signIn } from "./sign-in.ts";
@@ -10,7 +9,7 @@ import { emptyThread, play, send, transcript } from "./thread-pane.ts";
 journey(
   "files of the drive show in messages, and by themselves once a stopped service is back",
   async ({ page, expect, ownService }) => {
-    const { url, data } = ownService;
+    const { url } = ownService;
     const { spaceId } = await signIn(page, { url });
     await emptyThread(page).waitFor();
     const { body: drive } = await ask(url, "GET /dev/drive");
@@ -59,8 +58,7 @@ journey(
     await ownService.stop();
     await transcript(page).press("Home");
     await page.getByText("Connection failed").first().waitFor();
-    const service = await startService({ data, port: Number(new URL(url).port) });
+    await ownService.restart();
     await heading.waitFor();
-    await service.stop();
   },
 );

@@ -1,7 +1,6 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
-import { startService } from "../service-process.ts";
 import { journey } from "./journey.ts";
 import { sidebar } from "./sidebar.ts";
 import { openSignedIn, signIn } from "./sign-in.ts";
@@ -102,7 +101,7 @@ journey(
 journey(
   "without the service a file stays unsaved, and says why",
   async ({ page, expect, ownService }) => {
-    const { url, data } = ownService;
+    const { url } = ownService;
     const { read } = await openFile(page, "a.txt", "one", url);
     await editor(page).click();
     await page.keyboard.type("two ");
@@ -110,10 +109,9 @@ journey(
     await page.keyboard.press("ControlOrMeta+s");
     await page.getByText("Couldn't save a.txt: Connection failed").waitFor();
     await unsaved(page).waitFor();
-    const service = await startService({ data, port: Number(new URL(url).port) });
+    await ownService.restart();
     await page.keyboard.press("ControlOrMeta+s");
     await expect.poll(read).toContain("two ");
     await unsaved(page).waitFor({ state: "detached" });
-    await service.stop();
   },
 );

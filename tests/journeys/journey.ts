@@ -11,6 +11,11 @@ import { type ServiceProcess, startService } from "../service-process.ts";
 const serviceUrl = inject("serviceUrl");
 const browser = chromium.connect(inject("browserEndpoint"));
 
+interface OwnService extends ServiceProcess {
+  /** After a stop, with the same data at the same address. */
+  restart(): Promise<void>;
+}
+
 interface Journey {
   /** A browser profile of this journey's own; its pages open at the service's address. */
   context: BrowserContext;
@@ -20,7 +25,7 @@ interface Journey {
   /** The page that shows every control of the kit. */
   gallery: Page;
   /** A service for this journey alone, which may make it fail. */
-  ownService: ServiceProcess;
+  ownService: OwnService;
   /** The desktop program on a machine of its own, not yet started. */
   desktop: DesktopProgram;
   /** The same, with `ownService` as its service. */
@@ -86,8 +91,17 @@ export const journey = base.extend<Journey>({
   // biome-ignore lint/correctness/noEmptyPattern: the runner reads the names a fixture asks for
   ownService: async ({}, use) => {
     const data = mkdtempSync(join(tmpdir(), "own-service-"));
-    const service = await startService({ data });
-    await use(service);
+    let service = await startService({ data });
+    const { url, pid } = service;
+    await use({
+      url,
+      data,
+      pid,
+      stop: (signal) => service.stop(signal),
+      async restart() {
+        service = await startService({ data, port: Number(new URL(url).port) });
+      },
+    });
     await service.stop();
     // The programs of its computers end a little later.
     await rm(data, { recursive: true, maxRetries: 10 });

@@ -1,9 +1,5 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
-import { startService } from "../service-process.ts";
 import { journey } from "./journey.ts";
 import { waitForUploads } from "./local-database.ts";
 import { chatRow, newConversation } from "./sidebar.ts";
@@ -68,18 +64,12 @@ async function edit(page: Page, old: string, words: string) {
 
 journey(
   "a message sent without a service shows in the next frame, outlasts its page and is answered once",
-  async ({ page, context, expect, onTestFinished }) => {
-    const data = mkdtempSync(join(tmpdir(), "sending-"));
-    let service = await startService({ data });
-    onTestFinished(async () => {
-      await service.stop();
-      rmSync(data, { recursive: true });
-    });
-    const { url } = service;
+  async ({ page, context, expect, ownService }) => {
+    const { url } = ownService;
     await signIn(page, { url });
     await emptyThread(page).waitFor();
     await editorOf(messageBox(page)).waitFor();
-    await service.stop();
+    await ownService.stop();
 
     await messageBox(page).fill(brief("anyone there"));
     const nextFrame = await messageBox(page).evaluate(async (box) => {
@@ -93,7 +83,7 @@ journey(
     expect(nextFrame).toEqual(["", brief("anyone there")]);
     await page.close();
 
-    service = await startService({ data, port: Number(new URL(url).port) });
+    await ownService.restart();
     const next = await context.newPage();
     await next.goto(url);
     await waitForSavedReply(next);
@@ -105,24 +95,18 @@ journey(
 
 journey(
   "messages written in two windows while the service is down are answered in their order, before a new one",
-  async ({ page, context, expect, onTestFinished }) => {
-    const data = mkdtempSync(join(tmpdir(), "sending-"));
-    let service = await startService({ data });
-    onTestFinished(async () => {
-      await service.stop();
-      rmSync(data, { recursive: true });
-    });
-    await signIn(page, { url: service.url });
+  async ({ page, context, expect, ownService }) => {
+    await signIn(page, { url: ownService.url });
     const other = await context.newPage();
-    await other.goto(service.url);
+    await other.goto(ownService.url);
     for (const window of [page, other]) await editorOf(messageBox(window)).waitFor();
-    await service.stop("SIGKILL");
+    await ownService.stop("SIGKILL");
     const numbers = ["one", "two", "three", "four", "five"];
     for (const [index, words] of numbers.entries()) {
       await send(index % 2 ? other : page, brief(words));
       for (const window of [page, other]) await transcript(window).getByText(words).waitFor();
     }
-    service = await startService({ data, port: Number(new URL(service.url).port) });
+    await ownService.restart();
     await send(page, brief("six"));
     await waitForSavedReply(page, 12);
     const answered = [...numbers, "six"].flatMap((words) => [words, "answer"]);

@@ -1,13 +1,9 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import type { Locator, Page } from "playwright-core";
 import { inject } from "vitest";
 import { signIn as signInAtService } from "#platform/service/sync/testing.ts";
 import { post } from "../bench/remote-threads.ts";
 import type { Fiber } from "../bench/render-count.ts";
 import { uploadChats } from "../many-chats.ts";
-import { startService } from "../service-process.ts";
 import { journey } from "./journey.ts";
 import { waitForUploads } from "./local-database.ts";
 import {
@@ -190,14 +186,8 @@ function noteRedrawnChats() {
   });
 }
 
-journey("the header tells when the service is gone", async ({ page, expect, onTestFinished }) => {
-  const data = mkdtempSync(join(tmpdir(), "header-"));
-  let service = await startService({ data });
-  onTestFinished(async () => {
-    await service.stop();
-    rmSync(data, { recursive: true });
-  });
-  await signIn(page, { url: service.url });
+journey("the header tells when the service is gone", async ({ page, expect, ownService }) => {
+  await signIn(page, { url: ownService.url });
   const title = sidebar(page).getByRole("heading", { name: "Chats" });
   await title.waitFor();
   const changes = await sidebar(page).evaluateHandle((aside) => {
@@ -223,9 +213,9 @@ journey("the header tells when the service is gone", async ({ page, expect, onTe
     return seen;
   });
 
-  await service.stop("SIGKILL");
+  await ownService.stop("SIGKILL");
   await sidebar(page).getByRole("status").waitFor();
-  service = await startService({ data, port: Number(new URL(service.url).port) });
+  await ownService.restart();
   await title.waitFor();
   const seen = await changes.jsonValue();
   expect(seen.length).toBeGreaterThan(1);

@@ -1,6 +1,5 @@
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
-import { startService } from "../service-process.ts";
 import { journey } from "./journey.ts";
 import { openSettings } from "./settings-page.ts";
 
@@ -92,8 +91,8 @@ async function leaveStoppedComputer(page: Page) {
 
 journey(
   "a terminal of a cloud computer wakes it, and goes on after a broken line",
-  async ({ ownDesktop: desktop, ownService, expect, onTestFinished }) => {
-    const { url, data } = ownService;
+  async ({ ownDesktop: desktop, ownService, expect }) => {
+    const { url } = ownService;
     await desktop.storeAccount();
     const page = await desktop.start();
     await untilReady(page);
@@ -127,8 +126,7 @@ journey(
     await expect.poll(() => screenOf(page)).toMatch(/^7$/m);
 
     await ownService.stop();
-    const restarted = await startService({ data, port: Number(new URL(url).port) });
-    onTestFinished(() => restarted.stop());
+    await ownService.restart();
     await expect.poll(() => screenOf(page)).toMatch(/^7 \/tmp$[\s\S]+~[$#] *$/m);
     await page.keyboard.type("A=8\n");
     await page.keyboard.press("Control+w");

@@ -1,6 +1,5 @@
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
-import { startService } from "../service-process.ts";
 import { journey } from "./journey.ts";
 import { signIn } from "./sign-in.ts";
 import {
@@ -38,7 +37,7 @@ async function fill(page: Page, name: string, text: string) {
 journey(
   "a login stays in its form until it is stored, and shows no value unasked",
   async ({ page, otherPage, ownService, expect }) => {
-    const { url, data } = ownService;
+    const { url } = ownService;
     await page.context().grantPermissions(["clipboard-read", "clipboard-write"], { origin: url });
     const { email } = await openVault(page, { url });
     await button(page, "Add your first secret").click();
@@ -61,32 +60,28 @@ journey(
     await button(page, "Save").click();
     await dialog(page).getByRole("alert").waitFor();
     expect(await field(page, "Name").inputValue()).toBe("Market");
-    const service = await startService({ data, port: Number(new URL(url).port) });
-    try {
-      await openVault(otherPage, { url, email });
-      await button(page, "Save").click();
-      await secretRow(otherPage, "Market").waitFor();
-      await value(otherPage, "Password").getByText(hidden).waitFor();
+    await ownService.restart();
+    await openVault(otherPage, { url, email });
+    await button(page, "Save").click();
+    await secretRow(otherPage, "Market").waitFor();
+    await value(otherPage, "Password").getByText(hidden).waitFor();
 
-      await page.reload();
-      await value(page, "Password").getByRole("button", { name: "Copy" }).click();
-      await value(page, "Password").getByText("Copied!").waitFor();
-      expect(await page.evaluate(() => navigator.clipboard.readText())).toBe("open sesame");
-      await value(page, "Password").getByText(hidden).waitFor();
-      await value(page, "Totp Secret")
-        .getByText(/^\d{3} \d{3}$/)
-        .waitFor();
+    await page.reload();
+    await value(page, "Password").getByRole("button", { name: "Copy" }).click();
+    await value(page, "Password").getByText("Copied!").waitFor();
+    expect(await page.evaluate(() => navigator.clipboard.readText())).toBe("open sesame");
+    await value(page, "Password").getByText(hidden).waitFor();
+    await value(page, "Totp Secret")
+      .getByText(/^\d{3} \d{3}$/)
+      .waitFor();
 
-      await page.keyboard.press("Control+e");
-      await fill(page, "Password", "abracadabra");
-      await page.keyboard.press("Control+s");
-      await value(page, "Password").getByRole("button", { name: "Reveal" }).click();
-      await value(page, "Password").getByText("abracadabra").waitFor();
-      await value(page, "Password 2").getByRole("button", { name: "Reveal" }).click();
-      await value(page, "Password 2").getByText("2580").waitFor();
-    } finally {
-      await service.stop();
-    }
+    await page.keyboard.press("Control+e");
+    await fill(page, "Password", "abracadabra");
+    await page.keyboard.press("Control+s");
+    await value(page, "Password").getByRole("button", { name: "Reveal" }).click();
+    await value(page, "Password").getByText("abracadabra").waitFor();
+    await value(page, "Password 2").getByRole("button", { name: "Reveal" }).click();
+    await value(page, "Password 2").getByText("2580").waitFor();
   },
 );
 

@@ -1,6 +1,7 @@
 import { selectWaitingRows } from "../../sync/queries/upload-queue.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { waitAtMost } from "../db/time-limit.ts";
+import { uploadPatienceMs, waitWhileUploading } from "../db/while-uploading.ts";
 import { Outbox } from "../thread/send/outbox.ts";
 
 /** What has been done in a session that the service does not know yet. */
@@ -9,25 +10,16 @@ export interface WaitingWork {
   changes: number;
 }
 
-/** A line on which nothing has moved for so long will not bring the rest either. */
-const patienceMs = 4_000;
-const pollMs = 200;
-
 /** Parts of a message, and read marks, of which the user knows nothing. */
 const uncounted = new Set<unknown>(["segments", "files", "thread_user_state"]);
 
 /** Gives what waits the time to leave for as long as that goes on. Answers what is left. */
 export async function sendWaitingWork(runtime: AppRuntime, actorId: string): Promise<WaitingWork> {
-  const { syncStatus } = runtime;
-  if (syncStatus.isPausing) syncStatus.retryConnection();
-  let left = await countWaitingWork(runtime, actorId);
-  let movedAt = Date.now();
-  while (left.messages + left.changes > 0 && Date.now() - movedAt < patienceMs) {
-    await new Promise((resolve) => setTimeout(resolve, pollMs));
-    const now = await countWaitingWork(runtime, actorId);
-    if (now.messages + now.changes < left.messages + left.changes) movedAt = Date.now();
-    left = now;
-  }
+  let left: WaitingWork = { messages: 0, changes: 0 };
+  await waitWhileUploading(runtime, async () => {
+    left = await countWaitingWork(runtime, actorId);
+    return left.messages + left.changes;
+  });
   return left;
 }
 
@@ -39,7 +31,7 @@ export async function countWaitingWork(runtime: AppRuntime, actorId: string): Pr
   const messageIds = new Set<unknown>(unsent.map(({ messageId }) => messageId));
   const threadIds = new Set<unknown>(unsent.map(({ threadId }) => threadId));
   // A database that hangs must not keep anybody from leaving.
-  const read = await waitAtMost(patienceMs, runtime.db.getAll(...selectWaitingRows()));
+  const read = await waitAtMost(uploadPatienceMs, runtime.db.getAll(...selectWaitingRows()));
   const rows = read.isLate ? [] : read.value;
   for (const { name, id, thread_id } of rows) {
     if (name !== "messages" || thread_id === null) continue;

@@ -8,6 +8,7 @@ import { toError } from "../../../to-error.ts";
 import { DriveApi } from "../../api/drive-api.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { createSqlWriter } from "../../db/sql-writer.ts";
+import { uploadPatienceMs, waitWhileUploading } from "../../db/while-uploading.ts";
 import { withAppName } from "../../tabs/pins/pinned-item.ts";
 import { refusedRequests } from "../changes/refused-requests.ts";
 import { takenText } from "../changes/taken-names.ts";
@@ -15,11 +16,8 @@ import { joinFsPath, normalizeFsPath, splitFsPath } from "../node-keys.ts";
 import type { RowWarning } from "../tree/row-warning.ts";
 import { type ItemPlace, ItemPlaces } from "./item-places.ts";
 
-/** So long a change may take to reach the service before it is asked all the same. */
-const uploadMs = 10_000;
-/** The same while the service can't be reached: who waits is soon told. */
-const reconnectMs = 4_000;
-const pollMs = 200;
+/** A slow line needs more time for a single change. */
+const slowLineMs = 10_000;
 
 /**
  * Changes the items of the open space. They are synced rows, so a change holds at once, without a network
@@ -144,14 +142,15 @@ export class DriveItemChanges {
 
   /** The service deletes only what it knows to be in the trash, which it may not have heard yet. */
   private async waitForUpload(ids: readonly string[]) {
-    const { db, server, syncStatus } = this.runtime;
-    if (syncStatus.isPausing) syncStatus.retryConnection();
-    const startedAt = Date.now();
-    while (Date.now() - startedAt < (server.reachable ? uploadMs : reconnectMs)) {
+    const { db, server } = this.runtime;
+    const countLeft = async () => {
       const waiting = await db.getAll(...selectWaitingRows());
-      if (!waiting.some(({ id }) => ids.includes(String(id)))) return;
-      await new Promise((resolve) => setTimeout(resolve, pollMs));
-    }
+      return waiting.some(({ id }) => ids.includes(String(id))) ? waiting.length : 0;
+    };
+    // Who waits for a service that can't be reached is soon told.
+    await waitWhileUploading(this.runtime, countLeft, () =>
+      server.reachable ? slowLineMs : uploadPatienceMs,
+    );
   }
 
   private bringBack(ids: readonly string[], spaceId?: string | null): Promise<ItemPlace[] | null> {
