@@ -146,7 +146,9 @@ test("a file goes to the service no faster than that passes it on", async () => 
 test("a cloud computer keeps its desktop program running, until that has died three times", async () => {
   const app = join(folder, "app.mjs");
   const connecting = `connect(process.env.TOVANE_HOME + "/daemon/daemon.sock").resume()`;
-  writeFileSync(app, `import { connect } from "node:net"; ${connecting}`);
+  // With a port for debugging, other users of the machine would reach it too.
+  const isPrivate = "!process.env.ELECTRON_DEBUG_PORT";
+  writeFileSync(app, `import { connect } from "node:net"; if (${isPrivate}) ${connecting}`);
   const { port } = service.address() as AddressInfo;
   const args = ["--service", `http://127.0.0.1:${port}`, "--computer", "c", "--home", folder];
   const program = start(...args, "--app", app);

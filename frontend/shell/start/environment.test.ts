@@ -16,7 +16,8 @@ test.for<[Variables, object]>([
   [{ TOVANE_ENV: "prod" }, { appName: "Tovane", protocolScheme: "tovane", debugPort: null }],
   [{ TOVANE_ENV: "prod", TOVANE_ENABLE_REMOTE_DEBUG: "1" }, { debugPort: "9224" }],
   [{ TOVANE_ENV: "prod", ELECTRON_DEBUG_PORT: "9333" }, { debugPort: "9333" }],
-  [{ TOVANE_ENV: "local" }, { protocolScheme: "tovane-local", debugPort: "9222" }],
+  [{ TOVANE_ENV: "local" }, { protocolScheme: "tovane-local", debugPort: null }],
+  [{ TOVANE_ENV: "local", TOVANE_ENABLE_REMOTE_DEBUG: "1" }, { debugPort: "9222" }],
   [{ TOVANE_ENV: "dev", TOVANE_E2E: "1" }, { appName: "Tovane (Dev) [E2E]" }],
   [
     { TOVANE_ENV: "dev", ELECTRON_DEBUG_NAME: "qa", TOVANE_DEBUG_NAME: "other" },

@@ -43,7 +43,7 @@ export interface InstallArgs {
 
 const appNames = { local: "Tovane (Local)", dev: "Tovane (Dev)" };
 
-/** Builds of the three environments can be inspected side by side. */
+/** Where nobody names another. Builds of the three environments can be inspected side by side. */
 const DEBUG_PORT_BY_ENV = { local: "9222", dev: "9223", prod: "9224" };
 
 /** Throws a sentence when nothing names the environment. */
@@ -84,9 +84,10 @@ export function findLaunchUrl(argv: readonly unknown[]): string | null {
   return argv.find(isLink) ?? null;
 }
 
+/** Every user of the machine reaches such a port, and by it the pages, their computers and the vault. So none opens unasked. */
 function debugPortOf(tovaneEnv: string, variables: Variables): string | null {
   if (variables.ELECTRON_DEBUG_PORT) return variables.ELECTRON_DEBUG_PORT;
-  if (tovaneEnv === "prod" && variables.TOVANE_ENABLE_REMOTE_DEBUG !== "1") return null;
+  if (variables.TOVANE_ENABLE_REMOTE_DEBUG !== "1") return null;
   return ownValue(DEBUG_PORT_BY_ENV, tovaneEnv) ?? DEBUG_PORT_BY_ENV.prod;
 }
 

@@ -29,7 +29,6 @@ export function appEnvironment(
     TOVANE_HOME: folder,
     DEV_SERVER_PORT: new URL(serviceUrl).port,
     ELECTRON_HEADLESS: "1",
-    ELECTRON_DEBUG_PORT: "0",
     ELECTRON_USER_DATA_DIR: join(folder, "user-data"),
     XDG_CONFIG_HOME: folder,
     XDG_DATA_HOME: folder,
