@@ -1,3 +1,4 @@
+import { appRepository } from "../git/code-host/code-host.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
 
@@ -22,7 +23,7 @@ export class AppRepositories {
     const unnamed = `SELECT id FROM drive_items
       WHERE type = 'app' AND coalesce(app_repo_id, '') = '' AND repo_url LIKE '%/apps/' || id || '.git'`;
     for (const { id } of database.all(unnamed)) {
-      rows.write("drive_items", String(id), { app_repo_id: `apps/${id}` });
+      rows.write("drive_items", String(id), { app_repo_id: appRepository(String(id)) });
     }
   }
 

@@ -1,10 +1,11 @@
-import { execFileSync } from "node:child_process";
+import { execFile, execFileSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { setTimeout as sleep } from "node:timers/promises";
+import { promisify } from "node:util";
 import { expect, onTestFinished, test } from "vitest";
 import type { SyncUploadOp } from "#shared/sync/upload.ts";
 import { computerScript } from "../../../tests/programs.ts";
@@ -244,7 +245,9 @@ test("who may not reach computers neither starts an app nor writes its code", as
       desired_state: "running",
     },
   };
-  const moved = { checkout_path: `${item()?.checkout_path}/components` };
+  const changed = (data: object, id = app.id, op = "PATCH") =>
+    ["/sync", { ops: [{ table: "drive_items", op, id, data }] }] as const;
+  const newApp = { space_id: spaceId, name: "Mine", path: "Mine", parent_path: "", type: "app" };
   const file = { path: "components/sync/main.ts", content: "// Mine" };
   const step = { tool: "fs", input: { action: "write", containerId: app.id, ...file } };
   const message = {
@@ -257,7 +260,9 @@ test("who may not reach computers neither starts an app nor writes its code", as
     [`/spaces/${spaceId}/apps/${app.id}/start`, {}],
     [`/apps/${app.id}/publish`, {}],
     ["/sync", { ops: [wanted] }],
-    ["/sync", { ops: [{ table: "drive_items", op: "PATCH", id: app.id, data: moved }] }],
+    changed({ checkout_path: `${item()?.checkout_path}/components` }),
+    changed({ repo_url: "http://127.0.0.1/mine.git" }),
+    changed(newApp, randomUUID(), "PUT"),
     [`/spaces/${spaceId}/containers/${app.id}/write`, file],
     ["/chat/stream", message],
     [`/spaces/${spaceId}/git/${app.id}/pull`, {}],
@@ -271,4 +276,12 @@ test("who may not reach computers neither starts an app nor writes its code", as
   const written = readFileSync(join(String(item()?.checkout_path), file.path), "utf8");
   expect(written).not.toContain("Mine");
   expect(await anna.upload([wanted as SyncUploadOp])).toMatchObject({ ok: true });
+
+  const push = async (...options: string[]) => {
+    const command = [...options, "push", "--quiet", "origin", "HEAD:refs/heads/mine"];
+    const pushing = promisify(execFile)("git", command, { cwd: String(item()?.checkout_path) });
+    return pushing.then(({ stderr }) => stderr).catch(({ stderr }) => stderr);
+  };
+  expect(await push("-c", "http.extraHeader=Via: a tunnel")).toContain("error: 403");
+  expect(await push()).toBe("");
 });

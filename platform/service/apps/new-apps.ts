@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { computersAreOff } from "../computers/reach.ts";
+import { appRepository } from "../git/code-host/code-host.ts";
 import { addRepositoryItem } from "../git/connecting/connect-repository.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
@@ -36,7 +37,7 @@ export class NewApps {
     const { appConfigs, clock, clones, codeHost, rows, settings } = this.parts;
     if (!rows.hasKnown("drive_items", id)) {
       const computerId = await this.readyComputer(spaceId);
-      const repository = `apps/${id}`;
+      const repository = appRepository(id);
       const author = "Tovane <agent@tovane.example>";
       const message = "Begin the app\n";
       const first = { branch: "main", author, message, time: clock.now(), files: readTemplate() };

@@ -1,7 +1,7 @@
 import type { RowWrite } from "../sync/synced-rows.ts";
 
 /** They say what runs when somebody tries an app. */
-const sourceColumns = ["app_config", "checkout_computer_id", "checkout_path"];
+const sourceColumns = ["app_config", "checkout_computer_id", "checkout_path", "repo_url", "type"];
 
 /** Whether a change of a row has code of members run on a computer, now or later. */
 export function runsCode({ table, before, after }: RowWrite): boolean {

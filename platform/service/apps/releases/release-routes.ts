@@ -4,6 +4,7 @@ import { requireIdentity } from "../../auth/require-identity.ts";
 import { refuseOutsiders } from "../../computers/reach.ts";
 import type { ServiceEnv } from "../../env.ts";
 import { clearFolder } from "../../files/clear-folder.ts";
+import { appRepository } from "../../git/code-host/code-host.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal, readBody } from "../../refusal.ts";
 import type { KnownApp } from "../known-app.ts";
@@ -113,7 +114,7 @@ export function releaseRoutes(parts: ServiceParts): Hono<ServiceEnv> {
 
   routes.post("/delete", async (c) => {
     const { folder, id } = memberApp(parts, c);
-    await codeHost.remove(`apps/${id}`);
+    await codeHost.remove(appRepository(id));
     const item = rows.read("drive_items", id);
     // All that runs of it follows.
     if (item) driveItems.remove(item);

@@ -1,4 +1,5 @@
 import { Hono } from "hono";
+import { refuseOutsiders } from "../../computers/reach.ts";
 import type { ServiceEnv } from "../../env.ts";
 import { refuseForeigners } from "../../origins.ts";
 import type { ServiceParts } from "../../parts.ts";
@@ -9,9 +10,12 @@ import { installPage } from "./install-page.ts";
 /** Stands for one that has run out. */
 const refusedToken = "expired";
 
+/** Git names it in all that it asks for a push. */
+const pushService = "git-receive-pack";
+
 /** What git asks of the repositories at `/git/<owner>/<name>.git`, and the page of an account. */
 export function codeHostRoutes(parts: ServiceParts): Hono<ServiceEnv> {
-  const { codeHost } = parts;
+  const { codeHost, settings } = parts;
   const routes = new Hono<ServiceEnv>().use(refuseForeigners);
   routes.route("/install", installPage(parts));
   return routes.on(
@@ -26,6 +30,8 @@ export function codeHostRoutes(parts: ServiceParts): Hono<ServiceEnv> {
         c.header("WWW-Authenticate", 'Basic realm="Tovane"');
         return c.text("This repository needs a valid token.", 401);
       }
+      const isPush = [rest, c.req.query("service")].some((name) => name?.endsWith(pushService));
+      if (isPush && repository.isOfApp) await refuseOutsiders(settings.computers, c);
       return answerGit({
         request: c.req.raw,
         folder: codeHost.folder,

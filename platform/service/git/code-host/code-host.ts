@@ -7,14 +7,19 @@ import { runGit } from "../checkout/run-git.ts";
 import { type FirstCommit, importStream } from "./import-stream.ts";
 import { sampleRepositories } from "./sample-repositories.ts";
 
+/** The owner of the repositories of apps. */
+const APPS = "apps";
+
 export interface HostedRepository {
   /** With its owner, as in "acme/website". */
   name: string;
   /** Anybody may read it. */
   isPublic: boolean;
+  /** What is pushed there runs on a computer, from its next pull or start on. */
+  isOfApp: boolean;
 }
 
-export interface NewRepository extends HostedRepository {
+export interface NewRepository extends Omit<HostedRepository, "isOfApp"> {
   /** Refuses every push. */
   isProtected?: boolean;
   commits?: FirstCommit[];
@@ -30,6 +35,10 @@ const protectingHook = `#!/bin/sh
 echo "error: Protected branch update failed for $1." >&2
 exit 1
 `;
+
+export function appRepository(appId: string): string {
+  return `${APPS}/${appId}`;
+}
 
 /** The repositories that the service holds itself: bare ones, in a folder for each owner. */
 export class CodeHost {
@@ -47,7 +56,9 @@ export class CodeHost {
     await this.addSamples();
     const folder = this.folderOf(name);
     if (!statsAt(folder)?.isDirectory()) return null;
-    return { name, isPublic: existsSync(join(folder, publicMark)) };
+    // Some disks take capitals for small letters.
+    const isOfApp = name.toLowerCase().startsWith(appRepository(""));
+    return { name, isPublic: existsSync(join(folder, publicMark)), isOfApp };
   }
 
   async ofOwner(owner: string): Promise<HostedRepository[]> {
