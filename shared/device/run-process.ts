@@ -5,6 +5,8 @@ export interface ProcessOptions {
   cwd: string;
   env: NodeJS.ProcessEnv;
   input?: string;
+  /** Of `stdout`; "latin1" keeps each byte of what is no text. */
+  encoding?: BufferEncoding;
   timeoutMs: number;
   /** Ends the program before its time. */
   signal?: AbortSignal;
@@ -27,7 +29,15 @@ export interface ProcessResult {
 export function runProcess(
   program: string,
   args: readonly string[],
-  { cwd, env, input, timeoutMs, signal, maxBytes = Number.POSITIVE_INFINITY }: ProcessOptions,
+  {
+    cwd,
+    env,
+    input,
+    encoding,
+    timeoutMs,
+    signal,
+    maxBytes = Number.POSITIVE_INFINITY,
+  }: ProcessOptions,
 ): Promise<ProcessResult> {
   return new Promise((resolve) => {
     const refuse = (error: Error) =>
@@ -49,7 +59,7 @@ export function runProcess(
     if (!pid) return child.once("error", refuse);
 
     const release = guardGroup(pid);
-    const stdout = collect(child.stdout, maxBytes);
+    const stdout = collect(child.stdout, maxBytes, encoding);
     const stderr = collect(child.stderr, maxBytes);
     // It may end without having read all of it.
     child.stdin.on("error", () => {});
@@ -91,10 +101,14 @@ export function runProcess(
   });
 }
 
-function collect(stream: NodeJS.ReadableStream, maxBytes: number) {
+function collect(
+  stream: NodeJS.ReadableStream,
+  maxBytes: number,
+  encoding: BufferEncoding = "utf8",
+) {
   const chunks: Buffer[] = [];
   let length = 0;
-  const collected = { isCut: false, text: () => Buffer.concat(chunks).toString("utf8") };
+  const collected = { isCut: false, text: () => Buffer.concat(chunks).toString(encoding) };
   stream.on("data", (chunk: Buffer) => {
     const rest = maxBytes - length;
     if (chunk.length > rest) collected.isCut = true;

@@ -2,9 +2,9 @@ import { type Context, Hono } from "hono";
 import { z } from "zod";
 import type { ServiceEnv } from "../../env.ts";
 import type { ServiceParts } from "../../parts.ts";
-import { readBody } from "../../refusal.ts";
+import { parseBody, readBody } from "../../refusal.ts";
 import { requireMember } from "../../spaces/require-member.ts";
-import type { CheckoutStatus } from "./checkout-status.ts";
+import type { ChangedFile, CheckoutStatus } from "./checkout-status.ts";
 
 const commitRequest = z.object({
   message: z.string().trim().min(1),
@@ -12,7 +12,18 @@ const commitRequest = z.object({
   push: z.boolean().optional(),
 });
 
-const switchRequest = z.object({ branch: z.string().min(1) });
+const switchRequest = z.object({
+  branch: z.string().min(1),
+  newBranch: z.string().min(1).optional(),
+});
+
+const solveRequest = z.object({
+  path: z.string().min(1),
+  solution: z.enum(["ours", "theirs", "file"]),
+  replacesEdits: z.boolean().optional(),
+});
+
+const versionQuery = z.object({ path: z.string().min(1), side: z.enum(["ours", "theirs"]) });
 
 /** What members do with the repositories of their space. */
 export function checkoutRoutes(parts: ServiceParts): Hono<ServiceEnv> {
@@ -32,7 +43,10 @@ export function checkoutRoutes(parts: ServiceParts): Hono<ServiceEnv> {
         answerOf(await (asksRemote ? checkouts.fetch(address) : checkouts.status(address))),
       );
     })
-    .post("/pull", member, async (c) => c.json(await checkouts.pull(addressOf(c))))
+    .post("/pull", member, async (c) => {
+      const { conflicts, ...result } = await checkouts.pull(addressOf(c));
+      return c.json({ ...result, conflicts: conflicts?.map(fileAnswer) });
+    })
     .post("/push", member, async (c) => {
       await checkouts.push(addressOf(c));
       return c.json({});
@@ -49,17 +63,32 @@ export function checkoutRoutes(parts: ServiceParts): Hono<ServiceEnv> {
       await checkouts.abortMerge(addressOf(c));
       return c.json({});
     })
+    .post("/solve", member, async (c) => {
+      const { path, solution, ...options } = await readBody(c, solveRequest);
+      return c.json({ kind: await checkouts.solve(addressOf(c), path, solution, options) });
+    })
+    .get("/version", member, async (c) => {
+      const { path, side } = parseBody(versionQuery, c.req.query());
+      const content = await checkouts.version(addressOf(c), path, side);
+      if (!content) return c.body(null, 204);
+      return c.body(new Uint8Array(content), 200, { "Content-Type": "application/octet-stream" });
+    })
     .post("/switch", member, async (c) => {
-      const { branch } = await readBody(c, switchRequest);
-      await checkouts.switchTo(addressOf(c), branch);
+      const { branch, newBranch } = await readBody(c, switchRequest);
+      await checkouts.switchTo(addressOf(c), branch, newBranch);
       return c.json({});
     });
 }
 
-function answerOf({ distance, files }: CheckoutStatus) {
+function answerOf({ distance, files, mergeHead }: CheckoutStatus) {
   return {
     ahead: distance?.ahead ?? 0,
     behind: distance?.behind ?? 0,
-    files: files.map(({ oldPath, isStaged, ...file }) => file),
+    isMerging: mergeHead !== null,
+    files: files.map(fileAnswer),
   };
+}
+
+function fileAnswer({ oldPath, isStaged, versions, ...file }: ChangedFile) {
+  return file;
 }

@@ -1,5 +1,8 @@
-import { createReadStream } from "node:fs";
-import { entryAt } from "../../files/disk-paths.ts";
+/** A text that git holds. */
+export interface FileVersion {
+  mode: string;
+  id: string;
+}
 
 export interface ChangedFile {
   /** The two letters of git's short status, without blanks: "M", "??", "UU". */
@@ -7,6 +10,10 @@ export interface ChangedFile {
   path: string;
   /** Only of a file that a merge could not put together; 0 once somebody has solved it. */
   conflictMarkerCount?: number;
+  /** The merge that is under way has brought the change. */
+  isMerged?: boolean;
+  /** Of a conflict; null where a side has deleted the file. */
+  versions?: { ours: FileVersion | null; theirs: FileVersion | null };
   /** Of a renamed file. */
   oldPath?: string;
   /** The index has the file as it is now. */
@@ -21,6 +28,8 @@ export interface CheckoutStatus {
   upstream: string | null;
   /** Null where the upstream branch or the own one has no commit yet. */
   distance: { ahead: number; behind: number } | null;
+  /** The commit that is being merged; null while no merge is under way. */
+  mergeHead: string | null;
   files: ChangedFile[];
 }
 
@@ -30,7 +39,7 @@ export const statusArgs = [
   "--porcelain=v2",
   "--branch",
   "--ahead-behind",
-  "--untracked-files=normal",
+  "--untracked-files=all",
   "--find-renames",
   // Git would go by the settings in there.
   "--ignore-submodules=dirty",
@@ -38,7 +47,7 @@ export const statusArgs = [
 ];
 
 /** Reads what git prints for `statusArgs`. */
-export function parseStatus(output: string): CheckoutStatus {
+export function parseStatus(output: string, mergeHead: string | null): CheckoutStatus {
   const headers = new Map<string, string>();
   const files: ChangedFile[] = [];
   const entries = output.split("\0")[Symbol.iterator]();
@@ -48,12 +57,21 @@ export function parseStatus(output: string): CheckoutStatus {
     const path = (fields: number) => entry.split(" ").slice(fields).join(" ");
     const status = code.replaceAll(".", "");
     const isStaged = code.endsWith(".");
+    // Git begins no merge while the index has changes.
+    const isMerged = (mergeHead !== null && !code.startsWith(".")) || undefined;
     if (kind === "#") headers.set(code, path(2));
     else if (kind === "?") files.push({ status: "??", path: path(1) });
-    else if (kind === "1") files.push({ status, path: path(8), isStaged });
+    else if (kind === "1") files.push({ status, path: path(8), isStaged, isMerged });
     else if (kind === "2") {
-      files.push({ status, path: path(9), isStaged, oldPath: entries.next().value });
-    } else if (kind === "u") files.push({ status, path: path(10), conflictMarkerCount: 0 });
+      files.push({ status, path: path(9), isStaged, isMerged, oldPath: entries.next().value });
+    } else if (kind === "u") {
+      const fields = entry.split(" ");
+      const versions = {
+        ours: version(fields[4], fields[8]),
+        theirs: version(fields[5], fields[9]),
+      };
+      files.push({ status, path: path(10), versions, conflictMarkerCount: 1 });
+    }
   }
   const known = (name: string, none: string) => {
     const value = headers.get(name);
@@ -65,22 +83,12 @@ export function parseStatus(output: string): CheckoutStatus {
     commitHash: known("branch.oid", "(initial)"),
     upstream: known("branch.upstream", ""),
     distance: distance ? { ahead: Number(distance[1]), behind: Number(distance[2]) } : null,
+    mergeHead,
     files,
   };
 }
 
-/** How many lines of a file begin or end a conflict. The one between its sides may as well underline a heading. */
-export async function countConflictMarkers(file: string): Promise<number> {
-  if (!entryAt(file)?.isFile()) return 0;
-  let count = 0;
-  // A marker with the ends of its line is longer, so none is counted twice.
-  let rest = "\n";
-  const look = (chunk: string) => {
-    const text = rest + chunk;
-    count += text.match(/\n(?:<{7}|>{7})(?=[ \r\n])/g)?.length ?? 0;
-    rest = text.slice(-8);
-  };
-  for await (const chunk of createReadStream(file, "latin1")) look(chunk);
-  look("\n");
-  return count;
+/** Git writes zeros where there is none. */
+function version(mode = "", id = ""): FileVersion | null {
+  return /^0*$/.test(id) ? null : { mode, id };
 }

@@ -6,10 +6,10 @@ import { Refusal } from "../../refusal.ts";
 import {
   type ChangedFile,
   type CheckoutStatus,
-  countConflictMarkers,
   parseStatus,
   statusArgs,
 } from "./checkout-status.ts";
+import { Conflicts, type Side, type Solution } from "./conflicts.ts";
 import { type GitCredential, type GitOptions, runGit } from "./run-git.ts";
 
 export interface Author {
@@ -31,19 +31,26 @@ const fromInput = ["--pathspec-from-file=-", "--pathspec-file-nul"];
 
 /** The working copy of a repository. What git refuses is refused with git's own words. */
 export class Checkout {
+  private readonly conflicts: Conflicts;
+
   constructor(
     readonly folder: string,
     private readonly access: { author: Author; credential?: GitCredential; signal: AbortSignal },
-  ) {}
+  ) {
+    this.conflicts = new Conflicts(folder, (args, options) => this.run(args, options));
+  }
 
+  /** The conflicts stand first among the files, also those that are solved. */
   async status(): Promise<CheckoutStatus> {
-    const { stdout } = await this.git(statusArgs);
-    const status = parseStatus(stdout);
-    for (const file of status.files) {
-      if (file.conflictMarkerCount === undefined) continue;
-      file.conflictMarkerCount = await countConflictMarkers(join(this.folder, file.path));
-    }
-    status.distance ??= status.upstream ? await this.distanceWithoutBase(status) : null;
+    const [{ stdout }, mergeHead] = await Promise.all([this.git(statusArgs), this.mergeHead()]);
+    const status = parseStatus(stdout, mergeHead);
+    const open = status.files.filter(isConflicted);
+    for (const file of open) file.conflictMarkerCount = await this.conflicts.countLeft(file);
+    const solved = mergeHead ? await this.conflicts.solved() : [];
+    const listed = new Set([...open, ...solved].map(({ path }) => path));
+    const rest = status.files.filter(({ path }) => !listed.has(path));
+    status.files = [...open, ...solved, ...rest];
+    if (status.branch) status.distance ??= await this.distanceWithoutBase(status);
     return status;
   }
 
@@ -55,14 +62,14 @@ export class Checkout {
   /** Merges what the last fetch has brought. */
   async merge(): Promise<PullResult> {
     const before = await this.head();
-    const wasMerging = await this.isMerging();
+    const wasMerging = (await this.mergeHead()) !== null;
     // Git writes the name into the conflict markers as it is given.
     const { stdout } = await this.git(["rev-parse", "--abbrev-ref", "@{upstream}"]);
     const options = ["--no-edit", "--ff", "--no-squash", "--no-autostash"];
     const result = await this.run(["merge", ...options, stdout.trim()]);
     const output = textOf(result);
     if (result.exitCode !== 0) {
-      if (wasMerging || !(await this.isMerging())) throw new Refusal(409, output);
+      if (wasMerging || !(await this.mergeHead())) throw new Refusal(409, output);
       const { files } = await this.status();
       return { kind: "conflicts", output, conflicts: files.filter(isConflicted) };
     }
@@ -74,13 +81,21 @@ export class Checkout {
     const branch = (await this.run(["symbolic-ref", "--quiet", "HEAD"])).stdout.trim();
     const format = "--format=%(upstream:remotename) %(upstream:remoteref)";
     const upstream = branch && (await this.git(["for-each-ref", format, branch])).stdout.trim();
-    const [remote = "", ref = ""] = upstream.split(" ");
-    // Without an upstream git tells what is missing.
-    const target = ref ? ["--", remote, `${branch}:${ref}`] : [];
+    // A new branch gets its upstream by this.
+    const [remote, ref] = upstream ? upstream.split(" ") : [await this.mainRemote(), branch];
+    // Without a branch or a remote git tells what is missing.
+    const target = ref && remote ? ["--set-upstream", "--", remote, `${branch}:${ref}`] : [];
     const { credential } = this.access;
     return async () => {
       await this.git(["push", "--no-follow-tags", ...target], { credential });
     };
+  }
+
+  /** A colleague may have pushed a branch of the same name. */
+  async followRemoteBranch(): Promise<void> {
+    const { branch, upstream } = await this.status();
+    const remote = branch && !upstream && (await this.mainRemote());
+    if (remote) await this.git(["branch", `--set-upstream-to=${remote}/${branch}`]);
   }
 
   /** Exactly the files with these paths, or all that have changed, whatever the index holds. */
@@ -99,10 +114,10 @@ export class Checkout {
     }
     if (paths.size === 0) throw new Refusal(409, "nothing to commit");
 
-    const isMerging = await this.isMerging();
+    const isMerging = (await this.mergeHead()) !== null;
     const isPart = files.some(({ path }) => !chosen.has(path));
     // These git refuses. If the files were added before, it would take the conflicts for solved.
-    const isRefused = files.some(isConflicted) || (isMerging && isPart);
+    const isRefused = files.some(isUnmerged) || (isMerging && isPart);
     if (!isRefused) await this.add(unstaged);
     const extent = isMerging && !isPart ? [] : ["--only", ...fromInput];
     await this.git(["commit", "-m", message, ...extent], { input: [...paths].join("\0") });
@@ -135,27 +150,51 @@ export class Checkout {
 
   /** Ends a merge whose conflicts are solved. */
   async commitMerge(): Promise<void> {
-    const conflicts = (await this.status()).files.filter(isConflicted);
-    const open = conflicts.filter(({ conflictMarkerCount }) => conflictMarkerCount);
+    const { files, mergeHead } = await this.status();
+    const open = files.filter(({ conflictMarkerCount }) => conflictMarkerCount);
     if (open.length > 0) {
       const names = open.map(({ path }) => path).join(", ");
-      throw new Refusal(409, `There are still conflict markers in ${names}.`);
+      throw new Refusal(409, `There are still conflicts in ${names}.`);
     }
-    if (!(await this.isMerging())) throw new Refusal(409, "There is no merge to commit.");
-    await this.add(conflicts.map(({ path }) => path));
+    if (!mergeHead) throw new Refusal(409, "There is no merge to commit.");
+    await this.add(files.filter(isUnmerged).map(({ path }) => path));
     await this.git(["commit", "--no-edit", "--cleanup=strip"]);
+  }
+
+  /**
+   * Solves a conflict, also one that was solved otherwise before. Answers "edited" instead when a version would
+   * replace what somebody has made of the file, unless that is wanted.
+   */
+  async solve(
+    path: string,
+    solution: Solution,
+    { replacesEdits = false } = {},
+  ): Promise<"solved" | "edited"> {
+    const file = await this.conflictAt(path);
+    if (solution === "file") await this.add([path]);
+    else {
+      if (!replacesEdits && (await this.conflicts.isEdited(file))) return "edited";
+      expectSuccess(await this.conflicts.choose(file, solution));
+    }
+    return "solved";
+  }
+
+  /** One side of a conflict; null where it has deleted the file. */
+  async version(path: string, side: Side): Promise<Buffer | null> {
+    return this.conflicts.version(await this.conflictAt(path), side);
   }
 
   async abortMerge(): Promise<void> {
     await this.git(["merge", "--abort"]);
   }
 
-  /** Also to a branch that only the remote has. */
-  async switchTo(branch: string): Promise<void> {
+  /** Also to a branch that only the remote has. What is checked out now may get a branch of its own before. */
+  async switchTo(branch: string, newBranch?: string): Promise<void> {
     // These mean the branch before this one.
     if (branch === "-" || branch.includes("@{")) {
       throw new Refusal(409, `fatal: invalid reference: ${branch}`);
     }
+    if (newBranch) await this.git(["switch", "--create", newBranch]);
     const args = ["switch", "--guess", "--no-recurse-submodules", "--end-of-options", branch];
     const { exitCode, stderr } = await this.run(args);
     if (exitCode === 0) return;
@@ -174,12 +213,27 @@ export class Checkout {
     return (await this.run(["rev-parse", "--quiet", "--verify", "HEAD"])).stdout;
   }
 
-  private async isMerging(): Promise<boolean> {
-    return (await this.run(["rev-parse", "--quiet", "--verify", "MERGE_HEAD"])).exitCode === 0;
+  private async mergeHead(): Promise<string | null> {
+    const { stdout } = await this.run(["rev-parse", "--quiet", "--verify", "MERGE_HEAD"]);
+    return stdout.trim() || null;
   }
 
-  /** An empty repository gets its first commits, or has got them from somebody else. */
-  private async distanceWithoutBase({ commitHash }: CheckoutStatus) {
+  private async conflictAt(path: string): Promise<ChangedFile> {
+    const { files } = await this.status();
+    const file = files.find((one) => one.path === path && isConflicted(one));
+    if (!file) throw new Refusal(409, `There is no conflict in ${path}.`);
+    return file;
+  }
+
+  /** Where a new branch goes. */
+  private async mainRemote(): Promise<string | null> {
+    const names = (await this.run(["remote"])).stdout.split("\n");
+    return names.includes("origin") ? "origin" : names[0] || null;
+  }
+
+  /** A new branch is not at the remote yet, and an empty repository gets its first commits or has got them. */
+  private async distanceWithoutBase({ commitHash, upstream }: CheckoutStatus) {
+    if (!upstream && !(commitHash && (await this.mainRemote()))) return null;
     const count = async (...range: string[]) => {
       const { stdout } = await this.run(["rev-list", "--count", ...range, "--"]);
       return Number(stdout) || 0;
@@ -190,9 +244,7 @@ export class Checkout {
   }
 
   private async git(args: readonly string[], options?: GitOptions): Promise<ProcessResult> {
-    const result = await this.run(args, options);
-    if (result.exitCode !== 0) throw new Refusal(409, textOf(result));
-    return result;
+    return expectSuccess(await this.run(args, options));
   }
 
   private run(args: readonly string[], options?: GitOptions): Promise<ProcessResult> {
@@ -207,8 +259,19 @@ export class Checkout {
   }
 }
 
-export function isConflicted({ conflictMarkerCount }: ChangedFile): boolean {
+/** Also once it is solved, until the merge ends. */
+function isConflicted({ conflictMarkerCount }: ChangedFile): boolean {
   return conflictMarkerCount !== undefined;
+}
+
+/** Git holds both versions, and commits neither. */
+function isUnmerged(file: ChangedFile): boolean {
+  return isConflicted(file) && !file.isStaged;
+}
+
+function expectSuccess(result: ProcessResult): ProcessResult {
+  if (result.exitCode !== 0) throw new Refusal(409, textOf(result));
+  return result;
 }
 
 /** Git tells some refusals on its ordinary output. */

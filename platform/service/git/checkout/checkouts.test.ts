@@ -104,16 +104,17 @@ test("a commit has exactly the files that it names, by their names and old names
   expect(body).toEqual({
     ahead: 0,
     behind: 0,
+    isMerging: false,
     files: [
       { status: "M", path: "a.txt" },
       { status: "R", path: "b b.txt" },
       { status: "AD", path: "gone.txt" },
       { status: "??", path: ":(top)*" },
       { status: "??", path: "my notes é.txt" },
-      { status: "??", path: "new/" },
+      { status: "??", path: "new/c.txt" },
     ],
   });
-  const files = [":(top)*", "b b.txt", "gone.txt", "my notes é.txt", "new/"];
+  const files = [":(top)*", "b b.txt", "gone.txt", "my notes é.txt", "new/c.txt"];
   expect((await call("POST commit", { message: '-m "odd"\n\n#1', files })).status).toBe(200);
 
   const shown = ["show", "--name-status", "--no-renames", "--format=%an %ae|%s"];
@@ -161,9 +162,6 @@ test("what a colleague has pushed is seen by a fetch, merged by a pull, and firs
   expect(row()).toMatchObject({ commits_ahead: 2, commits_behind: 0, uncommitted_count: 0 });
   expect((await call("POST push")).status).toBe(200);
   expect(row()).toMatchObject({ commits_ahead: 0 });
-  git(checkout, "branch", "--unset-upstream");
-  expect((await call("POST push")).body.error).toContain("has no upstream branch");
-  git(checkout, "branch", "--set-upstream-to=origin/main");
   expect(git(remote, "log", "-1", "--format=%an")).toBe("anna\n");
 
   renameSync(remote, `${remote}.away`);
@@ -194,12 +192,104 @@ test("a merge with conflicts is committed once they are solved, or given up", as
 
   await pull();
   edit(checkout, { "a.txt": "both\n=======\n" });
+  expect((await status()).body.files).toContainEqual({ ...conflicts[0], conflictMarkerCount: 1 });
+  edit(checkout, { "a.txt": "both\n" });
   expect((await status()).body.files).toContainEqual({ ...conflicts[0], conflictMarkerCount: 0 });
   expect((await call("POST commit-merge")).status).toBe(200);
   expect(git(checkout, "log", "-1", "--format=%an %P|%B").trim()).toMatch(
     /^anna \w+ \w+\|Merge [^#]*$/,
   );
   expect((await status()).body).toMatchObject({ ahead: 2, behind: 0, files: [{ path: "c.txt" }] });
+});
+
+test("a conflict without markers is one until somebody has chosen a side, and may choose again", async () => {
+  const picture = (text: string) => `\x89PNG\0${text}`;
+  const base = { "p.png": picture("old"), "kept.txt": "1\n", "gone.txt": "1\n", "new.txt": "1\n" };
+  edit(colleague, base);
+  git(colleague, "push");
+  git(checkout, "pull", "-q");
+  rmSync(join(colleague, "gone.txt"));
+  edit(colleague, { "p.png": picture("theirs"), "kept.txt": "theirs\n", "new.txt": "2\n" });
+  git(colleague, "push");
+  edit(checkout, { "p.png": picture("ours"), "gone.txt": "ours\n" });
+  rmSync(join(checkout, "kept.txt"));
+  await call("POST commit", { message: "Ours" });
+  expect((await call("POST pull")).body).toMatchObject({ kind: "conflicts" });
+
+  const conflicts = async () => {
+    const { files } = (await status()).body as { files: Record<string, unknown>[] };
+    return files.map(({ path, status, conflictMarkerCount, isMerged }) =>
+      [path, status, conflictMarkerCount ?? (isMerged && "merged")].join(" "),
+    );
+  };
+  const merged = "new.txt M merged";
+  expect(await conflicts()).toEqual(["gone.txt UD 1", "kept.txt DU 1", "p.png UU 1", merged]);
+  expect(JSON.parse(String(row()?.uncommitted_files)).at(-1)).toMatchObject({ m: true });
+  expect((await call("POST commit-merge")).status).toBe(409);
+
+  const version = async (path: string, side: string) => {
+    const address = `${service.url}/spaces/${anna.spaceId}/git/notes/version?path=${path}&side=${side}`;
+    const response = await fetch(address, { headers: { Authorization: `Bearer ${anna.token}` } });
+    return response.status === 204 ? null : Buffer.from(await response.arrayBuffer()).toString();
+  };
+  const solve = async (path: string, solution: string, replacesEdits?: boolean) =>
+    (await call("POST solve", { path, solution, replacesEdits })).body.kind;
+  expect(await version("p.png", "theirs")).toBe(picture("theirs"));
+  expect(await version("gone.txt", "theirs")).toBe(null);
+  for (const [path, solution] of [
+    ["p.png", "ours"],
+    ["p.png", "theirs"],
+    ["gone.txt", "theirs"],
+    ["gone.txt", "ours"],
+    ["kept.txt", "ours"],
+  ] as const) {
+    expect([path, await solve(path, solution)]).toEqual([path, "solved"]);
+  }
+  expect(await conflicts()).toEqual(["gone.txt UD 0", "kept.txt DU 0", "p.png UU 0", merged]);
+  expect(await version("p.png", "ours")).toBe(picture("ours"));
+
+  edit(checkout, { "p.png": picture("painted") });
+  expect(await solve("p.png", "theirs")).toBe("edited");
+  expect(await solve("p.png", "theirs", true)).toBe("solved");
+  expect((await call("POST commit-merge")).status).toBe(200);
+  expect(git(checkout, "show", "--format=%s", "--name-status", "-m", "--first-parent")).toMatch(
+    /^Merge .*\n\nM\tnew.txt\nM\tp.png\n$/,
+  );
+  expect(readFileSync(join(checkout, "gone.txt"), "utf8")).toBe("ours\n");
+});
+
+test("a merge that was solved with the own side can be committed, with nothing to list", async () => {
+  edit(colleague, { "a.txt": "Install\n=======\n" });
+  git(colleague, "push");
+  edit(checkout, { "a.txt": "Install it\n=======\n" });
+  await call("POST commit", { message: "Ours" });
+  await call("POST pull");
+  edit(checkout, { "a.txt": "Install it\n=======\n" });
+  expect((await status()).body.files).toMatchObject([{ conflictMarkerCount: 0 }]);
+  git(checkout, "add", "a.txt");
+  expect((await status()).body).toMatchObject({ isMerging: true });
+  expect(row()?.merge_head).toBe(git(colleague, "rev-parse", "HEAD").trim());
+  expect((await call("POST commit-merge")).status).toBe(200);
+  expect((await status()).body).toMatchObject({ isMerging: false, ahead: 2, behind: 0, files: [] });
+});
+
+test("a new branch is pushed, and follows one that a colleague has pushed by its name", async () => {
+  for (const folder of [checkout, colleague]) git(folder, "switch", "-c", "feature/y");
+  edit(checkout, { "mine.txt": "" });
+  await call("POST commit", { message: "Mine" });
+  expect((await status()).body).toMatchObject({ ahead: 1, behind: 0 });
+  edit(colleague, { "theirs.txt": "" });
+  git(colleague, "push", "-u", "origin", "feature/y");
+  expect((await call("POST push")).body.error).toContain("fetch first");
+  expect(row()).toMatchObject({ commits_ahead: 1, commits_behind: 1 });
+  expect((await call("POST pull")).body).toMatchObject({ kind: "merged" });
+  expect((await call("POST push")).status).toBe(200);
+
+  git(checkout, "switch", "-c", "feature/z");
+  edit(checkout, { "more.txt": "" });
+  await call("POST commit", { message: "More", push: true });
+  expect(git(checkout, "rev-parse", "--abbrev-ref", "@{upstream}").trim()).toBe("origin/feature/z");
+  expect((await status()).body).toMatchObject({ ahead: 0 });
 });
 
 test("a switch leads to any branch, also one that only the remote has, and loses no change", async () => {
@@ -225,7 +315,12 @@ test("a switch leads to any branch, also one that only the remote has, and loses
   // Without a branch the repository would pass for one that is still being cloned.
   git(checkout, "switch", "--detach");
   await status();
-  expect(row()).toMatchObject({ branch: "HEAD" });
+  expect(row()).toMatchObject({ branch: "HEAD", commits_ahead: 0 });
+  edit(checkout, { "a.txt": "astray" });
+  await call("POST commit", { message: "Astray" });
+  expect((await call("POST switch", { branch: "main", newBranch: "kept" })).status).toBe(200);
+  expect(row()).toMatchObject({ branch: "main" });
+  expect(git(checkout, "log", "-1", "--format=%s", "kept")).toBe("Astray\n");
 });
 
 test("the first commit of an empty repository can be pushed, and pulled by others", async () => {
@@ -242,7 +337,7 @@ test("the first commit of an empty repository can be pushed, and pulled by other
 
   edit(checkout, { "first.txt": "1" });
   expect((await call("POST commit", { message: "First" })).status).toBe(200);
-  expect((await status()).body).toEqual({ ahead: 1, behind: 0, files: [] });
+  expect((await status()).body).toMatchObject({ ahead: 1, behind: 0, files: [] });
   expect((await call("POST push")).status).toBe(200);
   expect((await call("GET status?fetch=1", null, "others")).body).toMatchObject({ behind: 1 });
   expect((await call("POST pull", {}, "others")).body).toMatchObject({ kind: "merged" });

@@ -8,6 +8,7 @@ import { WorkQueue } from "../../work-queue.ts";
 import { credentialOf } from "../connecting/git-credentials.ts";
 import { Checkout, type PullResult } from "./checkout.ts";
 import type { CheckoutStatus } from "./checkout-status.ts";
+import type { Side, Solution } from "./conflicts.ts";
 import { removeStaleLocks } from "./stale-locks.ts";
 
 type Parts = Pick<ServiceParts, "clock" | "containers" | "database" | "rows" | "users" | "vault">;
@@ -111,8 +112,26 @@ export class Checkouts {
     return this.change(address, (checkout, { work }) => work.run(() => checkout.abortMerge()));
   }
 
-  switchTo(address: CheckoutAddress, branch: string): Promise<void> {
-    return this.change(address, (checkout, { work }) => work.run(() => checkout.switchTo(branch)));
+  solve(
+    address: CheckoutAddress,
+    path: string,
+    solution: Solution,
+    options: { replacesEdits?: boolean },
+  ): Promise<"solved" | "edited"> {
+    return this.change(address, (checkout, { work }) =>
+      work.run(() => checkout.solve(path, solution, options)),
+    );
+  }
+
+  version(address: CheckoutAddress, path: string, side: Side): Promise<Buffer | null> {
+    const { checkout, workplace } = this.reach(address);
+    return workplace.work.ask(`${side} ${path}`, () => checkout.version(path, side));
+  }
+
+  switchTo(address: CheckoutAddress, branch: string, newBranch?: string): Promise<void> {
+    return this.change(address, (checkout, { work }) =>
+      work.run(() => checkout.switchTo(branch, newBranch)),
+    );
   }
 
   /** The row tells of the outcome in any case. */
@@ -131,7 +150,16 @@ export class Checkouts {
 
   private async pushFrom(checkout: Checkout, workplace: Workplace): Promise<void> {
     const push = await workplace.work.run(() => checkout.preparePush());
-    await workplace.network.run(push);
+    try {
+      await workplace.network.run(push);
+    } catch (error) {
+      // The row shall say what there is to pull.
+      if (/fetch first|non-fast-forward/.test((error as Error).message)) {
+        await this.askRemote(checkout, workplace).catch(() => {});
+        await workplace.work.run(() => checkout.followRemoteBranch()).catch(() => {});
+      }
+      throw error;
+    }
     workplace.remoteAnsweredAt = this.parts.clock.now();
   }
 
@@ -204,18 +232,21 @@ export class Checkouts {
   }
 }
 
-function columnsOf({ branch, commitHash, distance, files }: CheckoutStatus): SqlRow {
+function columnsOf(status: CheckoutStatus): SqlRow {
+  const { branch, commitHash, distance, files, mergeHead } = status;
   const recorded = files
     .slice(0, maxRecordedFiles)
-    .map(({ status, path, conflictMarkerCount }) => ({
+    .map(({ status, path, conflictMarkerCount, isMerged }) => ({
       s: status,
       p: path,
       c: conflictMarkerCount,
+      m: isMerged,
     }));
   return {
     // As git calls it where no branch is checked out. Without any name it would pass for a clone on its way.
     branch: branch ?? "HEAD",
     commit_hash: commitHash,
+    merge_head: mergeHead,
     commits_ahead: distance?.ahead ?? 0,
     commits_behind: distance?.behind ?? 0,
     uncommitted_count: files.length,

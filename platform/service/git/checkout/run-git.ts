@@ -17,6 +17,8 @@ export interface GitOptions {
   env?: NodeJS.ProcessEnv;
   /** For its standard input. */
   input?: string;
+  /** Of its standard output. */
+  encoding?: BufferEncoding;
   timeoutMs?: number;
   signal?: AbortSignal;
 }
@@ -50,7 +52,7 @@ const withheld =
 export async function runGit(
   place: string,
   args: readonly string[],
-  { credential, env, input, timeoutMs = 60_000, signal }: GitOptions = {},
+  { credential, env, input, encoding, timeoutMs = 60_000, signal }: GitOptions = {},
 ): Promise<ProcessResult> {
   const access = accessBy(credential);
   try {
@@ -59,6 +61,7 @@ export async function runGit(
       // Git heeds whole paths only.
       env: { ...environment(resolve(place)), ...access.env, ...env },
       input,
+      encoding,
       timeoutMs,
       signal,
     });

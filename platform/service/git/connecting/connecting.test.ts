@@ -125,7 +125,7 @@ test("a token opens a private repository, and lies nowhere but in the vault", as
     );
   }
   const status = await call(`GET git/${second?.id}/status?fetch=1`);
-  expect(status).toEqual({ status: 200, body: { ahead: 0, behind: 0, files: [] } });
+  expect(status).toMatchObject({ status: 200, body: { ahead: 0, behind: 0, files: [] } });
   const rows = service.select("SELECT name, service, fields, metadata FROM secrets ORDER BY name");
   expect(rows.map(({ name }) => name)).toEqual([
     "Notes",

@@ -1,0 +1,145 @@
+import { createReadStream } from "node:fs";
+import { join } from "node:path";
+import type { ProcessResult } from "#shared/device/run-process.ts";
+import { entryAt } from "../../files/disk-paths.ts";
+import { Refusal } from "../../refusal.ts";
+import type { ChangedFile, FileVersion } from "./checkout-status.ts";
+import type { GitOptions } from "./run-git.ts";
+
+/** "ours" is the version of the checkout, "theirs" the one that a merge brings. */
+export type Side = "ours" | "theirs";
+
+/** What a conflict ends with: a version, or the file as it stands. */
+export type Solution = Side | "file";
+
+/** Answers whatever git says; its `exitCode` tells of a failure. */
+type RunGit = (args: readonly string[], options?: GitOptions) => Promise<ProcessResult>;
+
+const submoduleMode = "160000";
+
+const largestShownBytes = 20_000_000;
+
+/** By the versions that there are: of the common base, ours and theirs. */
+const codeOfStages: Record<string, string> = {
+  "123": "UU",
+  "23": "AA",
+  "12": "UD",
+  "13": "DU",
+  "2": "AU",
+  "3": "UA",
+  "1": "DD",
+};
+
+/** The files of a checkout that a merge could not put together. */
+export class Conflicts {
+  constructor(
+    private readonly folder: string,
+    private readonly run: RunGit,
+  ) {}
+
+  /** How much of a conflict is left. Without markers it counts as one until somebody has chosen or changed the file. */
+  async countLeft({ path, status, versions }: ChangedFile): Promise<number> {
+    // Gone from both sides.
+    if (status === "DD") return 0;
+    const isChangedByBoth = status === "UU" || status === "AA";
+    if (!isChangedByBoth || versions?.ours?.mode === submoduleMode) return 1;
+    const { edges, middles } = await countMarkers(join(this.folder, path));
+    if (edges > 0) return edges;
+    if (middles > 0 && !(await this.haveMiddles(versions))) return middles;
+    // Of a picture git leaves ours in place. A text that was merged had markers, and may end as ours.
+    const ours = versions?.ours?.id;
+    const isUntouched = (await this.leftByMerge(path)) === ours && (await this.idOf(path)) === ours;
+    return isUntouched ? 1 : 0;
+  }
+
+  /** Those that were solved since the merge began. Git keeps their versions, so that one may choose again. */
+  async solved(): Promise<ChangedFile[]> {
+    const { stdout } = await this.run(["ls-files", "--resolve-undo", "-z"]);
+    const found = new Map<string, Record<string, FileVersion>>();
+    for (const entry of stdout.split("\0")) {
+      const [, mode = "", id = "", stage = "", path] =
+        entry.match(/^(\d+) (\w+) (\d)\t(.+)$/s) ?? [];
+      if (path) found.set(path, { ...found.get(path), [stage]: { mode, id } });
+    }
+    return [...found].map(([path, stages]) => ({
+      path,
+      status: codeOfStages[Object.keys(stages).join("")] ?? "UU",
+      conflictMarkerCount: 0,
+      isStaged: true,
+      versions: { ours: stages[2] ?? null, theirs: stages[3] ?? null },
+    }));
+  }
+
+  /** Null where that side has deleted the file. */
+  async version({ versions }: ChangedFile, side: Side): Promise<Buffer | null> {
+    const id = versions?.[side]?.id;
+    if (!id) return null;
+    const size = Number((await this.run(["cat-file", "-s", id])).stdout);
+    if (size > largestShownBytes) throw new Refusal(413, "This file is too large to show.");
+    const { exitCode, stdout, stderr } = await this.run(["cat-file", "blob", id], {
+      encoding: "latin1",
+    });
+    if (exitCode !== 0) throw new Refusal(409, stderr.trim());
+    return Buffer.from(stdout, "latin1");
+  }
+
+  /** Puts a version into the file and the index. */
+  async choose({ path, versions }: ChangedFile, side: Side): Promise<ProcessResult> {
+    const version = versions?.[side];
+    if (!version) {
+      return this.run(["rm", "--quiet", "--force", "--ignore-unmatch", "--", path]);
+    }
+    const input = `${version.mode} ${version.id}\t${path}\0`;
+    const indexed = await this.run(["update-index", "-z", "--index-info"], { input });
+    if (indexed.exitCode !== 0) return indexed;
+    return this.run(["checkout-index", "--force", "--", path]);
+  }
+
+  /** Somebody has worked on the file since the merge, and nothing else has what it holds. */
+  async isEdited({ path, versions }: ChangedFile): Promise<boolean> {
+    if (!entryAt(join(this.folder, path))) return false;
+    const now = await this.idOf(path);
+    if (now === versions?.ours?.id || now === versions?.theirs?.id) return false;
+    return now !== (await this.leftByMerge(path));
+  }
+
+  /** Such a line also underlines a heading. */
+  private async haveMiddles(versions: ChangedFile["versions"]): Promise<boolean> {
+    for (const version of [versions?.ours, versions?.theirs]) {
+      const text = version ? (await this.run(["cat-file", "blob", version.id])).stdout : "";
+      if (/^={7}\r?$/m.test(text)) return true;
+    }
+    return false;
+  }
+
+  /** The file as the merge has written it. */
+  private async leftByMerge(path: string): Promise<string> {
+    return this.textOf(["rev-parse", "--quiet", "--verify", `AUTO_MERGE:${path}`]);
+  }
+
+  private idOf(path: string): Promise<string> {
+    return this.textOf(["hash-object", "--", path]);
+  }
+
+  private async textOf(args: string[]): Promise<string> {
+    const { exitCode, stdout } = await this.run(args);
+    return exitCode === 0 ? stdout.trim() : "";
+  }
+}
+
+/** The lines of a file that begin or end a conflict, and those that part its sides. */
+async function countMarkers(file: string): Promise<{ edges: number; middles: number }> {
+  const count = { edges: 0, middles: 0 };
+  if (!entryAt(file)?.isFile()) return count;
+  // A marker with the ends of its line is longer, so none is counted twice.
+  let rest = "\n";
+  const look = (chunk: string) => {
+    const text = rest + chunk;
+    count.edges += text.match(/\n(?:<{7}|>{7})(?=[ \r\n])/g)?.length ?? 0;
+    count.middles += text.match(/\n={7}(?=[\r\n])/g)?.length ?? 0;
+    rest = text.slice(-8);
+  };
+  for await (const chunk of createReadStream(file, "latin1")) look(chunk);
+  look("\n");
+  return count;
+}
