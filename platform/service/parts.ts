@@ -170,7 +170,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
   });
   const users = new Users(database, clock);
   const vault = new Vault(database, dataFolder);
-  const checkouts = new Checkouts({ clock, containers, database, rows, users, vault });
+  const checkouts = new Checkouts({ ...basis, containers, rows, users, vault });
   const clones = new Clones({ ...basis, checkouts, containers, rows, staged, vault });
   const cloudComputers = new CloudComputers({
     ...basis,

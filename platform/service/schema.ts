@@ -314,4 +314,19 @@ export const schemaSteps: Record<string, string> = {
       sent_at INTEGER NOT NULL
     ) STRICT;
     CREATE INDEX support_messages_by_conversation ON support_messages (conversation_id);`,
+
+  // Where credentials for repositories may go, and who has added one that has been nowhere yet. The older ones go where
+  // their repositories lie; in a new file the table of those is only begun here.
+  git_credential_uses: `
+    CREATE TABLE git_credential_uses (
+      credential_id TEXT NOT NULL REFERENCES secret_values ON DELETE CASCADE,
+      address TEXT,
+      added_by TEXT
+    ) STRICT;
+    CREATE INDEX git_credential_uses_by_credential ON git_credential_uses (credential_id);
+    CREATE TABLE IF NOT EXISTS drive_items
+      (id TEXT PRIMARY KEY NOT NULL, credential_id TEXT, repo_url TEXT);
+    INSERT INTO git_credential_uses
+      SELECT DISTINCT credential_id, repo_url, NULL FROM drive_items
+      WHERE repo_url <> '' AND credential_id IN (SELECT secret_id FROM secret_values);`,
 };

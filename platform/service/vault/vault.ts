@@ -39,7 +39,10 @@ export class Vault {
   /** Refused when the key is missing though there are values: they would be lost with a new one. */
   write(secretId: string, payload: SecretValues): void {
     const value = encrypt(this.requireKey() ?? this.makeKey(), secretId, payload);
-    this.database.run("INSERT OR REPLACE INTO secret_values VALUES (?, ?)", [secretId, value]);
+    // Replacing the row would take along what hangs on it.
+    const sql = `INSERT INTO secret_values VALUES (?, ?)
+      ON CONFLICT (secret_id) DO UPDATE SET value = excluded.value`;
+    this.database.run(sql, [secretId, value]);
   }
 
   remove(secretId: string): void {

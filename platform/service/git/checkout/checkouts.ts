@@ -11,7 +11,10 @@ import type { CheckoutStatus } from "./checkout-status.ts";
 import type { Side, Solution } from "./conflicts.ts";
 import { removeStaleLocks } from "./stale-locks.ts";
 
-type Parts = Pick<ServiceParts, "clock" | "containers" | "database" | "rows" | "users" | "vault">;
+type Parts = Pick<
+  ServiceParts,
+  "clock" | "containers" | "database" | "rows" | "settings" | "users" | "vault"
+>;
 
 /** Whose checkout it is, and who asks. */
 export interface CheckoutAddress {

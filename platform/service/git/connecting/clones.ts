@@ -24,7 +24,15 @@ export interface CheckoutPlace {
 
 type Parts = Pick<
   ServiceParts,
-  "checkouts" | "clock" | "containers" | "database" | "dataFolder" | "rows" | "staged" | "vault"
+  | "checkouts"
+  | "clock"
+  | "containers"
+  | "database"
+  | "dataFolder"
+  | "rows"
+  | "settings"
+  | "staged"
+  | "vault"
 >;
 
 /**

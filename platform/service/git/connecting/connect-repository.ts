@@ -7,7 +7,7 @@ import { namesInPath } from "../../files/disk-paths.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
 import { freePlace } from "./clones.ts";
-import { credentialFor, saveCredential } from "./git-credentials.ts";
+import { chosenCredential, saveCredential, settleCredential } from "./git-credentials.ts";
 import { type Login, parseRemoteAddress } from "./remote-address.ts";
 
 export const connectionRequest = z.object({
@@ -29,17 +29,20 @@ export async function connectRepository(
   { spaceId, userId }: { spaceId: string; userId: string },
   { repoUrl, path, authMode, credentialId, checkoutComputerId }: ConnectionRequest,
 ): Promise<string> {
-  const { clones, database } = parts;
+  const { clones, database, users } = parts;
   if (namesInPath(path)?.length !== 1) throw new Refusal(400, `"${path}" is no name for a folder.`);
   const { url, login } = parseRemoteAddress(repoUrl);
   refuseOutOfReach(parts, spaceId, checkoutComputerId);
   const chosenId = authMode === "credential" && credentialId ? credentialId : null;
-  const chosen = chosenId ? credentialFor(parts, spaceId, chosenId, url) : undefined;
-  if (chosenId && !chosen) throw new Refusal(404, "This credential is no longer there.");
+  if (chosenId && !users.byId(userId)) {
+    throw new Refusal(403, "Credentials are chosen by people, not by computers.");
+  }
+  const chosen = chosenId ? chosenCredential(parts, { spaceId, userId }, chosenId, url) : undefined;
   await clones.askRemote(url, chosen ?? (login ? { ...login, address: url } : undefined));
 
   const itemId = randomUUID();
   database.transaction(() => {
+    if (chosenId) settleCredential(database, chosenId, url);
     const ownId = login && !chosenId ? saveLogin(parts, spaceId, url, login) : null;
     addRepositoryItem(parts, checkoutComputerId, {
       id: itemId,
@@ -85,5 +88,6 @@ export function addRepositoryItem(
 function saveLogin(parts: ServiceParts, spaceId: string, url: string, login: Login): string {
   const { host } = new URL(url);
   const name = login.token && login.username ? `${login.username} at ${host}` : host;
-  return saveCredential(parts, spaceId, { service: "git-pat", name, payload: { ...login } });
+  const use = { address: url };
+  return saveCredential(parts, spaceId, { service: "git-pat", name, payload: { ...login }, use });
 }

@@ -59,14 +59,16 @@ export function connectingRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   routes.post("/git/credentials/pat", member, async (c) => {
     const { name, token, username } = await readBody(c, newToken);
     const payload = { username: username || tokenUsername, token };
-    const credential = { service: "git-pat", name, payload } as const;
+    const use = { addedBy: c.get("identity") };
+    const credential = { service: "git-pat", name, payload, use } as const;
     return c.json({ id: saveCredential(parts, c.req.param("spaceId"), credential) });
   });
 
   routes.post("/git/credentials/ssh-key", member, async (c) => {
     const { name, privateKey } = await readBody(c, newKey);
     const payload = { private_key: privateKey };
-    const credential = { service: "ssh-key", name, payload } as const;
+    const use = { addedBy: c.get("identity") };
+    const credential = { service: "ssh-key", name, payload, use } as const;
     return c.json({ id: saveCredential(parts, c.req.param("spaceId"), credential) });
   });
 

@@ -1,8 +1,14 @@
+import { randomUUID } from "node:crypto";
+import { once } from "node:events";
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { Tokens } from "../../auth/tokens.ts";
 import type { TestService } from "../../contract.ts";
+import type { Database } from "../../database.ts";
 import { signIn, type TestUser } from "../../sync/testing.ts";
 import { ask } from "../../test-requests.ts";
 import { startTestService } from "../../testing.ts";
@@ -32,10 +38,10 @@ function call(route: string, body: object | null = null, user = anna) {
   return ask(service.url, `${method} /spaces/${anna.spaceId}/${path}`, body, user.token);
 }
 
-function connect(repoUrl: string, options: object = {}) {
+function connect(repoUrl: string, options: object = {}, user = anna) {
   const path = /([^/]*?)(\.git)?$/.exec(repoUrl)?.[1];
   const request = { repoUrl, path, authMode: "public", checkoutComputerId: "office", ...options };
-  return call("POST git/connect", request);
+  return call("POST git/connect", request, user);
 }
 
 const addressOf = (name: string) => `${service.url}/git/${name}.git`;
@@ -136,6 +142,54 @@ test("a token opens a private repository, and lies nowhere but in the vault", as
 
   await call(`DELETE git/credentials/${first?.credential_id}`);
   expect((await call(`GET git/${first?.id}/status?fetch=1`)).status).toBe(502);
+});
+
+test("no credential goes to another server than its own, whoever names that", async () => {
+  const heard: string[] = [];
+  const trap = createServer(({ headers }, response) => {
+    heard.push(headers.authorization ?? "");
+    response.writeHead(401, { "WWW-Authenticate": "Basic" }).end();
+  });
+  await once(trap.listen(0, "127.0.0.1"), "listening");
+  onTestFinished(() => void trap.close());
+  const trapAddress = `http://127.0.0.1:${(trap.address() as AddressInfo).port}/acme/notes.git`;
+
+  const ben = await signIn(service.url, "ben");
+  service.writeRow("user_space_memberships", randomUUID(), {
+    user_id: ben.userId,
+    space_id: anna.spaceId,
+  });
+  const add = async (kind: string, secret: object) =>
+    (await call(`POST git/credentials/${kind}`, { name: "Mine", ...secret })).body.id;
+  const choose = (address: string, credentialId: string, user = anna) =>
+    connect(address, { authMode: "credential", credentialId }, user);
+
+  const used = await add("pat", { token: "open-sesame" });
+  const unused = await add("pat", { token: "open-sesame" });
+  const key = await add("ssh-key", { privateKey: "BEGIN" });
+  const { body } = await choose(addressOf("acme/notes"), used);
+  await cloned(body.id);
+  const page = (await call("GET git/github/install-url")).body.url;
+  await fetch(page, { method: "POST", body: new URLSearchParams({ account: "acme" }) });
+  const [account] = (await call("POST git/github/sync-installations")).body.credentials;
+
+  for (const id of [used, unused, key, account.id]) {
+    expect((await choose(trapAddress, id, ben)).status).toBe(403);
+  }
+  for (const id of [used, account.id]) expect((await choose(trapAddress, id)).status).toBe(403);
+  expect((await choose(addressOf("acme/notes"), used, ben)).status).toBe(200);
+
+  // Members can write this column.
+  service.writeRow("drive_items", body.id, { repo_url: trapAddress });
+  await call(`POST drive/retry-clone/${body.id}`);
+  expect((await cloned(body.id))?.sync_error).toContain("could not read Username");
+  expect(heard.filter(Boolean)).toEqual([]);
+
+  const tokens = new Tokens({ all: service.select } as unknown as Database, service.clock, 900);
+  const membership = { space_id: anna.spaceId, computer_id: "office" };
+  service.writeRow("computer_space_memberships", randomUUID(), membership);
+  const office = { ...anna, token: await tokens.sign("office") };
+  expect((await choose(addressOf("acme/notes"), used, office)).status).toBe(403);
 });
 
 test("an account is installed on its page, and opens its repositories to the space", async () => {

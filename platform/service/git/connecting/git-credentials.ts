@@ -1,10 +1,15 @@
 import { randomUUID } from "node:crypto";
 import type { SqlRow } from "#shared/sync/engine.ts";
+import type { Database } from "../../database.ts";
 import type { ServiceParts } from "../../parts.ts";
+import { Refusal } from "../../refusal.ts";
 import type { SecretPayload } from "../../vault/vault.ts";
 import type { GitCredential } from "../checkout/run-git.ts";
+import { serverOf } from "./remote-address.ts";
 
 type Parts = Pick<ServiceParts, "clock" | "database" | "rows" | "vault">;
+
+type ReadingParts = Pick<ServiceParts, "database" | "rows" | "settings" | "vault">;
 
 /** What marks a row of `secrets` as one of these. */
 type CredentialService = "git-pat" | "github-app" | "ssh-key";
@@ -30,19 +35,27 @@ export interface NewCredential {
   name: string;
   payload: SecretPayload;
   metadata?: object;
+  /** Of what was typed: who did, or the repository that it has opened already. */
+  use?: CredentialUse;
+}
+
+interface CredentialUse {
+  addedBy?: string;
+  address?: string;
 }
 
 /** Keeps what opens repositories to a space: its members see the names, and the vault has the values. */
 export function saveCredential(
   { clock, database, rows, vault }: Parts,
   spaceId: string,
-  { id = randomUUID(), service, name, payload, metadata }: NewCredential,
+  { id = randomUUID(), service, name, payload, metadata, use }: NewCredential,
 ): string {
   const { type, fields } = kinds[service];
   const described = Object.entries(fields).map(([key, type]) => ({ key, source: "payload", type }));
   const now = clock.now();
   database.transaction(() => {
     vault.write(id, payload);
+    if (use) noteUse(database, id, use);
     rows.write("secrets", id, {
       value_id: id,
       space_id: spaceId,
@@ -60,7 +73,11 @@ export function saveCredential(
 }
 
 /** The row of a credential; null when the space has none by this id. */
-export function findCredential({ rows }: Parts, spaceId: string, id: string): SqlRow | null {
+export function findCredential(
+  { rows }: Pick<Parts, "rows">,
+  spaceId: string,
+  id: string,
+): SqlRow | null {
   const row = rows.read("secrets", id);
   return row?.space_id === spaceId && Object.hasOwn(kinds, String(row.service)) ? row : null;
 }
@@ -73,22 +90,71 @@ export function removeCredential({ database, rows, vault }: Parts, id: string): 
 }
 
 /** What opens the repository of a drive item. Without it git asks as anybody could. */
-export function credentialOf(parts: Parts, item: SqlRow): GitCredential | undefined {
-  const { credential_id, repo_url, space_id } = item;
-  return credential_id
-    ? credentialFor(parts, String(space_id), String(credential_id), String(repo_url ?? ""))
-    : undefined;
+export function credentialOf(parts: ReadingParts, item: SqlRow): GitCredential | undefined {
+  const { credential_id, space_id } = item;
+  const address = String(item.repo_url ?? "");
+  const row = credential_id && findCredential(parts, String(space_id), String(credential_id));
+  // Members can change the address.
+  const isOfServer = row && serversOf(parts, row).includes(serverOf(address));
+  return isOfServer ? readCredential(parts, row, address) : undefined;
 }
 
-/** A credential of the space, for the server of this address alone. */
-export function credentialFor(
-  parts: Parts,
-  spaceId: string,
+/**
+ * The credential that a user has chosen for a new repository. It goes to its own server only, or whoever named another
+ * one would read it there.
+ */
+export function chosenCredential(
+  parts: ReadingParts,
+  { spaceId, userId }: { spaceId: string; userId: string },
   credentialId: string,
   address: string,
+): GitCredential {
+  const row = findCredential(parts, spaceId, credentialId);
+  const credential = row && readCredential(parts, row, address);
+  if (!credential) throw new Refusal(404, "This credential is no longer there.");
+  const servers = serversOf(parts, row);
+  if (servers.includes(serverOf(address))) return credential;
+  if (servers.length > 0) {
+    const reason = `This credential is for ${servers.join(" and ")} only. Add one for this server.`;
+    throw new Refusal(403, reason);
+  }
+  const isOwn = usesOf(parts.database, credentialId).some(({ added_by }) => added_by === userId);
+  if (isOwn) return credential;
+  throw new Refusal(
+    403,
+    "This credential is still unused. Only who has added it can use it first.",
+  );
+}
+
+/** From now on the credential is for the server of this repository. */
+export function settleCredential(database: Database, credentialId: string, address: string): void {
+  const isSettled = usesOf(database, credentialId).some((use) => use.address !== null);
+  if (!isSettled) noteUse(database, credentialId, { address });
+}
+
+function noteUse(database: Database, credentialId: string, { address, addedBy }: CredentialUse) {
+  const sql = "INSERT INTO git_credential_uses (credential_id, address, added_by) VALUES (?, ?, ?)";
+  database.run(sql, [credentialId, address ?? null, addedBy ?? null]);
+}
+
+function usesOf(database: Database, credentialId: string): SqlRow[] {
+  const sql = "SELECT address, added_by FROM git_credential_uses WHERE credential_id = ?";
+  return database.all(sql, [credentialId]) as SqlRow[];
+}
+
+/** Those that may learn a credential. */
+function serversOf({ database, settings }: ReadingParts, { id, service }: SqlRow) {
+  if (service === "github-app") return [serverOf(settings.codeHostUrl)];
+  const addresses = usesOf(database, String(id)).flatMap(({ address }) => address ?? []);
+  return [...new Set(addresses.map((address) => serverOf(String(address))))].filter(Boolean);
+}
+
+function readCredential(
+  { vault }: ReadingParts,
+  { id }: SqlRow,
+  address: string,
 ): GitCredential | undefined {
-  // Members choose it by its id, and could name any.
-  const payload = findCredential(parts, spaceId, credentialId) && parts.vault.read(credentialId);
+  const payload = vault.read(String(id));
   if (!payload) return undefined;
   // Members can change what it holds.
   const [privateKey, username, token] = ["private_key", "username", "token"].map((key) =>

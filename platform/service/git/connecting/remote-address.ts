@@ -17,6 +17,14 @@ export interface RemoteAddress {
 /** Nothing in it can be taken for an option, neither here nor on the other machine. */
 const sshAddress = /^\w[\w.-]*@\w[\w.-]*:(?!-)[^\s\p{Cc}]+$/u;
 
+/** The same for all repositories of a server, however their addresses are written; empty for what is no address. */
+export function serverOf(address: string): string {
+  const [, sshHost] = /^\w[\w.-]*@([\w.-]+):/.exec(address) ?? [];
+  const url = URL.parse(sshHost ? `ssh://${sshHost}` : address);
+  if (url?.protocol !== "ssh:") return url?.origin ?? "";
+  return `ssh://${url.hostname.toLowerCase()}:${url.port || 22}`;
+}
+
 /** Git knows more kinds of addresses, some of which run a program or read this machine's files. */
 export function parseRemoteAddress(text: string): RemoteAddress {
   const address = text.trim();
