@@ -273,8 +273,8 @@ export const schemaSteps: Record<string, string> = {
     ) STRICT, WITHOUT ROWID;
     CREATE INDEX automation_runs_by_time ON automation_runs (due_at);`,
 
-  // Which row of "apps" stands for an app of a drive, and which of its releases is live. Members can write what items
-  // say of both, and decide nothing by that.
+  // Which row of "apps" stands for an app of a drive, and which of its releases is live. Items say it too, but members
+  // can write there.
   published_apps: `
     CREATE TABLE published_apps (
       item_id TEXT PRIMARY KEY,

@@ -1,7 +1,8 @@
+import { randomUUID } from "node:crypto";
 import { expect, onTestFinished, test } from "vitest";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { readAppDefinition } from "#shared/types/app-definition.ts";
-import { signIn } from "../sync/testing.ts";
+import { signIn, type TestUser } from "../sync/testing.ts";
 import { ask } from "../test-requests.ts";
 import { startTestService } from "../testing.ts";
 
@@ -52,6 +53,20 @@ test.each([
   const { anna, call } = await start();
   const answer = await call(`POST /apps/${id}/install`, { spaceId: anna.spaceId });
   expect(answer.status).toBe(status);
+});
+
+test("an app that is private to a space comes into no other, whoever knows its id", async () => {
+  const { anna, call, installed, url, writeRow } = await start();
+  const appId = randomUUID();
+  writeRow("apps", appId, { space_id: anna.spaceId, slug: "plans", is_listed_in_store: 0 });
+  const ben = await signIn(url, "ben");
+  const install = ({ spaceId }: TestUser, user: TestUser) =>
+    call(`POST /apps/${appId}/install`, { spaceId }, user);
+  expect((await install(ben, ben)).status).toBe(404);
+  const item = { space_id: ben.spaceId, path: "plans", name: "plans", type: "app", app_id: appId };
+  await ben.upload([{ table: "drive_items", op: "PUT", id: randomUUID(), data: item }]);
+  expect(installed()).toEqual([]);
+  expect((await install(anna, anna)).status).toBe(200);
 });
 
 test("a space keeps its own apps, and strangers can do nothing with them", async () => {

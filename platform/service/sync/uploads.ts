@@ -67,6 +67,8 @@ const ownColumns: Partial<Record<TableName, string[]>> = {
   // Follows from the computer's memberships, and would show it to spaces that it is no member of.
   computers: ["space_ids"],
   drive_items: [
+    // By this the space gets the row of an app, also of one that is private to another space.
+    "app_id",
     "app_installation_error",
     "app_installation_identity",
     "app_installation_state",
