@@ -8,7 +8,10 @@ export function flatInput(input: JsonRecord): JsonRecord {
   return typeof wrapped === "object" ? { ...wrapped, action } : { ...input, action };
 }
 
-/** What conditions are held against: the input, with one name for what the agent may call otherwise. */
+/**
+ * What conditions are held against: the input, with one name for what the agent may call otherwise. Whoever carries a
+ * call out reads it here too, or a rule would look at something else.
+ */
 export function callFields(toolName: string, input: JsonRecord): JsonRecord {
   const fields = flatInput(input);
   const isBareCommand = toolName === "terminal" && ("command" in input || "cmd" in input);
@@ -16,8 +19,8 @@ export function callFields(toolName: string, input: JsonRecord): JsonRecord {
     ...fields,
     action: isBareCommand ? (input.action ?? "run") : fields.action,
     command: fields.command ?? fields.cmd,
-    computerId: fields.computerId ?? (fields.on as JsonRecord | undefined)?.computerId,
+    computerId: fields.computerId || (fields.on as JsonRecord | undefined)?.computerId,
     container_drive_item_id:
-      fields.container_drive_item_id ?? fields.container_id ?? fields.containerId,
+      fields.container_drive_item_id || fields.container_id || fields.containerId,
   };
 }

@@ -69,3 +69,25 @@ test.each<[PolicyDecision, PolicyRule[]]>([
   const input = { action: "write", path: ".env", content: "x", size: 10 };
   expect(decidingRule(rules, builtIn, "fs", input)?.policy).toBe(policy);
 });
+
+test.each<[PolicyCondition["op"], string, string, boolean, string?]>([
+  ["startsWith", "secret/", "/secret/b.txt", true],
+  ["startsWith", "secret/", "docs/..//./secret/b.txt", true],
+  ["startsWith", "/secret/", "secret/b.txt", true],
+  ["startsWith", "secret/", "secret", true],
+  ["startsWith", "secret/", "secrets/b.txt", false],
+  ["startsWith", "secret/", "secret/../b.txt", false],
+  ["eq", "/a/b.txt", "a//b.txt", true],
+  ["oneOf", "c.txt, ./b.txt", "/b.txt", true],
+  ["contains", "/keys/", "keys/id", true],
+  ["endsWith", "/.env", ".env", true],
+  ["matches", "/keys/*", "keys/id", true],
+  ["matches", "/keys/*", "old/keys/id", false],
+  ["startsWith", "/etc/", "/tmp/../etc/hosts", true, "office"],
+  ["startsWith", "/etc/", "etc/hosts", false, "office"],
+])("a path that %s %s covers %s: %s", (op, value, path, isCovered, computerId) => {
+  const rule = stored("block", "fs", ["path", op, value]);
+  expect(decidingRule([rule], [], "fs", { write: { path, computerId } })).toBe(
+    isCovered ? rule : undefined,
+  );
+});

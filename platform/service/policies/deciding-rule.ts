@@ -1,6 +1,14 @@
+import { posix } from "node:path";
 import type { JsonRecord } from "#shared/types/chat.ts";
-import type { PolicyCondition, PolicyDecision, PolicyRule } from "#shared/types/tool-policy.ts";
+import type {
+  ConditionOperator,
+  PolicyCondition,
+  PolicyDecision,
+  PolicyRule,
+} from "#shared/types/tool-policy.ts";
 import { callFields } from "./call-fields.ts";
+
+const pathFields = ["path", "source_path", "target_path"];
 
 const strictness: Record<PolicyDecision, number> = { allow: 0, ask: 1, block: 2 };
 
@@ -30,6 +38,24 @@ function holds({ field, op, value }: PolicyCondition, fields: JsonRecord): boole
   if (given === undefined || given === null) return false;
   // The agent could get around a rule by a blank.
   const text = (typeof given === "object" ? JSON.stringify(given) : String(given)).trim();
+  if (!pathFields.includes(field)) return compares(text, op, value);
+  // On a computer a path without a slash begins in some folder, among the files of the space at their top.
+  return comparesPath(text, op, value, fields.computerId ? "" : "/");
+}
+
+/** Whichever way call and rule write a path, the same place meets the same rules. */
+function comparesPath(path: string, op: ConditionOperator, value: string, root: string): boolean {
+  if (op === "oneOf") {
+    return value.split(",").some((one) => comparesPath(path, "eq", one.trim(), root));
+  }
+  const place = posix.normalize(root + path).replace(/\/$/, "");
+  const isFromRoot = op === "eq" || op === "startsWith";
+  const wanted = value && posix.normalize(isFromRoot ? root + value : value);
+  // A folder counts as what lies in it: who deletes it deletes that.
+  return [place, `${place}/`].some((text) => compares(text, op, wanted));
+}
+
+function compares(text: string, op: ConditionOperator, value: string): boolean {
   switch (op) {
     case "eq":
       return text === value;

@@ -15,7 +15,7 @@ import { computerOf } from "../../computers/refusals.ts";
 import { type Bytes, placeInContainer, placeOnComputer } from "../../files/file-place.ts";
 import { addSampleStorages } from "../../files/sample-storages.ts";
 import type { ServiceParts } from "../../parts.ts";
-import { flatInput } from "../../policies/call-fields.ts";
+import { callFields, flatInput } from "../../policies/call-fields.ts";
 import { Refusal } from "../../refusal.ts";
 import { ThreadFiles } from "../../thread-files/thread-files.ts";
 import { addSampleSecrets } from "../../vault/sample-secrets.ts";
@@ -72,7 +72,8 @@ export class Surroundings {
     if (content.name === "desktop") this.startScreen(input, result.row);
     if (content.name === "plan") this.bindPlan(input.action, result.row);
     const changesFile = input.action === "write" || input.action === "delete";
-    return content.name === "fs" && changesFile ? this.changeFile(id, input) : {};
+    if (content.name !== "fs" || !changesFile) return {};
+    return this.changeFile(id, callFields(content.name, content.input));
   }
 
   /** A failure to reach the page is a failure of the call. */
@@ -263,9 +264,7 @@ export class Surroundings {
     if (computerId && !service.hostedComputers.has(computerId)) {
       return { error: "The scripted agent changes no files on the devices of users." };
     }
-    const containerId = textOf(
-      input.container_drive_item_id || input.container_id || input.containerId,
-    );
+    const containerId = textOf(input.container_drive_item_id);
     const place = computerId
       ? placeOnComputer(spaceId, computerId, path)
       : this.placeInContainer(containerId, path);
