@@ -1,5 +1,5 @@
 import { type Context, Hono } from "hono";
-import { getCookie, setCookie } from "hono/cookie";
+import { setCookie } from "hono/cookie";
 import { PREVIEW_NEWS_PATH } from "#shared/types/app-preview.ts";
 import {
   localPreviewAppId,
@@ -9,6 +9,7 @@ import {
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
+import { givenCookies } from "./given-cookies.ts";
 import { findApp, type KnownApp } from "./known-app.ts";
 
 const cookieName = "tovane_preview";
@@ -86,7 +87,8 @@ async function admittedTo(
     const claims = await tokens.verify(token, name);
     return claims && app && spaces.hasMember(app.spaceId, claims.identity) ? claims : null;
   };
-  if (app && (await isMember(getCookie(c, cookieName)))) return app;
+  const given = await Promise.all(givenCookies(c, cookieName).map(isMember));
+  if (app && given.some(Boolean)) return app;
   const claims = await isMember(c.req.query(PREVIEW_TOKEN_PARAM));
   if (!app || !claims) throw new Refusal(401, "This preview needs a valid token.");
   // Also for a frame in a page of another host. Browsers count this machine as secure.

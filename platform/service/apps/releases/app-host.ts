@@ -1,16 +1,19 @@
 import { type Context, Hono } from "hono";
 import { bodyLimit } from "hono/body-limit";
-import { getCookie, setCookie } from "hono/cookie";
+import { setCookie } from "hono/cookie";
 import { html } from "hono/html";
 import { emailAddress } from "../../auth/users.ts";
 import type { ServiceEnv } from "../../env.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { plainPage } from "../../plain-page.ts";
 import { Refusal } from "../../refusal.ts";
+import { givenCookies } from "../given-cookies.ts";
 import type { PublishedApp } from "./published-apps.ts";
 
-const cookieName = "tovane_app";
 const cookieSeconds = 30 * 86_400;
+
+/** Of cookies that only their own host can set. */
+const hostPrefix = "__Host-";
 
 /** No file of an app lies here. */
 const signInPath = "/-/sign-in";
@@ -52,9 +55,11 @@ export function appHost(parts: ServiceParts): Hono<ServiceEnv> {
       return c.html(askForCode(email, "Wrong or expired code"), 401);
     }
     const { id } = users.ofAddress(email);
-    setCookie(c, cookieName, await tokens.sign(id, audienceOf(app), cookieSeconds), {
+    const name = cookieNameOf(c, app);
+    setCookie(c, name, await tokens.sign(id, audienceOf(app), cookieSeconds), {
       path: "/",
       httpOnly: true,
+      secure: name.startsWith(hostPrefix),
       sameSite: "Lax",
       maxAge: cookieSeconds,
     });
@@ -67,8 +72,9 @@ export function appHost(parts: ServiceParts): Hono<ServiceEnv> {
     if (c.req.header("Service-Worker")) throw new Refusal(404, "There is no such file.");
     c.header("Cache-Control", "no-store");
     if (!app.isPublic) {
-      const claims = await tokens.verify(getCookie(c, cookieName) ?? "", audienceOf(app));
-      if (!claims || !users.byId(claims.identity)) {
+      const given = givenCookies(c, cookieNameOf(c, app));
+      const claims = await Promise.all(given.map((token) => tokens.verify(token, audienceOf(app))));
+      if (!claims.some((claim) => claim && users.byId(claim.identity))) {
         c.header("Content-Security-Policy", "frame-ancestors 'none'");
         return c.html(askForAddress(), 401);
       }
@@ -79,6 +85,12 @@ export function appHost(parts: ServiceParts): Hono<ServiceEnv> {
       "Content-Security-Policy": `frame-ancestors 'self' ${settings.pageOrigins.join(" ")}`,
     });
   });
+}
+
+/** Below "localhost" there is no https, without which browsers refuse the prefix. */
+function cookieNameOf(c: Context, { itemId }: PublishedApp): string {
+  const isLocal = /\.localhost(:\d+)?$/i.test(c.req.header("Host") ?? "");
+  return `${isLocal ? "" : hostPrefix}tovane_app_${itemId}`;
 }
 
 function audienceOf({ itemId }: PublishedApp): string {

@@ -129,6 +129,11 @@ test(
       .then(([newest]) => newest);
     const { cookie } = await visit(address, path, { form: `email=guest@example.com&code=${code}` });
     expect(await visit(address, "/main.js", { cookie })).toMatchObject({ status: 200 });
+    // The page of another app can set one of any name for the whole domain.
+    const foreign = cookie.replace(/=.*/, "=x");
+    expect(await visit(address, "/main.js", { cookie: `${foreign}; ${cookie}` })).toMatchObject({
+      status: 200,
+    });
 
     const slugs = { docs: 400, "my shop": 400, "recipe-box": 409, "my-shop": 200 };
     for (const [slug, status] of Object.entries(slugs)) {
