@@ -117,7 +117,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   parts.liveDesktops.start();
   new LeftComputers(parts).removeAll();
   const automationRuns = new AutomationRuns(parts);
-  const chat = startChat(parts, (message, end) => automationRuns.noteEnd(message, end));
+  const chat = startChat(parts, automationRuns);
   automationRuns.start(chat.conversations);
   parts.checkouts.start();
   parts.clones.start();

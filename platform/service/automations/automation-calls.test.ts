@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { expect, onTestFinished, test } from "vitest";
 import { TestThread } from "../chat/testing.ts";
 import { signIn } from "../sync/testing.ts";
@@ -61,4 +62,19 @@ test("the agent changes and deletes automations, and is told what can't be done"
   }
   await call({ action: "delete", id: row?.id });
   expect(rows()).toEqual([]);
+});
+
+test("an automation runs as the member whose agent has last changed what it does", async () => {
+  const { call, rows, service, thread } = await startThread();
+  const { spaceId, userId } = thread.user;
+  const check = { name: "Check", schedule_kind: "once", run_at: 1, enabled: 0 };
+  const config = JSON.stringify({ prompt: "Look" });
+  const values = { ...check, space_id: spaceId, user_id: randomUUID(), config };
+  service.writeRow("automations", randomUUID(), values);
+  const update = (input: object) => call({ action: "update", name: "Check", ...input });
+  expect(await update({ enabled: true })).toMatchObject({ errorText: "This time has passed." });
+  await update({ config: {} });
+  expect(rows()).toMatchObject([values]);
+  await update({ config: { prompt: "Look again" } });
+  expect(rows()).toMatchObject([{ user_id: userId }]);
 });

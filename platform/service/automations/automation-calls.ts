@@ -9,6 +9,7 @@ import type { UserMessage } from "../chat/rows/message-rows.ts";
 import { obstacleToCaller, workFor } from "../computers/current-caller.ts";
 import { parseJson } from "../parse-json.ts";
 import { type AutomationPrompt, automationPrompt } from "./automation-prompt.ts";
+import { changedAutomation, needsTime } from "./changed-automation.ts";
 
 const callInput = z.object({
   id: z.string().optional(),
@@ -23,6 +24,8 @@ const callInput = z.object({
 });
 
 type CallInput = z.infer<typeof callInput>;
+
+const timeHasPassed = "This time has passed.";
 
 const outcomeNames = { completed: "success", errored: "failed", stopped: "stopped" };
 
@@ -70,18 +73,21 @@ export class AutomationCalls {
 
   private update(input: CallInput): ToolOutput {
     const { clock, rows } = this.parts.service;
-    const { id, config, name } = this.find(input);
-    rows.write("automations", String(id), {
+    const before = this.find(input);
+    const now = clock.now();
+    const isRewritten = Object.keys(input.config).length > 0;
+    const after = {
+      ...before,
       ...this.scheduleOf(input),
-      name: input.name ?? name ?? null,
+      name: input.name ?? before.name ?? null,
       ...(input.enabled !== undefined && { enabled: input.enabled ? 1 : 0 }),
-      config: configOf({ ...(parseJson(String(config)) as object | null), ...input.config }),
-      consecutive_failures: 0,
-      paused_at: null,
-      pause_kind: null,
-      updated_at: clock.now(),
-    });
-    return this.outputOf(String(id));
+      ...(isRewritten && { config: configOf({ ...storedConfigOf(before), ...input.config }) }),
+      updated_at: now,
+    };
+    if (input.enabled && needsTime(after, now)) throw new Error(timeHasPassed);
+    const { userId } = this.message;
+    rows.write("automations", String(before.id), changedAutomation({ userId, before, after, now }));
+    return this.outputOf(String(before.id));
   }
 
   private delete(input: CallInput): ToolOutput {
@@ -141,7 +147,7 @@ export class AutomationCalls {
   private scheduleOf({ run_at, schedule, schedule_timezone }: CallInput): SqlRow | null {
     const now = this.parts.service.clock.now();
     if (run_at !== undefined) {
-      if (run_at <= now) throw new Error("This time has passed.");
+      if (run_at <= now) throw new Error(timeHasPassed);
       return { schedule_kind: "once", schedule: "", run_at, schedule_timezone: null };
     }
     if (schedule === undefined) return null;
@@ -165,6 +171,10 @@ export class AutomationCalls {
       this.parts.service.rows.read("automations", automationId) ?? {};
     return { row: { id, name, schedule, enabled: enabled === 1 } };
   }
+}
+
+function storedConfigOf({ config }: SqlRow): object | null {
+  return parseJson(String(config)) as object | null;
 }
 
 function promptOf(config: unknown): AutomationPrompt {

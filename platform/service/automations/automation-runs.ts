@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { nextRunTime } from "#shared/schedules/next-run.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
+import type { MessageFollower } from "../chat/chat.ts";
 import type { Conversations } from "../chat/conversations.ts";
 import { ensureMainThread } from "../chat/rows/main-thread.ts";
 import type { UserMessage } from "../chat/rows/message-rows.ts";
@@ -9,6 +10,8 @@ import { obstacleToCaller, workFor } from "../computers/current-caller.ts";
 import type { ServiceParts } from "../parts.ts";
 import type { RowWrite } from "../sync/synced-rows.ts";
 import { automationPrompt } from "./automation-prompt.ts";
+import { needsTime } from "./changed-automation.ts";
+import { RunNotes } from "./run-notes.ts";
 
 /** So many failures in a row pause an automation. */
 const maxFailures = 3;
@@ -16,33 +19,25 @@ const maxFailures = 3;
 /** Timers can't wait for longer than 24 days. */
 const longestWaitMs = 86_400_000;
 
-const scheduleColumns = [
-  "schedule_kind",
-  "schedule",
-  "run_at",
-  "schedule_timezone",
-  "enabled",
-  "paused_at",
-];
+const scheduleColumns = ["schedule_kind", "schedule", "run_at", "schedule_timezone"];
 
-/** What the service keeps of an automation beside its row. */
-interface Run {
-  /** Null while none is to come. */
-  due_at: number | null;
-  /** The message that the agent has still to answer. */
-  message_id: string | null;
-  /** Why whoever wrote the prompt may not reach computers. */
-  obstacle: string | null;
-}
+/** They say in which conversation a run is. */
+const placeColumns = ["agent_id", "user_id"];
+
+const notPaused = { paused_at: null, pause_kind: null };
 
 /** Posts the prompts of automations when they are due. One timer waits for the next of all. */
-export class AutomationRuns {
+export class AutomationRuns implements MessageFollower {
   private conversations: Conversations | null = null;
   private cancelTimer = () => {};
+  private readonly notes: RunNotes;
 
   constructor(private readonly parts: ServiceParts) {
+    this.notes = new RunNotes(parts.database);
     parts.rows.onChange((write) => {
-      if (write?.table === "automations") this.schedule(write);
+      if (write?.table === "automations") this.follow(write);
+      if (write?.table === "threads") this.followThread(write);
+      if (write?.table === "messages" && !write.after) this.noteDeletion(write.id);
     });
     parts.database.onRollback(() => this.awaitNext());
   }
@@ -55,7 +50,7 @@ export class AutomationRuns {
       "SELECT * FROM automations WHERE id NOT IN (SELECT automation_id FROM automation_runs)",
     ) as SqlRow[];
     for (const row of unscheduled) {
-      this.schedule({ table: "automations", id: String(row.id), before: null, after: row });
+      this.follow({ table: "automations", id: String(row.id), before: null, after: row });
     }
     this.runDue();
   }
@@ -65,61 +60,132 @@ export class AutomationRuns {
     this.cancelTimer();
   }
 
-  /** The agent has answered a message, or asks about it. */
-  noteEnd({ id, threadId }: UserMessage, { error }: RunEnd): void {
-    const sql = "SELECT automation_id AS id FROM automation_runs WHERE message_id = ?";
-    const [automation] = this.parts.database.all(sql, [id]);
-    if (automation) this.finish(String(automation.id), error?.text ?? null, threadId);
+  /** Until the agent's question is answered, its run is under way. */
+  noteEnd({ id, threadId }: UserMessage, { error, outcome }: RunEnd): void {
+    const automationId = outcome && this.notes.ofMessage(id);
+    if (automationId) this.finish(automationId, error?.text ?? null, threadId);
   }
 
-  private schedule({ id, before, after }: RowWrite) {
-    const { clock, database } = this.parts;
-    const changes = (column: string) => (after?.[column] ?? null) !== (before?.[column] ?? null);
-    if (!after) {
-      database.run("DELETE FROM automation_runs WHERE automation_id = ?", [id]);
-    } else if (!before || scheduleColumns.some(changes)) {
-      const isOver = after.enabled !== 1 || after.paused_at;
-      const nextAt = after.schedule_kind === "once" ? after.run_at : nextRunOf(after, clock.now());
-      this.note(id, { due_at: isOver ? null : (nextAt as number | null) });
+  /** The edited message is the run now. Other prompts that wait would go with all that was said since. */
+  noteEdit({ id, threadId }: UserMessage, edit: UserMessage): void {
+    const edited = this.notes.ofMessage(id);
+    if (edited) this.notes.write(edited, { message_id: edit.id });
+    for (const automationId of this.notes.inThread(threadId)) {
+      if (automationId !== edited) this.postAnew(automationId);
     }
-    // A run may do what whoever has written its prompt may do, whoever renames it later.
-    if (after && changes("config")) this.note(id, { obstacle: obstacleToCaller() });
     this.awaitNext();
   }
 
+  private follow({ id, before, after }: RowWrite) {
+    if (after) {
+      this.followChange(id, before, after);
+    } else {
+      this.withdraw(id);
+      this.notes.remove(id);
+    }
+    this.awaitNext();
+  }
+
+  private followChange(id: string, before: SqlRow | null, after: SqlRow) {
+    const changes = (column: string) => (after[column] ?? null) !== (before?.[column] ?? null);
+    const isMoved = !before || scheduleColumns.some(changes) || isOff(before) !== isOff(after);
+    const isElsewhere = before !== null && placeColumns.some(changes);
+    const isRewritten = isElsewhere || changes("config");
+
+    if (isMoved) {
+      this.withdraw(id);
+      this.notes.write(id, { due_at: this.nextRunOf(after, !before || changes("run_at")) });
+    } else if (isRewritten) {
+      this.postAnew(id);
+    }
+    // What is under way is a run of what was there before, and its end must not end this.
+    const isOnce = after.schedule_kind === "once" && (isMoved || isRewritten);
+    if (isOnce || isElsewhere) this.notes.write(id, { message_id: null });
+
+    // A run may do what whoever has written its prompt may do, whoever renames it later or takes it over.
+    if (changes("config")) this.notes.write(id, { obstacle: obstacleToCaller() });
+    else if (changes("user_id")) {
+      this.notes.write(id, { obstacle: this.notes.read(id).obstacle ?? obstacleToCaller() });
+    }
+    this.tellOfQuestion(id);
+  }
+
+  /** A prompt that still waits is due once more, with what the automation says by now. */
+  private postAnew(id: string) {
+    if (this.withdraw(id)) this.notes.write(id, { due_at: this.parts.clock.now() });
+  }
+
+  /** Takes back a prompt that the agent has not begun with. False when there is none. */
+  private withdraw(id: string): boolean {
+    const { message_id } = this.notes.read(id);
+    if (!message_id || !this.conversations) return false;
+    // Else its deletion would count as the user's.
+    this.notes.write(id, { message_id: null });
+    const isWithdrawn = this.conversations.withdraw(message_id);
+    if (!isWithdrawn) this.notes.write(id, { message_id });
+    return isWithdrawn;
+  }
+
+  private followThread({ id, before, after }: RowWrite) {
+    const asks = (row: SqlRow | null) => row?.status === "awaiting_action";
+    if (asks(before) === asks(after)) return;
+    for (const automationId of this.notes.inThread(id)) this.tellOfQuestion(automationId);
+  }
+
+  /** The user wants no answer to this prompt. */
+  private noteDeletion(messageId: string) {
+    const id = this.notes.ofMessage(messageId);
+    if (!id) return;
+    this.notes.write(id, { message_id: null });
+    const row = this.parts.rows.read("automations", id);
+    if (row && !isOff(row) && needsTime(row, this.parts.clock.now())) {
+      this.parts.rows.write("automations", id, { enabled: 0 });
+    }
+    this.tellOfQuestion(id);
+  }
+
+  /** An automation counts as paused while its run waits for an answer of the user. */
+  private tellOfQuestion(id: string) {
+    const { clock, rows } = this.parts;
+    const row = rows.read("automations", id);
+    if (!row || (row.paused_at && !isHeld(row))) return;
+    const { message_id } = this.notes.read(id);
+    const threadId = message_id && this.conversations?.questionBefore(message_id);
+    if (Boolean(threadId) === isHeld(row)) return;
+    const pause = { paused_at: clock.now(), pause_kind: "question", thread_id: threadId ?? null };
+    rows.write("automations", id, threadId ? pause : notPaused);
+  }
+
   private awaitNext() {
-    const { clock, database } = this.parts;
+    const { clock } = this.parts;
     this.cancelTimer();
-    if (!this.conversations) return;
-    const [next] = database.all("SELECT min(due_at) AS at FROM automation_runs");
-    if (typeof next?.at !== "number") return;
-    const wait = Math.min(Math.max(next.at - clock.now(), 0), longestWaitMs);
+    const next = this.conversations && this.notes.nextDue();
+    if (next === null) return;
+    const wait = Math.min(Math.max(next - clock.now(), 0), longestWaitMs);
     this.cancelTimer = clock.after(wait, () => this.runDue());
   }
 
   private runDue() {
-    const { clock, database } = this.parts;
-    const sql = "SELECT automation_id AS id FROM automation_runs WHERE due_at <= ?";
-    for (const { id } of database.all(sql, [clock.now()])) {
-      const row = this.parts.rows.read("automations", String(id));
+    for (const id of this.notes.due(this.parts.clock.now())) {
+      const row = this.parts.rows.read("automations", id);
       if (row) this.runOnce(row);
     }
     this.awaitNext();
   }
 
   private runOnce(row: SqlRow) {
-    const { clock, database } = this.parts;
+    const { database } = this.parts;
     const id = String(row.id);
-    const next = { due_at: row.schedule_kind === "once" ? null : nextRunOf(row, clock.now()) };
+    const next = { due_at: this.nextRunOf(row, false) };
     try {
       database.transaction(() => {
-        this.note(id, next);
+        this.notes.write(id, next);
         this.run(row);
       });
     } catch (error) {
       // It must not be tried again at once, for ever.
       database.transaction(() => {
-        this.note(id, next);
+        this.notes.write(id, next);
         this.finish(id, (error as Error).message);
       });
     }
@@ -129,7 +195,7 @@ export class AutomationRuns {
     const { rows, spaces } = this.parts;
     const id = String(row.id);
     const [spaceId, userId] = [String(row.space_id), String(row.user_id)];
-    const { message_id, obstacle } = this.read(id);
+    const { message_id, obstacle } = this.notes.read(id);
     if (message_id && this.conversations?.isPending(message_id)) return;
     const agentId = String(row.agent_id ?? spaces.assistantOf(spaceId));
     const agent = rows.read("agents", agentId);
@@ -142,7 +208,7 @@ export class AutomationRuns {
     if (isQuiet) return this.finish(id, null);
     const threadId = ensureMainThread(this.parts, { spaceId, userId }, agentId);
     const userMessageId = randomUUID();
-    this.note(id, { message_id: userMessageId });
+    this.notes.write(id, { message_id: userMessageId });
     workFor(obstacle, () =>
       this.conversations?.post(
         userId,
@@ -150,42 +216,43 @@ export class AutomationRuns {
         { isPatient: true },
       ),
     );
+    this.tellOfQuestion(id);
   }
 
   private finish(id: string, error: string | null, threadId?: string) {
     const { clock, rows } = this.parts;
     const row = rows.read("automations", id);
     if (!row) return;
-    this.note(id, { message_id: null });
+    const { message_id } = this.notes.read(id);
     const isOnce = row.schedule_kind === "once";
     if (isOnce && !error) return rows.write("automations", id, null);
     const failures = error ? Number(row.consecutive_failures) + 1 : 0;
+    const isGivenUp = failures >= (isOnce ? 1 : maxFailures);
     rows.write("automations", id, {
+      ...notPaused,
       last_run_at: clock.now(),
       last_error: error,
       consecutive_failures: failures,
       ...(threadId && { thread_id: threadId }),
-      ...(isOnce && { enabled: 0 }),
-      ...(failures >= maxFailures && { paused_at: clock.now(), pause_kind: "failures" }),
+      ...(isGivenUp && { paused_at: clock.now(), pause_kind: "failures" }),
     });
+    // The user can have a failed one tried again, in the conversation.
+    this.notes.write(id, { message_id: error ? message_id : null });
   }
 
-  private read(id: string): Run {
-    const sql = "SELECT due_at, message_id, obstacle FROM automation_runs WHERE automation_id = ?";
-    const [run] = this.parts.database.all(sql, [id]);
-    return (run as unknown as Run) ?? { due_at: null, message_id: null, obstacle: null };
-  }
-
-  private note(id: string, changes: Partial<Run>) {
-    const { due_at, message_id, obstacle } = { ...this.read(id), ...changes };
-    this.parts.database.run(
-      `INSERT OR REPLACE INTO automation_runs (automation_id, due_at, message_id, obstacle)
-       VALUES (?, ?, ?, ?)`,
-      [id, due_at, message_id, obstacle],
-    );
+  /** A time that has passed counts only when it is new: its automation has come late. */
+  private nextRunOf(row: SqlRow, isNewTime: boolean): number | null {
+    const now = this.parts.clock.now();
+    if (isOff(row) || (needsTime(row, now) && !isNewTime)) return null;
+    if (row.schedule_kind === "once") return row.run_at as number | null;
+    return nextRunTime(String(row.schedule ?? ""), now, row.schedule_timezone as string | null);
   }
 }
 
-function nextRunOf({ schedule, schedule_timezone }: SqlRow, now: number): number | null {
-  return nextRunTime(String(schedule ?? ""), now, schedule_timezone as string | null);
+function isHeld({ pause_kind }: SqlRow): boolean {
+  return pause_kind === "question";
+}
+
+function isOff(row: SqlRow): boolean {
+  return row.enabled !== 1 || (row.paused_at !== null && !isHeld(row));
 }

@@ -1,15 +1,15 @@
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { ServiceParts } from "../parts.ts";
 import type { RowUpload, UploadRules } from "../sync/upload-rules.ts";
+import { changedAutomation } from "./changed-automation.ts";
 
 /** What follows for automations when clients upload them, and agents. */
 export class AutomationUploads implements UploadRules {
   constructor(private readonly parts: ServiceParts) {}
 
-  /** Whoever changes one that has failed too often wants it to run again. */
-  amend({ table, before }: RowUpload, after: SqlRow): SqlRow {
+  amend({ table, before, madeBy }: RowUpload, after: SqlRow): SqlRow {
     if (table !== "automations" || !before) return after;
-    return { ...after, consecutive_failures: 0, paused_at: null, pause_kind: null };
+    return changedAutomation({ userId: madeBy, before, after, now: this.parts.clock.now() });
   }
 
   /** No page would list those of a deleted teammate. */

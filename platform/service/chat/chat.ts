@@ -7,7 +7,7 @@ import { ChatUploads } from "./chat-uploads.ts";
 import { Conversations } from "./conversations.ts";
 import { type ChatRows, createChatRows } from "./rows/chat-rows.ts";
 import { Timers } from "./timers.ts";
-import { Admission } from "./turns/admission.ts";
+import { Admission, type AdmissionParts } from "./turns/admission.ts";
 import { Stops } from "./turns/stops.ts";
 import { TurnLedger } from "./turns/turn-ledger.ts";
 import { TurnQueue } from "./turns/turn-queue.ts";
@@ -22,14 +22,20 @@ export interface Chat {
   uploadRules: UploadRules;
 }
 
+/** Whoever posts messages by itself hears what becomes of them. */
+export interface MessageFollower {
+  noteEnd: RunListener;
+  noteEdit: AdmissionParts["onEdit"];
+}
+
 /** Takes up what the last service on this database has left. */
-export function startChat(service: ServiceParts, onRunEnd: RunListener): Chat {
+export function startChat(service: ServiceParts, follower: MessageFollower): Chat {
   const { database } = service;
   const timers = new Timers(service.clock);
   const rows = createChatRows(service);
   const ledger = new TurnLedger(database);
   const recorder = new TurnRecorder(database, rows, ledger, timers);
-  recorder.onRunEnd(onRunEnd);
+  recorder.onRunEnd((message, end) => follower.noteEnd(message, end));
   const around: SurroundingParts = {
     service,
     rows,
@@ -39,7 +45,8 @@ export function startChat(service: ServiceParts, onRunEnd: RunListener): Chat {
     runEnd: (threadId) => recorder.nextEnd(threadId),
   };
   const queue = new TurnQueue({ around, recorder, timers }, rows, ledger);
-  const parts = { database, ledger, queue, recorder, rows, timers };
+  const onEdit: AdmissionParts["onEdit"] = (...edit) => follower.noteEdit(...edit);
+  const parts = { database, ledger, onEdit, queue, recorder, rows, timers };
   const admission = new Admission(parts);
   const stops = new Stops(parts, admission);
   const conversations = new Conversations(parts, admission, stops);

@@ -11,7 +11,7 @@ import type { OwnedThread } from "./rows/thread-rows.ts";
 import type { Reading } from "./stream/event-line.ts";
 import type { Cursor } from "./stream/event-log.ts";
 import type { StreamAnswer } from "./stream/event-response.ts";
-import type { Admission, AdmissionParts } from "./turns/admission.ts";
+import { type Admission, type AdmissionParts, underWay } from "./turns/admission.ts";
 import { segmentIdOfCall } from "./turns/reply.ts";
 import type { Stops } from "./turns/stops.ts";
 
@@ -51,10 +51,30 @@ export class Conversations {
     });
   }
 
-  /** Whether the agent has yet to answer this message, or to ask the user about it. */
+  /** Whether the turn of this message is still to come, or under way. */
   isPending(messageId: string): boolean {
-    const state = this.parts.ledger.stateOf(messageId);
-    return state === "waiting" || state === "running";
+    return underWay.includes(this.parts.ledger.stateOf(messageId));
+  }
+
+  /** The thread in which a question keeps the turn of this message from going on, be it its own. */
+  questionBefore(messageId: string): string | null {
+    const { ledger, rows } = this.parts;
+    const entry = ledger.find(messageId);
+    if (entry?.state !== "waiting" && entry?.state !== "asking") return null;
+    const isAsking = rows.threads.read(entry.threadId)?.status === "awaiting_action";
+    return isAsking ? entry.threadId : null;
+  }
+
+  /** Deletes a message whose turn has not begun. False when it has. */
+  withdraw(messageId: string): boolean {
+    const { ledger, queue, recorder, rows } = this.parts;
+    const entry = ledger.find(messageId);
+    if (entry?.state !== "waiting") return false;
+    queue.drop(entry.threadId, [messageId]);
+    rows.messages.delete([messageId]);
+    rows.threads.updateBounds(entry.threadId);
+    recorder.settleIntent(entry.threadId);
+    return true;
   }
 
   watch(userId: string, threadId: string, cursor: Cursor | null): Reading {

@@ -7,6 +7,8 @@ export interface RowUpload {
   table: TableName;
   id: string;
   op: WriteOperation;
+  /** The user or computer that has made it. */
+  madeBy: string;
   /** Null for a new row. */
   before: SqlRow | null;
   /** The columns that the upload names. */

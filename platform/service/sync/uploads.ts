@@ -162,7 +162,7 @@ export class Uploads {
     const obstacle = runsCode({ table, id, before, after }) ? obstacleToCaller() : null;
     if (obstacle) return obstacle;
 
-    const change = { table, id, op: upload.op, before, values };
+    const change = { table, id, op: upload.op, madeBy: caller.identity, before, values };
     const amended = after && this.amend(change, after);
     if (amended === "ignore") return null;
     if (table !== "drive_items") this.rows.write(table, id, amended);

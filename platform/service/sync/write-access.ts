@@ -11,8 +11,11 @@ const serviceColumns: Partial<Record<TableName, string[]>> = {
   spaces: ["identifier", "deleted_at", "cleanup_attempts"],
 };
 
-/** An agent works with the tokens of its computers, and could loosen the rules that bind it. */
-const peoplesTables: readonly TableName[] = ["tool_policies", "ai_limits"];
+/**
+ * An agent works with the tokens of its computers. It could loosen the rules that bind it, and have its own prompts run
+ * as any member.
+ */
+const peoplesTables: readonly TableName[] = ["ai_limits", "automations", "tool_policies"];
 
 /** By these members disconnect a bucket, and change nothing else of it. */
 const storageColumns = ["deleted_at", "updated_at"];
@@ -58,7 +61,7 @@ export function mayWrite(rows: SyncedRows, caller: Caller, write: RowWrite): boo
   }
   // What users get of an app changes with its releases alone.
   if (table === "app_runtimes" && [before?.mode, after.mode].includes("production")) return false;
-  // Members share an automation, but it acts in the name of its user.
+  // Members share an automation, but it acts in the name of its user. Anyone may take one over.
   if (table === "automations" && changes("user_id") && after.user_id !== caller.identity) {
     return false;
   }

@@ -11,6 +11,8 @@ import type { TurnRecorder } from "./turn-recorder.ts";
 export interface AdmissionParts {
   database: Database;
   ledger: TurnLedger;
+  /** Hears of an edit before the message that it replaces is deleted. */
+  onEdit(replaced: UserMessage, edit: UserMessage): void;
   queue: TurnQueue;
   recorder: TurnRecorder;
   rows: ChatRows;
@@ -28,7 +30,7 @@ export interface Admitted {
 const postExpectedMs = 3_000;
 
 const notStarted: (TurnState | null)[] = [null, "expected", "unwanted"];
-const underWay: (TurnState | null)[] = ["waiting", "running", "asking"];
+export const underWay: readonly (TurnState | null)[] = ["waiting", "running", "asking"];
 
 /** Decides which messages get a turn: each one once, whether a post or sync brings it, or both. */
 export class Admission {
@@ -124,7 +126,8 @@ export class Admission {
   }
 
   private truncate(replaced: UserMessage, edit: UserMessage) {
-    const { ledger, queue, rows } = this.parts;
+    const { ledger, onEdit, queue, rows } = this.parts;
+    onEdit(replaced, edit);
     const { threadId, turnOrder } = replaced;
     const later = rows.messages.fromTurn(threadId, turnOrder).filter(({ id }) => id !== edit.id);
     // What was written after the edit and has not begun belongs to the new course of the thread.
