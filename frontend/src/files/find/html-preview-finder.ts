@@ -66,28 +66,68 @@ export class HtmlPreviewFinder implements FindDriver {
   }
 }
 
-/** No match spans two text nodes, such as plain and bold letters of a word. */
+/** What reads as one text is found as one, whichever of its words are bold or a link. */
 export function findTextRanges(root: Element, query: string): Range[] {
-  const search = new TextSearch(query);
   if (!query) return [];
-  return visibleTextNodes(root).flatMap((node) =>
-    search.search(node.data).map((start) => {
-      const range = document.createRange();
-      range.setStart(node, start);
-      range.setEnd(node, start + query.length);
-      return range;
-    }),
-  );
+  const { text, pieces } = readVisibleText(root);
+  let next = 0;
+  /** For ascending places only. */
+  const pieceAt = (place: number) => {
+    while ((pieces[next + 1]?.start ?? Number.POSITIVE_INFINITY) <= place) next++;
+    return pieces[next] as TextPiece;
+  };
+  return new TextSearch(withPlainBlanks(query)).search(text).map((start) => {
+    const range = document.createRange();
+    const first = pieceAt(start);
+    range.setStart(first.node, start - first.start);
+    const last = pieceAt(start + query.length - 1);
+    range.setEnd(last.node, start + query.length - last.start);
+    return range;
+  });
 }
 
-function visibleTextNodes(root: Element): Text[] {
-  const nodes: Text[] = [];
-  const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
+interface TextPiece {
+  node: Text;
+  /** In the whole text. */
+  start: number;
+}
+
+/** With a line break wherever a block, a line or a picture parts the words. */
+function readVisibleText(root: Element): { text: string; pieces: TextPiece[] } {
+  const pieces: TextPiece[] = [];
+  const blocks = new Map<Element | null, Element | null>();
+  let text = "";
+  let block: Element | null = null;
+  let isParted = false;
+  const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT);
   while (walker.nextNode()) {
-    const node = walker.currentNode as Text;
-    if (node.parentElement?.checkVisibility({ visibilityProperty: true })) nodes.push(node);
+    const { currentNode: node } = walker;
+    if (!(node instanceof Text)) {
+      isParted ||= node.nodeName === "BR" || node.nodeName === "IMG";
+      continue;
+    }
+    const parent = node.parentElement;
+    if (!parent?.checkVisibility({ visibilityProperty: true })) continue;
+    const own = blocks.get(parent) ?? blockAround(parent);
+    blocks.set(parent, own);
+    if (isParted || own !== block) text += "\n";
+    isParted = false;
+    block = own;
+    pieces.push({ node, start: text.length });
+    text += node.data;
   }
-  return nodes;
+  return { text: withPlainBlanks(text), pieces };
+}
+
+/** A blank that keeps two words in one line looks like any other. */
+const withPlainBlanks = (text: string) => text.replaceAll("\u00a0", " ");
+
+function blockAround(element: Element): Element {
+  let block = element;
+  while (block.parentElement && /^(inline|contents)/.test(getComputedStyle(block).display)) {
+    block = block.parentElement;
+  }
+  return block;
 }
 
 function paint(name: string, ranges: readonly Range[]) {
