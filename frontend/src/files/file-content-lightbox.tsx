@@ -15,6 +15,7 @@ import { Tooltip } from "../components/tooltip/tooltip.tsx";
 import { runtime } from "../runtime.ts";
 import { DocumentEditor } from "./editor/document-on-demand.ts";
 import { findPicture } from "./editor/find-picture.ts";
+import { openDocumentLink } from "./editor/open-document-link.ts";
 import { FileFailure, FileLoading, FileNotice } from "./file-notices.tsx";
 import { HtmlPreview } from "./html-file-view.tsx";
 import { MediaPreview } from "./media-file-view.tsx";
@@ -71,7 +72,13 @@ export const FileContentLightbox = observer(function FileContentLightbox(
     >
       <Panel>
         <LightboxHeader {...props} />
-        <FileContentPreview content={content} />
+        <FileContentPreview
+          content={content}
+          onLeave={() => {
+            onClose();
+            props.onOpenInTab?.();
+          }}
+        />
       </Panel>
     </Modal>
   );
@@ -109,8 +116,11 @@ const LightboxHeader = observer(function LightboxHeader(props: FileContentLightb
 /** A file without anything around it, in the one way that fits it. */
 export const FileContentPreview = observer(function FileContentPreview({
   content,
+  onLeave,
 }: {
   content: FileContent;
+  /** A link has led to something that this covers. */
+  onLeave(): void;
 }) {
   const { fileTier, loadError, loadState } = content;
   if (loadState === "loading" && content.source.length === 0) {
@@ -129,6 +139,9 @@ export const FileContentPreview = observer(function FileContentPreview({
       <DocumentEditor
         readOnly
         value={content.text}
+        onLinkOpen={(href, options) => {
+          if (openDocumentLink(content, href, options) && options.activate) onLeave();
+        }}
         resolvePicture={(src) => findPicture(content, src)}
       />
     ) : (

@@ -7,6 +7,8 @@ export interface OpenOptions {
   activate?: boolean;
   /** Whether a pane that has to show does so with an animation. */
   animate?: boolean;
+  /** Leaves the file or app in its place that was opened last. */
+  keepPreview?: boolean;
 }
 
 /** The pane in which a tab opens when nobody names one. */

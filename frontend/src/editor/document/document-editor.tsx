@@ -8,7 +8,7 @@ import {
   useState,
 } from "react";
 import styled, { css } from "styled-components";
-import { followLink } from "../../components/links/follow-link.ts";
+import { openLink } from "../../components/link/open-link.ts";
 import { MentionChips } from "../mentions/mention-chip-view.tsx";
 import { MentionMenu } from "../mentions/mention-menu.tsx";
 import { AgentEditLink } from "./agent-edit-link.tsx";
@@ -73,13 +73,18 @@ export const DocumentEditor = observer(function DocumentEditor(props: DocumentPr
     return () => window.removeEventListener("pointerup", release);
   }, [session]);
 
-  // Where the text can be edited, a plain click sets the caret.
   const onClick = (event: MouseEvent) => {
-    const link = event.target instanceof Element && event.target.closest("a");
-    if (!link) return;
+    const { target, metaKey, ctrlKey } = event;
+    if (!(target instanceof Element)) return;
+    const mention = [...session.chips].find(({ dom }) => dom.contains(target))?.mention;
+    const href = mention?.url ?? target.closest("a")?.getAttribute("href");
+    if (!href) return;
     event.preventDefault();
-    const href = link.getAttribute("href");
-    if (href && (!canEdit || event.metaKey || event.ctrlKey)) followLink(event, href);
+    const isAside = metaKey || ctrlKey;
+    // Where the text can be edited, a plain click on a link sets the caret. A mention has no place for one.
+    if (canEdit && !mention && !isAside) return;
+    if (href.startsWith("#")) session.showHeading(href.slice(1));
+    else (props.onLinkOpen ?? openLink)(href, { activate: canEdit && !mention ? true : !isAside });
   };
 
   // The tooltip of a control closes at the same key.
@@ -99,17 +104,15 @@ export const DocumentEditor = observer(function DocumentEditor(props: DocumentPr
         if (!currentTarget.contains(relatedTarget)) session.setFocus(false);
       }}
     >
-      <Page ref={page}>
+      <Page ref={page} onClick={onClick}>
         {canEdit && (
           <>
             <BlockMenu session={session} />
             <FormattingToolbar session={session} />
           </>
         )}
-        {/* biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: answers for the links inside */}
         <div
           ref={surface}
-          onClick={onClick}
           onPointerDown={() => session.setPointerDown(true)}
           style={{ display: "contents" }}
         />

@@ -18,6 +18,11 @@ export interface DocumentProps {
   pendingEdits?: readonly PendingFileEdit[];
   /** Leads to the conversation of such a change. */
   onThreadOpen?(threadId: string): void;
+  /** Opens the address of a link; unless given, as if it stood in a message. */
+  onLinkOpen?(href: string, options: { activate: boolean }): void;
+  /** What a link calls the heading that is shown next. */
+  heading?: string | null;
+  onHeadingShown?(): void;
   /** Finds a picture by the address in the text; null when there is none. */
   resolvePicture?(src: string): Promise<string | null>;
 }

@@ -9,6 +9,7 @@ import { AgentEditMarks, drawnAgentEdits } from "./agent-edit-marks.ts";
 import { documentKeys, typeInEmptyLine } from "./document-keys.ts";
 import { documentPaste } from "./document-paste.ts";
 import { type DocumentProps, isEditable } from "./document-props.ts";
+import { findHeading } from "./find-heading.ts";
 import { compareDocuments } from "./markdown/compare-documents.ts";
 import { documentNodes } from "./markdown/document-nodes.ts";
 import { MarkdownDocument } from "./markdown/markdown-document.ts";
@@ -122,6 +123,20 @@ export class DocumentSession {
     if (props.value !== this.lastValue || props.diffWith !== before.diffWith) this.load(props);
     if (isEditable(props) !== editor.isEditable) editor.setEditable(isEditable(props), false);
     this.marks.setEdits(props.pendingEdits);
+    if (typeof props.heading !== "string") return;
+    this.showHeading(props.heading);
+    props.onHeadingShown?.();
+  }
+
+  /** The caret goes along, or the next key would lead back. */
+  showHeading(name: string) {
+    const { view } = this.editor;
+    const { doc, tr } = view.state;
+    const position = findHeading(doc, name);
+    if (position === null) return;
+    view.dispatch(tr.setSelection(TextSelection.near(doc.resolve(position))));
+    const element = view.nodeDOM(position);
+    if (element instanceof Element) element.scrollIntoView({ block: "start" });
   }
 
   private tellChange() {

@@ -255,10 +255,14 @@ export const documentStyle = css`
 
   a {
     color: var(--blue);
+  }
+
+  a,
+  .tovane-mention-badge {
     cursor: pointer;
   }
 
-  a:hover {
+  :is(a, .tovane-mention-badge):hover {
     text-decoration: underline;
   }
 

@@ -12,6 +12,7 @@ import { SourcePreviewToggle } from "../header/source-preview-toggle.tsx";
 import { takesKeys } from "../takes-keys.ts";
 import { DocumentEditor } from "./document-on-demand.ts";
 import { findPicture } from "./find-picture.ts";
+import { openDocumentLink } from "./open-document-link.ts";
 import { SourceEditor } from "./source-file-view.tsx";
 import { useFileEditor } from "./use-file-editor.ts";
 import { usePendingEdits } from "./use-pending-edits.ts";
@@ -83,6 +84,9 @@ const FileDocument = observer(function FileDocument({ tab }: { tab: FileTab }) {
           onSave={handleSave}
           pendingEdits={pendingEdits}
           onThreadOpen={openThread}
+          heading={tab.headingTarget}
+          onHeadingShown={() => tab.markHeadingShown()}
+          onLinkOpen={(href, options) => openDocumentLink(content, href, options)}
           resolvePicture={(src) => findPicture(content, src)}
           scrollWithParent
         />

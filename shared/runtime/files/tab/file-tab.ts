@@ -2,6 +2,8 @@ import { t } from "@lingui/core/macro";
 import { action, computed, observable, observableRef, runInAction, when } from "mobx";
 import type { FileTabConfig } from "../../../types/tab-config.ts";
 import { deepLinkPath } from "../../../url/build-deep-link.ts";
+import { fileLineReference } from "../../../url/deep-link.ts";
+import { parseUrl } from "../../../url/own-addresses.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { SearchableTab } from "../../find/searchable-tab.ts";
 import { fileTypeIconName } from "../../icons/file-type-icon.ts";
@@ -25,6 +27,8 @@ export class FileTab extends SearchableTab implements AsksBeforeClosing {
   /** Null until the user or a link chooses one. */
   @observable private accessor chosenMode: EditorMode | null = null;
   @observableRef accessor lineTarget: LineTarget | null = null;
+  /** What a link calls the heading of a document that is to be shown next. */
+  @observable accessor headingTarget: string | null = null;
   @observable accessor pendingClose = false;
   private lineTargets = 0;
 
@@ -111,6 +115,19 @@ export class FileTab extends SearchableTab implements AsksBeforeClosing {
     this.chosenMode = "source";
     this.lineTarget = { startLine, endLine: end, requestId: ++this.lineTargets };
     void this.revealAgainWhenRead(this.lineTarget);
+  }
+
+  /** Shows what the address of the file points at: some lines, or a heading of a document. */
+  @action revealPart(url: string) {
+    const { line, endLine } = fileLineReference(url);
+    const heading = parseUrl(url)?.hash.slice(1);
+    if (line || !heading || !this.content.isMarkdown) return this.revealLines(line, endLine);
+    this.chosenMode = null;
+    this.headingTarget = heading;
+  }
+
+  @action markHeadingShown() {
+    this.headingTarget = null;
   }
 
   /** What was typed while another save runs is saved after it. */

@@ -102,7 +102,7 @@ export async function resolveOpenRoute(
 export async function openDriveFile(
   navigation: PaneNavigation,
   runtime: AppRuntime,
-  { containerId, path, extension, line, endLine }: DriveFileTarget,
+  { containerId, path, extension, url }: DriveFileTarget,
   options: OpenOptions,
 ): Promise<void> {
   const container = await findRow(runtime, selectDriveItemSpace(containerId));
@@ -112,7 +112,7 @@ export async function openDriveFile(
     return;
   const config: FileTabConfig = { type: "file", filePath: path, containerId, spaceId };
   const tab = navigation.openResource({ ...options, config });
-  tab.revealLines(line, endLine);
+  tab.revealPart(url);
 }
 
 function openCustomize({ actions, customize }: AppRuntime, section: string | undefined) {

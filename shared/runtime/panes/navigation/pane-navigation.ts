@@ -19,8 +19,6 @@ import { requireLeadsSomewhere, requireSafeForSystem } from "./system-links.ts";
 
 export interface OpenResourceRequest extends OpenOptions {
   config: TabConfig;
-  /** Leaves the file or app in its place that was opened last. */
-  keepPreview?: boolean;
 }
 
 interface PageOptions {
