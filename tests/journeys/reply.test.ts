@@ -65,16 +65,31 @@ journey(
     await context.grantPermissions(["clipboard-read", "clipboard-write"]);
     const alerts: string[] = [];
     page.on("dialog", (dialog) => alerts.push(dialog.message()));
+    const stranger = "https://stranger.test";
+    const told: string[] = [];
+    await context.route(`${stranger}/**`, (route) => {
+      told.push(new URL(route.request().url()).pathname);
+      return route.fulfill({ path: "frontend/public/share.png" });
+    });
     await openMainThread(page);
     const samples = `${inject("serviceUrl")}/samples`;
     const html = "<img src=x onerror=alert(2)>";
     await play(
       page,
       {
-        text: `[x](javascript:alert(1)) ${html}\n\n![Photo](${samples}/photo.jpg)\n\n![Gone](${samples}/gone.png)\n\n![](example.org)`,
+        text: `[x](javascript:alert(1)) ${html}\n\n![Photo](${samples}/photo.jpg)\n\n![Gone](${samples}/gone.png)\n\n![](example.org)\n\n![Plan](${stranger}/secret.png)`,
         ms: 1,
       },
-      { links: [{ url: "https://example.org/", title: "A known page" }] },
+      {
+        links: [
+          {
+            url: "https://example.org/",
+            title: "A known page",
+            image: `${stranger}/page.png`,
+            favicon: `${stranger}/icon.png`,
+          },
+        ],
+      },
     );
     await waitForSavedReply(page);
     await transcript(page).getByRole("link", { name: "A known page" }).waitFor();
@@ -88,6 +103,14 @@ journey(
     await expect
       .poll(() => page.evaluate(() => navigator.clipboard.readText()))
       .toBe(`${samples}/gone.png`);
+
+    // The address of a picture may hold what the agent knows.
+    expect(told).toEqual([]);
+    await page.getByRole("button", { name: "Show pictures from stranger.test" }).click();
+    await transcript(page).getByRole("img", { name: "Plan" }).waitFor();
+    await expect
+      .poll(() => [...new Set(told)].sort())
+      .toEqual(["/icon.png", "/page.png", "/secret.png"]);
 
     await transcript(page).getByRole("img", { name: "Photo" }).click();
     const large = page.getByRole("dialog").getByRole("img", { name: "Photo" });

@@ -4,7 +4,7 @@ import { fragment, type Maybe, type Query, type Statement, sql, sqlIfGiven } fro
 const itemsWithApps = fragment`
   SELECT d.*, a.is_public AS app_is_public, a.is_listed_in_store AS app_is_listed_in_store,
     a.published_at AS app_published_at, a.published_commit_hash AS published_commit_hash,
-    a.icon_url AS app_icon_url
+    a.icon_url AS app_icon_url, a.slug AS app_slug
   FROM drive_items d LEFT JOIN apps a ON a.id = d.app_id`;
 
 /** Those in the trash too. */

@@ -1,7 +1,8 @@
 import { GlobeIcon } from "@phosphor-icons/react/Globe";
 import { observer } from "mobx-react-lite";
-import { useEffect } from "react";
+import { useContext, useEffect } from "react";
 import { useAssetCache } from "../page-services.ts";
+import { PictureGateContext } from "../picture-gate.ts";
 import { ArrivingImage } from "./arriving-image.tsx";
 
 interface FaviconProps {
@@ -22,6 +23,7 @@ export const Favicon = observer(function Favicon({
   fallbackSize = size + 2,
 }: FaviconProps) {
   const assetCache = useAssetCache();
+  const gate = useContext(PictureGateContext);
   const { id, readyRenderUri } = assetCache.faviconView({ url, faviconUrl });
 
   // The id also tells the theme: a site may have another sign for light pages.
@@ -29,7 +31,7 @@ export const Favicon = observer(function Favicon({
   useEffect(() => assetCache.ensureFavicon({ url, faviconUrl }), [assetCache, id]);
 
   const glyph = <GlobeIcon size={fallbackSize} color="var(--text-secondary)" />;
-  if (!readyRenderUri) return glyph;
+  if (!readyRenderUri || gate?.mayLoad(readyRenderUri) === false) return glyph;
   return (
     <ArrivingImage
       src={readyRenderUri}

@@ -1,8 +1,10 @@
 import { observer } from "mobx-react-lite";
+import { useContext } from "react";
 import styled from "styled-components";
 import type { LinkChipView } from "#shared/runtime/links/link-chip-view.ts";
 import { distinctLinkIcons, linkIconKey } from "#shared/runtime/links/message-links.ts";
 import { useAssetCache } from "../page-services.ts";
+import { PictureGateContext } from "../picture-gate.ts";
 import { LinkIcon } from "./link-icon.tsx";
 
 const Stack = styled.span`
@@ -37,9 +39,13 @@ export const LinkFaviconStack = observer(function LinkFaviconStack({
   max = 4,
 }: LinkFaviconStackProps) {
   const assetCache = useAssetCache();
-  const hasPicture = ({ href, iconDescriptor: icon }: LinkChipView) =>
-    icon.kind === "favicon" &&
-    !!assetCache.faviconView({ url: icon.pageUrl ?? href, faviconUrl: icon.url }).readyRenderUri;
+  const gate = useContext(PictureGateContext);
+  const hasPicture = ({ href, iconDescriptor: icon }: LinkChipView) => {
+    if (icon.kind !== "favicon") return false;
+    const favicon = { url: icon.pageUrl ?? href, faviconUrl: icon.url };
+    const { readyRenderUri } = assetCache.faviconView(favicon);
+    return readyRenderUri !== null && gate?.mayLoad(readyRenderUri) !== false;
+  };
   const shown = distinctLinkIcons(views)
     .sort((a, b) => Number(hasPicture(b)) - Number(hasPicture(a)))
     .slice(0, max);

@@ -1,10 +1,11 @@
 import { observer } from "mobx-react-lite";
 import { DismissableLayer, Popper } from "radix-ui/internal";
 import { Portal } from "radix-ui/portal";
-import type { PointerEvent, RefObject } from "react";
+import { type PointerEvent, type RefObject, useContext } from "react";
 import styled from "styled-components";
 import type { LinkChipView } from "#shared/runtime/links/link-chip-view.ts";
 import { runtime } from "../../runtime.ts";
+import { PictureGateContext } from "../picture-gate.ts";
 import { smoothCorners } from "../tokens/corners.ts";
 import { glassIn } from "../tokens/surfaces.ts";
 import { LinkPreviewCard, type LinkPreviewCardProps, pageCard } from "./link-preview-card.tsx";
@@ -39,7 +40,8 @@ export const LinkHoverCard = observer(function LinkHoverCard({
   onDismiss,
   ...pointerHandlers
 }: LinkHoverCardProps) {
-  const card = preview ? pageCard(url, preview) : fileCard(url);
+  const gate = useContext(PictureGateContext);
+  const card = preview ? pageCard(url, preview, gate) : fileCard(url);
   if (!card) return null;
   return (
     <Popper.Root>

@@ -2,6 +2,7 @@ import styled from "styled-components";
 import type { LinkChipView } from "#shared/runtime/links/link-chip-view.ts";
 import { linkHostname } from "#shared/url/link-checks.ts";
 import { Favicon } from "../icon/favicon.tsx";
+import type { PictureGate } from "../picture-gate.ts";
 import { oneLine, twoLines } from "../tokens/one-line.ts";
 
 const Thumb = styled.img`
@@ -76,9 +77,14 @@ export function LinkPreviewCard({
   );
 }
 
-export function pageCard(url: string, view: LinkChipView): LinkPreviewCardProps {
+export function pageCard(
+  url: string,
+  view: LinkChipView,
+  gate: PictureGate | null,
+): LinkPreviewCardProps {
   const { label, previewImage, iconDescriptor: icon } = view;
+  const thumb = previewImage && gate?.mayLoad(previewImage) === false ? null : previewImage;
   const domain = linkHostname(url) || url;
   const faviconUrl = icon.kind === "favicon" ? icon.url : null;
-  return { url, thumb: previewImage, faviconUrl, domain, title: label || domain };
+  return { url, thumb, faviconUrl, domain, title: label || domain };
 }

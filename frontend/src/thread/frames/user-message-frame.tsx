@@ -6,6 +6,7 @@ import styled from "styled-components";
 import type { MessageRowView } from "#shared/runtime/thread/display/messages/message-row-view.ts";
 import type { ChatFileRef } from "#shared/types/chat.ts";
 import { MessageAttachmentChips } from "../../components/attachment/message-attachment-chips.tsx";
+import { PictureGateContext } from "../../components/picture-gate.ts";
 import { fontSizes } from "../../components/tokens/sizes.ts";
 import { RoundButton } from "../../composer/actions/round-button.tsx";
 import {
@@ -57,31 +58,35 @@ export const UserMessageFrame = observer(function UserMessageFrame(props: FrameP
   const files = shownFiles(view);
   if (!view.textContent && files.length === 0) return <RowPlaceholder />;
 
+  // Agents write in the place of users too, and so do people outside, by way of a channel.
+  const isOwn = !view.message.sender_agent_id && !store.channel.isChannel;
   return (
-    <UserRowShell
-      $isFadedOut={view.isFadedOut}
-      $isEditing={Boolean(editStore)}
-      $isUnseen={isUnseen}
-      data-role="user"
-      data-message-id={id}
-      data-unseen={isUnseen || undefined}
-      data-send-status={view.sendStatus ?? undefined}
-    >
-      {view.message.sender_agent_id && <Sender>{view.senderAgentName ?? t`Agent`}</Sender>}
-      {editStore ? (
-        <MessageEditForm
-          {...{ store, onSubmitEdit }}
-          messageId={id}
-          input={editStore}
-          autoFocus={view.isEditFocused}
-        />
-      ) : (
-        <>
-          <MessageBubble {...props} view={view} files={files} />
-          <MessageSendStatus view={view} onRetry={() => void store.runtime.send.retry(id)} />
-        </>
-      )}
-    </UserRowShell>
+    <PictureGateContext value={isOwn ? null : store.display.foreignPictures}>
+      <UserRowShell
+        $isFadedOut={view.isFadedOut}
+        $isEditing={Boolean(editStore)}
+        $isUnseen={isUnseen}
+        data-role="user"
+        data-message-id={id}
+        data-unseen={isUnseen || undefined}
+        data-send-status={view.sendStatus ?? undefined}
+      >
+        {view.message.sender_agent_id && <Sender>{view.senderAgentName ?? t`Agent`}</Sender>}
+        {editStore ? (
+          <MessageEditForm
+            {...{ store, onSubmitEdit }}
+            messageId={id}
+            input={editStore}
+            autoFocus={view.isEditFocused}
+          />
+        ) : (
+          <>
+            <MessageBubble {...props} view={view} files={files} />
+            <MessageSendStatus view={view} onRetry={() => void store.runtime.send.retry(id)} />
+          </>
+        )}
+      </UserRowShell>
+    </PictureGateContext>
   );
 });
 

@@ -6,6 +6,7 @@ import type { ThreadTab } from "#shared/runtime/thread/tab/thread-tab.ts";
 import type { Thread } from "#shared/runtime/thread/thread.ts";
 import type { ChatFileRef } from "#shared/types/chat.ts";
 import { useFindBar } from "../../components/find/use-find-bar.ts";
+import { PictureGateContext } from "../../components/picture-gate.ts";
 import { ThreadChromeBanner } from "../chips/thread-chrome-banner.tsx";
 import { MessageBlockRow } from "../frames/message-block-row.tsx";
 import { ThreadScroller } from "../scroller/thread-scroller.tsx";
@@ -37,15 +38,17 @@ export const ThreadTranscript = observer(function ThreadTranscript({
   const hit = tab.findStore?.activeResult;
   return (
     <>
-      <ThreadScroller
-        store={thread}
-        renderRow={renderRow}
-        scrollRef={scrollRef}
-        header={<ThreadChromeBanner chrome={thread.display.chrome} />}
-        target={hit ?? { messageId: tab.scrollToMessageId, segmentId: tab.scrollToSegmentId }}
-        findActiveKey={hit?.key}
-        onScrollComplete={() => tab.scrollTo({})}
-      />
+      <PictureGateContext value={thread.display.foreignPictures}>
+        <ThreadScroller
+          store={thread}
+          renderRow={renderRow}
+          scrollRef={scrollRef}
+          header={<ThreadChromeBanner chrome={thread.display.chrome} />}
+          target={hit ?? { messageId: tab.scrollToMessageId, segmentId: tab.scrollToSegmentId }}
+          findActiveKey={hit?.key}
+          onScrollComplete={() => tab.scrollTo({})}
+        />
+      </PictureGateContext>
       <FindBar tab={tab} thread={thread} boxRef={scrollRef} />
     </>
   );

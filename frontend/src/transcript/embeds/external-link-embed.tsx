@@ -1,8 +1,10 @@
-import type { MouseEvent } from "react";
+import { observer } from "mobx-react-lite";
+import { type MouseEvent, useContext } from "react";
 import styled from "styled-components";
 import { useMessageLinkFor } from "../../components/links/link-context.ts";
 import { LinkPreviewCard, pageCard } from "../../components/links/link-preview-card.tsx";
 import { ResourceChip } from "../../components/links/resource-chip.tsx";
+import { PictureGateContext } from "../../components/picture-gate.ts";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 import { runtime } from "../../runtime.ts";
 
@@ -22,7 +24,14 @@ const Card = styled.a`
 `;
 
 /** The card of an outside page; a link when the message knows nothing about the page. */
-export function ExternalLinkEmbed({ url, label }: { url: string; label: string }) {
+export const ExternalLinkEmbed = observer(function ExternalLinkEmbed({
+  url,
+  label,
+}: {
+  url: string;
+  label: string;
+}) {
+  const gate = useContext(PictureGateContext);
   const page = useMessageLinkFor(url);
   if (!page || !/^https?:\/\//i.test(page.href)) {
     return <ResourceChip href={url}>{label || url}</ResourceChip>;
@@ -35,7 +44,7 @@ export function ExternalLinkEmbed({ url, label }: { url: string; label: string }
   };
   return (
     <Card className="tovane-embed-card" href={page.href} onClick={open}>
-      <LinkPreviewCard {...pageCard(page.href, page)} />
+      <LinkPreviewCard {...pageCard(page.href, page, gate)} />
     </Card>
   );
-}
+});

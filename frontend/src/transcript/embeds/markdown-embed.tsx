@@ -4,6 +4,7 @@ import { onDemand } from "../../components/on-demand.tsx";
 import { classifyEmbed } from "./classify-embed.ts";
 import { DriveFilePreviewCard, type MarkdownView } from "./drive-file-preview-card.tsx";
 import { ExternalLinkEmbed } from "./external-link-embed.tsx";
+import { ForeignPicture } from "./foreign-picture.tsx";
 import { ImageEmbed, VideoEmbed } from "./media-embeds.tsx";
 
 const StoreItemEmbed = onDemand(
@@ -39,9 +40,17 @@ export function MarkdownEmbed({ src, alt, Markdown }: MarkdownEmbedProps) {
     case "external":
       return <ExternalLinkEmbed url={url} label={alt} />;
     case "image":
-      return <ImageEmbed key={url} src={url} alt={alt} />;
+      return (
+        <ForeignPicture src={url}>
+          <ImageEmbed key={url} src={url} alt={alt} />
+        </ForeignPicture>
+      );
     case "video":
-      return <VideoEmbed key={url} src={url} />;
+      return (
+        <ForeignPicture src={url}>
+          <VideoEmbed key={url} src={url} />
+        </ForeignPicture>
+      );
     case "chip":
       return chip;
   }

@@ -10,6 +10,7 @@ import {
   CardMediaImage,
   CardMediaInner,
 } from "../../components/card/card-chrome.ts";
+import { ForeignPicture } from "../embeds/foreign-picture.tsx";
 import { RowPlaceholder } from "../rows/row-shells.ts";
 import { CalloutCard } from "./callout-card.tsx";
 import { useToolImage, useToolStore } from "./use-tool-store.ts";
@@ -49,20 +50,21 @@ export const NotifyToolRow = observer(function NotifyToolRow({ tc, ...props }: N
       </CardMediaInner>
     </CardMediaFrame>
   );
+  const media =
+    poster && posterOpens ? (
+      <PosterButton type="button" aria-label={callout.title} onClick={open}>
+        {poster}
+      </PosterButton>
+    ) : (
+      poster
+    );
+  const { notifyDirectImageUrl: address } = store;
   return (
     <CalloutCard
       icon={<BellIcon size={18} weight="fill" />}
       title={callout.title}
       body={callout.body}
-      media={
-        poster && posterOpens ? (
-          <PosterButton type="button" aria-label={callout.title} onClick={open}>
-            {poster}
-          </PosterButton>
-        ) : (
-          poster
-        )
-      }
+      media={address ? <ForeignPicture src={address}>{media}</ForeignPicture> : media}
       actions={store.notifyTabAction && <Button onClick={open}>{t`Open`}</Button>}
     />
   );

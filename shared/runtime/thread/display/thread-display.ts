@@ -11,6 +11,7 @@ import { turnContainerKey } from "./blocks/render-block.ts";
 import { ThreadRenderBlocks } from "./blocks/thread-render-blocks.ts";
 import { ThreadContentLoad } from "./content-load.ts";
 import type { ThreadDisplaySnapshot } from "./display-snapshot.ts";
+import { ForeignPictures } from "./foreign-pictures.ts";
 import { ThreadMessageMeta } from "./messages/message-meta.ts";
 import { MessageRowView } from "./messages/message-row-view.ts";
 import { type MessageView, ThreadMessageViews } from "./messages/message-views.ts";
@@ -33,6 +34,7 @@ export class ThreadDisplay extends PagedDisplay {
   readonly scroll: ThreadScroll;
   readonly turnStatus: TurnStatus;
   readonly plan = new PlanChip(this);
+  readonly foreignPictures: ForeignPictures | null;
   private readonly segmentViews = new SegmentViews(this);
 
   /** The panel that is open above the composer. */
@@ -53,6 +55,7 @@ export class ThreadDisplay extends PagedDisplay {
     this.contentLoad = new ThreadContentLoad(this, thread);
     this.scroll = new ThreadScroll(this, thread);
     this.turnStatus = new TurnStatus(this, thread);
+    this.foreignPictures = thread && new ForeignPictures(thread);
   }
 
   setupMessageViewsReaction(): Disposer {
