@@ -46,7 +46,13 @@ export const LinkFaviconStack = observer(function LinkFaviconStack({
     const { readyRenderUri } = assetCache.faviconView(favicon);
     return readyRenderUri !== null && gate?.mayLoad(readyRenderUri) !== false;
   };
-  const shown = distinctLinkIcons(views)
+  const icons = distinctLinkIcons(views);
+  // One globe stands for all sites without a picture.
+  const globes = icons.filter((view) => {
+    return view.iconDescriptor.kind === "favicon" && !hasPicture(view);
+  });
+  const shown = icons
+    .filter((view) => !globes.includes(view) || view === globes[0])
     .sort((a, b) => Number(hasPicture(b)) - Number(hasPicture(a)))
     .slice(0, max);
 
