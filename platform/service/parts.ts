@@ -29,6 +29,7 @@ import { CloudComputers } from "./computers/hosted/cloud-computers.ts";
 import { HostedComputers } from "./computers/hosted/hosted-computers.ts";
 import { RemoteComputers } from "./computers/install/remote-computers.ts";
 import { LiveDesktops } from "./computers/screens/live-desktops.ts";
+import { OpenedShells } from "./computers/terminals/opened-shells.ts";
 import { Terminals } from "./computers/terminals/terminals.ts";
 import type { TimerClock } from "./contract.ts";
 import type { Database } from "./database.ts";
@@ -115,6 +116,7 @@ export interface ServiceParts extends ServiceBasis {
   machineTokens: MachineTokens;
   members: Members;
   newApps: NewApps;
+  openedShells: OpenedShells;
   openPages: OpenPages;
   /** Of computers without a program, by their ids. */
   playedAnswers: Map<string, PlayedAnswers>;
@@ -180,6 +182,14 @@ export function createParts(basis: ServiceBasis): ServiceParts {
   });
   const codeHost = new CodeHost(dataFolder, staged);
   const driveItems = new DriveItems(database, rows, containers, trash, clock);
+  const openedShells = new OpenedShells({
+    callers,
+    connectedComputers,
+    database,
+    devices,
+    rows,
+    spaces,
+  });
   const appPreviews = new AppPreviews({ clock, database, rows });
   const appConfigs = new AppConfigs({
     ...basis,
@@ -272,6 +282,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
       driveItems,
       rows,
     }),
+    openedShells,
     openPages: new OpenPages({ appPreviews, clock, rows }),
     playedAnswers: new Map(),
     policies: new SpacePolicies(database, rows),
@@ -294,10 +305,12 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     supportConversations: new SupportConversations(database, clock),
     terminals: new Terminals({
       ...basis,
+      callers,
       computerLifecycle,
       computers,
       connectedComputers,
       hostedComputers,
+      openedShells,
       rows,
       spaces,
     }),

@@ -329,4 +329,17 @@ export const schemaSteps: Record<string, string> = {
     INSERT INTO git_credential_uses
       SELECT DISTINCT credential_id, repo_url, NULL FROM drive_items
       WHERE repo_url <> '' AND credential_id IN (SELECT secret_id FROM secret_values);`,
+
+  // Who has asked for the command that links a machine. The machine leaves a space with them.
+  install_token_users: "ALTER TABLE install_tokens ADD COLUMN user_id TEXT",
+
+  // The shells that were opened by way of the service.
+  opened_shells: `
+    CREATE TABLE opened_shells (
+      id TEXT PRIMARY KEY,
+      computer_id TEXT NOT NULL,
+      space_id TEXT NOT NULL,
+      opened_by TEXT NOT NULL
+    ) STRICT, WITHOUT ROWID;
+    CREATE INDEX opened_shells_by_computer ON opened_shells (computer_id);`,
 };

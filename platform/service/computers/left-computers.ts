@@ -43,7 +43,9 @@ export class LeftComputers {
     const { database, hostedComputers, machineTokens } = this.parts;
     database.transaction(() => {
       machineTokens.revoke(computerId);
-      database.run("DELETE FROM install_tokens WHERE computer_id = ?", [computerId]);
+      for (const table of ["install_tokens", "opened_shells"]) {
+        database.run(`DELETE FROM ${table} WHERE computer_id = ?`, [computerId]);
+      }
       computers.tell(computerId, { deleted_at: clock.now() });
     });
     connectedComputers.hangUp(computerId, COMPUTER_REFUSED.computer);

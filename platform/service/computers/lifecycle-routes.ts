@@ -4,7 +4,7 @@ import { answerOnce } from "../answer-once.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal, readBody } from "../refusal.ts";
-import { requireMember } from "../spaces/require-member.ts";
+import { requireMember, requirePerson } from "../spaces/require-member.ts";
 import { withinReach } from "./reach.ts";
 import { requestedComputer } from "./refusals.ts";
 
@@ -31,9 +31,10 @@ export function lifecycleRoutes(parts: ServiceParts): Hono<ServiceEnv> {
       await readBody(c, creation);
       return c.json({ computerId: cloudComputers.create(c.req.param("spaceId")) });
     })
-    .post("/add-remote", member, reach, once, async (c) => {
+    .post("/add-remote", member, requirePerson(parts), reach, once, async (c) => {
       const { label } = await readBody(c, addition);
-      return c.json({ computerId: remoteComputers.add(c.req.param("spaceId"), label) });
+      const { spaceId } = c.req.param();
+      return c.json({ computerId: remoteComputers.add(spaceId, c.get("identity"), label) });
     })
     .post("/:computerId/wake", member, reach, async (c) => {
       await computerLifecycle.wake(hostedOf(c));

@@ -2,12 +2,14 @@ import { Readable } from "node:stream";
 import { Hono } from "hono";
 import { z } from "zod";
 import type { CheckpointManifestReply, ManifestReply } from "#shared/types/changes.ts";
+import type { ComputerMethods } from "#shared/types/computer-line.ts";
 import { restoreRequest, snapshotQuery } from "../changes/change-routes.ts";
 import { Checkpoint } from "../changes/checkpoint.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { parseBody, Refusal, readBody } from "../refusal.ts";
 import { requireMember } from "../spaces/require-member.ts";
+import type { Spaces } from "../spaces/spaces.ts";
 import { refuseOutsiders } from "./reach.ts";
 import { computerIsOffline, refuseOffline, refuseOutOfReach } from "./refusals.ts";
 
@@ -47,7 +49,8 @@ const anyRequest = z.object({
 /** Calls a method on a computer of a space. */
 export function rpcRoute(parts: ServiceParts): Hono<ServiceEnv> {
   const path = "/:spaceId/computers/:computerId/rpc";
-  const { computers, hostedComputers, liveDesktops, playedAnswers, settings } = parts;
+  const { computers, hostedComputers, liveDesktops, openedShells } = parts;
+  const { playedAnswers, settings, spaces } = parts;
   return new Hono<ServiceEnv>().post(path, requireMember(parts), async (c) => {
     const { spaceId, computerId } = c.req.param();
     const request = await readBody(c, anyRequest);
@@ -65,7 +68,6 @@ export function rpcRoute(parts: ServiceParts): Hono<ServiceEnv> {
     // By this word who opens a file knows that the computer may come back.
     const offline = method.startsWith("fs.") ? "computer_offline" : undefined;
     refuseOutOfReach(parts, spaceId, computerId, offline);
-    const { signal } = c.req.raw;
     const isHosted = hostedComputers.has(computerId);
     const line = await hostedComputers.reach(computerId);
     const played = line ? null : await playedAnswers.get(computerId)?.take(method);
@@ -76,8 +78,16 @@ export function rpcRoute(parts: ServiceParts): Hono<ServiceEnv> {
       ? hostedComputers.paramsFor(computerId, spaceId, method, params)
       : params;
     const screen = method === "app-lifecycle.open" && liveDesktops.environmentOn(computerId);
-    const reply = line.stream(method, { ...given, ...screen }, { timeoutMs, signal });
+    const caller = c.get("identity");
+    const reply = replyToMember(spaces, spaceId, caller, (leaving) => {
+      const signal = AbortSignal.any([c.req.raw.signal, leaving]);
+      return line.stream(method, { ...given, ...screen }, { timeoutMs, signal });
+    });
     const first = await reply.next();
+    if (method === "terminal.spawn") {
+      const { data, sessionId } = first.value as ComputerMethods["terminal.spawn"]["result"];
+      if (sessionId && !data) openedShells.note(line, { id: sessionId, spaceId, openedBy: caller });
+    }
     if (method.startsWith("setup.")) {
       if (method === "setup.install-deps") computers.tell(computerId, readyForDesktop);
       return c.json({ result: first.value, ...(first.value as { success: boolean }) });
@@ -86,6 +96,23 @@ export function rpcRoute(parts: ServiceParts): Hono<ServiceEnv> {
     const json = Readable.toWeb(fileReply(first, reply)) as ReadableStream;
     return c.body(json, 200, { "Content-Type": "application/json" });
   });
+}
+
+/** They may have left while the computer woke. When they leave later, what goes on there ends too. */
+async function* replyToMember(
+  spaces: Spaces,
+  spaceId: string,
+  caller: string,
+  call: (leaving: AbortSignal) => AsyncGenerator<Buffer, unknown>,
+): AsyncGenerator<Buffer, unknown> {
+  if (!spaces.hasMember(spaceId, caller)) throw new Refusal(404, "There is no such space.");
+  const leaving = new AbortController();
+  const stopWatching = spaces.onLoss(spaceId, caller, () => leaving.abort());
+  try {
+    return yield* call(leaving.signal);
+  } finally {
+    stopWatching();
+  }
 }
 
 /** The answer to "fs.read", bit by bit: a file may be larger than the memory. */

@@ -112,7 +112,7 @@ export class Spaces {
     if (!membership) return;
     this.database.transaction(() => {
       this.rows.write("user_space_memberships", membership.id, null);
-      this.removeDevicesOf(spaceId, userId);
+      this.removeComputersOf(spaceId, userId);
     });
   }
 
@@ -125,16 +125,21 @@ export class Spaces {
     }
   }
 
-  /** A device has a token of its own, by which its user would still reach the space. One that members share stays. */
-  private removeDevicesOf(spaceId: string, userId: string) {
-    const devices = this.database.all(
+  /**
+   * The devices and linked machines of a user have tokens of their own, by which they would still reach the space. A
+   * device that members share stays.
+   */
+  private removeComputersOf(spaceId: string, userId: string) {
+    const computers = this.database.all(
       `SELECT id FROM computer_space_memberships WHERE space_id = ?1
-         AND computer_id IN (SELECT computer_id FROM devices WHERE user_id = ?2)
+         AND computer_id IN (
+           SELECT computer_id FROM devices WHERE user_id = ?2
+           UNION SELECT computer_id FROM install_tokens WHERE user_id = ?2)
          AND computer_id NOT IN (SELECT computer_id FROM devices WHERE user_id IN (
            SELECT user_id FROM user_space_memberships WHERE space_id = ?1))`,
       [spaceId, userId],
     );
-    for (const { id } of devices) this.rows.write("computer_space_memberships", String(id), null);
+    for (const { id } of computers) this.rows.write("computer_space_memberships", String(id), null);
   }
 
   private membershipOf(spaceId: string, userId: string): Membership | undefined {

@@ -10,14 +10,16 @@ import { startTestService } from "../../testing.ts";
 
 const patiently = { timeout: 20_000 };
 
-test("a pasted command links this machine under the given name, once", async () => {
+test("a pasted command links this machine under the given name, once, for as long as its user is a member", async () => {
   const home = mkdtempSync(join(tmpdir(), "home-"));
   onTestFinished(() => rmSync(home, { recursive: true }));
   const service = await startTestService({ computerScript: await computerScript() });
   onTestFinished(service.close);
   const { spaceId, token } = await signIn(service.url, "anna");
+  const ben = await signIn(service.url, "ben");
+  await ask(service.url, "POST /dev/spaces", { email: ben.email, spaceId });
   const askSpace = (route: string, body: object) =>
-    ask(service.url, route.replace(" ", ` /spaces/${spaceId}/computers/`), body, token);
+    ask(service.url, route.replace(" ", ` /spaces/${spaceId}/computers/`), body, ben.token);
   const add = async () => {
     const { body } = await askSpace("POST add-remote", { label: "Build server" });
     return body.computerId as string;
@@ -54,9 +56,12 @@ test("a pasted command links this machine under the given name, once", async () 
   const late = await add();
   service.clock.time += 25 * 3_600_000;
   expect(await paste(late)).toBe("This install token has expired.\n");
+  service.clock.time -= 25 * 3_600_000;
 
-  const sql = "SELECT id FROM computer_space_memberships WHERE computer_id = ?";
-  const [membership] = service.select(sql, [id]);
-  service.writeRow("computer_space_memberships", String(membership?.id), null);
+  const unused = rowOf(await add())?.provider_payload;
+  const sql = "SELECT id FROM user_space_memberships WHERE space_id = ? AND user_id = ?";
+  const [membership] = service.select(sql, [spaceId, ben.userId]);
+  await ask(service.url, `DELETE /spaces/${spaceId}/members/${membership?.id}`, null, token);
+  expect(await paste("", unused)).toBe("This install token belongs to no computer.\n");
   await expect.poll(isRunning, patiently).toBe(false);
 }, 60_000);

@@ -18,13 +18,14 @@ export class RemoteComputers {
   constructor(private readonly parts: Parts) {}
 
   /** Answers its id. Its row has the token for the command. */
-  add(spaceId: string, label: string): string {
+  add(spaceId: string, userId: string, label: string): string {
     const { clock, computers, database } = this.parts;
     const id = randomUUID();
     const token = randomBytes(16).toString("hex");
     const expiresAt = clock.now() + tokenLifetimeMs;
     database.transaction(() => {
-      database.run("INSERT INTO install_tokens VALUES (?, ?, ?, 0)", [token, id, expiresAt]);
+      const values = [token, id, expiresAt, userId];
+      database.run("INSERT INTO install_tokens VALUES (?, ?, ?, 0, ?)", values);
       computers.write(id, {
         type: "device",
         connection_state: "offline",

@@ -24,6 +24,8 @@ export interface ShellStart {
   /** Empty for the computer's home. */
   cwd: string;
   shell: string;
+  /** Whoever asks for it. */
+  openedBy: string;
 }
 
 export interface SessionKeeper {
@@ -31,7 +33,7 @@ export interface SessionKeeper {
   reach(session: TerminalSession, onWaking: () => void): Promise<ComputerLine | undefined>;
   /** Parameters of "terminal.spawn". */
   paramsFor(session: TerminalSession, start: ShellStart): object;
-  onStarted(session: TerminalSession, start: ShellStart): void;
+  onStarted(session: TerminalSession, start: ShellStart, line: ComputerLine): void;
   /** There is no such shell, or none any more. */
   onEnded(session: TerminalSession, exitCode?: number): void;
 }
@@ -88,7 +90,7 @@ export class TerminalSession {
       } else {
         const { success, data, error } = answer.result as Joined;
         if (!success) return this.noteMissing(page, start ? (error ?? "") : null);
-        if (start && !data) this.keeper.onStarted(this, start);
+        if (start && !data) this.keeper.onStarted(this, start, line);
         this.noteJoined(line, data, isCurrent() ? page : null);
       }
     });
@@ -129,6 +131,13 @@ export class TerminalSession {
     void this.tellViewers({ type: "terminal:exit", sessionId: this.id, exitCode });
     this.viewers.clear();
     this.keeper.onEnded(this, exitCode);
+  }
+
+  /** For all who show it. The shell may go on without them. */
+  close() {
+    this.joining.clear();
+    this.end(HUNG_UP);
+    this.restIfUnseen();
   }
 
   private noteJoined(line: ComputerLine, data: string[] | undefined, page: MuxPage | null) {

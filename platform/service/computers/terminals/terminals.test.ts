@@ -151,6 +151,42 @@ test("a terminal that can't open says why in one sentence", async () => {
   expect(tab.text).not.toContain("stolen");
 });
 
+test("a shell ends when its opener loses the space, and at the latest when its computer comes back", async () => {
+  const { spaceId } = anna;
+  const ben = { ...(await signIn(service.url, "ben")), spaceId };
+  await ask(service.url, "POST /dev/spaces", { email: ben.email, spaceId });
+  const call = (method: string, { token } = anna, params = {}) => {
+    const path = `/spaces/${spaceId}/computers/${computerId}/rpc`;
+    return ask(service.url, `POST ${path}`, { method, params }, token);
+  };
+  const running = async () =>
+    (await call("terminal.list")).body.result.map(({ id }: { id: string }) => id).sort();
+  const [annas, bens] = [await openTab(), await openTab(ben)];
+  annas.create({ id: "anna's" });
+  bens.create({ id: "ben's" });
+  await call("terminal.spawn", ben, { sessionId: "called" });
+  await vi.waitFor(async () => expect(await running()).toEqual(["anna's", "ben's", "called"]));
+  const waiting = call("process.exec", ben, { cmd: "sleep 60" });
+
+  const leave = async () => {
+    const sql = "SELECT id FROM user_space_memberships WHERE space_id = ? AND user_id = ?";
+    const [membership] = service.select(sql, [spaceId, ben.userId]);
+    await ask(service.url, `DELETE /spaces/${spaceId}/members/${membership?.id}`, null, anna.token);
+  };
+  await leave();
+  expect((await waiting).status).toBe(503);
+  await vi.waitFor(async () => expect(await running()).toEqual(["anna's"]), 5_000);
+
+  await ask(service.url, "POST /dev/spaces", { email: ben.email, spaceId });
+  await call("terminal.spawn", ben, { sessionId: "called" });
+  await ask(service.url, "POST /dev/faults", { method: "GET", path: "/ws/computer", status: 503 });
+  await vi.waitFor(() => expect(line.socketPhase).toBe("connecting"));
+  await leave();
+  await ask(service.url, "POST /dev/faults", { method: "GET", path: "/ws/computer", times: 0 });
+  await vi.waitFor(() => expect(line.socketPhase).toBe("open"), 10_000);
+  await vi.waitFor(async () => expect(await running()).toEqual(["anna's"]), 5_000);
+}, 30_000);
+
 test("a stopped cloud computer wakes for a terminal, whose shells end with it", async () => {
   const cloud = await startTestService({ computerScript: await computerScript() });
   onTestFinished(() => cloud.close());

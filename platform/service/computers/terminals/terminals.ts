@@ -56,12 +56,14 @@ const MAX_KNOWN_ENDS = 1000;
 
 type Parts = Pick<
   ServiceParts,
+  | "callers"
   | "clock"
   | "computerLifecycle"
   | "computers"
   | "connectedComputers"
   | "database"
   | "hostedComputers"
+  | "openedShells"
   | "rows"
   | "spaces"
 >;
@@ -74,7 +76,12 @@ export class Terminals implements SessionKeeper {
   private readonly ends = new Map<string, number>();
 
   constructor(private readonly parts: Parts) {
-    const { computers, connectedComputers, hostedComputers } = parts;
+    const { callers, computers, connectedComputers, hostedComputers } = parts;
+    callers.onLeave((memberships) => {
+      for (const { computer_id, space_id } of memberships) {
+        if (computer_id) this.close(String(space_id), String(computer_id));
+      }
+    });
     connectedComputers.onConnect((line) => this.follow(line));
     connectedComputers.onDisconnect(({ computerId }) => {
       const isStopped = hostedComputers.has(computerId) && !hostedComputers.isOn(computerId);
@@ -120,13 +127,15 @@ export class Terminals implements SessionKeeper {
 
   paramsFor({ computerId, spaceId }: TerminalSession, start: ShellStart): object {
     const { hostedComputers } = this.parts;
-    const params = { ...start, name: start.shell };
+    const { cwd, shell } = start;
+    const params = { cwd, shell, name: shell };
     if (!hostedComputers.has(computerId)) return params;
     return hostedComputers.paramsFor(computerId, spaceId, "terminal.spawn", params);
   }
 
-  onStarted({ id, spaceId, computerId }: TerminalSession, { cwd, shell }: ShellStart): void {
-    const { clock, rows } = this.parts;
+  onStarted(session: TerminalSession, { cwd, openedBy, shell }: ShellStart, line: ComputerLine) {
+    const { clock, openedShells, rows } = this.parts;
+    const { id, spaceId, computerId } = session;
     this.ends.delete(id);
     const now = clock.now();
     rows.write("terminal_sessions", id, {
@@ -138,6 +147,7 @@ export class Terminals implements SessionKeeper {
       created_at: now,
       updated_at: now,
     });
+    openedShells.note(line, { id, spaceId, openedBy });
   }
 
   onEnded(session: TerminalSession, exitCode?: number): void {
@@ -173,7 +183,8 @@ export class Terminals implements SessionKeeper {
     const early = this.early.get(page);
     for (const call of early?.get(id) ?? []) session.pass(call);
     early?.delete(id);
-    void session.join(page, isNew ? { cwd: request.cwd, shell: request.shell } : null);
+    const { identity: openedBy } = page;
+    void session.join(page, isNew ? { cwd: request.cwd, openedBy, shell: request.shell } : null);
   }
 
   private pass(page: MuxPage, request: CallRequest) {
@@ -200,6 +211,12 @@ export class Terminals implements SessionKeeper {
     const session = new TerminalSession(id, spaceId, computerId, this);
     this.sessions.set(id, session);
     return session;
+  }
+
+  /** The computer has left the space, whose members follow none of its shells any more. */
+  private close(spaceId: string, computerId: string) {
+    const sessions = this.sessionsOn(computerId).filter((session) => session.spaceId === spaceId);
+    for (const session of sessions) session.close();
   }
 
   private sessionsOn(computerId: string): TerminalSession[] {
