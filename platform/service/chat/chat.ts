@@ -8,6 +8,7 @@ import { Conversations } from "./conversations.ts";
 import { type ChatRows, createChatRows } from "./rows/chat-rows.ts";
 import { Timers } from "./timers.ts";
 import { Admission, type AdmissionParts } from "./turns/admission.ts";
+import { Departures } from "./turns/departures.ts";
 import { Stops } from "./turns/stops.ts";
 import { TurnLedger } from "./turns/turn-ledger.ts";
 import { TurnQueue } from "./turns/turn-queue.ts";
@@ -51,6 +52,7 @@ export function startChat(service: ServiceParts, follower: MessageFollower): Cha
   const stops = new Stops(parts, admission);
   const conversations = new Conversations(parts, admission, stops);
 
+  new Departures(parts, service.spaces, service.callers).settle();
   queue.recover();
   admission.recover();
   return {

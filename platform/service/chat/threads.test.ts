@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { deriveSegmentId } from "#shared/sync/segment-id.ts";
 import type { TestService } from "../contract.ts";
+import { sendAway, signInAsMember } from "../spaces/testing.ts";
 import { signIn, type TestUser } from "../sync/testing.ts";
 import { startTestService } from "../testing.ts";
 import { TestThread } from "./testing.ts";
@@ -66,6 +67,22 @@ test("a member of the same space reaches nothing of another's thread", async () 
   expect(response.status).toBe(400);
   expect([thread.row, thread.messages, thread.transcript]).toEqual(before);
   expect(own.messages).toHaveLength(2);
+});
+
+test("the agent does nothing more for who is sent away, nor takes up what waits or still comes", async () => {
+  const ben = await signInAsMember(service, anna, "ben");
+  const [bens, synced] = [new TestThread(service, ben), new TestThread(service, ben)];
+  const running = await bens.post("[mock:text-only,400]");
+  await bens.post("[mock:text-only,50]");
+  await ben.upload([synced.put(), ...synced.sending(randomUUID(), "[mock:text-only,50]")]);
+  service.clock.advance(100);
+
+  await sendAway(service, anna, ben);
+  service.clock.advance(60_000);
+  await running.read();
+  expect(bens.replies).toMatchObject([{ turn_outcome: "stopped" }]);
+  expect([bens, synced].map(({ row }) => row?.desired_stream)).toEqual(["stopped", "stopped"]);
+  expect(synced.replies).toEqual([]);
 });
 
 test.each([

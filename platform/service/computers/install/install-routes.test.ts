@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { computerScript } from "../../../../tests/programs.ts";
+import { sendAway, signInAsMember } from "../../spaces/testing.ts";
 import { signIn } from "../../sync/testing.ts";
 import { ask } from "../../test-requests.ts";
 import { startTestService } from "../../testing.ts";
@@ -15,11 +16,10 @@ test("a pasted command links this machine under the given name, once, for as lon
   onTestFinished(() => rmSync(home, { recursive: true }));
   const service = await startTestService({ computerScript: await computerScript() });
   onTestFinished(service.close);
-  const { spaceId, token } = await signIn(service.url, "anna");
-  const ben = await signIn(service.url, "ben");
-  await ask(service.url, "POST /dev/spaces", { email: ben.email, spaceId });
+  const anna = await signIn(service.url, "anna");
+  const ben = await signInAsMember(service, anna, "ben");
   const askSpace = (route: string, body: object) =>
-    ask(service.url, route.replace(" ", ` /spaces/${spaceId}/computers/`), body, ben.token);
+    ask(service.url, route.replace(" ", ` /spaces/${ben.spaceId}/computers/`), body, ben.token);
   const add = async () => {
     const { body } = await askSpace("POST add-remote", { label: "Build server" });
     return body.computerId as string;
@@ -59,9 +59,7 @@ test("a pasted command links this machine under the given name, once, for as lon
   service.clock.time -= 25 * 3_600_000;
 
   const unused = rowOf(await add())?.provider_payload;
-  const sql = "SELECT id FROM user_space_memberships WHERE space_id = ? AND user_id = ?";
-  const [membership] = service.select(sql, [spaceId, ben.userId]);
-  await ask(service.url, `DELETE /spaces/${spaceId}/members/${membership?.id}`, null, token);
+  await sendAway(service, anna, ben);
   expect(await paste("", unused)).toBe("This install token belongs to no computer.\n");
   await expect.poll(isRunning, patiently).toBe(false);
 }, 60_000);

@@ -9,6 +9,7 @@ import type { TerminalNews, TerminalRequest } from "#shared/types/terminal.ts";
 import { computerScript } from "../../../../tests/programs.ts";
 import type { TestService } from "../../contract.ts";
 import { openTestPage } from "../../realtime/testing.ts";
+import { sendAway, signInAsMember } from "../../spaces/testing.ts";
 import { signIn, type TestUser } from "../../sync/testing.ts";
 import { ask } from "../../test-requests.ts";
 import { startTestService } from "../../testing.ts";
@@ -153,8 +154,7 @@ test("a terminal that can't open says why in one sentence", async () => {
 
 test("a shell ends when its opener loses the space, and at the latest when its computer comes back", async () => {
   const { spaceId } = anna;
-  const ben = { ...(await signIn(service.url, "ben")), spaceId };
-  await ask(service.url, "POST /dev/spaces", { email: ben.email, spaceId });
+  const ben = await signInAsMember(service, anna, "ben");
   const call = (method: string, { token } = anna, params = {}) => {
     const path = `/spaces/${spaceId}/computers/${computerId}/rpc`;
     return ask(service.url, `POST ${path}`, { method, params }, token);
@@ -168,20 +168,15 @@ test("a shell ends when its opener loses the space, and at the latest when its c
   await vi.waitFor(async () => expect(await running()).toEqual(["anna's", "ben's", "called"]));
   const waiting = call("process.exec", ben, { cmd: "sleep 60" });
 
-  const leave = async () => {
-    const sql = "SELECT id FROM user_space_memberships WHERE space_id = ? AND user_id = ?";
-    const [membership] = service.select(sql, [spaceId, ben.userId]);
-    await ask(service.url, `DELETE /spaces/${spaceId}/members/${membership?.id}`, null, anna.token);
-  };
-  await leave();
+  await sendAway(service, anna, ben);
   expect((await waiting).status).toBe(503);
   await vi.waitFor(async () => expect(await running()).toEqual(["anna's"]), 5_000);
 
-  await ask(service.url, "POST /dev/spaces", { email: ben.email, spaceId });
+  await signInAsMember(service, anna, "ben");
   await call("terminal.spawn", ben, { sessionId: "called" });
   await ask(service.url, "POST /dev/faults", { method: "GET", path: "/ws/computer", status: 503 });
   await vi.waitFor(() => expect(line.socketPhase).toBe("connecting"));
-  await leave();
+  await sendAway(service, anna, ben);
   await ask(service.url, "POST /dev/faults", { method: "GET", path: "/ws/computer", times: 0 });
   await vi.waitFor(() => expect(line.socketPhase).toBe("open"), 10_000);
   await vi.waitFor(async () => expect(await running()).toEqual(["anna's"]), 5_000);
