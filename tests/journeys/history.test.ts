@@ -57,16 +57,19 @@ journey(
 
     // Rows are followed from frame to frame: each is where it was, or one whole step further down.
     const step = 550;
+    // The wheel stops at the first row there is, so a page that is late has to come before the next step.
+    const untilRoomAbove = () =>
+      transcript(page).evaluate(async (log, step) => {
+        while (log.scrollTop < step) await new Promise(requestAnimationFrame);
+      }, step);
+    await untilRoomAbove();
     const faults: string[] = [];
     const seen = new Set<number>();
     for (let oldest = 300; oldest > 283; ) {
       const frames = await framesOf(page, async () => {
         await turnWheel(page, -step);
         for (const letThrough of pictures.splice(0)) await letThrough();
-        // The wheel stops at the first row there is, so a page that is late has to come before the next step.
-        await transcript(page).evaluate(async (log, step) => {
-          while (log.scrollTop < step) await new Promise(requestAnimationFrame);
-        }, step);
+        await untilRoomAbove();
       });
       const [before, after] = [frames[0], frames.at(-1)] as [PaintedFrame, PaintedFrame];
       const read = before.rows.findLast(({ isQuestion, top }) => !isQuestion && top < 128);

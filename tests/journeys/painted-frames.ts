@@ -15,7 +15,7 @@ export interface PaintedFrame {
   isShown: boolean;
   scrollTop: number;
   height: number;
-  /** How far the view is from the end of what there is to scroll, and the last drawn row from the view's bottom. */
+  /** How far the view is from the end of what there is to scroll, and the last drawn row from the message box. */
   toEnd: number;
   roomBelow: number;
   rows: PaintedRow[];
@@ -40,6 +40,8 @@ function recordInPage() {
     const elements = [...(log?.querySelectorAll<HTMLElement>("[data-row]") ?? [])];
     if (!log || elements.length === 0) return;
     const view = log.getBoundingClientRect();
+    const box = [...(log.closest("[data-tab-id]")?.querySelectorAll("form") ?? [])].at(-1);
+    const boxTop = (box?.getBoundingClientRect().top ?? view.bottom) - view.top;
     const rows = elements.map((row) => {
       if (!ids.has(row)) ids.set(row, nextId++);
       const { top, bottom } = row.getBoundingClientRect();
@@ -56,7 +58,7 @@ function recordInPage() {
       scrollTop: log.scrollTop,
       height: view.height,
       toEnd: log.scrollHeight - log.clientHeight - log.scrollTop,
-      roomBelow: view.height - Number(rows.at(-1)?.bottom),
+      roomBelow: boxTop - Number(rows.at(-1)?.bottom),
       rows,
     });
   };
@@ -127,11 +129,11 @@ export function drift(frames: PaintedFrame[], rows: PaintedRow[]): number {
   return Math.max(...moves.map(Math.abs));
 }
 
-/** Those of the frames that do not show the end, with the empty room below it. */
+/** Those of the frames that do not show the end, clear of the message box. */
 export function offTheEnd(frames: PaintedFrame[]) {
   if (frames.length === 0) throw new Error("No frame was painted");
   return frames
-    .filter(({ toEnd, roomBelow, height }) => toEnd > 1 || roomBelow < 0.4 * height)
+    .filter(({ toEnd, roomBelow }) => toEnd > 1 || roomBelow < 0)
     .map(({ toEnd, roomBelow }) => ({ toEnd, roomBelow }));
 }
 

@@ -1,12 +1,5 @@
 import { useLayoutEffect, useRef, useState } from "react";
-import {
-  isTruncated,
-  measureContentHeight,
-  USER_BUBBLE_COLLAPSED_HEIGHT,
-  USER_BUBBLE_FILES_ALLOWANCE,
-  USER_BUBBLE_INSET_BESIDE_STOP,
-  userBubbleMaxHeight,
-} from "../../transcript/index.ts";
+import { isTruncated, USER_BUBBLE_INSET_BESIDE_STOP } from "../../transcript/index.ts";
 
 export type StopPlacement = "center" | "bottom";
 
@@ -34,16 +27,16 @@ export function useBubbleMeasures({ content, hasFiles, showStop, hasMatch }: Bub
   useLayoutEffect(() => {
     const [box, words] = [bubble.current, text.current];
     if (!box || !words) return;
-    const allowance = hasFiles ? USER_BUBBLE_FILES_ALLOWANCE : 0;
-    const cap = userBubbleMaxHeight(USER_BUBBLE_COLLAPSED_HEIGHT, allowance);
     // An observer also reports the first size, and makes no layout of its own for that.
     const sizes = new ResizeObserver(() => {
-      setCut(isTruncated(measureContentHeight(box), cap));
+      setCut(isTruncated(box));
       if (mayCenter) setPlacement(resolveStopPlacement(heightBesideStop(box, words)));
     });
     sizes.observe(words);
+    // The cap follows the pane.
+    sizes.observe(box);
     return () => sizes.disconnect();
-  }, [hasFiles, mayCenter]);
+  }, [mayCenter]);
 
   // A match that was cut off has been scrolled to. A new bubble is left alone: each would force a layout.
   useLayoutEffect(() => {

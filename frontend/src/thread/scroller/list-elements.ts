@@ -12,7 +12,15 @@ export class ListElements implements ScrollSurface {
   private readonly sizes: ResizeObserver;
 
   constructor(onResize: () => void) {
-    this.sizes = new ResizeObserver(onResize);
+    this.sizes = new ResizeObserver((entries) => {
+      for (const { target, contentRect } of entries) {
+        // A question on top keeps its last part, if it is too tall for that place.
+        if (target instanceof HTMLElement && target.dataset.row === "user") {
+          target.style.setProperty("--question-height", `${contentRect.height}px`);
+        }
+      }
+      onResize();
+    });
   }
 
   readonly bindList = (list: HTMLElement | null) => {

@@ -10,8 +10,11 @@ class TestList implements ScrollSurface {
   readonly position = new ScrollPosition<{ key: string }>(this, {
     estimate: () => 160,
     leadOf: () => -1,
-    endPadding: () => endPadding,
+    lastSectionOf: (rows) => rows.findLastIndex(({ key }) => key.startsWith("question")),
+    endPadding: (height, sectionHeight) =>
+      this.endsWithSection ? Math.max(80, Math.min(300, height - sectionHeight)) : endPadding,
   });
+  endsWithSection = false;
   readonly heights = new Map<string, number>();
   rows = keyed("row", 200);
   height = 600;
@@ -194,6 +197,25 @@ test("a last row that shrinks does not shake the view, and leaves no room once a
   expect(list.screenYOf("row 199")).toBeCloseTo(screenY);
   list.paint(() => Object.assign(list, { rows: [...list.rows, { key: "last" }] }));
   expect(list.screenYOf("row 199")).toBeCloseTo(600 - endPadding - 50.3 - 100);
+});
+
+test("the last question and its answer are in view while they fit, and folding does not lift them", () => {
+  const list = new TestList();
+  list.endsWithSection = true;
+  list.paint(() => Object.assign(list, { rows: [...list.rows, { key: "question" }] }));
+  expect(list.screenYOf("question")).toBeCloseTo(600 - 300 - 50.3);
+  list.paint(() => Object.assign(list, { rows: [...list.rows, { key: "work" }, { key: "text" }] }));
+  for (const [height, questionY] of [
+    [300, 0],
+    [400, 0],
+    [500, 600 - 80 - 50.3 - 500 - 50.3],
+  ] as const) {
+    list.paint(() => list.heights.set("work", height));
+    expect(list.screenYOf("question")).toBeCloseTo(questionY, 0);
+  }
+  const textY = list.screenYOf("text");
+  list.paint(() => list.heights.set("work", 20));
+  expect(list.screenYOf("text")).toBeCloseTo(textY, 0);
 });
 
 test("when the rows being read are folded away, the view goes to their header", () => {

@@ -21,8 +21,10 @@ export interface RowRange {
 export interface ListShape<Row> {
   estimate(row: Row): number;
   leadOf(rows: readonly Row[], first: number): number;
-  /** The room below the last row. */
-  endPadding(viewportHeight: number): number;
+  /** Where what is read together at the end begins: a question with its answer. */
+  lastSectionOf(rows: readonly Row[]): number;
+  /** The room below the last row, which must not push the beginning of the last section out of the view. */
+  endPadding(viewportHeight: number, lastSectionHeight: number): number;
 }
 
 /** A point `inset` below the top of a row, which is kept `screenY` below the top of the view. */
@@ -69,6 +71,9 @@ export class ScrollPosition<Row extends Keyed> {
   private slack = 0;
   /** Text that is redrawn while it streams is shorter for a moment, which would shake the view. */
   private tallestTail = { key: "", height: 0 };
+  /** What folds in the last section leaves no more room below it, which would lift what is being read. */
+  private tallestSection = { key: "", height: 0 };
+  private sectionStart = 0;
 
   constructor(
     private readonly surface: ScrollSurface,
@@ -139,6 +144,7 @@ export class ScrollPosition<Row extends Keyed> {
       this.anchorAt(READING_LINE_PX);
     }
     this.placing = null;
+    this.noteSection();
     return "settled";
   }
 
@@ -221,9 +227,16 @@ export class ScrollPosition<Row extends Keyed> {
 
   /** Where the list ends, with the room below it. */
   private get end(): number {
-    const { layout, shape, tallestTail, viewport } = this;
+    const { layout, tallestTail } = this;
     const surplus = Math.max(0, tallestTail.height - layout.heightOf(layout.rows.length - 1));
-    return layout.totalHeight + surplus + shape.endPadding(viewport.height);
+    const rowsEnd = layout.totalHeight + surplus;
+    return rowsEnd + this.endPadding(rowsEnd);
+  }
+
+  private endPadding(rowsEnd: number): number {
+    const { layout, sectionStart, shape, tallestSection, viewport } = this;
+    const height = rowsEnd - layout.offsetOf(sectionStart);
+    return shape.endPadding(viewport.height, Math.max(height, tallestSection.height));
   }
 
   private get lastViewTop(): number {
@@ -245,6 +258,10 @@ export class ScrollPosition<Row extends Keyed> {
     const before = layout.rows;
     const neighbours = anchor && !this.goesWithEnd ? this.rowsOnScreenFrom(index) : [];
     layout.setRows(rows);
+    this.sectionStart = Math.max(0, this.shape.lastSectionOf(rows));
+    const sectionKey = rows[this.sectionStart]?.key ?? "";
+    if (sectionKey !== this.tallestSection.key)
+      this.tallestSection = { key: sectionKey, height: 0 };
     if (rows.at(-1)?.key !== this.tallestTail.key) {
       this.tallestTail = { key: "", height: 0 };
       this.slack = 0;
@@ -259,6 +276,12 @@ export class ScrollPosition<Row extends Keyed> {
       neighbours.find(isLeft) ??
       (earlier ? { key: earlier.key, inset: 0, screenY: READING_LINE_PX } : null);
     if (!this.anchor) this.follow();
+  }
+
+  private noteSection() {
+    const { layout, sectionStart, tallestSection } = this;
+    const height = layout.totalHeight - layout.offsetOf(sectionStart);
+    tallestSection.height = Math.max(height, tallestSection.height);
   }
 
   private rowsOnScreenFrom(index: number): Anchor[] {
@@ -279,7 +302,9 @@ export class ScrollPosition<Row extends Keyed> {
   }
 
   private setViewport(viewport: Viewport) {
-    if (viewport.width !== this.viewport.width) this.tallestTail.height = 0;
+    if (viewport.width !== this.viewport.width) {
+      this.tallestTail.height = this.tallestSection.height = 0;
+    }
     this.viewport = viewport;
   }
 

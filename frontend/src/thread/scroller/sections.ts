@@ -11,7 +11,8 @@ function opensSection(block: RenderBlock | undefined): boolean {
   return block?.kind === "user" || block?.kind === "system";
 }
 
-function startOfSection(blocks: readonly RenderBlock[], index: number): number {
+/** The question or notice with which the section of a row begins, or -1. */
+export function startOfSection(blocks: readonly RenderBlock[], index: number): number {
   let start = index;
   while (start >= 0 && !opensSection(blocks[start])) start--;
   return start;

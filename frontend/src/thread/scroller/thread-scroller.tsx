@@ -15,6 +15,7 @@ import styled from "styled-components";
 import { type RenderBlock, rowGapPx } from "#shared/runtime/thread/display/blocks/render-block.ts";
 import type { OpenTarget } from "#shared/runtime/thread/history/open-target.ts";
 import type { Thread } from "#shared/runtime/thread/thread.ts";
+import { STICKY_QUESTION_HEIGHT } from "../../transcript/index.ts";
 import { MissingTurnsStrip, OlderStepsStrip, OlderTurnsStrip } from "./history-strips.tsx";
 import { gapBelow } from "./older-history.ts";
 import { isAnsweredQuestion, sectionsOf } from "./sections.ts";
@@ -35,6 +36,7 @@ const Box = styled.div`
   scrollbar-gutter: stable both-edges;
   outline: none;
   contain: strict;
+  container-type: size;
 
   &[aria-busy="true"] {
     opacity: 0;
@@ -73,7 +75,7 @@ const RowBox = styled.div`
 
   &[data-sticky] {
     position: sticky;
-    top: 0;
+    top: min(0px, ${STICKY_QUESTION_HEIGHT} - var(--question-height, 0px));
     z-index: 2;
     pointer-events: none;
 

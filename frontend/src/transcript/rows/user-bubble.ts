@@ -4,18 +4,22 @@ import { selectableTextStyle } from "../../components/prose/selectable-text.ts";
 import { tint } from "../../components/tokens/colors.ts";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 
-export const USER_BUBBLE_COLLAPSED_HEIGHT = 96;
-export const USER_BUBBLE_FILES_ALLOWANCE = 82;
+const COLLAPSED_HEIGHT_PX = 96;
+const FILES_ALLOWANCE_PX = 82;
+/** So much of a transcript's pane, at most, does the question take that stays on top of its answer. */
+export const STICKY_QUESTION_HEIGHT = "20cqh";
 export const USER_BUBBLE_FADE_HEIGHT = 56;
 /** The right inset of a bubble whose stop button stands beside its one line. */
 export const USER_BUBBLE_INSET_BESIDE_STOP = 54;
 
-export function userBubbleMaxHeight(base: number, extra = 0): number {
-  return base + Math.max(0, extra);
+/** Its words alone may stay on top, so what files take comes on top of that. */
+function userBubbleMaxHeight(hasFiles = false): string {
+  const words = `min(${COLLAPSED_HEIGHT_PX}px, ${STICKY_QUESTION_HEIGHT})`;
+  return hasFiles ? `calc(${words} + ${FILES_ALLOWANCE_PX}px)` : words;
 }
 
 /** The height that an element would have if it did not cut its content off. */
-export function measureContentHeight(element: Element): number {
+function measureContentHeight(element: Element): number {
   const { paddingTop, paddingBottom } = getComputedStyle(element);
   return [...element.children]
     .filter((child) => getComputedStyle(child).position !== "absolute")
@@ -25,8 +29,9 @@ export function measureContentHeight(element: Element): number {
     );
 }
 
-export function isTruncated(height: number, cap: number): boolean {
-  return height > cap + 1;
+export function isTruncated(bubble: Element): boolean {
+  const cap = Number.parseFloat(getComputedStyle(bubble).maxHeight);
+  return measureContentHeight(bubble) > cap + 1;
 }
 
 const fade = css`
@@ -34,7 +39,7 @@ const fade = css`
     content: "";
     position: absolute;
     inset: auto 0 0;
-    height: ${USER_BUBBLE_FADE_HEIGHT}px;
+    height: min(${USER_BUBBLE_FADE_HEIGHT}px, 60%);
     background: linear-gradient(transparent, ${tint("--bubble-bg", 0.55)} 45%, var(--bubble-bg));
     pointer-events: none;
   }
@@ -50,11 +55,7 @@ export const UserMessageBubble = styled.div<BubbleProps>`
   --bubble-bg: var(--bg-elevated);
   position: relative;
   width: 100%;
-  max-height: ${({ $hasFiles }) =>
-    userBubbleMaxHeight(
-      USER_BUBBLE_COLLAPSED_HEIGHT,
-      $hasFiles ? USER_BUBBLE_FILES_ALLOWANCE : 0,
-    )}px;
+  max-height: ${({ $hasFiles }) => userBubbleMaxHeight($hasFiles)};
   padding: ${({ $hasFiles }) => ($hasFiles ? 8 : 10)}px 14px 10px;
   padding-right: ${({ $stopPlacement }) => ($stopPlacement === "center" ? USER_BUBBLE_INSET_BESIDE_STOP : 14)}px;
   overflow: hidden;

@@ -59,10 +59,13 @@ export class ThreadScroll {
     return followUnpinned && isEndFarBelow && initialRevealReady && !this.display.isInMode;
   }
 
-  readingPadFor(viewportHeight: number): number {
+  /** Blank room costs no line: it gives way as soon as the last question and its answer need it. */
+  readingPadFor(viewportHeight: number, neededPx = 0): number {
     const isMobile = this.thread?.runtime.platform === "mobile";
     const ratio = isMobile ? MOBILE_READING_PAD_RATIO : READING_PAD_RATIO;
-    return Math.max(0, Math.round(viewportHeight * ratio) - this.stackedPx);
+    const wanted = Math.round(viewportHeight * ratio) - this.stackedPx;
+    const free = viewportHeight - this.composerClearancePx - neededPx;
+    return Math.max(0, Math.min(wanted, free));
   }
 
   @action applyMetrics({ isFollowing, viewportHeight, rowsHeight, offsetY }: ScrollMetrics) {
