@@ -62,6 +62,7 @@ journey(
       transcript(page).evaluate(async (log, step) => {
         while (log.scrollTop < step) await new Promise(requestAnimationFrame);
       }, step);
+    await turnWheel(page, -100);
     await untilRoomAbove();
     const faults: string[] = [];
     const seen = new Set<number>();
