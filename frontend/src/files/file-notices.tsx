@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { ArrowClockwiseIcon } from "@phosphor-icons/react/ArrowClockwise";
+import { DownloadSimpleIcon } from "@phosphor-icons/react/DownloadSimple";
 import { FileIcon } from "@phosphor-icons/react/File";
 import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
@@ -81,8 +82,8 @@ export function FileFailure({ text = t`Failed to load file`, onRetry }: FileFail
 
 interface FileNoticeProps {
   content: FileContent;
-  /** Why the file is not shown, and what can be done. */
-  children?: ReactNode;
+  /** Why the file is not shown. */
+  children: ReactNode;
 }
 
 /** Stands in the place of a file that cannot be shown. */
@@ -94,6 +95,12 @@ export const FileNotice = observer(function FileNotice({ content, children }: Fi
       <Name title={fileName}>{fileName}</Name>
       {fileExtension && <Extension>.{fileExtension}</Extension>}
       {children}
+      {content.canDownload && (
+        <Button
+          left={<DownloadSimpleIcon size={14} />}
+          onClick={() => void content.download()}
+        >{t`Download`}</Button>
+      )}
     </Column>
   );
 });

@@ -40,7 +40,7 @@ export const FileViewer = observer(function FileViewer({ tab }: { tab: FileTab }
     return (
       <>
         <FileHeader tab={tab} />
-        <FileNotice content={content} />
+        <FileNotice content={content}>{t`This format can't be previewed here`}</FileNotice>
       </>
     );
   }

@@ -1,10 +1,8 @@
 import { t } from "@lingui/core/macro";
-import { DownloadSimpleIcon } from "@phosphor-icons/react/DownloadSimple";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
 import type { FileContent } from "#shared/runtime/files/file-content.ts";
 import type { FileTab } from "#shared/runtime/files/tab/file-tab.ts";
-import { Button } from "../components/button/button.tsx";
 import { tint } from "../components/tokens/colors.ts";
 import { ZoomablePreview } from "../components/zoomable-preview/zoomable-preview.tsx";
 import { FileNotice } from "./file-notices.tsx";
@@ -55,15 +53,7 @@ interface MediaPreviewProps {
 export const MediaPreview = observer(function MediaPreview({ content, active }: MediaPreviewProps) {
   const { filePath, mediaKind, mediaPreviewUri } = content;
   if (content.mediaDecodeError) {
-    return (
-      <FileNotice content={content}>
-        {t`This format can't be previewed here`}
-        <Button
-          left={<DownloadSimpleIcon size={14} />}
-          onClick={() => void content.download()}
-        >{t`Download`}</Button>
-      </FileNotice>
-    );
+    return <FileNotice content={content}>{t`This format can't be previewed here`}</FileNotice>;
   }
   return (
     <Area data-kind={mediaKind}>

@@ -5,6 +5,8 @@ import { fileKindFromPath } from "./path-kinds.ts";
 test.each([
   ["Dockerfile", "text"],
   ["notes", "text"],
+  ["Dockerfile.dev", "text"],
+  ["app.log.1", "text"],
   ["build/.env.local", "text"],
   ["icon.SVG", "text"],
   ["photo.JPG", "image"],

@@ -1,14 +1,11 @@
-import { lastPathSegment } from "../../last-path-segment.ts";
-import { codeExtensions, extensionOf, plainTextExtensions, setOf } from "./file-kinds.ts";
+import { extensionOf, setOf } from "./file-kinds.ts";
 import { type MediaKind, mediaKindFromPath } from "./file-paths.ts";
 
-const furtherTextExtensions = setOf(`mjs cjs astro sass styl graphql gql proto zig nim v dart ex exs
-  erl hs elm clj lua r jsonc json5 plist properties rst tex adoc org mdx fish ps1 bat cmd svg tsv cmake
-  gradle rake lock editorconfig gitignore gitattributes dockerignore eslintrc prettierrc babelrc`);
-
-const textFileNames = setOf(`dockerfile makefile rakefile gemfile procfile readme license changelog
-  contributing .gitignore .gitattributes .dockerignore .editorconfig .eslintrc .prettierrc .babelrc
-  .env .env.local .env.example`);
+/** Nothing of these is read to be shown. What any other holds tells whether it is text. */
+const binaryExtensions =
+  setOf(`pdf zip gz tgz bz2 xz zst 7z rar tar jar war apk ipa deb rpm dmg iso img exe msi dll
+  so dylib a o obj lib class pyc wasm bin doc docx xls xlsx ppt pptx odt ods odp epub mobi psd heic heif tif tiff jxl
+  tga woff woff2 ttf otf eot db sqlite sqlite3 parquet npy npz pkl avi mkv wmv flv wma aiff mid midi`);
 
 export const IMAGE_MIME_BY_EXTENSION: Record<string, string> = {
   png: "image/png",
@@ -36,15 +33,11 @@ export const MEDIA_MIME_BY_EXTENSION: Record<string, string> = {
   opus: "audio/ogg",
 };
 
+/** A name alone can't promise it: a file that holds something else is shown as what it is. */
 export function isTextFilePath(path: string): boolean {
-  const name = lastPathSegment(path).toLowerCase();
-  if (!path) return false;
-  const extension = extensionOf(name);
-  return (
-    extension === "" ||
-    textFileNames.has(name) ||
-    [codeExtensions, plainTextExtensions, furtherTextExtensions].some((set) => set.has(extension))
-  );
+  const extension = extensionOf(path);
+  if (!path || binaryExtensions.has(extension)) return false;
+  return extension === "svg" || !mediaKindFromPath(path);
 }
 
 /** How a file is read; nothing is read of a "binary" one. */

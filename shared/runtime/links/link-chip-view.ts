@@ -5,7 +5,12 @@ import type { Mention } from "../../types/mention.ts";
 import { type DeepLinkRoute, type PreviewType, parseLinkTarget } from "../../url/deep-link.ts";
 import { linkHostname } from "../../url/link-checks.ts";
 import { parseMentionLink } from "../../url/parse-mention-link.ts";
-import { type DriveItemIcon, folderAccentRgb, iconForItemType } from "../icons/drive-item-icon.ts";
+import {
+  type DriveItemIcon,
+  fileItemIcon,
+  folderAccentRgb,
+  iconForItemType,
+} from "../icons/drive-item-icon.ts";
 import { itemSubtitle } from "../icons/item-subtitle.ts";
 import { appAccentRgb } from "../icons/seeded-avatar.ts";
 
@@ -101,6 +106,14 @@ export function linkChipViewFor(link: Mention | string, text = ""): LinkChipView
     return { ...internalChip, kind, label, href, iconDescriptor, hoverKey: href };
   }
   const href = target.url;
+  if (target.type === "drive-file") {
+    const iconDescriptor = {
+      kind: "drive",
+      descriptor: fileItemIcon(target.path.split("/").at(-1)),
+    } as const;
+    const hoverKey = fileHoverKey(href);
+    return { ...internalChip, kind: "file", isChip: false, label, href, iconDescriptor, hoverKey };
+  }
   return {
     kind: "external",
     label,

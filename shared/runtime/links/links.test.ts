@@ -23,6 +23,11 @@ test.each([
   [ref("store/x"), "Shop", { kind: "store", label: "Shop", isInternal: true }],
   [ref("file/c/a.png"), "a", { kind: "file", hoverKey: ref("file/c/a.png") }],
   [ref("file/c/a.txt"), "a", { kind: "file", hoverKey: null, accent: null }],
+  [
+    "tovane://file/c/docs/a.csv",
+    "a",
+    { isInternal: true, iconDescriptor: { kind: "drive", descriptor: { iconName: "table" } } },
+  ],
   [ref("file/c/docs?kind=mount"), "docs", { kind: "folder", accent: "100, 210, 255" }],
   [ref("tab/browser/1?url=https://a.example"), "A", { showTabMarker: true, subtitle: "Tab" }],
 ])("knows what %s is", (url, label, view) => {

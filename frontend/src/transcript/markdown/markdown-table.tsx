@@ -65,7 +65,7 @@ export function MarkdownTable({ table, children }: { table: ElementNode; childre
     newest.current = table;
   });
   return (
-    <Block>
+    <Block className="wide">
       <Frame>
         <table>{children}</table>
       </Frame>

@@ -8,8 +8,13 @@ export const AssistantProse = styled.div`
   color: var(--text-primary);
   ${messageProseBlockStyle}
 
-  &:has(table) {
+  /* A table takes the whole column, and the text around it keeps its width. */
+  &:has(> * > .wide) {
     max-width: 100%;
+
+    > * > :not(.wide) {
+      max-width: 80%;
+    }
   }
 
   h1, h2, h3, h4, h5, h6 {

@@ -3,13 +3,22 @@ import { decodeText, MAX_TEXT_LENGTH, readTextBody } from "./decode-text.ts";
 
 const bytes = (...values: number[]) => Uint8Array.from(values);
 
-test("a BOM stays, another encoding is told, and a byte 0 is no text", () => {
+test("a BOM stays, another encoding is told, and what no text has is binary", () => {
   expect(decodeText(bytes(0xef, 0xbb, 0xbf, 0x61))).toMatchObject({
     text: "\uFEFFa",
     isUtf8: true,
   });
   expect(decodeText(bytes(0x63, 0x61, 0x66, 0xe9))).toMatchObject({ text: "café", isUtf8: false });
   expect(decodeText(bytes(0x7f, 0x45, 0, 1))).toEqual({ kind: "binary" });
+  expect(decodeText(bytes(0x1f, 0x8b, 8, 3))).toEqual({ kind: "binary" });
+});
+
+test.each([
+  ["little", [0xff, 0xfe, 0x61, 0, 0xe9, 0]],
+  ["big", [0xfe, 0xff, 0, 0x61, 0, 0xe9]],
+])("UTF-16 of %s endian is text, and can't be written back", async (_, values) => {
+  const read = await readTextBody(new Response(bytes(...values)));
+  expect(read).toEqual({ kind: "text", text: "aé", isUtf8: false });
 });
 
 test("reading ends with what is too long to be shown", async () => {

@@ -5,10 +5,11 @@ export const MAX_TEXT_LENGTH = 10_000_000;
 const MAX_TEXT_BYTES = 3 * MAX_TEXT_LENGTH;
 
 export type DecodedText =
-  | { kind: "text"; text: string; isUtf8: boolean }
-  /** With a byte 0 it is no text. */
-  | { kind: "binary" }
-  | { kind: "huge" };
+  { kind: "text"; text: string; isUtf8: boolean } | { kind: "binary" } | { kind: "huge" };
+
+/** No text has them, but for that of a terminal, which has escapes. */
+// biome-ignore lint/suspicious/noControlCharactersInRegex: these are what tells it.
+const BINARY_CHARACTERS = /[\0-\x06\x0e-\x1a]/;
 
 /** Reads no more of an answer than it takes to know that it can't be shown. */
 export async function readTextBody(
@@ -24,21 +25,31 @@ export async function readTextBody(
     if (done) return decodeText(new Uint8Array(await new Blob(pieces as BlobPart[]).arrayBuffer()));
     pieces.push(value);
     read += value.length;
-    if (value.includes(0)) break;
+    if (value.includes(0) && !utf16Of(pieces[0] ?? value)) break;
   }
   void reader.cancel().catch(() => {});
   return { kind: length > maxBytes ? "huge" : "binary" };
 }
 
 export function decodeText(bytes: Uint8Array): DecodedText {
-  if (bytes.includes(0)) return { kind: "binary" };
-  const decode = (encoding: string) =>
-    new TextDecoder(encoding, { fatal: true, ignoreBOM: true }).decode(bytes);
+  const utf16 = utf16Of(bytes);
+  if (!utf16 && bytes.includes(0)) return { kind: "binary" };
+  const decode = (encoding: string, ignoreBOM = true) =>
+    new TextDecoder(encoding, { fatal: true, ignoreBOM }).decode(bytes);
   let decoded: DecodedText;
   try {
-    decoded = { kind: "text", text: decode("utf-8"), isUtf8: true };
+    decoded = utf16
+      ? { kind: "text", text: decode(utf16, false), isUtf8: false }
+      : { kind: "text", text: decode("utf-8"), isUtf8: true };
   } catch {
     decoded = { kind: "text", text: decode("windows-1252"), isUtf8: false };
   }
-  return decoded.text.length > MAX_TEXT_LENGTH ? { kind: "huge" } : decoded;
+  if (decoded.text.length > MAX_TEXT_LENGTH) return { kind: "huge" };
+  return !decoded.isUtf8 && BINARY_CHARACTERS.test(decoded.text) ? { kind: "binary" } : decoded;
+}
+
+/** Only a text that begins with its mark is known to be UTF-16. */
+function utf16Of([first, second]: Uint8Array): "utf-16le" | "utf-16be" | undefined {
+  if (first === 0xff && second === 0xfe) return "utf-16le";
+  return first === 0xfe && second === 0xff ? "utf-16be" : undefined;
 }
