@@ -65,15 +65,19 @@ export class AgentEditMarks {
       hunks.map((hunk, index) => ({ id: `${fileEditId} ${index}`, hunk })),
     );
     const wanted = new Set(hunks.map(({ hunk }) => hunk));
-    const kept = known.filter(
-      ({ from, spec }) => wanted.has(spec.hunk) && doc.nodeAt(from)?.content.size,
-    );
+    const isStill = ({ from, spec }: Decoration) =>
+      wanted.has(spec.hunk) && doc.nodeAt(from)?.content.size;
+    // With a change that is decided, another of the same block may come to light.
+    const kept = known.every(isStill)
+      ? known
+      : known.filter((mark) => isStill(mark) && !mark.spec.isCovered);
     const marked = new Set(kept.map(({ spec }) => spec.hunk));
     const missing = hunks.filter(({ hunk }) => !marked.has(hunk));
     if (missing.length === 0 && kept.length === known.length) return;
 
     const blocks: BlockPlace[] = [];
     const text = this.markdown.write(doc, blocks);
+    const takenBlocks = new Set(kept.map(({ from }) => from));
     const found = missing.flatMap(({ id, hunk }) => {
       const isAdded = hunk.insertText !== "";
       const attributes = {
@@ -81,9 +85,13 @@ export class AgentEditMarks {
         "data-hunk-id": id,
       };
       const changed = isAdded ? blocksWith(text, blocks, hunk) : blockBehind(text, blocks, hunk);
-      return changed.map(({ node, position }) =>
-        Decoration.node(position, position + node.nodeSize, attributes, { hunk }),
-      );
+      return changed.map(({ node, position }) => {
+        // The first change of a block decides how that looks.
+        const isCovered = takenBlocks.has(position);
+        takenBlocks.add(position);
+        const end = position + node.nodeSize;
+        return Decoration.node(position, end, isCovered ? {} : attributes, { hunk, isCovered });
+      });
     });
     const marks = DecorationSet.create(doc, [...kept, ...found]);
     this.editor.view.dispatch(tr.setMeta(marksKey, marks).setMeta("addToHistory", false));
