@@ -12,8 +12,16 @@ export interface GitPullResult {
 export interface GitStatus {
   ahead: number;
   behind: number;
+  /** A merge waits for its commit, also when nothing is left to solve. */
+  isMerging: boolean;
   files: ChangedFile[];
 }
+
+/** "ours" is the version of the checkout, "theirs" the one that a merge brings. */
+export type ConflictSide = "ours" | "theirs";
+
+/** What ends a conflict: a version, or the file as it stands. */
+export type Solution = ConflictSide | "file";
 
 /** What the service does with the repositories of a space. No start needs it, so whoever does makes one. */
 export class GitApi {
@@ -66,8 +74,32 @@ export class GitApi {
     return expectOkResponse(this.run(spaceId, itemId, "commit-merge"));
   }
 
-  gitSwitchBranch(spaceId: string, itemId: string, branch: string) {
-    return expectOkResponse(this.run(spaceId, itemId, "switch", { branch }));
+  /** "edited" when a version would replace what somebody has made of the file, unless that is wanted. */
+  async gitSolve(
+    spaceId: string,
+    itemId: string,
+    solution: { path: string; solution: Solution; replacesEdits: boolean },
+  ): Promise<"solved" | "edited"> {
+    const answer = this.run(spaceId, itemId, "solve", solution);
+    return (await readJsonResponse<{ kind: "solved" | "edited" }>(answer)).kind;
+  }
+
+  /** Null where that side has deleted the file. */
+  async gitVersion(
+    spaceId: string,
+    itemId: string,
+    path: string,
+    side: ConflictSide,
+  ): Promise<Blob | null> {
+    const request = { param: { spaceId, itemId }, query: { path, side } };
+    const response = await this.rpc.get("/spaces/:spaceId/git/:itemId/version", request);
+    await expectOkResponse(response);
+    return response.status === 204 ? null : response.blob();
+  }
+
+  /** With `newBranch`, what is checked out gets a branch of this name before. */
+  gitSwitchBranch(spaceId: string, itemId: string, branch: string, newBranch?: string) {
+    return expectOkResponse(this.run(spaceId, itemId, "switch", { branch, newBranch }));
   }
 
   private run(spaceId: string, itemId: string, command: string, json?: object): Promise<Response> {

@@ -37,6 +37,8 @@ export interface DriveItem {
   uncommittedCount?: number;
   /** Of a repository: the changed files as JSON. */
   uncommittedFiles?: string | null;
+  /** The commit that is being merged. */
+  mergeHead?: string | null;
   commitsAhead?: number;
   commitsBehind?: number;
   /** When it went into the trash. */

@@ -1,8 +1,19 @@
 import { action, computed, observable, observableRef } from "mobx";
+import type { GitCommit } from "./commit-dialog-props.ts";
 
 export interface GitBranch {
   name: string;
   current: boolean;
+}
+
+/** What a switch to another branch could leave behind. */
+export interface SwitchQuestion {
+  itemId: string;
+  branch: string;
+  /** There are uncommitted ones. */
+  hasChanges: boolean;
+  /** Those that no branch has, the newest first. */
+  looseCommits: readonly GitCommit[];
 }
 
 /** The branches of one repository, to switch to. The commit dialog and the branch picker both show it. */
@@ -17,8 +28,8 @@ export class BranchPickerState {
   @observable accessor filter = "";
   /** The highlighted one of `shownBranches`. */
   @observable accessor selectedIdx = 0;
-  /** A switch that waits for the user, since there are uncommitted changes. */
-  @observableRef accessor switchConfirm: { itemId: string; branch: string } | null = null;
+  /** A switch that waits for the user. */
+  @observableRef accessor switchConfirm: SwitchQuestion | null = null;
 
   /** Those that match the filter. */
   @computed get shownBranches(): readonly GitBranch[] {

@@ -6,6 +6,8 @@ export interface ChangedFile {
   status: string;
   /** Of a file that a merge could not put together; 0 when someone has solved it. */
   conflictMarkerCount?: number;
+  /** The merge that is under way has brought the change. */
+  isMerged?: boolean;
 }
 
 const mergeConflictCodes = new Set(["DD", "AU", "UD", "UA", "DU", "AA", "UU"]);
@@ -18,9 +20,9 @@ export function isConflicted({ status }: ChangedFile): boolean {
 export function recordedFiles(json: unknown): ChangedFile[] {
   return listOf(parseJson(json)).flatMap((entry) => {
     if (!isRecord(entry)) return [];
-    const { s: status, p: path, c: markers } = entry;
+    const { s: status, p: path, c: markers, m: isMerged } = entry;
     if (typeof status !== "string" || typeof path !== "string") return [];
     const count = typeof markers === "number" ? { conflictMarkerCount: markers } : {};
-    return [{ path, status, ...count }];
+    return [{ path, status, ...count, ...(isMerged === true && { isMerged }) }];
   });
 }

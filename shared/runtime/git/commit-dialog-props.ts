@@ -1,3 +1,4 @@
+import type { Solution } from "../api/git-api.ts";
 import type { GitBranch } from "./branch-picker-state.ts";
 import type { ChangedFile } from "./changed-files.ts";
 
@@ -16,6 +17,16 @@ export interface GitDiff {
   content: string;
   /** The computer has cut one of them. */
   truncated: boolean;
+  /** The address of a picture, which stands in place of the text. */
+  picture?: string;
+  /** Stands in place of the text. */
+  note?: string;
+}
+
+/** What came of the last change of the repository. */
+export interface ChangeOutcome {
+  text: string;
+  hasFailed: boolean;
 }
 
 export type SyncMode = "pull" | "push" | "fetch";
@@ -49,7 +60,12 @@ export interface CommitDialogProps {
   syncDropdownActions: readonly SyncDropdownAction[];
   bodyMode: "changes" | "conflicts";
   conflictFiles: readonly ChangedFile[];
+  /** Files that the merge has changed without a conflict. */
+  mergedFiles: readonly ChangedFile[];
   allConflictsResolved: boolean;
+  /** Of the selected conflict: what can be looked at, the file as it stands or one side. */
+  versions: readonly Solution[];
+  shownVersion: Solution;
   gitCheckedAt?: number;
   /** Those that match the filter. */
   branches: readonly GitBranch[];
@@ -67,8 +83,11 @@ export interface CommitDialogProps {
   selectedFile: string | null;
   verified: boolean;
   error: string | null;
+  outcome: ChangeOutcome | null;
   diff: string | null;
   diffContent: string | null;
+  diffPicture: string | null;
+  diffNote: string | null;
   diffTruncated: boolean;
   diffLoading: boolean;
 }

@@ -77,7 +77,7 @@ test("a conflict counts as solved by the newest check", () => {
   const { change, openDialog } = repositories({ id: "repo", uncommitted_files: null });
   const { commit } = openDialog();
   const conflict = { path: "a.txt", status: "UU", conflictMarkerCount: 2 };
-  commit.takeStatus("repo", [conflict]);
+  commit.takeStatus("repo", { files: [conflict], isMerging: true });
 
   expect(commit.overlayProps).toMatchObject({
     bodyMode: "conflicts",

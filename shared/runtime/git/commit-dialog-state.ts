@@ -8,10 +8,12 @@ import {
   observableStruct,
 } from "mobx";
 import type { SqlRow } from "../../sync/engine.ts";
+import type { GitStatus, Solution } from "../api/git-api.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { KeptText } from "../unsent/kept-text.ts";
 import { type ChangedFile, isConflicted, recordedFiles } from "./changed-files.ts";
 import type {
+  ChangeOutcome,
   CommitDialogProps,
   GitCommit,
   GitDiff,
@@ -20,7 +22,10 @@ import type {
   SyncDropdownAction,
   SyncMode,
 } from "./commit-dialog-props.ts";
+import { versionsOf } from "./conflict-versions.ts";
 import type { GitStore } from "./git-store.ts";
+
+type MergeStatus = Pick<GitStatus, "files" | "isMerging">;
 
 /** What the commit dialog shows of one repository, and what the user has set there. */
 export class CommitDialogState {
@@ -28,11 +33,13 @@ export class CommitDialogState {
   @observable accessor itemId: string | null = null;
   /** As the computer has listed them; null before. */
   @observableStruct accessor files: readonly ChangedFile[] | null = null;
-  /** Of the last commit. */
+  @observableRef accessor outcome: ChangeOutcome | null = null;
+  /** Why the last change has failed, in the words of git. */
   @observable accessor error: string | null = null;
   /** Why the files could not be listed. */
   @observable accessor filesError: string | null = null;
   @observable accessor selectedFile: string | null = null;
+  @observable accessor shownVersion: Solution = "file";
   @observableStruct accessor diffResult: GitDiff | null = null;
   @observable accessor diffLoading = false;
   @observable accessor diffError: string | null = null;
@@ -45,7 +52,7 @@ export class CommitDialogState {
   /** Repositories with a commit under way. */
   readonly committingIds = observable.set<string>();
   /** What the service has answered, until the repository's row tells it too. */
-  @observableRef private accessor answer: readonly ChangedFile[] | null = null;
+  @observableRef private accessor answer: MergeStatus | null = null;
   private readonly draft: KeptText;
   /** A file that comes later is part of the commit, like all that the user has not left out. */
   private readonly leftOut = observable.set<string>();
@@ -65,6 +72,7 @@ export class CommitDialogState {
     this.files = null;
     this.answer = null;
     this.draft.open(itemId);
+    this.outcome = null;
     this.error = null;
     this.filesError = null;
     this.selectedFile = null;
@@ -106,11 +114,18 @@ export class CommitDialogState {
     this.files = this.effectiveFiles.filter(({ path }) => !committed.has(path));
   }
 
-  /** Answers whether the files have changed since the last check. */
-  @action takeStatus(itemId: string, files: readonly ChangedFile[]): boolean {
-    if (itemId !== this.itemId || compareStructural(files, this.rowFiles)) return false;
-    this.answer = files;
+  /** Answers whether the files or the merge have changed since the last check. */
+  @action takeStatus(itemId: string, { files, isMerging }: MergeStatus): boolean {
+    const known: MergeStatus = { files: [...this.rowFiles], isMerging: this.isMerging };
+    if (itemId !== this.itemId || compareStructural({ files, isMerging }, known)) return false;
+    this.answer = { files, isMerging };
     return true;
+  }
+
+  @action dropOutcome(itemId: string) {
+    if (itemId !== this.itemId) return;
+    this.outcome = null;
+    this.error = null;
   }
 
   /** The row has something newer. */
@@ -133,12 +148,13 @@ export class CommitDialogState {
 
   /** Changes when anybody commits, switches or changes other files; null without the repository. */
   get recordedState(): readonly unknown[] | null {
-    return this.row && [this.row.branch, this.row.commit_hash, this.recorded];
+    const { row } = this;
+    return row && [row.branch, row.commit_hash, row.merge_head, this.recorded];
   }
 
   /** What the last check has found. */
   @computed get rowFiles(): readonly ChangedFile[] {
-    return this.answer ?? recordedFiles(this.recorded);
+    return this.answer?.files ?? recordedFiles(this.recorded);
   }
 
   /** The last check fills the wait for the list. */
@@ -175,17 +191,23 @@ export class CommitDialogState {
       .map((file) => ({ ...file, conflictMarkerCount: file.conflictMarkerCount ?? 0 }));
   }
 
-  /** Those that the dialog lists. */
-  get shownFiles(): readonly ChangedFile[] {
-    return this.hasMergeConflicts ? this.conflictFiles : this.effectiveFiles;
+  @computed get mergedFiles(): readonly ChangedFile[] {
+    return this.rowFiles.filter((file) => file.isMerged && !isConflicted(file));
   }
 
-  get hasMergeConflicts(): boolean {
-    return this.conflictFiles.length > 0;
+  /** Those that the dialog lists. */
+  get shownFiles(): readonly ChangedFile[] {
+    return this.isMerging ? [...this.conflictFiles, ...this.mergedFiles] : this.effectiveFiles;
+  }
+
+  /** A merge waits for its commit, also when nothing is left to solve. */
+  get isMerging(): boolean {
+    const isKnown = this.answer?.isMerging ?? Boolean(this.row?.merge_head);
+    return isKnown || this.conflictFiles.length > 0;
   }
 
   get allConflictsResolved(): boolean {
-    return this.hasMergeConflicts && this.conflictFiles.every((file) => !file.conflictMarkerCount);
+    return this.isMerging && this.conflictFiles.every((file) => !file.conflictMarkerCount);
   }
 
   get message(): string {
@@ -204,7 +226,8 @@ export class CommitDialogState {
     void this.runtime.locale.currentLocale;
     const ahead = Number(this.row?.commits_ahead) || 0;
     const behind = Number(this.row?.commits_behind) || 0;
-    const mode = syncModeOf(ahead, behind);
+    // Git pulls nothing before the merge has ended.
+    const mode = this.isMerging ? "fetch" : syncModeOf(ahead, behind);
     const { gitBusy } = this;
     const displayLabel = gitBusy ? busySyncLabel(mode) : syncLabel(mode);
     return { mode, icon: mode, displayLabel, ahead, behind, busy: gitBusy, disabled: gitBusy };
@@ -213,7 +236,7 @@ export class CommitDialogState {
   @computed get syncDropdownActions(): readonly SyncDropdownAction[] {
     void this.runtime.locale.currentLocale;
     const disabled = this.gitBusy;
-    return this.hasMergeConflicts
+    return this.isMerging
       ? [{ type: "abort-merge", label: t`Abort merge`, disabled }]
       : [{ type: "fetch", label: t`Fetch`, disabled }];
   }
@@ -226,9 +249,12 @@ export class CommitDialogState {
       branch: String(this.row?.branch ?? ""),
       syncAction: this.syncAction,
       syncDropdownActions: this.syncDropdownActions,
-      bodyMode: this.hasMergeConflicts ? "conflicts" : "changes",
+      bodyMode: this.isMerging ? "conflicts" : "changes",
       conflictFiles: this.conflictFiles,
+      mergedFiles: this.mergedFiles,
       allConflictsResolved: this.allConflictsResolved,
+      versions: versionsOf(this.conflictFiles.find(({ path }) => path === this.selectedFile)),
+      shownVersion: this.shownVersion,
       gitCheckedAt: this.checkedAt ?? undefined,
       branches: branches.shownBranches,
       branchFilter: branches.filter,
@@ -245,8 +271,11 @@ export class CommitDialogState {
       selectedFile: this.selectedFile,
       verified: this.verified,
       error: this.error ?? this.filesError ?? this.diffError,
+      outcome: this.outcome,
       diff: this.diffResult?.diff ?? null,
       diffContent: this.diffResult?.content ?? null,
+      diffPicture: this.diffResult?.picture ?? null,
+      diffNote: this.diffResult?.note ?? null,
       diffTruncated: this.diffResult?.truncated ?? false,
       diffLoading: this.diffLoading,
     };

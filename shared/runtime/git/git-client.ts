@@ -61,14 +61,13 @@ export class GitClient {
 
   /** The last commits, the newest first. */
   history(itemId: string, options?: ReadOptions): Promise<GitCommit[]> {
-    return this.read(itemId, "history", "", options, [], async (target) => {
-      const log = await this.run(target, historyArgs);
-      if (log.exitCode === 0) return parseHistory(log.stdout);
-      // A new repository has none.
-      const head = await this.run(target, ["rev-parse", "--verify", "--quiet", "HEAD"]);
-      if (head.exitCode === 1) return [];
-      throw new Error(`git history failed: ${log.stderr || log.stdout}`);
-    });
+    return this.read(itemId, "history", "", options, [], (target) => this.log(target));
+  }
+
+  /** The last commits that no branch, tag or remote has. Git forgets them some time after the next switch. */
+  async looseCommits(itemId: string): Promise<GitCommit[]> {
+    const target = this.targetOf(itemId);
+    return target ? this.log(target, "HEAD", "--not", "--branches", "--tags", "--remotes") : [];
   }
 
   diff(itemId: string, file: ChangedFile, options?: ReadOptions): Promise<GitDiff> {
@@ -120,8 +119,17 @@ export class GitClient {
     return result;
   }
 
+  private async log(target: GitTarget, ...range: string[]): Promise<GitCommit[]> {
+    const log = await this.run(target, [...historyArgs, ...range]);
+    if (log.exitCode === 0) return parseHistory(log.stdout);
+    // A new repository has none.
+    const head = await this.run(target, ["rev-parse", "--verify", "--quiet", "HEAD"]);
+    if (head.exitCode === 1) return [];
+    throw new Error(`git history failed: ${log.stderr || log.stdout}`);
+  }
+
   private async diffOf(target: GitTarget, { path, status }: ChangedFile): Promise<ExecResult> {
-    // Of a new folder git names only the folder.
+    // Of a repository in there git names only the folder.
     if (status === "??" && path.endsWith("/")) return { ...NOTHING, stdout: NEW_FILE };
     if (status === "??") {
       const args = [...diffArgs, "--no-index", "--", "/dev/null", path];

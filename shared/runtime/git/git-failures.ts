@@ -39,3 +39,12 @@ export function pushFailureText(message: string): string {
 export function pullFirstText(): string {
   return t`The repository has been updated since you last pulled. Try pulling before pushing.`;
 }
+
+export function switchFailureText(message: string): string {
+  if (/while merging/i.test(message)) {
+    return t`Commit or abort the merge before switching branches`;
+  }
+  return /overwritten|local changes/i.test(message)
+    ? t`Commit or discard your changes before switching branches`
+    : t`Failed to switch branch`;
+}

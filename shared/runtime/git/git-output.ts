@@ -5,7 +5,7 @@ import type { GitCommit } from "./commit-dialog-props.ts";
 /** Parts the fields of a commit. A subject can't have it by accident. */
 const FIELD_END = "\x1f";
 
-export const statusArgs = ["status", "--porcelain", "--untracked-files=normal", "-z"];
+export const statusArgs = ["status", "--porcelain", "--untracked-files=all", "-z"];
 
 /** Each entry is "XY path"; that of a renamed or copied file is followed by its old path. */
 export function parseStatus(output: string): ChangedFile[] {

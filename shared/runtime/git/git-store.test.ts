@@ -18,11 +18,20 @@ function repository(row: SqlRow = {}, answers: Record<string, (...args: never[])
     });
   setRow({ id: "repo", checkout_computer_id: "pc", checkout_path: "/repo", ...row });
 
-  const computer = { files: ["a.txt", "b.txt"], isOff: false, commands: [] as string[] };
+  const computer = {
+    files: ["a.txt", "b.txt"],
+    /** As git lists commits that no branch has. */
+    looseCommits: "",
+    isOff: false,
+    commands: [] as string[],
+  };
   const exec = async (_: string, command: string) => {
     computer.commands.push(command);
     await new Promise((resolve) => setTimeout(resolve, 50));
     if (computer.isOff) throw new Error("The computer is offline.");
+    if (command.includes("'--not'")) {
+      return { stdout: computer.looseCommits, stderr: "", exitCode: 0 };
+    }
     const isStatus = command.includes("'status'");
     const stdout = isStatus ? computer.files.map((path) => ` M ${path}\0`).join("") : command;
     return { stdout, stderr: "", exitCode: 0 };
@@ -53,7 +62,11 @@ function repository(row: SqlRow = {}, answers: Record<string, (...args: never[])
   const runtime = testRuntime({
     computer: { exec },
     computerSettings: { computerMap: new Map() },
-    drive: { cache, data: Object.assign(data, { repositoryRows: [] }), tree: null } as never,
+    drive: {
+      cache,
+      data: Object.assign(data, { repositoryRows: [], driveItemNameMap: new Map() }),
+      tree: null,
+    } as never,
     space: { currentSpaceId: "space" },
   });
   const store = new GitStore(runtime, api as never);
@@ -162,14 +175,14 @@ test("conflicts are looked at until they are solved, and only then committed", a
   );
   store.openCommitModal("repo");
   await store.pull("repo");
-  await store.commitMerge();
+  await store.merges.commit();
   expect(asked).toEqual([["gitPull"]]);
 
   status.files = [{ ...conflict, conflictMarkerCount: 0 }];
   await vi.advanceTimersByTimeAsync(2500);
   expect(store.commit.overlayProps.allConflictsResolved).toBe(true);
   status.files = [];
-  await store.commitMerge();
+  await store.merges.commit();
   await settle();
   expect(asked.at(-1)).toEqual(["gitCommitMerge"]);
   expect(store.commit.overlayProps.bodyMode).toBe("changes");
@@ -183,12 +196,13 @@ test("with uncommitted changes a switch asks first, and says when they are in th
   );
   void store.loadBranches("repo");
   await settle();
-  await store.switchBranch("repo", "feature/x");
+  void store.switches.switchTo("repo", "feature/x");
+  await settle();
   expect(asked).toEqual([]);
-  expect(store.branches.switchConfirm).toEqual({ itemId: "repo", branch: "feature/x" });
+  expect(store.branches.switchConfirm).toMatchObject({ branch: "feature/x", hasChanges: true });
 
-  await store.confirmBranchSwitch();
-  expect(asked).toEqual([["gitSwitchBranch", "feature/x"]]);
+  await store.switches.confirm();
+  expect(asked).toEqual([["gitSwitchBranch", "feature/x", undefined]]);
   expect(store.branches).toMatchObject({
     itemId: "repo",
     switching: null,
@@ -196,12 +210,78 @@ test("with uncommitted changes a switch asks first, and says when they are in th
   });
 });
 
+test("a switch names the commits that no branch has, and can keep them on a new one", async () => {
+  const { asked, computer, settle, store } = repository({ branch: "HEAD" });
+  computer.looseCommits = ["4f1c", "4f", "Ada", "1", "Mend the door"].join("\x1f");
+  void store.switches.switchTo("repo", "main");
+  await settle();
+  expect(asked).toEqual([]);
+  expect(store.branches.switchConfirm?.looseCommits).toMatchObject([{ subject: "Mend the door" }]);
+  await store.switches.confirm("kept-4f");
+  expect(asked).toEqual([["gitSwitchBranch", "main", "kept-4f"]]);
+});
+
+test("a chosen side replaces what somebody has made of the file only after a question", async () => {
+  const picture = { path: "a.png", status: "UU", conflictMarkerCount: 1 };
+  const status = { files: [picture], isMerging: true };
+  const { asked, settle, store } = repository(
+    {},
+    {
+      gitPull: () => ({ kind: "conflicts", conflicts: [picture] }),
+      gitSolve: ({ replacesEdits }: { replacesEdits: boolean }) =>
+        replacesEdits ? "solved" : "edited",
+      gitStatus: () => status,
+      gitVersion: () => new Blob(["picture"]),
+    },
+  );
+  store.openCommitModal("repo");
+  await store.pull("repo");
+  await settle();
+  const { diffPicture, outcome, versions } = store.commit.overlayProps;
+  expect([diffPicture, outcome?.text]).toEqual([
+    expect.stringMatching(/^blob:/),
+    "1 file has conflicts",
+  ]);
+  expect(versions).toEqual(["ours", "theirs"]);
+  await store.merges.solve("theirs");
+  expect(store.merges.solveConfirm).toMatchObject({ path: "a.png", solution: "theirs" });
+  status.files = [{ ...picture, conflictMarkerCount: 0 }];
+  await store.merges.confirmSolve();
+  expect(asked.at(-1)).toMatchObject(["gitSolve", { solution: "theirs", replacesEdits: true }]);
+  expect(store.commit.overlayProps.allConflictsResolved).toBe(true);
+});
+
+test("what comes of a fetch is told in the dialog, or else in a toast", async () => {
+  const { runtime, settle, store } = repository(
+    {},
+    {
+      gitStatus: () => ({ ahead: 1, behind: 2, files: [], isMerging: false }),
+      gitPull: refuse("no"),
+    },
+  );
+  await store.fetch("repo");
+  const text = "2 commits to pull, 1 commit to push";
+  expect(runtime.toast.messages).toMatchObject([{ message: text, actions: [{ label: "Pull" }] }]);
+  store.openCommitModal("repo");
+  await settle();
+  await store.fetch("repo");
+  expect(store.commit.overlayProps.outcome).toEqual({ text, hasFailed: false });
+  await store.pull("repo");
+  expect(store.commit.overlayProps).toMatchObject({
+    outcome: { text: "Failed to pull", hasFailed: true },
+    error: "no",
+  });
+  expect(runtime.toast.messages).toHaveLength(1);
+});
+
 test("a switch that fails is told of, also when the list was closed meanwhile", async () => {
   const { runtime, settle, store } = repository({}, { gitSwitchBranch: refuse("no such ref") });
   void store.loadBranches("repo");
   await settle();
-  const switching = store.switchBranch("repo", "feature/x");
+  const switching = store.switches.switchTo("repo", "feature/x");
+  await vi.advanceTimersByTimeAsync(20);
   store.branches.close();
+  await settle();
   await switching;
   expect(runtime.toast.messages).toMatchObject([{ message: "Failed to switch branch" }]);
 });
@@ -210,7 +290,10 @@ test("nothing is pushed before what is new at the remote was pulled", async () =
   const { asked, store } = repository({ commits_behind: 1 });
   await store.push("repo");
   expect(asked).toEqual([]);
-  expect(store.pushFailure?.message).toMatch("Try pulling before pushing");
+  expect(store.pushFailure).toMatchObject({
+    message: expect.stringContaining("Try pulling before pushing"),
+    itemId: "repo",
+  });
 });
 
 test.each([

@@ -9,18 +9,22 @@ import {
   runInAction,
 } from "mobx";
 import type { SqlRow } from "../../sync/engine.ts";
-import { failureText } from "../api/failure-text.ts";
-import { GitApi } from "../api/git-api.ts";
+import { GitApi, type Solution } from "../api/git-api.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { Disposers } from "../disposers.ts";
 import { BranchPickerState } from "./branch-picker-state.ts";
+import { BranchSwitches } from "./branch-switches.ts";
 import { CommitDialogState } from "./commit-dialog-state.ts";
+import { ConflictVersions } from "./conflict-versions.ts";
 import { GitClient } from "./git-client.ts";
 import { pullFirstText, pushFailureText } from "./git-failures.ts";
+import { Merges } from "./merges.ts";
 import { RemoteChecks } from "./remote-checks.ts";
+import { RepositoryChanges } from "./repository-changes.ts";
 import { RepositoryReader } from "./repository-reader.ts";
+import { conflictsText, distanceText } from "./repository-texts.ts";
 
-/** Other programs solve the conflicts, and tell nobody. */
+/** Other programs solve the conflicts or end the merge, and tell nobody. */
 const CONFLICT_CHECK_MS = 2000;
 
 /**
@@ -30,13 +34,19 @@ const CONFLICT_CHECK_MS = 2000;
 export class GitStore {
   /** The repository whose commit dialog is open. */
   @observable accessor commitModalItemId: string | null = null;
-  @observableRef accessor pushFailure: { title: string; message: string } | null = null;
+  /** With `itemId` of a repository that has to be pulled first. */
+  @observableRef accessor pushFailure: {
+    title: string;
+    message: string;
+    itemId: string | null;
+  } | null = null;
   readonly client: GitClient;
   readonly commit: CommitDialogState;
   readonly branches = new BranchPickerState();
+  readonly changes: RepositoryChanges;
+  readonly switches: BranchSwitches;
+  readonly merges: Merges;
 
-  /** How many changes of each repository are under way. */
-  private readonly gitOps = observable.map<string, number>();
   private readonly reader: RepositoryReader;
   private readonly remoteChecks: RemoteChecks;
   private conflictTimer: ReturnType<typeof setInterval> | undefined;
@@ -48,7 +58,11 @@ export class GitStore {
   ) {
     this.client = new GitClient(runtime);
     this.commit = new CommitDialogState(runtime, this);
-    this.reader = new RepositoryReader(this.commit, this.client);
+    this.changes = new RepositoryChanges(runtime, this);
+    this.switches = new BranchSwitches(runtime, api, this);
+    this.merges = new Merges(api, this);
+    const versions = new ConflictVersions(runtime, api);
+    this.reader = new RepositoryReader(this.commit, this.client, versions);
     this.remoteChecks = new RemoteChecks(runtime, api, (itemId) => this.isGitOp(itemId));
     this.disposers.add(
       reaction(
@@ -56,7 +70,7 @@ export class GitStore {
         () => this.leave(),
       ),
       reaction(
-        () => this.commit.recorded,
+        () => [this.commit.recorded, this.commit.row?.merge_head].join(),
         () => this.commit.dropAnswer(),
       ),
       reaction(
@@ -71,6 +85,7 @@ export class GitStore {
       autorun(() => this.watchConflicts()),
       () => clearInterval(this.conflictTimer),
       () => this.remoteChecks.close(),
+      () => versions.close(),
       () => this.leave(),
     );
   }
@@ -80,7 +95,7 @@ export class GitStore {
   }
 
   isGitOp(itemId: string): boolean {
-    return this.gitOps.has(itemId);
+    return this.changes.isRunning(itemId);
   }
 
   /** Shows at once what is known of the repository, and reads it anew. */
@@ -102,6 +117,11 @@ export class GitStore {
     void this.reader.selectFile(path);
   }
 
+  /** Of the selected file, when it has a conflict. */
+  showVersion(version: Solution) {
+    void this.reader.selectFile(this.commit.selectedFile, version);
+  }
+
   /** In the commit dialog. */
   loadHistory() {
     void this.reader.loadHistory();
@@ -109,27 +129,41 @@ export class GitStore {
 
   /** Asks the remote what is new there. */
   fetch(itemId: string): Promise<void> {
-    return this.change(itemId, t`Failed to fetch git status`, (spaceId) =>
-      this.api.gitStatus(spaceId, itemId, { fetch: true }),
-    );
+    return this.changes.run(itemId, t`Failed to fetch git status`, async (spaceId) => {
+      const status = await this.api.gitStatus(spaceId, itemId, { fetch: true });
+      this.commit.takeStatus(itemId, status);
+      const pull = { id: "pull", label: t`Pull`, onClick: () => void this.pull(itemId) };
+      const text = distanceText(status.ahead, status.behind) || t`Up to date`;
+      this.changes.tell(itemId, text, status.behind > 0 ? pull : undefined);
+    });
   }
 
   pull(itemId: string): Promise<void> {
-    return this.change(itemId, t`Failed to pull`, async (spaceId) => {
-      const { conflicts } = await this.api.gitPull(spaceId, itemId);
-      if (conflicts) this.commit.takeStatus(itemId, conflicts);
+    return this.changes.run(itemId, t`Failed to pull`, async (spaceId) => {
+      const { conflicts, kind } = await this.api.gitPull(spaceId, itemId);
+      if (!conflicts) {
+        return this.changes.tell(itemId, kind === "up-to-date" ? t`Up to date` : t`Pulled`);
+      }
+      this.commit.takeStatus(itemId, { files: conflicts, isMerging: true });
+      const open = () => this.openCommitModal(itemId);
+      const resolve = { id: "resolve", label: t`Resolve`, primary: true, onClick: open };
+      this.changes.tell(itemId, conflictsText(conflicts.length), resolve);
     });
   }
 
   async push(itemId: string): Promise<void> {
     const fail = action((message: string) => {
-      this.pushFailure = { title: t`Failed to push`, message };
+      const isBehind = message === pullFirstText();
+      this.pushFailure = { title: t`Failed to push`, message, itemId: isBehind ? itemId : null };
     });
     if (Number(this.rowOf(itemId)?.commits_behind) > 0) return fail(pullFirstText());
-    await this.change(
+    await this.changes.run(
       itemId,
       (reason) => fail(pushFailureText(reason)),
-      (spaceId) => this.api.gitPush(spaceId, itemId),
+      async (spaceId) => {
+        await this.api.gitPush(spaceId, itemId);
+        this.changes.tell(itemId, t`Pushed`);
+      },
     );
   }
 
@@ -145,22 +179,6 @@ export class GitStore {
     await this.changeByCommit(itemId, async (spaceId) => {
       await this.api.gitCommit(spaceId, itemId, message.trim(), files);
       this.commit.onCommitted(itemId, message, files);
-    });
-  }
-
-  async commitMerge(): Promise<void> {
-    const { allConflictsResolved, itemId } = this.commit;
-    if (!itemId || !allConflictsResolved) return;
-    await this.changeByCommit(itemId, async (spaceId) => {
-      await this.api.gitCommitMerge(spaceId, itemId);
-      this.commit.takeStatus(itemId, []);
-    });
-  }
-
-  abortMerge(itemId: string): Promise<void> {
-    return this.change(itemId, t`Failed to abort merge`, async (spaceId) => {
-      await this.api.gitAbortMerge(spaceId, itemId);
-      this.commit.takeStatus(itemId, []);
     });
   }
 
@@ -182,109 +200,30 @@ export class GitStore {
     set(() => (branches.loading = false));
   }
 
-  /** Asks first when there are uncommitted changes. */
-  @action async switchBranch(itemId: string, branch: string): Promise<void> {
-    const row = this.rowOf(itemId);
-    if (this.branches.switching) return;
-    if (row?.branch === branch) this.branches.close();
-    else if (Number(row?.uncommitted_count) > 0) this.branches.switchConfirm = { itemId, branch };
-    else await this.performSwitch(itemId, branch);
+  /** One commit of a repository at a time. */
+  async changeByCommit(itemId: string, work: (spaceId: string) => Promise<void>): Promise<void> {
+    const { committingIds } = this.commit;
+    if (committingIds.has(itemId)) return;
+    runInAction(() => committingIds.add(itemId));
+    await this.changes.run(itemId, t`Failed to commit`, work);
+    runInAction(() => committingIds.delete(itemId));
   }
 
-  async confirmBranchSwitch(): Promise<void> {
-    const { switchConfirm } = this.branches;
-    this.cancelBranchSwitch();
-    if (switchConfirm) await this.performSwitch(switchConfirm.itemId, switchConfirm.branch);
-  }
-
-  @action cancelBranchSwitch() {
-    this.branches.switchConfirm = null;
-  }
-
-  private async performSwitch(itemId: string, branch: string): Promise<void> {
-    const { drive } = this.runtime;
-    const { branches } = this;
-    runInAction(() => {
-      branches.switching = branch;
-      branches.error = null;
-    });
-    // Whoever has closed the list, or opened that of another repository, still learns of a failure.
-    const isShown = () => branches.itemId === itemId;
-    const fail = action((reason: string) => {
-      const text = /overwritten|local changes/i.test(reason)
-        ? t`Commit or discard your changes before switching branches`
-        : t`Failed to switch branch`;
-      if (!isShown()) return void this.runtime.toast.error(text);
-      branches.switching = null;
-      branches.error = text;
-    });
-    await this.change(itemId, fail, async (spaceId) => {
-      await this.api.gitSwitchBranch(spaceId, itemId, branch);
-      if (isShown()) branches.close();
-      drive.tree?.collapseDirectories(itemId);
-      await drive.cache.fs.invalidateContainer(itemId);
-    });
-  }
-
-  /** A failure is told by the commit dialog, as long as it shows this repository. */
-  private async changeByCommit(
-    itemId: string,
-    work: (spaceId: string) => Promise<void>,
-  ): Promise<void> {
-    const { commit } = this;
-    if (commit.committing) return;
-    const fail = action((reason: string) => {
-      if (this.commitModalItemId === itemId) commit.error = reason;
-      else this.toastFailure(t`Failed to commit`, reason);
-    });
-    runInAction(() => {
-      commit.error = null;
-      commit.committingIds.add(itemId);
-    });
-    await this.change(itemId, fail, work);
-    runInAction(() => commit.committingIds.delete(itemId));
-  }
-
-  /**
-   * Never fails.
-   *
-   * @param onFailure a text for a toast, or who else tells the user.
-   */
-  private async change(
-    itemId: string,
-    onFailure: string | ((reason: string) => void),
-    work: (spaceId: string) => Promise<unknown>,
-  ): Promise<void> {
-    const { currentSpaceId } = this.runtime.space;
-    if (!currentSpaceId) return;
-    const count = action((by: number) => {
-      const rest = (this.gitOps.get(itemId) ?? 0) + by;
-      if (rest > 0) this.gitOps.set(itemId, rest);
-      else this.gitOps.delete(itemId);
-    });
-    count(1);
-    try {
-      await work(currentSpaceId);
-    } catch (error) {
-      const reason = failureText(error);
-      if (typeof onFailure === "string") this.toastFailure(onFailure, reason);
-      else onFailure(reason);
-    }
-    await this.client.distrust(itemId).catch(() => {});
-    count(-1);
+  /** Something in the repository has changed. */
+  refresh(itemId: string) {
     if (this.commitModalItemId === itemId) void this.reader.refresh();
   }
 
-  private toastFailure(message: string, reason: string) {
-    this.runtime.toast.custom({ message, description: reason, type: "error", duration: 8000 });
-  }
-
   /** Has the service look at the files, and answers whether it has found something new. */
-  private async check(itemId: string): Promise<boolean> {
+  async check(itemId: string): Promise<boolean> {
     const { space } = this.runtime;
     if (!space.currentSpaceId) return false;
     const status = await this.api.gitStatus(space.currentSpaceId, itemId).catch(() => null);
-    return status !== null && this.commit.takeStatus(itemId, status.files);
+    return status !== null && this.commit.takeStatus(itemId, status);
+  }
+
+  rowOf(itemId: string): SqlRow | undefined {
+    return this.runtime.drive.data.activeRawRows.find(({ id }) => id === itemId);
   }
 
   /** The session or the space. */
@@ -297,7 +236,7 @@ export class GitStore {
   private watchConflicts() {
     clearInterval(this.conflictTimer);
     const itemId = this.commitModalItemId;
-    if (!itemId || !this.commit.hasMergeConflicts) return;
+    if (!itemId || !this.commit.isMerging) return;
     this.conflictTimer = setInterval(async () => {
       if (await this.check(itemId)) void this.reader.refresh();
     }, CONFLICT_CHECK_MS);
@@ -314,9 +253,5 @@ export class GitStore {
     const { selectedFile, shownFiles } = this.commit;
     if (!this.commitModalItemId || shownFiles.some(({ path }) => path === selectedFile)) return;
     void this.reader.selectFile(shownFiles[0]?.path ?? null);
-  }
-
-  private rowOf(itemId: string): SqlRow | undefined {
-    return this.runtime.drive.data.activeRawRows.find(({ id }) => id === itemId);
   }
 }

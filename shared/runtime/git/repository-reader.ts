@@ -1,7 +1,9 @@
 import { t } from "@lingui/core/macro";
 import { runInAction } from "mobx";
 import { failureText } from "../api/failure-text.ts";
+import type { Solution } from "../api/git-api.ts";
 import type { CommitDialogState } from "./commit-dialog-state.ts";
+import { type ConflictVersions, versionsOf } from "./conflict-versions.ts";
 import type { GitClient } from "./git-client.ts";
 
 /** While files are chosen faster than this, as by a key that is held down, only the last one is read. */
@@ -18,6 +20,7 @@ export class RepositoryReader {
   constructor(
     private readonly commit: CommitDialogState,
     private readonly client: GitClient,
+    private readonly versions: ConflictVersions,
   ) {}
 
   /** All that the dialog shows of the repository may have changed. */
@@ -45,12 +48,15 @@ export class RepositoryReader {
     }
   }
 
-  async selectFile(path: string | null): Promise<void> {
+  /** Of a conflict also one side, or the file as it stands. */
+  async selectFile(path: string | null, version?: Solution): Promise<void> {
     const { commit } = this;
     const isHurried = Date.now() - this.chosenAt < HURRY_MS;
     this.chosenAt = Date.now();
     runInAction(() => {
       commit.selectedFile = path;
+      const file = commit.shownFiles.find((one) => one.path === path);
+      commit.shownVersion = version ?? versionsOf(file)[0] ?? "file";
       commit.diffResult = null;
       commit.diffError = null;
       commit.diffLoading = path !== null;
@@ -83,10 +89,13 @@ export class RepositoryReader {
 
   private async loadDiff(delayMs = 0): Promise<void> {
     const { client, commit } = this;
-    const { itemId, selectedFile: path } = commit;
+    const { itemId, selectedFile: path, shownVersion: version } = commit;
     const set = this.startRun("diff");
     if (!itemId || !path) return;
-    const last = commit.diffResult ?? (await client.lastDiff(itemId, path).catch(() => null));
+    // A side stays as it is, whatever is done to the file.
+    if (version !== "file" && commit.diffResult) return;
+    const readLast = () => client.lastDiff(itemId, path).catch(() => null);
+    const last = commit.diffResult ?? (version === "file" ? await readLast() : null);
     if (last) {
       set(() => {
         commit.diffResult = last;
@@ -97,7 +106,10 @@ export class RepositoryReader {
     const file = commit.shownFiles.find((one) => one.path === path);
     if (!file || !set()) return;
     try {
-      const diff = await client.diff(itemId, file, { force: true });
+      const diff =
+        version === "file"
+          ? await client.diff(itemId, file, { force: true })
+          : await this.versions.read(itemId, path, version);
       set(() => {
         commit.diffError = null;
         commit.diffResult = diff;

@@ -32,7 +32,7 @@ export const BranchPickerHost = observer(function BranchPickerHost(props: Branch
       case "hover":
         return branches.setSelectedIdx(action.index);
       case "switch":
-        return void git.switchBranch(itemId, action.branchName);
+        return void git.switches.switchTo(itemId, action.branchName);
       case "close":
         return branches.close();
     }

@@ -28,7 +28,7 @@ export const CommitDialogHost = observer(function CommitDialogHost(props: Commit
       case "hover-branch":
         return branches.setSelectedIdx(action.index);
       case "switch-branch":
-        return void git.switchBranch(itemId, action.branchName);
+        return void git.switches.switchTo(itemId, action.branchName);
       case "fetch":
         return void git.fetch(itemId);
       case "pull":
@@ -38,7 +38,11 @@ export const CommitDialogHost = observer(function CommitDialogHost(props: Commit
       case "abort-merge":
         return setAsksToAbort(true);
       case "commit-merge":
-        return void git.commitMerge();
+        return void git.merges.commit();
+      case "show-version":
+        return git.showVersion(action.version);
+      case "solve":
+        return void git.merges.solve(action.version);
       case "load-history":
         return git.loadHistory();
       case "select-history":
@@ -76,7 +80,7 @@ export const CommitDialogHost = observer(function CommitDialogHost(props: Commit
           zIndex={questionZIndex}
           onConfirm={() => {
             setAsksToAbort(false);
-            void git.abortMerge(itemId);
+            void git.merges.abort(itemId);
           }}
           onCancel={() => setAsksToAbort(false)}
         />

@@ -1,11 +1,16 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
+import { lastPathSegment } from "#shared/last-path-segment.ts";
+import type { GitCommit } from "#shared/runtime/git/commit-dialog-props.ts";
 import type { GitStore } from "#shared/runtime/git/git-store.ts";
 import { ConfirmPrompt } from "../../components/overlay/confirm-prompt.tsx";
 import { runtime } from "../../runtime.ts";
 import { BranchPickerHost } from "./branch-picker-host.tsx";
 import { CommitDialogHost } from "./commit-dialog-host.tsx";
 import { questionZIndex } from "./question-z-index.ts";
+
+/** More would fill the question. */
+const namedCommits = 5;
 
 /** What the repositories of the drive show and ask. */
 export const GitDialogs = observer(function GitDialogs({ git }: { git: GitStore }) {
@@ -17,6 +22,7 @@ export const GitDialogs = observer(function GitDialogs({ git }: { git: GitStore 
         git.branches.itemId && <BranchPickerHost git={git} itemId={git.branches.itemId} />
       )}
       <SwitchQuestion git={git} />
+      <ReplaceQuestion git={git} />
       <PushFailure git={git} />
     </>
   );
@@ -25,16 +31,63 @@ export const GitDialogs = observer(function GitDialogs({ git }: { git: GitStore 
 const SwitchQuestion = observer(function SwitchQuestion({ git }: { git: GitStore }) {
   const { switchConfirm } = git.branches;
   if (!switchConfirm) return null;
-  const { itemId, branch } = switchConfirm;
+  const { itemId, branch, hasChanges, looseCommits } = switchConfirm;
   const name = runtime.drive.data.driveItemNameMap.get(itemId) || t`this repo`;
+  const changesText = t`${name} has uncommitted changes. They'll move with you to ${branch}, and the switch will be cancelled if any of them would be overwritten.`;
+  const frame = { title: t`Switch to ${branch}?`, zIndex: questionZIndex };
+  const cancel = () => git.switches.cancel();
+  const [newest] = looseCommits;
+  if (!newest) {
+    return (
+      <ConfirmPrompt
+        {...frame}
+        description={changesText}
+        confirmLabel={t`Switch anyway`}
+        onConfirm={() => void git.switches.confirm()}
+        onCancel={cancel}
+      />
+    );
+  }
+  const newBranch = `kept-${newest.shortSha}`;
+  const texts = [
+    t`These commits are on no branch, and would be left behind:`,
+    looseCommitsText(looseCommits),
+    t`A new branch, ${newBranch}, can keep them.`,
+    hasChanges && `\n${changesText}`,
+  ];
   return (
     <ConfirmPrompt
-      title={t`Switch to ${branch}?`}
-      description={t`${name} has uncommitted changes. They'll move with you to ${branch}, and the switch will be cancelled if any of them would be overwritten.`}
-      confirmLabel={t`Switch anyway`}
+      {...frame}
+      description={texts.filter(Boolean).join("\n")}
+      confirmLabel={t`Keep and switch`}
+      secondaryLabel={t`Leave them`}
+      onConfirm={() => void git.switches.confirm(newBranch)}
+      onSecondary={() => void git.switches.confirm()}
+      onCancel={cancel}
+    />
+  );
+});
+
+/** The newest of them, a line each. */
+function looseCommitsText(commits: readonly GitCommit[]): string {
+  const lines = commits.slice(0, namedCommits).map(({ subject }) => `• ${subject}`);
+  const rest = commits.length - lines.length;
+  return [...lines, rest > 0 && t`and ${rest} more`].filter(Boolean).join("\n");
+}
+
+const ReplaceQuestion = observer(function ReplaceQuestion({ git }: { git: GitStore }) {
+  const { solveConfirm } = git.merges;
+  if (!solveConfirm) return null;
+  const name = lastPathSegment(solveConfirm.path);
+  return (
+    <ConfirmPrompt
+      title={t`Replace ${name}?`}
+      description={t`Somebody has worked on this file since the merge began. The version that you have chosen takes the place of that.`}
+      confirmLabel={t`Replace`}
+      danger
       zIndex={questionZIndex}
-      onConfirm={() => void git.confirmBranchSwitch()}
-      onCancel={() => git.cancelBranchSwitch()}
+      onConfirm={() => void git.merges.confirmSolve()}
+      onCancel={() => git.merges.cancelSolve()}
     />
   );
 });
@@ -42,15 +95,20 @@ const SwitchQuestion = observer(function SwitchQuestion({ git }: { git: GitStore
 const PushFailure = observer(function PushFailure({ git }: { git: GitStore }) {
   const { pushFailure } = git;
   if (!pushFailure) return null;
+  const { title, message, itemId } = pushFailure;
   const close = () => git.clearPushFailure();
+  const pull = () => {
+    close();
+    if (itemId) void git.pull(itemId);
+  };
   return (
     <ConfirmPrompt
-      title={pushFailure.title}
-      description={pushFailure.message}
-      confirmLabel={t`OK`}
-      hideCancel
+      title={title}
+      description={message}
+      confirmLabel={itemId ? t`Pull` : t`OK`}
+      hideCancel={!itemId}
       zIndex={questionZIndex}
-      onConfirm={close}
+      onConfirm={pull}
       onCancel={close}
     />
   );

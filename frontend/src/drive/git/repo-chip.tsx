@@ -1,12 +1,15 @@
 import { t } from "@lingui/core/macro";
 import { GitBranchIcon } from "@phosphor-icons/react/GitBranch";
 import { GitDiffIcon } from "@phosphor-icons/react/GitDiff";
+import { GitMergeIcon } from "@phosphor-icons/react/GitMerge";
 import { SpinnerGapIcon } from "@phosphor-icons/react/SpinnerGap";
 import { observer } from "mobx-react-lite";
 import type { MouseEvent } from "react";
 import styled from "styled-components";
 import type { DriveItem } from "#shared/runtime/drive/drive-items.ts";
 import { openCommitDialog } from "#shared/runtime/drive/menu/repository-entries.ts";
+import { recordedFiles } from "#shared/runtime/git/changed-files.ts";
+import { conflictsText, distanceText } from "#shared/runtime/git/repository-texts.ts";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { OverlayTooltip } from "../../components/tooltip/overlay-tooltip.tsx";
 import { TreeRowSpinner } from "../../components/tree/tree-row.tsx";
@@ -38,6 +41,10 @@ const Chip = styled.button`
     color: var(--text-primary);
   }
 
+  &[data-merging] svg {
+    color: var(--warning);
+  }
+
   svg {
     flex: none;
   }
@@ -47,14 +54,27 @@ const Label = styled.span`
   ${oneLine}
 `;
 
-/** How many files of a repository have changed, else its branch. It opens the commit dialog. */
+const Distance = styled.span`
+  flex: none;
+  color: var(--text-muted);
+`;
+
+/** How many files of a repository have conflicts or have changed, else its branch. It opens the commit dialog. */
 export const RepoChip = observer(function RepoChip({ item }: { item: DriveItem }) {
-  const count = item.uncommittedCount ?? 0;
+  const { mergeHead, uncommittedCount = 0, commitsAhead = 0, commitsBehind = 0 } = item;
+  const conflicts = recordedFiles(item.uncommittedFiles).filter((file) => file.conflictMarkerCount);
+  const count = conflicts.length || uncommittedCount;
+  const isMerging = conflicts.length > 0 || Boolean(mergeHead);
   const branch = item.branch?.trim();
   const isBusy = runtime.drive.git?.isGitOp(item.id) ?? false;
-  const rest = branch ? t`Git branch ${branch}` : t`Git working tree clean`;
-  const label = count > 0 ? commitSummary(item.uncommittedFiles) : rest;
-  const Icon = count > 0 ? GitDiffIcon : GitBranchIcon;
+  const label = [
+    repositorySummary(item, conflicts.length),
+    distanceText(commitsAhead, commitsBehind),
+  ]
+    .filter(Boolean)
+    .join(" · ");
+  const ChangesIcon = count > 0 ? GitDiffIcon : GitBranchIcon;
+  const Icon = isMerging ? GitMergeIcon : ChangesIcon;
   const open = (event: MouseEvent) => {
     event.stopPropagation();
     void openCommitDialog(runtime, item.id);
@@ -66,7 +86,8 @@ export const RepoChip = observer(function RepoChip({ item }: { item: DriveItem }
         tabIndex={-1}
         aria-label={label}
         disabled={isBusy}
-        data-changed={count > 0 || undefined}
+        data-changed={count > 0 || isMerging || undefined}
+        data-merging={isMerging || undefined}
         onClick={open}
       >
         {isBusy ? (
@@ -77,7 +98,17 @@ export const RepoChip = observer(function RepoChip({ item }: { item: DriveItem }
           <Icon size={12} weight="bold" />
         )}
         <Label>{count > 0 ? count : branch}</Label>
+        {commitsBehind > 0 && <Distance>{commitsBehind}↓</Distance>}
+        {commitsAhead > 0 && <Distance>{commitsAhead}↑</Distance>}
       </Chip>
     </OverlayTooltip>
   );
 });
+
+function repositorySummary(item: DriveItem, conflictCount: number): string {
+  const branch = item.branch?.trim();
+  if (conflictCount > 0) return conflictsText(conflictCount);
+  if (item.mergeHead) return t`Merge to commit`;
+  if (item.uncommittedCount) return commitSummary(item.uncommittedFiles);
+  return branch ? t`Git branch ${branch}` : t`Git working tree clean`;
+}

@@ -163,7 +163,7 @@ const ChangedFileRow = observer(function ChangedFileRow(props: ChangedFileRowPro
   );
 });
 
-function FileStatus({ status }: { status: string }) {
+export function FileStatus({ status }: { status: string }) {
   const mark = fileStatusMark(status);
   const label = fileStatusLabel(status);
   return (

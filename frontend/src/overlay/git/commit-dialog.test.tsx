@@ -20,6 +20,9 @@ const blank: CommitDialogProps = {
   message: "",
   committing: false,
   selectedFile: "a.ts",
+  outcome: null,
+  diffPicture: null,
+  diffNote: null,
   diff: null,
   diffContent: null,
   diffTruncated: false,
@@ -38,7 +41,10 @@ const blank: CommitDialogProps = {
   syncDropdownActions: [],
   bodyMode: "changes",
   conflictFiles: [],
+  mergedFiles: [],
   allConflictsResolved: false,
+  versions: [],
+  shownVersion: "file",
   branches: [],
   branchFilter: "",
   branchesLoading: false,
@@ -121,6 +127,24 @@ test.each<[string, Partial<CommitDialogProps>, string[]]>([
   await open(props);
   await press("ctrl+Enter");
   expect(heard.map(({ type }) => type)).toEqual(types);
+});
+
+test("a side of a conflict is looked at, and chosen", async () => {
+  await open({
+    bodyMode: "conflicts",
+    conflictFiles: [conflict("a.ts", 1)],
+    mergedFiles: [{ path: "b.ts", status: "M", isMerged: true }],
+    versions: ["file", "ours", "theirs"],
+    shownVersion: "theirs",
+  });
+  await click(button("Yours"));
+  await click(button("Use this version"));
+  expect(heard).toEqual([
+    { type: "show-version", version: "ours" },
+    { type: "solve", version: "theirs" },
+  ]);
+  await press("ArrowDown");
+  expect(heard.at(-1)).toEqual({ type: "select-file", path: "b.ts" });
 });
 
 test("files are ticked by the keyboard, alone and together", async () => {

@@ -12,6 +12,7 @@ import type { PanelContentProps } from "../panel-content.ts";
 import { BranchList, branchKeyAction } from "./branch-list.tsx";
 import { ChangesSide } from "./changes-side.tsx";
 import { CommitHistory } from "./commit-history.tsx";
+import { ConflictBar } from "./conflict-bar.tsx";
 import { DiffPane } from "./diff-pane.tsx";
 import type { CommitDialogAction } from "./git-actions.ts";
 import { ListNote } from "./list-note.tsx";
@@ -35,9 +36,18 @@ const Body = styled.div`
   min-height: 0;
 `;
 
+const Content = styled.div`
+  display: flex;
+  flex: 1;
+  flex-direction: column;
+  min-width: 0;
+`;
+
 /** What has changed in a repository: to be looked at, committed, and brought in step with the remote. */
 export function CommitDialog(props: CommitDialogProps & PanelContentProps) {
-  const { files, committing, verified, selectedFile, syncAction, history, conflictFiles } = props;
+  const { files, committing, verified, selectedFile, syncAction, history } = props;
+  const mergeFiles = [...props.conflictFiles, ...props.mergedFiles];
+  const conflict = props.conflictFiles.find(({ path }) => path === selectedFile);
   const { branches, branchSwitching, branchError, branchSelectedIdx } = props;
   const send = (action: CommitDialogAction) => props.onAction(action);
   const frame = useRef<HTMLDivElement>(null);
@@ -81,7 +91,7 @@ export function CommitDialog(props: CommitDialogProps & PanelContentProps) {
       if (sha && sha !== shownCommit?.sha) selectCommit(sha);
       return;
     }
-    const path = stepFrom(conflictFiles, (file) => file.path === selectedFile, step)?.path;
+    const path = stepFrom(mergeFiles, (file) => file.path === selectedFile, step)?.path;
     if (path && path !== selectedFile) selectFile(path);
   };
   const submit = () => {
@@ -147,6 +157,7 @@ export function CommitDialog(props: CommitDialogProps & PanelContentProps) {
         syncAction={syncAction}
         syncCommands={props.syncDropdownActions}
         checkedAt={props.gitCheckedAt}
+        outcome={props.outcome}
         openList={openList}
         onToggle={(list) => showList(list === openList ? null : list)}
         onSync={(type) => send({ type })}
@@ -177,7 +188,7 @@ export function CommitDialog(props: CommitDialogProps & PanelContentProps) {
             <Side>
               {mode === "conflicts" ? (
                 <MergeSide
-                  files={conflictFiles}
+                  files={mergeFiles}
                   selectedFile={selectedFile}
                   error={props.error}
                   isCommitting={committing}
@@ -227,18 +238,32 @@ export function CommitDialog(props: CommitDialogProps & PanelContentProps) {
                 : t`Select a commit to view changes`}
             </ListNote>
           ) : (
-            <DiffPane
-              path={selectedFile}
-              diff={props.diff}
-              content={props.diffContent}
-              isTruncated={props.diffTruncated}
-              isLoading={props.diffLoading}
-              emptyText={
-                mode === "conflicts"
-                  ? t`Select a conflict to view changes`
-                  : t`Select a file to view changes`
-              }
-            />
+            <Content>
+              {mode === "conflicts" && conflict && (
+                <ConflictBar
+                  file={conflict}
+                  versions={props.versions}
+                  shownVersion={props.shownVersion}
+                  isBusy={syncAction.busy}
+                  onShow={(version) => send({ type: "show-version", version })}
+                  onSolve={(version) => send({ type: "solve", version })}
+                />
+              )}
+              <DiffPane
+                path={selectedFile}
+                diff={props.diff}
+                content={props.diffContent}
+                picture={props.diffPicture}
+                note={props.diffNote}
+                isTruncated={props.diffTruncated}
+                isLoading={props.diffLoading}
+                emptyText={
+                  mode === "conflicts"
+                    ? t`Select a conflict to view changes`
+                    : t`Select a file to view changes`
+                }
+              />
+            </Content>
           )}
         </Body>
       ) : (

@@ -4,6 +4,8 @@ import styled from "styled-components";
 import { onDemand } from "../../components/on-demand.tsx";
 import { Spinner } from "../../components/spinner/spinner.tsx";
 import { fadeIn } from "../../components/tokens/fade-in.ts";
+import { spacing } from "../../components/tokens/sizes.ts";
+import { ZoomablePreview } from "../../components/zoomable-preview/zoomable-preview.tsx";
 import { ListNote } from "./list-note.tsx";
 
 const FileContentViewer = onDemand(
@@ -17,6 +19,14 @@ const Pane = styled.div`
   flex: 1;
   min-width: 0;
   background: var(--code-bg);
+`;
+
+const Picture = styled.img`
+  max-width: 100%;
+  max-height: 100%;
+  padding: ${spacing.xl}px;
+  object-fit: contain;
+  user-select: none;
 `;
 
 /** The text before stays until then: most come sooner, and an empty pane would only flicker. */
@@ -33,6 +43,9 @@ interface DiffPaneProps {
   path: string | null;
   diff: string | null;
   content: string | null;
+  /** The address of one that stands in place of the text. */
+  picture: string | null;
+  note: string | null;
   isTruncated: boolean;
   isLoading: boolean;
   /** Shown while no file is. */
@@ -63,8 +76,17 @@ function isSame(one: ShownFile, other: ShownFile): boolean {
   return (Object.keys(one) as (keyof ShownFile)[]).every((key) => one[key] === other[key]);
 }
 
-function FileDiff({ path, diff, content, isTruncated, emptyText }: ShownFile) {
+function FileDiff(file: ShownFile) {
+  const { path, diff, content, picture, isTruncated, emptyText } = file;
   if (path && isTruncated) return <ListNote>{t`Diff too large to display`}</ListNote>;
+  if (file.note) return <ListNote>{file.note}</ListNote>;
+  if (picture) {
+    return (
+      <ZoomablePreview resetKey={picture}>
+        <Picture src={picture} alt={path ?? ""} draggable={false} />
+      </ZoomablePreview>
+    );
+  }
   if (!path || !diff || content === null) return <ListNote>{emptyText}</ListNote>;
   // Of what is no text, git says just that.
   const [note] = (!content && diff.match(/^(Binary files .*|\(.*\))$/m)) || [];

@@ -1,3 +1,4 @@
+import type { Solution } from "#shared/runtime/api/git-api.ts";
 import type { GitBranch } from "#shared/runtime/git/branch-picker-state.ts";
 import type { SyncMode } from "#shared/runtime/git/commit-dialog-props.ts";
 
@@ -10,7 +11,8 @@ export type CommitDialogAction =
   | { type: "hover-branch"; index: number }
   | { type: "switch-branch"; branchName: string }
   | { type: "select-history"; sha: string }
-  | { type: "toggle-file" | "select-file"; path: string };
+  | { type: "toggle-file" | "select-file"; path: string }
+  | { type: "show-version" | "solve"; version: Solution };
 
 export type BranchPickerProps = {
   repoName: string;

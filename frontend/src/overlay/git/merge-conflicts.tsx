@@ -1,21 +1,30 @@
 import { t } from "@lingui/core/macro";
 import { CheckIcon } from "@phosphor-icons/react/Check";
 import { GitMergeIcon } from "@phosphor-icons/react/GitMerge";
-import type { CommitDialogProps } from "#shared/runtime/git/commit-dialog-props.ts";
+import styled from "styled-components";
+import type { ChangedFile } from "#shared/runtime/git/changed-files.ts";
 import { RowList } from "../../components/list/row-list.tsx";
+import { fontSizes } from "../../components/tokens/sizes.ts";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
-import { FileRow, fileRowHeight, StatusBox } from "./changed-files.tsx";
+import { FileRow, FileStatus, fileRowHeight, StatusBox } from "./changed-files.tsx";
 import { FilePath } from "./file-path.tsx";
 import { markColors } from "./file-status.ts";
 import { ListNote } from "./list-note.tsx";
 
+const Origin = styled.small`
+  flex: none;
+  color: var(--text-muted);
+  font-size: ${fontSizes.small}px;
+`;
+
 export interface MergeConflictsProps {
-  files: CommitDialogProps["conflictFiles"];
+  /** Those that the merge could not put together, and then all others that it has changed. */
+  files: readonly ChangedFile[];
   selectedFile: string | null;
   onSelect(path: string): void;
 }
 
-/** The files that a merge could not put together. */
+/** What a merge changes. */
 export function MergeConflicts({ files, selectedFile, onSelect }: MergeConflictsProps) {
   if (files.length === 0) return <ListNote>{t`No merge conflicts found`}</ListNote>;
   return (
@@ -27,32 +36,41 @@ export function MergeConflicts({ files, selectedFile, onSelect }: MergeConflicts
       keyOf={({ path }) => path}
       currentKey={selectedFile}
     >
-      {({ path, conflictMarkerCount }) => {
-        const isResolved = !conflictMarkerCount;
-        const label = isResolved ? t`Resolved` : t`Conflicted`;
-        const isSelected = path === selectedFile;
-        return (
-          <FileRow
-            key={path}
-            role="option"
-            aria-selected={isSelected}
-            data-path={path}
-            onClick={() => onSelect(path)}
-          >
-            <GitMergeIcon size={14} color="var(--warning)" />
-            <FilePath path={path} />
-            <Tooltip content={label}>
-              <StatusBox role="img" aria-label={label} style={{ color: markColors.dot }}>
-                {isResolved ? (
-                  <CheckIcon size={10} weight="bold" />
-                ) : (
-                  <GitMergeIcon size={10} weight="bold" />
-                )}
-              </StatusBox>
-            </Tooltip>
-          </FileRow>
-        );
-      }}
+      {(file) => (
+        <FileRow
+          key={file.path}
+          role="option"
+          aria-selected={file.path === selectedFile}
+          data-path={file.path}
+          onClick={() => onSelect(file.path)}
+        >
+          {file.conflictMarkerCount === undefined ? (
+            <>
+              <FilePath path={file.path} />
+              <Origin>{t`Theirs`}</Origin>
+              <FileStatus status={file.status} />
+            </>
+          ) : (
+            <>
+              <GitMergeIcon size={14} color="var(--warning)" />
+              <FilePath path={file.path} />
+              <ConflictStatus isResolved={file.conflictMarkerCount === 0} />
+            </>
+          )}
+        </FileRow>
+      )}
     </RowList>
+  );
+}
+
+function ConflictStatus({ isResolved }: { isResolved: boolean }) {
+  const label = isResolved ? t`Resolved` : t`Conflicted`;
+  const Icon = isResolved ? CheckIcon : GitMergeIcon;
+  return (
+    <Tooltip content={label}>
+      <StatusBox role="img" aria-label={label} style={{ color: markColors.dot }}>
+        <Icon size={10} weight="bold" />
+      </StatusBox>
+    </Tooltip>
   );
 }

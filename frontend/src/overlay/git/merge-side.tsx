@@ -29,7 +29,9 @@ export function MergeSide({
       </Tabs>
       <MergeConflicts {...conflicts} />
       <Footer>
-        {t`Resolve each conflicted file, then commit the merge.`}
+        {canCommit
+          ? t`All conflicts are resolved. Commit the merge to end it.`
+          : t`Resolve each conflicted file, then commit the merge.`}
         {error && <Failure>{error}</Failure>}
         <PrimaryButton fullWidth $size="lg" disabled={!canCommit} onClick={onCommit}>
           {isCommitting ? t`Committing...` : t`Commit merge`}

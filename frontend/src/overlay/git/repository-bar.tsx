@@ -8,6 +8,7 @@ import { XIcon } from "@phosphor-icons/react/X";
 import type { ReactNode } from "react";
 import styled from "styled-components";
 import type {
+  ChangeOutcome,
   SyncAction,
   SyncDropdownAction,
   SyncMode,
@@ -15,7 +16,7 @@ import type {
 import { IconButton } from "../../components/button/icon-button.tsx";
 import { useDialogTitle } from "../../components/modal/modal-header.tsx";
 import { Spinner } from "../../components/spinner/spinner.tsx";
-import { raised } from "../../components/tokens/colors.ts";
+import { dangerTextColor, raised } from "../../components/tokens/colors.ts";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
@@ -107,7 +108,21 @@ const Badge = styled.span`
 `;
 
 const CloseButton = styled(IconButton)`
-  margin: 0 ${spacing.lg}px 0 auto;
+  flex: none;
+  margin-right: ${spacing.lg}px;
+`;
+
+const Outcome = styled.output`
+  flex: 1;
+  min-width: 0;
+  padding: 0 ${spacing.lg}px;
+  color: var(--text-secondary);
+  font-size: ${fontSizes.body}px;
+  ${oneLine}
+
+  &[data-failed] {
+    color: ${dangerTextColor};
+  }
 `;
 
 const Dropdown = styled.div`
@@ -168,6 +183,8 @@ interface RepositoryBarProps {
   syncAction: SyncAction;
   syncCommands: readonly SyncDropdownAction[];
   checkedAt: number | undefined;
+  /** Of the last fetch, pull or push. */
+  outcome: ChangeOutcome | null;
   openList: BarList | null;
   onToggle(list: BarList): void;
   onSync(type: SyncMode | "abort-merge"): void;
@@ -178,7 +195,8 @@ interface RepositoryBarProps {
 
 /** The top of the dialog: the branch, and how it stands to the remote. */
 export function RepositoryBar(props: RepositoryBarProps) {
-  const { branch, syncAction, syncCommands, checkedAt, openList, onToggle, onSync } = props;
+  const { branch, syncAction, syncCommands, checkedAt, outcome, openList, onToggle, onSync } =
+    props;
   const { mode, busy, disabled, displayLabel } = syncAction;
   const titleId = useDialogTitle();
   const SyncGlyph = glyphs[mode];
@@ -223,6 +241,7 @@ export function RepositoryBar(props: RepositoryBarProps) {
       >
         <CaretDownIcon size={12} />
       </Cell>
+      <Outcome data-failed={outcome?.hasFailed || undefined}>{outcome?.text}</Outcome>
       <CloseButton $variant="plain" aria-label={t`Close`} onClick={props.onClose}>
         <XIcon size={14} />
       </CloseButton>

@@ -1,0 +1,55 @@
+import { t } from "@lingui/core/macro";
+import styled from "styled-components";
+import type { Solution } from "#shared/runtime/api/git-api.ts";
+import type { ChangedFile } from "#shared/runtime/git/changed-files.ts";
+import { PlainButton, PrimaryButton } from "../../components/button/button.tsx";
+import { spacing } from "../../components/tokens/sizes.ts";
+
+const Bar = styled.div`
+  display: flex;
+  flex: none;
+  align-items: center;
+  gap: ${spacing.sm}px;
+  height: 36px;
+  padding: 0 ${spacing.lg}px;
+  border-bottom: 1px solid var(--border);
+
+  > :last-child {
+    margin-left: auto;
+  }
+`;
+
+interface ConflictBarProps {
+  file: ChangedFile;
+  versions: readonly Solution[];
+  shownVersion: Solution;
+  isBusy: boolean;
+  onShow(version: Solution): void;
+  onSolve(solution: Solution): void;
+}
+
+/** The versions of a conflicted file, to be looked at and chosen. */
+export function ConflictBar(props: ConflictBarProps) {
+  const { file, versions, shownVersion, isBusy, onShow, onSolve } = props;
+  const labels: Record<Solution, string> = { file: t`File`, ours: t`Yours`, theirs: t`Theirs` };
+  const isSolved = !file.conflictMarkerCount;
+  return (
+    <Bar>
+      {versions.map((version) => (
+        <PlainButton
+          key={version}
+          $size="sm"
+          selected={version === shownVersion}
+          onClick={() => onShow(version)}
+        >
+          {labels[version]}
+        </PlainButton>
+      ))}
+      {(shownVersion !== "file" || !isSolved) && (
+        <PrimaryButton $size="sm" disabled={isBusy} onClick={() => onSolve(shownVersion)}>
+          {shownVersion === "file" ? t`Mark as resolved` : t`Use this version`}
+        </PrimaryButton>
+      )}
+    </Bar>
+  );
+}

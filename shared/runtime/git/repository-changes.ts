@@ -1,0 +1,86 @@
+import { t } from "@lingui/core/macro";
+import { action, observable } from "mobx";
+import { failureText } from "../api/failure-text.ts";
+import type { AppRuntime } from "../app-runtime.ts";
+import type { ToastAction } from "../notices/toast-store.ts";
+import type { GitStore } from "./git-store.ts";
+
+/** A failure has to be read, and what a toast offers to be reached. */
+const TOAST_MS = 8000;
+
+/** Has the service change repositories, and tells where the user looks what has come of it. */
+export class RepositoryChanges {
+  /** How many changes of each repository are under way. */
+  private readonly running = observable.map<string, number>();
+
+  constructor(
+    private readonly runtime: AppRuntime,
+    private readonly git: GitStore,
+  ) {}
+
+  isRunning(itemId: string): boolean {
+    return this.running.has(itemId);
+  }
+
+  /**
+   * Never fails.
+   *
+   * @param onFailure the failure in a few words, or who else tells the user.
+   */
+  async run(
+    itemId: string,
+    onFailure: string | ((reason: string) => void),
+    work: (spaceId: string) => Promise<unknown>,
+  ): Promise<void> {
+    const { currentSpaceId } = this.runtime.space;
+    if (!currentSpaceId) return;
+    const { client, commit } = this.git;
+    const count = action((by: number) => {
+      const rest = (this.running.get(itemId) ?? 0) + by;
+      if (rest > 0) this.running.set(itemId, rest);
+      else this.running.delete(itemId);
+    });
+    count(1);
+    commit.dropOutcome(itemId);
+    try {
+      await work(currentSpaceId);
+    } catch (error) {
+      const reason = failureText(error);
+      if (typeof onFailure === "string") this.tellFailure(itemId, onFailure, reason);
+      else onFailure(reason);
+    }
+    await client.distrust(itemId).catch(() => {});
+    count(-1);
+    this.git.refresh(itemId);
+  }
+
+  /** In the commit dialog, or else in a toast, which also offers what the user may want next. */
+  @action tell(itemId: string, text: string, next?: ToastAction) {
+    const { commit, commitModalItemId } = this.git;
+    if (commitModalItemId === itemId) commit.outcome = { text, hasFailed: false };
+    else {
+      this.runtime.toast.custom({
+        message: text,
+        description: this.nameOf(itemId),
+        type: next ? "info" : "success",
+        duration: next && TOAST_MS,
+        actions: next && [next],
+      });
+    }
+  }
+
+  @action tellFailure(itemId: string, text: string, reason: string) {
+    const { commit, commitModalItemId } = this.git;
+    if (commitModalItemId === itemId) {
+      commit.outcome = { text, hasFailed: true };
+      commit.error = reason;
+    } else {
+      const toast = { message: text, description: reason, duration: TOAST_MS };
+      this.runtime.toast.custom({ ...toast, type: "error" });
+    }
+  }
+
+  private nameOf(itemId: string): string {
+    return this.runtime.drive.data.driveItemNameMap.get(itemId) || t`this repo`;
+  }
+}
