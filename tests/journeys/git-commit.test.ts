@@ -72,8 +72,7 @@ journey(
     page.once("dialog", (question) => question.accept());
     await chooseInMenu(page, "website", "Push");
     await page.getByText("The repository has been updated since you last pulled.").waitFor();
-    await page.getByRole("button", { name: "OK" }).click();
-    await chooseInMenu(page, "website", "Pull");
+    await page.getByRole("dialog").getByRole("button", { name: "Pull" }).click();
     await row(page, "contact.txt").waitFor();
   },
 );

@@ -1,4 +1,4 @@
-import type { ChangedFile } from "../git/changed-files.ts";
+import type { ChangedFile, ConflictSide } from "../git/changed-files.ts";
 import { expectOkResponse, readJsonResponse } from "./responses.ts";
 import type { RouteClient } from "./route-client.ts";
 
@@ -16,9 +16,6 @@ export interface GitStatus {
   isMerging: boolean;
   files: ChangedFile[];
 }
-
-/** "ours" is the version of the checkout, "theirs" the one that a merge brings. */
-export type ConflictSide = "ours" | "theirs";
 
 /** What ends a conflict: a version, or the file as it stands. */
 export type Solution = ConflictSide | "file";

@@ -1,5 +1,8 @@
 import { isRecord, listOf, parseJson } from "../../json.ts";
 
+/** "ours" is the version of the checkout, "theirs" the one that a merge brings. */
+export type ConflictSide = "ours" | "theirs";
+
 export interface ChangedFile {
   path: string;
   /** The two letters of git's short status, without blanks: "M", "??", "UU". */
@@ -8,6 +11,8 @@ export interface ChangedFile {
   conflictMarkerCount?: number;
   /** The merge that is under way has brought the change. */
   isMerged?: boolean;
+  /** Of a conflict for which somebody has chosen one. */
+  chosenSide?: ConflictSide;
 }
 
 const mergeConflictCodes = new Set(["DD", "AU", "UD", "UA", "DU", "AA", "UU"]);
@@ -20,9 +25,11 @@ export function isConflicted({ status }: ChangedFile): boolean {
 export function recordedFiles(json: unknown): ChangedFile[] {
   return listOf(parseJson(json)).flatMap((entry) => {
     if (!isRecord(entry)) return [];
-    const { s: status, p: path, c: markers, m: isMerged } = entry;
+    const { s: status, p: path, c: markers, m: isMerged, v: side } = entry;
     if (typeof status !== "string" || typeof path !== "string") return [];
     const count = typeof markers === "number" ? { conflictMarkerCount: markers } : {};
-    return [{ path, status, ...count, ...(isMerged === true && { isMerged }) }];
+    const chosenSide = (["ours", "theirs"] as const).find((one) => one === side);
+    const merge = { ...(isMerged === true && { isMerged }), ...(chosenSide && { chosenSide }) };
+    return [{ path, status, ...count, ...merge }];
   });
 }

@@ -3,7 +3,7 @@ import { action, observableRef } from "mobx";
 import type { GitApi, Solution } from "../api/git-api.ts";
 import type { GitStore } from "./git-store.ts";
 
-/** A solution that waits for the user, since it would replace what somebody has made of the file. */
+/** A solution that waits for the user: markers would stay in the file, or somebody's work on it be replaced. */
 interface SolveQuestion {
   itemId: string;
   path: string;
@@ -39,7 +39,10 @@ export class Merges {
   /** Ends the conflict in the file that the commit dialog shows. */
   async solve(solution: Solution): Promise<void> {
     const { itemId, selectedFile: path } = this.git.commit;
-    if (itemId && path) await this.perform(itemId, path, solution);
+    if (!itemId || !path) return;
+    // What still has markers is seldom meant to keep them.
+    if (solution === "file") this.ask({ itemId, path, solution });
+    else await this.perform(itemId, path, solution);
   }
 
   async confirmSolve(): Promise<void> {

@@ -22,7 +22,7 @@ export const GitDialogs = observer(function GitDialogs({ git }: { git: GitStore 
         git.branches.itemId && <BranchPickerHost git={git} itemId={git.branches.itemId} />
       )}
       <SwitchQuestion git={git} />
-      <ReplaceQuestion git={git} />
+      <SolveQuestion git={git} />
       <PushFailure git={git} />
     </>
   );
@@ -75,15 +75,25 @@ function looseCommitsText(commits: readonly GitCommit[]): string {
   return [...lines, rest > 0 && t`and ${rest} more`].filter(Boolean).join("\n");
 }
 
-const ReplaceQuestion = observer(function ReplaceQuestion({ git }: { git: GitStore }) {
+const SolveQuestion = observer(function SolveQuestion({ git }: { git: GitStore }) {
   const { solveConfirm } = git.merges;
   if (!solveConfirm) return null;
   const name = lastPathSegment(solveConfirm.path);
+  const question =
+    solveConfirm.solution === "file"
+      ? {
+          title: t`Keep ${name} as it is?`,
+          description: t`There are still conflict markers in this file. They become part of the merge.`,
+          confirmLabel: t`Keep as it is`,
+        }
+      : {
+          title: t`Replace ${name}?`,
+          description: t`Somebody has worked on this file since the merge began. The version that you have chosen takes the place of that.`,
+          confirmLabel: t`Replace`,
+        };
   return (
     <ConfirmPrompt
-      title={t`Replace ${name}?`}
-      description={t`Somebody has worked on this file since the merge began. The version that you have chosen takes the place of that.`}
-      confirmLabel={t`Replace`}
+      {...question}
       danger
       zIndex={questionZIndex}
       onConfirm={() => void git.merges.confirmSolve()}

@@ -1,8 +1,9 @@
 import { t } from "@lingui/core/macro";
+import { CheckIcon } from "@phosphor-icons/react/Check";
 import styled from "styled-components";
 import type { Solution } from "#shared/runtime/api/git-api.ts";
 import type { ChangedFile } from "#shared/runtime/git/changed-files.ts";
-import { PlainButton, PrimaryButton } from "../../components/button/button.tsx";
+import { Button, PlainButton, PrimaryButton } from "../../components/button/button.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
 
 const Bar = styled.div`
@@ -13,10 +14,10 @@ const Bar = styled.div`
   height: 36px;
   padding: 0 ${spacing.lg}px;
   border-bottom: 1px solid var(--border);
+`;
 
-  > :last-child {
-    margin-left: auto;
-  }
+const Space = styled.span`
+  flex: 1;
 `;
 
 interface ConflictBarProps {
@@ -32,7 +33,9 @@ interface ConflictBarProps {
 export function ConflictBar(props: ConflictBarProps) {
   const { file, versions, shownVersion, isBusy, onShow, onSolve } = props;
   const labels: Record<Solution, string> = { file: t`File`, ours: t`Yours`, theirs: t`Theirs` };
-  const isSolved = !file.conflictMarkerCount;
+  const isChosen =
+    shownVersion === "file" ? !file.conflictMarkerCount : shownVersion === file.chosenSide;
+  const SolveButton = shownVersion === "file" ? Button : PrimaryButton;
   return (
     <Bar>
       {versions.map((version) => (
@@ -40,15 +43,21 @@ export function ConflictBar(props: ConflictBarProps) {
           key={version}
           $size="sm"
           selected={version === shownVersion}
+          left={
+            version === file.chosenSide && (
+              <CheckIcon size={12} weight="bold" aria-label={t`Chosen`} />
+            )
+          }
           onClick={() => onShow(version)}
         >
           {labels[version]}
         </PlainButton>
       ))}
-      {(shownVersion !== "file" || !isSolved) && (
-        <PrimaryButton $size="sm" disabled={isBusy} onClick={() => onSolve(shownVersion)}>
+      <Space />
+      {!isChosen && (
+        <SolveButton $size="sm" disabled={isBusy} onClick={() => onSolve(shownVersion)}>
           {shownVersion === "file" ? t`Mark as resolved` : t`Use this version`}
-        </PrimaryButton>
+        </SolveButton>
       )}
     </Bar>
   );

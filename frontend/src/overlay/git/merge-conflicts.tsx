@@ -1,4 +1,5 @@
 import { t } from "@lingui/core/macro";
+import { ArrowDownIcon } from "@phosphor-icons/react/ArrowDown";
 import { CheckIcon } from "@phosphor-icons/react/Check";
 import { GitMergeIcon } from "@phosphor-icons/react/GitMerge";
 import styled from "styled-components";
@@ -46,6 +47,7 @@ export function MergeConflicts({ files, selectedFile, onSelect }: MergeConflicts
         >
           {file.conflictMarkerCount === undefined ? (
             <>
+              <ArrowDownIcon size={14} color="var(--text-muted)" />
               <FilePath path={file.path} />
               <Origin>{t`Theirs`}</Origin>
               <FileStatus status={file.status} />

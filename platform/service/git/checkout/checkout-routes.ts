@@ -89,6 +89,6 @@ function answerOf({ distance, files, mergeHead }: CheckoutStatus) {
   };
 }
 
-function fileAnswer({ oldPath, isStaged, versions, ...file }: ChangedFile) {
+function fileAnswer({ oldPath, isStaged, indexedId, versions, ...file }: ChangedFile) {
   return file;
 }

@@ -4,6 +4,9 @@ export interface FileVersion {
   id: string;
 }
 
+/** "ours" is the version of the checkout, "theirs" the one that a merge brings. */
+export type Side = "ours" | "theirs";
+
 export interface ChangedFile {
   /** The two letters of git's short status, without blanks: "M", "??", "UU". */
   status: string;
@@ -13,7 +16,11 @@ export interface ChangedFile {
   /** The merge that is under way has brought the change. */
   isMerged?: boolean;
   /** Of a conflict; null where a side has deleted the file. */
-  versions?: { ours: FileVersion | null; theirs: FileVersion | null };
+  versions?: Record<Side, FileVersion | null>;
+  /** Of a conflict for which somebody has chosen one. */
+  chosenSide?: Side;
+  /** Git's id of the text in the index; null where that has the file no more. */
+  indexedId?: string | null;
   /** Of a renamed file. */
   oldPath?: string;
   /** The index has the file as it is now. */
@@ -52,20 +59,21 @@ export function parseStatus(output: string, mergeHead: string | null): CheckoutS
   const files: ChangedFile[] = [];
   const entries = output.split("\0")[Symbol.iterator]();
   for (const entry of entries) {
-    const [kind = "", code = ""] = entry.split(" ", 2);
+    const fields = entry.split(" ");
+    const [kind = "", code = ""] = fields;
     // In front of its path an entry has so many fields.
-    const path = (fields: number) => entry.split(" ").slice(fields).join(" ");
+    const path = (count: number) => fields.slice(count).join(" ");
     const status = code.replaceAll(".", "");
     const isStaged = code.endsWith(".");
     // Git begins no merge while the index has changes.
     const isMerged = (mergeHead !== null && !code.startsWith(".")) || undefined;
+    const change = { status, isStaged, isMerged, indexedId: version("", fields[7])?.id ?? null };
     if (kind === "#") headers.set(code, path(2));
     else if (kind === "?") files.push({ status: "??", path: path(1) });
-    else if (kind === "1") files.push({ status, path: path(8), isStaged, isMerged });
+    else if (kind === "1") files.push({ ...change, path: path(8) });
     else if (kind === "2") {
-      files.push({ status, path: path(9), isStaged, isMerged, oldPath: entries.next().value });
+      files.push({ ...change, path: path(9), oldPath: entries.next().value });
     } else if (kind === "u") {
-      const fields = entry.split(" ");
       const versions = {
         ours: version(fields[4], fields[8]),
         theirs: version(fields[5], fields[9]),

@@ -7,9 +7,10 @@ import {
   type ChangedFile,
   type CheckoutStatus,
   parseStatus,
+  type Side,
   statusArgs,
 } from "./checkout-status.ts";
-import { Conflicts, type Side, type Solution } from "./conflicts.ts";
+import { Conflicts, type Solution } from "./conflicts.ts";
 import { type GitCredential, type GitOptions, runGit } from "./run-git.ts";
 
 export interface Author {
@@ -46,7 +47,7 @@ export class Checkout {
     const status = parseStatus(stdout, mergeHead);
     const open = status.files.filter(isConflicted);
     for (const file of open) file.conflictMarkerCount = await this.conflicts.countLeft(file);
-    const solved = mergeHead ? await this.conflicts.solved() : [];
+    const solved = mergeHead ? await this.conflicts.solved(status.files) : [];
     const listed = new Set([...open, ...solved].map(({ path }) => path));
     const rest = status.files.filter(({ path }) => !listed.has(path));
     status.files = [...open, ...solved, ...rest];

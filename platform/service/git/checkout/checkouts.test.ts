@@ -247,6 +247,8 @@ test("a conflict without markers is one until somebody has chosen a side, and ma
   }
   expect(await conflicts()).toEqual(["gone.txt UD 0", "kept.txt DU 0", "p.png UU 0", merged]);
   expect(await version("p.png", "ours")).toBe(picture("ours"));
+  const { files } = (await status()).body as { files: { chosenSide?: string }[] };
+  expect(files.map(({ chosenSide }) => chosenSide)).toEqual(["ours", "ours", "theirs", undefined]);
 
   edit(checkout, { "p.png": picture("painted") });
   expect(await solve("p.png", "theirs")).toBe("edited");

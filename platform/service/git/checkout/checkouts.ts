@@ -7,8 +7,8 @@ import { Refusal } from "../../refusal.ts";
 import { WorkQueue } from "../../work-queue.ts";
 import { credentialOf } from "../connecting/git-credentials.ts";
 import { Checkout, type PullResult } from "./checkout.ts";
-import type { CheckoutStatus } from "./checkout-status.ts";
-import type { Side, Solution } from "./conflicts.ts";
+import type { CheckoutStatus, Side } from "./checkout-status.ts";
+import type { Solution } from "./conflicts.ts";
 import { removeStaleLocks } from "./stale-locks.ts";
 
 type Parts = Pick<
@@ -239,11 +239,12 @@ function columnsOf(status: CheckoutStatus): SqlRow {
   const { branch, commitHash, distance, files, mergeHead } = status;
   const recorded = files
     .slice(0, maxRecordedFiles)
-    .map(({ status, path, conflictMarkerCount, isMerged }) => ({
+    .map(({ status, path, conflictMarkerCount, isMerged, chosenSide }) => ({
       s: status,
       p: path,
       c: conflictMarkerCount,
       m: isMerged,
+      v: chosenSide,
     }));
   return {
     // As git calls it where no branch is checked out. Without any name it would pass for a clone on its way.

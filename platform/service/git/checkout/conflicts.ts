@@ -3,11 +3,8 @@ import { join } from "node:path";
 import type { ProcessResult } from "#shared/device/run-process.ts";
 import { entryAt } from "../../files/disk-paths.ts";
 import { Refusal } from "../../refusal.ts";
-import type { ChangedFile, FileVersion } from "./checkout-status.ts";
+import type { ChangedFile, FileVersion, Side } from "./checkout-status.ts";
 import type { GitOptions } from "./run-git.ts";
-
-/** "ours" is the version of the checkout, "theirs" the one that a merge brings. */
-export type Side = "ours" | "theirs";
 
 /** What a conflict ends with: a version, or the file as it stands. */
 export type Solution = Side | "file";
@@ -52,8 +49,12 @@ export class Conflicts {
     return isUntouched ? 1 : 0;
   }
 
-  /** Those that were solved since the merge began. Git keeps their versions, so that one may choose again. */
-  async solved(): Promise<ChangedFile[]> {
+  /**
+   * Those that were solved since the merge began. Git keeps their versions, so that one may choose again.
+   *
+   * @param changes all that differs from the last commit.
+   */
+  async solved(changes: readonly ChangedFile[]): Promise<ChangedFile[]> {
     const { stdout } = await this.run(["ls-files", "--resolve-undo", "-z"]);
     const found = new Map<string, Record<string, FileVersion>>();
     for (const entry of stdout.split("\0")) {
@@ -61,13 +62,20 @@ export class Conflicts {
         entry.match(/^(\d+) (\w+) (\d)\t(.+)$/s) ?? [];
       if (path) found.set(path, { ...found.get(path), [stage]: { mode, id } });
     }
-    return [...found].map(([path, stages]) => ({
-      path,
-      status: codeOfStages[Object.keys(stages).join("")] ?? "UU",
-      conflictMarkerCount: 0,
-      isStaged: true,
-      versions: { ours: stages[2] ?? null, theirs: stages[3] ?? null },
-    }));
+    const indexed = new Map(changes.map(({ path, indexedId }) => [path, indexedId ?? null]));
+    return [...found].map(([path, stages]) => {
+      const versions = { ours: stages[2] ?? null, theirs: stages[3] ?? null };
+      const idOf = (side: Side) => versions[side]?.id ?? null;
+      const id = indexed.has(path) ? indexed.get(path) : idOf("ours");
+      return {
+        path,
+        status: codeOfStages[Object.keys(stages).join("")] ?? "UU",
+        conflictMarkerCount: 0,
+        isStaged: true,
+        chosenSide: (["ours", "theirs"] as const).find((side) => idOf(side) === id),
+        versions,
+      };
+    });
   }
 
   /** Null where that side has deleted the file. */

@@ -1,5 +1,8 @@
+import { observable, runInAction } from "mobx";
 import { expect, test, vi } from "vitest";
+import type { SqlRow } from "../../../sync/engine.ts";
 import { fileConfig, startPanes } from "../../panes/testing.ts";
+import { memoryStorage } from "../../testing.ts";
 
 test.each([
   ["digest/SKILL.md", '---\ntags: a\nname: "Weekly report"\n---', "Weekly report"],
@@ -24,6 +27,22 @@ test("a range of lines is asked for anew each time, and one that is none changes
   const first = tab.lineTarget?.requestId;
   tab.revealLines(12);
   expect(tab.lineTarget?.requestId).not.toBe(first);
+});
+
+test("a document shows its source while it has conflicts, and stays there once they are solved", () => {
+  const files = [{ p: "a.md", s: "UU", c: 2 }];
+  const data = observable(
+    { activeRawRows: [{ id: "c", uncommitted_files: JSON.stringify(files) }] as SqlRow[] },
+    {},
+    { deep: false },
+  );
+  const { tabs } = startPanes(memoryStorage(), { drive: { data } as never });
+  const [tab, other] = ["a.md", "b.md"].map((path) => tabs.openTab(fileConfig(path)));
+  expect([tab?.editorMode, other?.editorMode]).toEqual(["source", "preview"]);
+  runInAction(() => {
+    data.activeRawRows = [];
+  });
+  expect(tab?.editorMode).toBe("source");
 });
 
 test("what is typed while a save runs is saved after it", async () => {

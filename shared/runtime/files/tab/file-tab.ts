@@ -1,11 +1,12 @@
 import { t } from "@lingui/core/macro";
-import { action, computed, observable, observableRef, runInAction, when } from "mobx";
+import { action, computed, observable, observableRef, reaction, runInAction, when } from "mobx";
 import type { FileTabConfig } from "../../../types/tab-config.ts";
 import { deepLinkPath } from "../../../url/build-deep-link.ts";
 import { fileLineReference } from "../../../url/deep-link.ts";
 import { parseUrl } from "../../../url/own-addresses.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { SearchableTab } from "../../find/searchable-tab.ts";
+import { recordedFiles } from "../../git/changed-files.ts";
 import { fileTypeIconName } from "../../icons/file-type-icon.ts";
 import type { TabIcon } from "../../icons/tab-icon.ts";
 import type { PaletteAction } from "../../palette/palette-records.ts";
@@ -31,13 +32,21 @@ export class FileTab extends SearchableTab implements AsksBeforeClosing {
   @observable accessor headingTarget: string | null = null;
   @observable accessor pendingClose = false;
   private lineTargets = 0;
+  private readonly stopWatchingConflicts: () => void;
 
   constructor(id: string, config: FileTabConfig, runtime: AppRuntime) {
     super(id, runtime);
     this.content = new FileContent(config, runtime);
+    // It stays so once they are solved: whoever does that is still typing.
+    this.stopWatchingConflicts = reaction(
+      () => this.hasConflicts,
+      (hasConflicts) => hasConflicts && this.setEditorMode("source"),
+      { fireImmediately: true },
+    );
   }
 
   dispose() {
+    this.stopWatchingConflicts();
     this.closeFind();
     this.content.dispose();
   }
@@ -162,6 +171,17 @@ export class FileTab extends SearchableTab implements AsksBeforeClosing {
         { id: "discard", label: t`Don't save`, kind: "destructive", run: discard },
       ],
     };
+  }
+
+  /** In a document, the markers of a merge would read as headings and quotes. */
+  @computed private get hasConflicts(): boolean {
+    const { containerId, filePath, isMarkdown } = this.content;
+    if (!isMarkdown || !containerId) return false;
+    const { activeRawRows } = this.runtime.drive.data;
+    const row = activeRawRows.find(({ id }) => id === containerId);
+    return recordedFiles(row?.uncommitted_files).some(
+      ({ conflictMarkerCount, path }) => path === filePath && Boolean(conflictMarkerCount),
+    );
   }
 
   /** The lines of the file are meant, and what shows before it is read may be an older text. */
