@@ -50,6 +50,7 @@ import { CodeHost } from "./git/code-host/code-host.ts";
 import { Clones } from "./git/connecting/clones.ts";
 import { Installations } from "./git/connecting/installations.ts";
 import { SpacePolicies } from "./policies/space-policies.ts";
+import { type PageUser, ProviderPages } from "./provider-pages.ts";
 import { Broadcasts } from "./realtime/broadcasts.ts";
 import { ToolChannel } from "./realtime/tool-channel.ts";
 import type { ServiceSettings } from "./settings.ts";
@@ -118,6 +119,8 @@ export interface ServiceParts extends ServiceBasis {
   newApps: NewApps;
   openedShells: OpenedShells;
   openPages: OpenPages;
+  /** By the id of the session that waits for the user's own browser. */
+  pairingPages: ProviderPages<PageUser>;
   /** Of computers without a program, by their ids. */
   playedAnswers: Map<string, PlayedAnswers>;
   policies: SpacePolicies;
@@ -259,7 +262,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     files: new SpaceFiles(containers, staged, folderWatches, skills),
     folderWatches,
     hostedComputers,
-    installations: new Installations({ clock, database, rows, vault }),
+    installations: new Installations({ clock, database, rows, spaces, vault }),
     liveDesktops: new LiveDesktops({
       ...basis,
       callers,
@@ -284,6 +287,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     }),
     openedShells,
     openPages: new OpenPages({ appPreviews, clock, rows }),
+    pairingPages: new ProviderPages({ clock, spaces }),
     playedAnswers: new Map(),
     policies: new SpacePolicies(database, rows),
     publishedApps,

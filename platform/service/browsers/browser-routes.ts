@@ -9,7 +9,7 @@ import type { ManagedProxies } from "./managed-proxies.ts";
 
 /** What members do with the browsers of a space's computers. */
 export function browserRoutes(parts: ServiceParts, proxies: ManagedProxies): Hono<ServiceEnv> {
-  const { browsers } = parts;
+  const { browsers, pairingPages } = parts;
   const member = requireMember(parts);
   const placeOn = (spaceId: string, computerId: string) => {
     if (computerOf(parts, spaceId, computerId)) return { spaceId, computerId };
@@ -37,6 +37,8 @@ export function browserRoutes(parts: ServiceParts, proxies: ManagedProxies): Hon
       const place = placeOn(c.req.param("spaceId"), computerId);
       const { profile, session } = browsers.connect(place, browser);
       const { id, name, provider, provider_ref: providerRef } = profile;
+      const user = { userId: c.get("identity"), spaceId: place.spaceId };
+      pairingPages.open(user, String(session.id));
       return c.json({ profile: { id, name, provider, providerRef }, session: { id: session.id } });
     })
     .post("/extension/disconnect", member, async (c) => {

@@ -4,12 +4,13 @@ import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { plainPage } from "../plain-page.ts";
 
-/** Stands in for the extension of the user's own browser. Whoever has its address may pair. */
-export function pairingPage({ browsers }: ServiceParts): Hono<ServiceEnv> {
+/** Stands in for the extension of the user's own browser. */
+export function pairingPage({ browsers, pairingPages }: ServiceParts): Hono<ServiceEnv> {
   return new Hono<ServiceEnv>()
     .get("/", (c) => c.html(form))
     .post("/", (c) => {
-      const browser = browsers.pair(c.req.query("token") ?? "");
+      const sessionId = c.req.query("token") ?? "";
+      const browser = pairingPages.find(sessionId) && browsers.pair(sessionId);
       return c.html(browser ? paired(browser) : outdated);
     });
 }

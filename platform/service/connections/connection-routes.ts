@@ -2,12 +2,12 @@ import { Hono } from "hono";
 import { z } from "zod";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
+import { ProviderPages } from "../provider-pages.ts";
 import { Refusal, readBody } from "../refusal.ts";
 import { requireMember } from "../spaces/require-member.ts";
 import { type AccountPlace, ConnectedAccounts } from "./connected-accounts.ts";
 import { identityIn, readForm } from "./filled-form.ts";
-import { outsidePage } from "./outside-page.ts";
-import { OutsidePages } from "./outside-pages.ts";
+import { type AccountPage, outsidePage } from "./outside-page.ts";
 
 const newAccount = z.object({ installationId: z.string() });
 
@@ -18,10 +18,17 @@ const pagePath = "/fake-providers/connections";
 /** How the accounts of a space are connected and disconnected. */
 export function connectionRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   const accounts = new ConnectedAccounts(parts);
-  const pages = new OutsidePages(parts.clock);
+  const pages = new ProviderPages<AccountPage>(parts);
+  const closeFor = (id: string, spaceId: string) => {
+    for (const key of pages.keysOf((page) => page.id === id && page.spaceId === spaceId)) {
+      pages.close(key);
+    }
+  };
 
   const redirect = (place: AccountPlace, values: Record<string, string>, serviceUrl: string) => {
-    const { key, expiresAt } = pages.open(place, values);
+    // The page that was opened last for an account is the one that holds.
+    closeFor(place.id, place.spaceId);
+    const { key, expiresAt } = pages.open({ ...place, values });
     const url = new URL(`${pagePath}/${key}`, serviceUrl).href;
     return { type: "redirect", url, expiresAt: new Date(expiresAt).toISOString() };
   };
@@ -82,7 +89,7 @@ export function connectionRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   routes.delete("/installations/:id", (c) => {
     const { spaceId, id } = c.req.param();
     accounts.disconnect(spaceId, id);
-    pages.closeFor({ id, spaceId });
+    closeFor(id, spaceId);
     return c.json({});
   });
 

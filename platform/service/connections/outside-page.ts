@@ -3,12 +3,21 @@ import { Hono } from "hono";
 import { html } from "hono/html";
 import type { ServiceEnv } from "../env.ts";
 import { plainPage } from "../plain-page.ts";
+import type { ProviderPages } from "../provider-pages.ts";
 import { Refusal } from "../refusal.ts";
-import type { ConnectedAccounts } from "./connected-accounts.ts";
-import type { OutsidePages } from "./outside-pages.ts";
+import type { SecretPayload } from "../vault/vault.ts";
+import type { AccountPlace, ConnectedAccounts } from "./connected-accounts.ts";
+
+export interface AccountPage extends AccountPlace {
+  /** What a form before it has asked for. */
+  values: SecretPayload;
+}
 
 /** Stands in for the page of a provider, where a user names an account and lets the agents in. */
-export function outsidePage(accounts: ConnectedAccounts, pages: OutsidePages): Hono<ServiceEnv> {
+export function outsidePage(
+  accounts: ConnectedAccounts,
+  pages: ProviderPages<AccountPage>,
+): Hono<ServiceEnv> {
   const routes = new Hono<ServiceEnv>();
   routes.onError((error, c) => {
     if (!(error instanceof Refusal)) throw error;
@@ -18,19 +27,19 @@ export function outsidePage(accounts: ConnectedAccounts, pages: OutsidePages): H
     .get("/:key", (c) => {
       const page = pages.find(c.req.param("key"));
       if (!page) return c.html(outdated, 410);
-      const { title } = accounts.connectorFor(page.place);
+      const { title } = accounts.connectorFor(page);
       return c.html(form(title));
     })
     .post("/:key", async (c) => {
       const { name } = await c.req.parseBody();
       const displayName = String(name ?? "").trim();
-      const page = pages.find(c.req.param("key"));
+      const key = c.req.param("key");
+      const page = pages.find(key);
       if (!page) return c.html(outdated, 410);
       if (!displayName) throw new Refusal(400, "The account needs a name.");
-      const { place, values } = page;
-      const token = randomBytes(16).toString("hex");
-      accounts.connect(place, { displayName, descriptor: "" }, { ...values, access_token: token });
-      pages.closeFor(place);
+      const credentials = { ...page.values, access_token: randomBytes(16).toString("hex") };
+      accounts.connect(page, { displayName, descriptor: "" }, credentials);
+      pages.close(key);
       return c.html(connected(displayName));
     });
 }

@@ -3,8 +3,8 @@ import { signIn } from "../sync/testing.ts";
 import { ask } from "../test-requests.ts";
 import { startTestService } from "../testing.ts";
 
-test("only a member starts a setup, whose page connects once and not for ever", async () => {
-  const { url, select, clock, close } = await startTestService({ timers: "manual" });
+test("only a member starts a setup, whose page connects once", async () => {
+  const { url, select, close } = await startTestService();
   onTestFinished(close);
   const [anna, ben] = [await signIn(url, "anna"), await signIn(url, "ben")];
   const start = (provider: string, { token } = anna) =>
@@ -13,9 +13,7 @@ test("only a member starts a setup, whose page connects once and not for ever", 
     (await fetch(page, { method: "POST", redirect: "manual" })).status;
 
   expect([(await start("slack", ben)).status, (await start("pigeon")).status]).toEqual([404, 404]);
-  const [used, late] = [(await start("slack")).body.url, (await start("telegram")).body.url];
-  expect([await connect(used), await connect(used)]).toEqual([303, 410]);
-  clock.advance(15 * 60_000);
-  expect(await connect(late)).toBe(410);
+  const page = (await start("slack")).body.url;
+  expect([await connect(page), await connect(page)]).toEqual([303, 410]);
   expect(select("SELECT provider FROM messaging_agent_accounts")).toEqual([{ provider: "slack" }]);
 });

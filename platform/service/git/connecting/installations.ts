@@ -1,12 +1,11 @@
 import { randomBytes } from "node:crypto";
 import type { ServiceParts } from "../../parts.ts";
+import { type PageUser, ProviderPages } from "../../provider-pages.ts";
 import { saveCredential } from "./git-credentials.ts";
 
-type Parts = Pick<ServiceParts, "clock" | "database" | "rows" | "vault">;
+type Parts = Pick<ServiceParts, "clock" | "database" | "rows" | "spaces" | "vault">;
 
-interface InstallationPage {
-  userId: string;
-  spaceId: string;
+interface InstallationPage extends PageUser {
   /** What was installed since the user last got the address. */
   credentialIds: Set<string>;
 }
@@ -16,25 +15,26 @@ interface InstallationPage {
  * host, which knows the user by its address alone.
  */
 export class Installations {
-  private readonly pages = new Map<string, InstallationPage>();
+  private readonly pages: ProviderPages<InstallationPage>;
 
-  constructor(private readonly parts: Parts) {}
+  constructor(private readonly parts: Parts) {
+    this.pages = new ProviderPages(parts);
+  }
 
   /** The last part of the page's address. */
   begin(userId: string, spaceId: string): string {
-    const [known] = this.entryOf(userId, spaceId);
-    const key = known ?? randomBytes(16).toString("hex");
-    this.pages.set(key, { userId, spaceId, credentialIds: new Set() });
-    return key;
+    // One that is open already goes on.
+    const known = this.keyOf(userId, spaceId);
+    return this.pages.open({ userId, spaceId, credentialIds: new Set() }, known).key;
   }
 
   isOpen(key: string): boolean {
-    return this.pages.has(key);
+    return this.pages.find(key) !== null;
   }
 
   /** An account that the space has already gets a new token. False when the page is out of date. */
   install(key: string, account: string): boolean {
-    const page = this.pages.get(key);
+    const page = this.pages.find(key);
     if (!page) return false;
     const id = saveCredential(this.parts, page.spaceId, {
       id: this.idOf(page.spaceId, account),
@@ -48,13 +48,12 @@ export class Installations {
   }
 
   found(userId: string, spaceId: string): string[] {
-    const [, page] = this.entryOf(userId, spaceId);
+    const page = this.pages.find(this.keyOf(userId, spaceId) ?? "");
     return [...(page?.credentialIds ?? [])];
   }
 
-  private entryOf(userId: string, spaceId: string): [string, InstallationPage] | [] {
-    const isTheirs = (page: InstallationPage) => page.userId === userId && page.spaceId === spaceId;
-    return [...this.pages].find(([, page]) => isTheirs(page)) ?? [];
+  private keyOf(userId: string, spaceId: string): string | undefined {
+    return this.pages.keysOf((page) => page.userId === userId && page.spaceId === spaceId)[0];
   }
 
   private idOf(spaceId: string, account: string): string | undefined {
