@@ -13,7 +13,7 @@ journey(
   async ({ page, otherPage, expect }) => {
     const { email, url } = await signIn(page);
     const members = await openMembers(page);
-    const choose = async (row: string | RegExp, entry: string) => {
+    const choose = async (row: string, entry: string) => {
       await members.getByRole("button", { name: row }).last().click();
       await page.getByRole("menuitem", { name: entry }).click();
     };
@@ -49,10 +49,11 @@ journey(
     for (const list of [members, others]) await list.getByText("Members (2)").waitFor();
     const inviteButton = others.getByRole("button", { name: "Invite member" });
     expect(await inviteButton.count()).toBe(0);
-    await choose(/^Options for .*…/, "Promote to admin");
+    await choose(`Options for ${colleague}`, "Promote to admin");
     await inviteButton.waitFor();
 
-    await choose(/^Options for .*…/, "Remove member");
+    await choose(`Options for ${colleague}`, "Remove member");
+    await page.getByText(`${colleague} will lose access to the space.`).waitFor();
     await page.getByRole("button", { name: "Remove", exact: true }).click();
     await members.getByText("Members (1)").waitFor();
     await members

@@ -71,8 +71,15 @@ test("refuses what is no address or role, a member, strangers, and whoever is no
   const { id } = (await invite("cleo@test.example")).body;
   await invite(ben.email);
   await accept(ben);
+  const { members } = (await askAs(anna, "GET members")).body;
+  expect(members).toContainEqual({ userId: ben.userId, email: ben.email });
   const own = membershipOf(anna);
-  const asked = [`DELETE invitations/${id}`, `DELETE members/${own}`, `PATCH members/${own}`];
+  const asked = [
+    "GET members",
+    `DELETE invitations/${id}`,
+    `DELETE members/${own}`,
+    `PATCH members/${own}`,
+  ];
   for (const route of asked) {
     expect(
       (await askAs(ben, route, route.startsWith("P") ? { role: "member" } : null)).status,

@@ -17,10 +17,10 @@ export function memberRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   const { members, spaces } = parts;
   const routes = new Hono<ServiceEnv>();
 
-  for (const path of ["/:spaceId/invitations/:id?", "/:spaceId/members/:id"]) {
+  for (const path of ["/:spaceId/invitations/:id?", "/:spaceId/members/:id?"]) {
     routes.use(path, requireMember(parts), requirePerson(parts), (c, next) => {
       if (spaces.roleOf(c.req.param("spaceId") ?? "", c.get("identity")) === "admin") return next();
-      throw new Refusal(403, "Only an admin can change who belongs to this space.");
+      throw new Refusal(403, "Only an admin can manage the members of this space.");
     });
   }
 
@@ -32,6 +32,9 @@ export function memberRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     .delete("/:spaceId/invitations/:id", (c) => {
       members.revoke(c.req.param("spaceId"), c.req.param("id"));
       return c.json({});
+    })
+    .get("/:spaceId/members", (c) => {
+      return c.json({ members: members.addresses(c.req.param("spaceId")) });
     })
     .patch("/:spaceId/members/:id", async (c) => {
       const { spaceId, id } = c.req.param();

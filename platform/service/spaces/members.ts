@@ -67,6 +67,13 @@ export class Members {
     }
   }
 
+  /** Synced rows go to every member, so these stand in none. */
+  addresses(spaceId: string): { userId: string; email: string }[] {
+    const sql = `SELECT users.id AS userId, email FROM user_space_memberships
+      JOIN users ON users.id = user_id WHERE space_id = ?`;
+    return this.parts.database.all(sql, [spaceId]) as { userId: string; email: string }[];
+  }
+
   changeRole(spaceId: string, adminId: string, membershipId: string, role: MemberRole): void {
     const { clock, rows } = this.parts;
     this.otherMember(spaceId, adminId, membershipId);

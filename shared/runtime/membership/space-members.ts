@@ -7,6 +7,7 @@ import { expectOkResponse } from "../api/responses.ts";
 import type { RouteClient } from "../api/route-client.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { SpaceRows } from "../sync/space-rows.ts";
+import { MemberAddresses } from "./member-addresses.ts";
 
 /** A row of `user_space_memberships`. */
 export type Membership = { id: string; user_id: string; role: MemberRole };
@@ -21,15 +22,20 @@ export class SpaceMembers {
   @observable accessor error: string | null = null;
   private readonly memberRows: SpaceRows<Membership>;
   private readonly invitationRows: SpaceRows<Invitation>;
+  private readonly addresses: MemberAddresses;
 
   constructor(private readonly runtime: AppRuntime) {
     this.memberRows = new SpaceRows(runtime, selectMembers);
     this.invitationRows = new SpaceRows(runtime, selectPendingInvitations);
+    this.addresses = new MemberAddresses(runtime, () =>
+      this.isAdmin ? this.members.map(({ user_id }) => user_id) : [],
+    );
   }
 
   close() {
     this.memberRows.close();
     this.invitationRows.close();
+    this.addresses.close();
   }
 
   get members(): readonly Membership[] {
@@ -47,6 +53,11 @@ export class SpaceMembers {
 
   @computed get isAdmin(): boolean {
     return this.currentMembership?.role === "admin";
+  }
+
+  nameOf(member: Membership): string {
+    const address = this.addresses.known.get(member.user_id);
+    return memberDisplayName(member, this.runtime.session.user, address);
   }
 
   @action clearError() {
@@ -117,10 +128,10 @@ export function membersOf(runtime: AppRuntime): SpaceMembers {
   return runtime.membership.store;
 }
 
-/** Others are known by their ids alone. */
-export function memberDisplayName({ user_id: id }: Membership, user: User | null): string {
+/** Who is no admin knows others by their ids alone. */
+function memberDisplayName({ user_id: id }: Membership, user: User | null, address?: string) {
   if (id === user?.id) return user.email || t`You`;
-  return `${id.slice(0, 8)}…${id.slice(-4)}`;
+  return address ?? `${id.slice(0, 8)}…${id.slice(-4)}`;
 }
 
 interface User {

@@ -6,7 +6,6 @@ import styled from "styled-components";
 import {
   type Invitation,
   type Membership,
-  memberDisplayName,
   membersOf,
 } from "#shared/runtime/membership/space-members.ts";
 import { LetterTile } from "../../../components/avatar/letter-tile.tsx";
@@ -93,7 +92,7 @@ export const MembersSection = observer(function MembersSection() {
         <ConfirmPrompt
           danger
           title={t`Remove member`}
-          description={t`This person will lose access to the space. You can re-invite them later.`}
+          description={t`${members.nameOf(leaving)} will lose access to the space. You can re-invite them later.`}
           confirmLabel={isRemoving ? t`Removing…` : t`Remove`}
           loading={isRemoving}
           onConfirm={() => void remove(leaving)}
@@ -138,7 +137,7 @@ const MemberRow = observer(function MemberRow({ member, onRemove }: MemberRowPro
   const { id, user_id: userId, role } = member;
   const isAdmin = role === "admin";
   const isOwn = userId === user?.id;
-  const name = memberDisplayName(member, user);
+  const name = members.nameOf(member);
 
   const copyId = async () => {
     await runtime.utils.writeToClipboard(userId);
