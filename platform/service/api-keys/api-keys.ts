@@ -1,5 +1,6 @@
 import { randomBytes, randomUUID } from "node:crypto";
 import { hashOf } from "../auth/users.ts";
+import { refuseLongName } from "../long-names.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
 
@@ -19,6 +20,7 @@ export class ApiKeys {
   /** Answers the id. */
   create(spaceId: string, userId: string, name: string, expiresAt: number | null = null): string {
     const { clock, database, rows, vault } = this.parts;
+    refuseLongName(name);
     const id = randomUUID();
     const key = API_KEY_PREFIX + randomBytes(32).toString("base64url");
     const now = clock.now();

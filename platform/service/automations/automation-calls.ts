@@ -7,6 +7,7 @@ import type { JsonRecord, ToolOutput } from "#shared/types/chat.ts";
 import type { CallEffect, SurroundingParts } from "../chat/agent/surroundings.ts";
 import type { UserMessage } from "../chat/rows/message-rows.ts";
 import { obstacleToCaller, workFor } from "../computers/current-caller.ts";
+import { refuseLongName } from "../long-names.ts";
 import { parseJson } from "../parse-json.ts";
 import { type AutomationPrompt, automationPrompt } from "./automation-prompt.ts";
 import { changedAutomation, needsTime } from "./changed-automation.ts";
@@ -51,6 +52,7 @@ export class AutomationCalls {
     const { clock, rows } = this.parts.service;
     const { id: messageId, spaceId, threadId, userId } = this.message;
     if (!input.name) throw new Error("An automation needs a name.");
+    refuseLongName(input.name);
     const schedule = this.scheduleOf(input);
     if (!schedule) throw new Error("An automation needs a schedule.");
     const agentId = rows.read("threads", threadId)?.agent_id ?? null;
@@ -74,6 +76,7 @@ export class AutomationCalls {
   private update(input: CallInput): ToolOutput {
     const { clock, rows } = this.parts.service;
     const before = this.find(input);
+    refuseLongName(input.name, before.name);
     const now = clock.now();
     const isRewritten = Object.keys(input.config).length > 0;
     const after = {

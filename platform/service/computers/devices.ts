@@ -1,13 +1,18 @@
 import { randomUUID } from "node:crypto";
 import { z } from "zod";
 import type { SqlRow } from "#shared/sync/engine.ts";
+import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
 import type { Database } from "../database.ts";
 import type { ComputerRows } from "./computer-rows.ts";
 
 export const deviceDescription = z.object({
   platform: z.string(),
-  /** Its name. */
-  label: z.string().trim().min(1),
+  /** Its name, which its system may have given it. */
+  label: z
+    .string()
+    .trim()
+    .min(1)
+    .transform((name) => name.slice(0, MAX_NAME_LENGTH)),
   deviceId: z.string().min(1).optional(),
   /** What a device without an id of its own is known by. */
   computerId: z.string().min(1).optional(),

@@ -1,5 +1,6 @@
 import { firstFreeName } from "#shared/sync/free-name.ts";
 import { isUuid } from "#shared/sync/row-id.ts";
+import { refuseLongName } from "../long-names.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
 
@@ -34,6 +35,7 @@ export function beginSkill(parts: ServiceParts, { spaceId, skillId, name }: NewS
     };
   }
 
+  refuseLongName(name, skill?.name);
   const { id: containerId } = containers.main(spaceId);
   const placeOf = (path: string) => ({ spaceId, containerId, computerId: null, path });
   const isTaken = (name: string) => files.exists(placeOf(`${FOLDER}/${name}`));

@@ -1,8 +1,11 @@
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { parseFrontmatter } from "#shared/sync/frontmatter.ts";
+import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
 import type { SyncedRows } from "../sync/synced-rows.ts";
+
+const maxDescriptionLength = 10_000;
 
 interface Place {
   containerId: string;
@@ -23,11 +26,13 @@ export class SkillRows {
     if (skill?.file_path !== path) return;
     const { fields } = parseFrontmatter(new TextDecoder().decode(content));
     const fieldNamed = (key: string) => fields.find((field) => field.key === key)?.value ?? "";
+    // The file keeps what is longer.
     const values: SqlRow = {
-      description: fieldNamed("description"),
+      description: fieldNamed("description").slice(0, maxDescriptionLength),
       always_active: Number(fieldNamed("alwaysActive").trim().toLowerCase() === "true"),
     };
-    if (fieldNamed("name").trim()) values.name = fieldNamed("name").trim();
+    const name = fieldNamed("name").trim().slice(0, MAX_NAME_LENGTH);
+    if (name) values.name = name;
     this.write(skill, values);
   }
 

@@ -4,6 +4,7 @@ import type { MemberRole } from "#shared/types/member.ts";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
 import type { Containers } from "../files/containers.ts";
+import { refuseLongName } from "../long-names.ts";
 import type { Callers } from "../sync/callers.ts";
 import type { SyncedRows } from "../sync/synced-rows.ts";
 
@@ -84,6 +85,7 @@ export class Spaces {
     wishedIdentifier = "",
     id: string = randomUUID(),
   ): NewSpace {
+    refuseLongName(name);
     const identifier = this.freeIdentifier(slugOf(wishedIdentifier) || slugOf(name) || "space");
     const assistant = { space_id: id, kind: "space_assistant", name: "Tovane", enabled: 1 };
     this.database.transaction(() => {

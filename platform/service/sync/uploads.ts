@@ -10,6 +10,7 @@ import type { Database } from "../database.ts";
 import type { DriveItems } from "../drive/drive-items.ts";
 import type { Caller, Callers } from "./callers.ts";
 import { pickColumns, type SyncedRows } from "./synced-rows.ts";
+import { excessIn } from "./upload-limits.ts";
 import type { RowUpload, UploadRules } from "./upload-rules.ts";
 import { mayWrite } from "./write-access.ts";
 
@@ -159,6 +160,8 @@ export class Uploads {
       return `You have no access to these ${nounOf(table)}`;
     }
 
+    const excess = after && excessIn({ table, before, values });
+    if (excess) return excess;
     const obstacle = runsCode({ table, id, before, after }) ? obstacleToCaller() : null;
     if (obstacle) return obstacle;
 

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { GroupNames, GroupPlace, SecretScope } from "#shared/types/secret.ts";
 import { slugifyAppName } from "#shared/url/app-slug.ts";
+import { refuseLongName } from "../long-names.ts";
 import { Refusal } from "../refusal.ts";
 import { removeSecrets, type SecretParts } from "./remove-secrets.ts";
 
@@ -20,6 +21,7 @@ export class SecretGroups {
     { collectionId, appId }: { collectionId?: string; appId?: string } = {},
   ) {
     const { clock, rows } = this.parts;
+    refuseLongName(names.name);
     if (collectionId !== undefined) this.find({ id: collectionId });
     const place = { id: randomUUID(), collectionId };
     const slug = this.freeSlug(names.slug || names.name, place);
@@ -38,7 +40,7 @@ export class SecretGroups {
 
   /** The slug stays when no other is given. */
   rename(place: GroupPlace, { name, slug }: GroupNames): void {
-    this.find(place);
+    refuseLongName(name, this.find(place).name);
     this.parts.rows.write(tableOf(place), place.id, {
       name,
       ...(slug && { slug: this.freeSlug(slug, place) }),
@@ -67,9 +69,9 @@ export class SecretGroups {
     return { collection_id: collectionId, environment_id: environmentId };
   }
 
-  private find(place: GroupPlace) {
+  private find(place: GroupPlace): SqlRow {
     const row = this.parts.rows.read(tableOf(place), place.id);
-    if (row?.space_id === this.spaceId && row.collection_id === place.collectionId) return;
+    if (row?.space_id === this.spaceId && row.collection_id === place.collectionId) return row;
     const kind = place.collectionId === undefined ? "collection" : "environment";
     throw new Refusal(404, `There is no such ${kind}.`);
   }

@@ -53,6 +53,10 @@ test("a secret is stored, read, changed and deleted with its value", async () =>
   const [changed] = select("SELECT * FROM secrets");
   expect(changed).toMatchObject({ name: "Market", metadata: "{}", fields: row?.fields });
   expect(await reveal(id)).toEqual({ password: "new" });
+  const odd = JSON.parse('{ "__proto__": "kept" }');
+  await call(`PUT /${id}`, { payload: odd, metadata: odd });
+  expect(Object.entries(await reveal(id))).toEqual([["__proto__", "kept"]]);
+  expect(select("SELECT metadata FROM secrets")).toEqual([{ metadata: JSON.stringify(odd) }]);
 
   expect((await call(`DELETE /${id}`)).status).toBe(200);
   expect([select("SELECT * FROM secrets"), select("SELECT * FROM secret_values")]).toEqual([
@@ -81,6 +85,8 @@ test("what is no secret is refused, and nothing of it is told or logged", async 
     [400, { ...login, fields: [{ ...password, type: "open sesame" }] }],
     [400, { ...login, fields: [{ ...password, source: "open sesame" }] }],
     [400, { ...login, type: "app_credential" }],
+    [400, { ...login, name: "open sesame".repeat(19) }],
+    [400, { ...login, fields: [{ ...password, key: "open sesame".repeat(19) }] }],
     [413, { ...login, payload: { note: "open sesame".repeat(100_000) } }],
     [404, { ...login, collectionId: "open sesame" }],
   ];

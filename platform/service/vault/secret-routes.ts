@@ -5,6 +5,7 @@ import {
   SECRET_BODY_MODES,
   SECRET_FIELD_SOURCES,
   SECRET_KINDS,
+  type SecretValues,
 } from "#shared/types/secret.ts";
 import { answerOnce } from "../answer-once.ts";
 import type { ServiceEnv } from "../env.ts";
@@ -16,7 +17,10 @@ import { Secrets } from "./secrets.ts";
 const largestSecret = 2 ** 20;
 
 const name = z.string().trim().min(1);
-const values = z.record(z.string(), z.unknown());
+/** Not a record of the library's, which leaves out what is called "__proto__". */
+const values = z.custom<SecretValues>(
+  (given) => typeof given === "object" && given !== null && !Array.isArray(given),
+);
 const groupId = z.string().nullable().default(null);
 
 const content = z.object({

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { SecretField, SecretScope, SecretValues } from "#shared/types/secret.ts";
+import { refuseLongName } from "../long-names.ts";
 import { Refusal } from "../refusal.ts";
 import { isConnection, removeSecrets, type SecretParts } from "./remove-secrets.ts";
 import { SecretGroups } from "./secret-groups.ts";
@@ -77,6 +78,11 @@ export class Secrets {
   private write(id: string, content: SecretContent, columns: SqlRow = {}) {
     const { clock, database, rows, vault } = this.parts;
     const { name, payload, metadata, fields, expiresAt } = content;
+    const stored = rows.read("secrets", id);
+    refuseLongName(name, stored?.name);
+    for (const { key } of fields ?? []) {
+      if (!String(stored?.fields).includes(JSON.stringify(key))) refuseLongName(key);
+    }
     database.transaction(() => {
       if (payload) vault.write(id, payload);
       rows.write("secrets", id, {

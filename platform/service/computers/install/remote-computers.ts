@@ -1,4 +1,5 @@
 import { randomBytes, randomUUID } from "node:crypto";
+import { refuseLongName } from "../../long-names.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
 
@@ -20,6 +21,7 @@ export class RemoteComputers {
   /** Answers its id. Its row has the token for the command. */
   add(spaceId: string, userId: string, label: string): string {
     const { clock, computers, database } = this.parts;
+    refuseLongName(label);
     const id = randomUUID();
     const token = randomBytes(16).toString("hex");
     const expiresAt = clock.now() + tokenLifetimeMs;

@@ -4,6 +4,7 @@ import { driveSortKey } from "#shared/sync/drive-item-paths.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { refuseOutOfReach } from "../../computers/refusals.ts";
 import { namesInPath } from "../../files/disk-paths.ts";
+import { refuseLongName } from "../../long-names.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
 import { freePlace } from "./clones.ts";
@@ -31,6 +32,7 @@ export async function connectRepository(
 ): Promise<string> {
   const { clones, database, users } = parts;
   if (namesInPath(path)?.length !== 1) throw new Refusal(400, `"${path}" is no name for a folder.`);
+  refuseLongName(path);
   const { url, login } = parseRemoteAddress(repoUrl);
   refuseOutOfReach(parts, spaceId, checkoutComputerId);
   const chosenId = authMode === "credential" && credentialId ? credentialId : null;

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { Database } from "../../database.ts";
+import { refuseLongName } from "../../long-names.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
 import type { SecretPayload } from "../../vault/vault.ts";
@@ -51,6 +52,7 @@ export function saveCredential(
   { id = randomUUID(), service, name, payload, metadata, use }: NewCredential,
 ): string {
   const { type, fields } = kinds[service];
+  refuseLongName(name);
   const described = Object.entries(fields).map(([key, type]) => ({ key, source: "payload", type }));
   const now = clock.now();
   database.transaction(() => {
