@@ -39,10 +39,9 @@ journey("a new secret keeps what was typed until it is stored", async ({ gallery
   await dialog.getByRole("button", { name: "Add field" }).click();
   await gallery.getByRole("menuitem", { name: "Account" }).click();
   await gallery.getByRole("menuitem", { name: "Password", exact: true }).click();
-  // The new field has the keyboard, and goes by a name that is free.
-  await gallery.keyboard.type("!");
-  const second = dialog.getByLabel("password_2!");
-  await second.fill("two");
+  // Its value has the keyboard: what is typed at once must not become its name, which all can read.
+  await gallery.keyboard.type("two");
+  const second = dialog.getByLabel("password_2");
   await dialog.getByLabel("Password", { exact: true }).fill("one");
   expect(await second.inputValue()).toBe("•".repeat(20));
 
@@ -53,7 +52,7 @@ journey("a new secret keeps what was typed until it is stored", async ({ gallery
   await gallery.keyboard.type("!");
   await gallery.keyboard.press("Enter");
   await dialog.waitFor({ state: "detached" });
-  await gallery.getByText('"payload":{"password":"one","password_2!":"two!"}').waitFor();
+  await gallery.getByText('"payload":{"password":"one","password_2":"two!"}').waitFor();
 });
 
 journey("a secret moves to an environment of the chosen collection", async ({ gallery }) => {

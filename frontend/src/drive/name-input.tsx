@@ -3,6 +3,7 @@ import { observer } from "mobx-react-lite";
 import { type FocusEvent, type KeyboardEvent, useEffect, useLayoutEffect, useRef } from "react";
 import type { NameField } from "#shared/runtime/drive/changes/name-field.ts";
 import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
+import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
 import { TreeRenameInput } from "../components/tree/tree-row.tsx";
 import type { DriveList } from "./drive-list.ts";
 
@@ -50,10 +51,13 @@ export const NameInput = observer(function NameInput({ field, list }: NameInputP
     }, leaveAfterMs);
   };
 
+  const isItem = field.entry !== null && !("containerId" in field.entry);
   return (
     <TreeRenameInput
       ref={input}
       aria-label={t`Name`}
+      // Files have the limit of their disk.
+      maxLength={isItem ? MAX_NAME_LENGTH : undefined}
       value={field.value}
       onChange={({ target }) => field.update(target.value)}
       onClick={(event) => event.stopPropagation()}

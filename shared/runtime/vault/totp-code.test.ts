@@ -18,8 +18,26 @@ test.each([
   });
 });
 
-test("reads a secret as it was copied, and refuses one without a key", async () => {
-  const { code } = await generateTotpCode("gezd gnbv-gy3t qojq gezd gnbv gy3t qojq ====", 59_000);
-  expect(code).toBe("287082");
-  await expect(generateTotpCode("= 1 =")).rejects.toThrow();
+/** Keys of the standard for the longer hashes. */
+const longKey = (length: number) => secret.repeat(2).slice(0, Math.ceil((length * 8) / 5));
+
+test.each([
+  ["gezd gnbv-gy3t qojq gezd gnbv gy3t qojq ====", "287082"],
+  [`otpauth://totp/Shop:anna?secret=${secret}&issuer=Shop`, "287082"],
+  [` otpauth://totp/Shop?secret=${secret.toLowerCase()}&digits=8&period=30`, "94287082"],
+  [`otpauth://totp/Shop?secret=${longKey(32)}&digits=8&algorithm=SHA256`, "46119246"],
+])("reads a secret as it was copied: %s", async (copied, code) => {
+  expect((await generateTotpCode(copied, 59_000)).code).toBe(code);
+});
+
+test.each([
+  "= 1 =",
+  "",
+  "My password!",
+  `${secret}0`,
+  `otpauth://hotp/Shop?secret=${secret}&counter=1`,
+  "otpauth://totp/Shop",
+  `https://shop.example/?secret=${secret}`,
+])("shows nothing for what holds no key: %s", async (text) => {
+  await expect(generateTotpCode(text)).rejects.toThrow();
 });

@@ -8,6 +8,7 @@ import { vaultFieldType } from "#shared/runtime/vault/field-types.ts";
 import { generatePassword } from "#shared/runtime/vault/generate-password.ts";
 import type { FieldDraft, SecretFieldsDraft } from "#shared/runtime/vault/secret-fields-draft.ts";
 import type { SecretFieldSource } from "#shared/types/secret.ts";
+import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
 import type { ButtonProps } from "../button/button.tsx";
 import { IconButton } from "../button/icon-button.tsx";
 import { FieldCaption, FieldGroup } from "../form/field-parts.tsx";
@@ -122,9 +123,9 @@ const AddedField = observer(function AddedField(props: AddedFieldProps) {
     <FieldGroup>
       <Line>
         <KeyInput
-          autoFocus={takesFocus}
           autoComplete="off"
           spellCheck={false}
+          maxLength={MAX_NAME_LENGTH}
           value={field.key}
           placeholder={label}
           aria-label={t`Name of the field`}
@@ -139,7 +140,8 @@ const AddedField = observer(function AddedField(props: AddedFieldProps) {
           <XIcon size={12} />
         </SmallIconButton>
       </Line>
-      <SecretValueInput field={field} label={field.key || label} />
+      {/* Its name stands there already, and in the clear: a password that is typed at once is none. */}
+      <SecretValueInput field={field} label={field.key || label} autoFocus={takesFocus} />
     </FieldGroup>
   );
 });

@@ -27,17 +27,20 @@ const typesWithLines: ReadonlySet<AutofillFieldType> = new Set(["text", "note", 
 interface SecretValueInputProps {
   field: FieldDraft;
   label: string;
+  autoFocus?: boolean;
 }
 
 /** Shows a sensitive value only while it has the keyboard. */
 export const SecretValueInput = observer(function SecretValueInput({
   field,
   label,
+  autoFocus,
 }: SecretValueInputProps) {
   const [hasFocus, setFocus] = useState(false);
   const value = field.value ?? "";
   const isMasked = value !== "" && !hasFocus && !isPlainShownSecretField(field);
   const shared = {
+    autoFocus,
     value: isMasked ? MASKED_SECRET_VALUE : value,
     readOnly: isMasked,
     placeholder: isMasked ? undefined : t`Empty`,

@@ -4,6 +4,7 @@ import type { FormEvent } from "react";
 import styled from "styled-components";
 import type { AutomationEditor } from "#shared/runtime/automations/automation-editor.ts";
 import type { ScheduleKind } from "#shared/runtime/automations/listed-automation.ts";
+import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
 import { PrimaryButton } from "../../components/button/button.tsx";
 import { TextInput } from "../../components/field/text-input.ts";
 import { FieldError, FieldLabel } from "../../components/form/field-parts.tsx";
@@ -122,6 +123,7 @@ const NameField = observer(function NameField({ editor }: EditorProps) {
       <TextInput
         autoFocus
         placeholder={t`Daily standup`}
+        maxLength={MAX_NAME_LENGTH}
         value={editor.name}
         // A disabled field would lose the keyboard, also for the next try.
         readOnly={editor.isSaving}

@@ -9,6 +9,7 @@ import type { SecretEdit } from "#shared/runtime/vault/secret-edit.ts";
 import { secretKindLabel } from "#shared/runtime/vault/secret-kinds.ts";
 import type { SecretRecord } from "#shared/runtime/vault/secret-record.ts";
 import type { SecretKind } from "#shared/types/secret.ts";
+import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
 import { Button, DangerButton, PrimaryButton } from "../../components/button/button.tsx";
 import { TextArea, TextInput } from "../../components/field/text-input.ts";
 import { FieldLabel } from "../../components/form/field-parts.tsx";
@@ -170,6 +171,7 @@ const EditForm = observer(function EditForm({ page, opened, edit }: EditFormProp
             autoFocus
             autoComplete="off"
             spellCheck={false}
+            maxLength={MAX_NAME_LENGTH}
             value={edit.name}
             placeholder={t`Name`}
             aria-label={t`Name`}

@@ -43,9 +43,10 @@ export function TotpCodeView({ secret }: { secret: string }) {
 
   if (!shown) return null;
   const { code, remaining, period } = shown;
+  const half = Math.floor(code.length / 2);
   return (
     <Line>
-      <strong>{`${code.slice(0, 3)} ${code.slice(3)}`}</strong>
+      <strong>{`${code.slice(0, half)} ${code.slice(half)}`}</strong>
       <span data-ending={remaining < period / 5 || undefined}>{remaining}s</span>
     </Line>
   );

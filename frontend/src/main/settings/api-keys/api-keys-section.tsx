@@ -13,6 +13,7 @@ import {
   PAGE_SIZE,
 } from "#shared/runtime/api-keys/api-keys-store.ts";
 import { isFocusNowhere } from "#shared/runtime/page/focus.ts";
+import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
 import { Button, PrimaryButton } from "../../../components/button/button.tsx";
 import { IconButton } from "../../../components/button/icon-button.tsx";
 import { TextInput } from "../../../components/field/text-input.ts";
@@ -207,6 +208,7 @@ const NewKeyRow = observer(function NewKeyRow({ newButton }: NewKeyRowProps) {
       </RowIcon>
       <TextInput
         autoFocus
+        maxLength={MAX_NAME_LENGTH}
         value={store.newName}
         placeholder={t`New API key`}
         aria-label={t`New API key`}

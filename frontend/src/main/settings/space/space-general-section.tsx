@@ -4,6 +4,7 @@ import { observer } from "mobx-react-lite";
 import type { FormEvent } from "react";
 import styled from "styled-components";
 import { spaceSettingsOf } from "#shared/runtime/spaces/space-settings.ts";
+import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
 import { LetterTile } from "../../../components/avatar/letter-tile.tsx";
 import { Button } from "../../../components/button/button.tsx";
 import { TextInput } from "../../../components/field/text-input.ts";
@@ -93,6 +94,7 @@ const SpaceName = observer(function SpaceName() {
       <TextInput
         aria-label={t`Space name`}
         placeholder={t`Space name`}
+        maxLength={MAX_NAME_LENGTH}
         value={nameDraft}
         // A disabled field would lose the keyboard.
         readOnly={isRenaming}

@@ -4,6 +4,7 @@ import { PlusIcon } from "@phosphor-icons/react/Plus";
 import type { KeyboardEvent } from "react";
 import styled from "styled-components";
 import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
+import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
 import { Button, PlainButton } from "../../../components/button/button.tsx";
 import { FieldCaption, FieldError, FieldLabel } from "../../../components/form/field-parts.tsx";
 import { smoothCorners } from "../../../components/tokens/corners.ts";
@@ -89,6 +90,7 @@ function TokenFields({ onAction, patForm, savingCredential: disabled }: ConnectR
       <FieldLabel label={t`Name`}>
         <TypedInput
           placeholder={t`Label to find it later, e.g. GitHub PAT`}
+          maxLength={MAX_NAME_LENGTH}
           value={patForm.name}
           disabled={disabled}
           onType={(value) => onAction({ type: "set-pat-name", value })}
@@ -122,6 +124,7 @@ function KeyFields({ onAction, sshForm, savingCredential: disabled }: ConnectRep
       <FieldLabel label={t`Name`}>
         <TypedInput
           placeholder={t`Label to find it later, e.g. Work GitLab`}
+          maxLength={MAX_NAME_LENGTH}
           value={sshForm.name}
           disabled={disabled}
           onType={(value) => onAction({ type: "set-ssh-name", value })}
