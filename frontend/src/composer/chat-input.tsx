@@ -24,6 +24,7 @@ import { Box, Content } from "./box/box-style.ts";
 import { ComposerToolbar, type ComposerToolbarOptions } from "./box/composer-toolbar.tsx";
 import { MentionActions } from "./box/mention-actions.tsx";
 import { useComposerFocus, useComposerScope } from "./box/use-composer-focus.ts";
+import { useStrayLetters } from "./box/use-stray-letters.ts";
 
 export interface ChatInputHandle {
   /** With the caret at the end. */
@@ -149,7 +150,9 @@ interface KeyboardProps extends Pick<ChatInputProps, "store" | "autoFocus"> {
 /** Stands behind the box, which has to be there when it takes the keyboard. */
 const Keyboard = observer(function Keyboard({ box, editor, store, autoFocus }: KeyboardProps) {
   useComposerScope(box, editor);
-  useComposerFocus(box, editor, store, autoFocus?.());
+  const isWanted = autoFocus?.();
+  useComposerFocus(box, editor, store, isWanted);
+  useStrayLetters(box, editor, isWanted);
   return null;
 });
 

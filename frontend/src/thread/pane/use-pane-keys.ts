@@ -12,7 +12,11 @@ export function usePaneKeys(thread: Thread) {
   useShortcuts(
     {
       "mod+Enter": () => mayAgree() && operations.pressRequiredActionPrimary(),
-      Escape: () => thread.takesKeys && operations.pressRequiredActionDefaultNegative(),
+      // An open edit is closed first.
+      Escape: () =>
+        thread.takesKeys &&
+        !composer.isAnyEditing &&
+        operations.pressRequiredActionDefaultNegative(),
     },
     { global: true, priority: answerPriority },
     [thread],

@@ -1,0 +1,51 @@
+import { type RefObject, useLayoutEffect } from "react";
+import { getInlineOverlayBridge } from "#shared/runtime/overlay/inline-overlay-bridge.ts";
+import { textFields } from "../../components/field/text-fields.ts";
+import type { RichTextInputHandle } from "../../editor/rich-text-input.tsx";
+import { runtime } from "../../runtime.ts";
+
+/** The boxes that take the keyboard by themselves, each with what gives it to them. */
+const boxes = new Map<HTMLElement, () => void>();
+
+/** What has keys of its own, also for letters. */
+const takesLetters = `${textFields}, select, iframe, [role=dialog], [role=menu], [role=listbox]`;
+
+/** A letter that is typed while nothing takes letters, as after a press on a button, goes to the box. */
+export function useStrayLetters(
+  box: RefObject<HTMLElement | null>,
+  editor: RefObject<RichTextInputHandle | null>,
+  isWanted = false,
+) {
+  useLayoutEffect(() => {
+    const element = box.current;
+    if (!element || !isWanted) return;
+    if (boxes.size === 0) window.addEventListener("keydown", takeStrayLetter);
+    boxes.set(element, () => editor.current?.focusEnd());
+    return () => {
+      boxes.delete(element);
+      if (boxes.size === 0) window.removeEventListener("keydown", takeStrayLetter);
+    };
+  }, [box, editor, isWanted]);
+}
+
+/** The browser puts the letter into whatever has the keyboard once this has ended. */
+function takeStrayLetter(event: KeyboardEvent) {
+  const { target } = event;
+  if (event.defaultPrevented || !isLetter(event)) return;
+  if (target instanceof Element && target.closest(takesLetters)) return;
+  if (getInlineOverlayBridge().keyboard.hasInteractivePanel) return;
+  const shown = [...boxes].filter(([box]) => !box.closest("[inert]") && box.checkVisibility());
+  const isInActivePane = (box: HTMLElement) =>
+    runtime.panes.isActivePaneTab(box.closest<HTMLElement>("[data-tab-id]")?.dataset.tabId ?? "");
+  const [, focus] = shown.find(([box]) => isInActivePane(box)) ?? shown[0] ?? [];
+  focus?.();
+}
+
+/** A blank presses the focused button, or scrolls. "Dead" begins an accent. */
+function isLetter(event: KeyboardEvent): boolean {
+  const { key } = event;
+  if (event.isComposing || event.metaKey) return false;
+  // On some layouts the right Alt key types signs, and counts as both.
+  if ((event.ctrlKey || event.altKey) && !event.getModifierState("AltGraph")) return false;
+  return key === "Dead" || (key !== " " && [...key].length === 1);
+}
