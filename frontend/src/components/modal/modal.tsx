@@ -10,6 +10,7 @@ import {
 } from "react";
 import styled, { css, keyframes } from "styled-components";
 import { focusPlace, isFocusNowhere, returnFocusTo } from "#shared/runtime/page/focus.ts";
+import { useSecondClickGuard } from "../button/use-second-click-guard.ts";
 import { textFields } from "../field/text-fields.ts";
 import { FocusKeeper } from "../overlay/focus-keeper.ts";
 import { usePortalContainer } from "../overlay/inside-panel.ts";
@@ -143,6 +144,7 @@ export function Modal({
   const container = usePortalContainer();
   const panel = useRef<HTMLDivElement>(null);
   const pressedBesideFloating = useRef(false);
+  const dropSecondClick = useSecondClickGuard();
   const [titleId, setTitleId] = useState<string | null>(null);
   const [pinnedTop, setPinnedTop] = useState<number | null>(null);
   // Taken before the content is there, which may focus a field of its own at once.
@@ -218,6 +220,7 @@ export function Modal({
           >
             <Stage style={{ maxWidth, height: stage }}>
               <Panel
+                onClickCapture={dropSecondClick}
                 ref={panel}
                 data-allow-shell-tab-focus="true"
                 // Else Tab leads out of it from where it is no stop, such as the panel itself.

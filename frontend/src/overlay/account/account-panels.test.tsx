@@ -124,6 +124,10 @@ test("disconnects the computer only where that is offered and checked", () => {
 test("says what would be lost with a log-out", () => {
   draw(<SignOut messages={2} changes={1} onAction={onAction} />);
   expect(document.body.textContent).toContain("2 messages and 1 change could not be sent");
+  // The second half of a double click on "Log out", which stood in the same place.
+  const second = new MouseEvent("click", { bubbles: true, detail: 2 });
+  act(() => void buttons().at(-1)?.dispatchEvent(second));
+  expect(heard).toEqual([]);
   click("Log out anyway");
   expect(heard).toHaveLength(1);
 });

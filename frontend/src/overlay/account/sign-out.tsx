@@ -3,6 +3,7 @@ import { useLayoutEffect, useRef, useState } from "react";
 import styled from "styled-components";
 import type { SignOutAction } from "#shared/types/account-panels.ts";
 import { Button, DangerButton } from "../../components/button/button.tsx";
+import { useSecondClickGuard } from "../../components/button/use-second-click-guard.ts";
 import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
 import { DialogButtons, DialogText } from "../dialogs/dialog-buttons.ts";
@@ -44,6 +45,7 @@ export function SignOut({
   const disconnectComputer = allowComputerDisconnect && isChecked;
   const hasLosses = messages + changes + drafts > 0;
   const cancel = useRef<HTMLButtonElement>(null);
+  const dropSecondClick = useSecondClickGuard(hasLosses);
   const close = () => onAction({ type: "close" });
 
   // The answer to the first question must not answer this one too, by an Enter that is still held.
@@ -68,7 +70,7 @@ export function SignOut({
             {t`Also disconnect this computer`}
           </Option>
         )}
-        <DialogButtons>
+        <DialogButtons onClickCapture={dropSecondClick}>
           <Button ref={cancel} onClick={close}>{t`Cancel`}</Button>
           <DangerButton
             disabled={isSending}

@@ -6,6 +6,7 @@ import type { Thread } from "#shared/runtime/thread/thread.ts";
 import type { ToolCallStore } from "#shared/runtime/tool-calls/tool-call-store.ts";
 import type { RequiredActionButton } from "#shared/types/chat.ts";
 import { DangerButton, PrimaryButton, SecondaryButton } from "../../components/button/button.tsx";
+import { useSecondClickGuard } from "../../components/button/use-second-click-guard.ts";
 import { CardDescription, CardTextColumn, CardTitle } from "../../components/card/card-chrome.ts";
 import { spacing } from "../../components/tokens/sizes.ts";
 import { shortcutKeyLabels } from "../../components/tooltip/shortcut-labels.ts";
@@ -75,6 +76,7 @@ const RequiredActionCard = observer(function RequiredActionCard(props: {
   const { operations } = thread;
   const tool = useToolStore(thread, call);
   const { requiredActionDisplay: asked } = tool;
+  const dropSecondClick = useSecondClickGuard();
   const isTimed = tool.requiredActionHasTimer && tool.isRequiredActionInteractive;
   // A thread that rests would not know that the question was answered elsewhere.
   const isRunningOut = isTimed && thread.isActiveTab;
@@ -93,7 +95,7 @@ const RequiredActionCard = observer(function RequiredActionCard(props: {
   const offers = [...tool.requiredActionSecondaryButtons, ...(primary ? [primary] : [])];
 
   return (
-    <DockCard role="group" aria-label={asked.title}>
+    <DockCard role="group" aria-label={asked.title} onClickCapture={dropSecondClick}>
       <Texts>
         <CardTitle>{asked.title}</CardTitle>
         {asked.subtitle && <CardDescription>{asked.subtitle}</CardDescription>}

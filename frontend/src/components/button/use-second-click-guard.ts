@@ -1,0 +1,20 @@
+import { type MouseEvent, useLayoutEffect, useRef } from "react";
+
+const doubleClickMs = 500;
+
+/**
+ * A question that comes under the pointer takes no second click of a double one: that was meant for what stood there
+ * before. Answers the handler for `onClickCapture` around its buttons.
+ */
+export function useSecondClickGuard(question?: unknown) {
+  const shownAt = useRef(0);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another question counts anew.
+  useLayoutEffect(() => {
+    shownAt.current = performance.now();
+  }, [question]);
+  return (event: MouseEvent) => {
+    if (event.detail < 2 || event.timeStamp - shownAt.current > doubleClickMs) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+}
