@@ -15,12 +15,13 @@ export function isSameRect(a: Rect, b: Rect): boolean {
   return a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height;
 }
 
-/** Where a new window lies: in the middle, unless its place is given. */
+/** Where a new window lies: in the middle, unless its place is given. It is no larger than there is room. */
 export function placeWindow(options: WindowOptions, { workArea }: Display): Rect {
-  const { width, height } = options;
+  const width = Math.min(options.width, workArea.width);
+  const height = Math.min(options.height, workArea.height);
   const {
-    x = workArea.x + Math.max(0, Math.round((workArea.width - width) / 2)),
-    y = workArea.y + Math.max(0, Math.round((workArea.height - height) / 2)),
+    x = workArea.x + Math.round((workArea.width - width) / 2),
+    y = workArea.y + Math.round((workArea.height - height) / 2),
   } = options;
   return withMinimumSize({ x, y, width, height }, options);
 }
