@@ -33,6 +33,6 @@ export async function bundleService(
 
 /** It finds its packages in the checkout. */
 export async function bundlePostgres(outfile: string): Promise<void> {
-  const entryPoints = [`${import.meta.dirname}/databases/postgres-worker.ts`];
+  const entryPoints = [`${import.meta.dirname}/databases/postgres-program.ts`];
   await build({ ...asProgram, entryPoints, outfile });
 }

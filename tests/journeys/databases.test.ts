@@ -1,4 +1,4 @@
-import { PostgresClient } from "../postgres-client.ts";
+import pg from "pg";
 import { journey } from "./journey.ts";
 import { signIn } from "./sign-in.ts";
 
@@ -22,9 +22,10 @@ journey(
     await page.getByRole("button", { name: "Cancel" }).click();
     expect(await databases.getByRole("alert").count()).toBe(0);
 
-    const client = await PostgresClient.connect(uri);
-    expect(await client.query("CREATE TABLE goods (); SELECT 'made'")).toEqual(["made"]);
-    await client.leave();
+    const client = new pg.Client(uri);
+    await client.connect();
+    expect((await client.query("SELECT $1 AS given", ["tea"])).rows).toEqual([{ given: "tea" }]);
+    await client.end();
 
     await shop.getByRole("button", { name: "Options for shop" }).click();
     await page.getByRole("menuitem", { name: "Delete" }).click();
@@ -33,7 +34,7 @@ journey(
     await shop.getByText("Deleting in 14 days").waitFor();
     const focused = page.locator(":focus");
     await databases.getByRole("button", { name: "Create database" }).and(focused).waitFor();
-    await expect(PostgresClient.connect(uri)).rejects.toMatchObject({ code: "28P01" });
+    await expect(new pg.Client(uri).connect()).rejects.toMatchObject({ code: "28P01" });
     await shop.getByRole("button", { name: "Restore" }).click();
     await shop.getByRole("button", { name: "Get credentials" }).waitFor();
   },

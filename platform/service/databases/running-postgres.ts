@@ -1,98 +1,92 @@
-import { once } from "node:events";
-import { Worker } from "node:worker_threads";
+import { type ChildProcess, fork } from "node:child_process";
+import type { Socket } from "node:net";
+import { graceMs, guardGroup } from "#shared/device/process-guard.ts";
+import type { TimerClock } from "../contract.ts";
+import type { PostgresNews, PostgresOrder } from "./postgres-orders.ts";
 
-/** Ends a statement that is half sent, and undoes its transaction. */
-const GIVE_UP = Buffer.from("S\0\0\0\x04Q\0\0\0\x0dROLLBACK\0", "latin1");
+/** Its start takes seconds, so it stays for who comes again. */
+const IDLE_MS = 60_000;
 
-/** The Postgres of one database, in a worker of its own. All its clients share the one session that it has. */
+/** The Postgres of one database, in a process that also serves its clients: nothing they do reaches the service. */
 export class RunningPostgres {
   /** Settles once nothing of it runs any more. */
   readonly ended: Promise<unknown>;
-  /** Known once it is ready; null when it can't start. */
-  readonly version: Promise<string | null>;
+  /** False when it can't start. */
+  readonly isReady: Promise<boolean>;
   isEnding = false;
-  private readonly worker: Worker;
-  private lastTurn: Promise<void> = Promise.resolve();
+  private readonly program: ChildProcess;
+  private clients = 0;
+  /** Sockets on their way, which stay open here as well: Node.js forgets those that a dying process was sent. */
+  private readonly untaken: Socket[] = [];
+  private cancelEnd = () => {};
 
-  constructor(script: string, folder: string) {
-    this.worker = new Worker(script, { workerData: folder });
-    this.worker.setMaxListeners(0);
-    this.worker.on("error", (error) => {
-      this.isEnding = true;
-      console.error("A database has failed:", error.message);
+  constructor(
+    script: string,
+    folder: string,
+    private readonly clock: TimerClock,
+  ) {
+    this.program = fork(script, [folder], {
+      detached: true,
+      execArgv: [],
+      stdio: ["ignore", "ignore", "inherit", "ipc"],
     });
-    this.ended = new Promise((resolve) => this.worker.once("exit", resolve));
-    this.version = new Promise((resolve) => {
-      this.worker.once("message", resolve);
-      void this.ended.then(() => resolve(null));
+    const release = this.program.pid ? guardGroup(this.program.pid) : () => {};
+    this.ended = new Promise((resolve) => {
+      this.program.once("error", resolve);
+      this.program.once("exit", resolve);
+    });
+    this.isReady = new Promise((resolve) => {
+      this.program.on("message", (news: PostgresNews) => {
+        if (news === "ending") this.isEnding = true;
+        if (news === "taken") this.untaken.shift()?.destroy();
+        if (news === "ending" || news === "taken") return this.tell({ kind: "heard" });
+        if (news === "ready") resolve(true);
+        else this.clients--;
+        this.endWhenIdle();
+      });
+      void this.ended.then(() => resolve(false));
+    });
+    void this.ended.then(() => {
+      this.isEnding = true;
+      this.cancelEnd();
+      for (const socket of this.untaken) socket.destroy();
+      release();
     });
   }
 
-  /** Has it write what it holds in memory, and end. */
+  /** Hands over the socket of a client. */
+  serve(socket: Socket, settings: Record<string, string>): void {
+    this.clients++;
+    this.untaken.push(socket);
+    this.cancelEnd();
+    this.tell({ kind: "serve", settings }, socket);
+  }
+
+  cancel(key: string): void {
+    this.tell({ kind: "cancel", key });
+  }
+
+  /** Ends all connections, and has it write what it holds in memory. */
   close(): void {
     this.isEnding = true;
-    this.worker.postMessage(null);
+    this.tell({ kind: "end" });
+    const timer = setTimeout(() => this.kill(), graceMs);
+    void this.ended.then(() => clearTimeout(timer));
   }
 
   /** As when the power fails: the next start goes on with what was committed. */
   kill(): void {
     this.isEnding = true;
-    void this.worker.terminate();
+    this.program.kill("SIGKILL");
   }
 
-  /** Waits until no other client is at work. The answer ends the turn. */
-  async takeTurn(): Promise<() => void> {
-    const before = this.lastTurn;
-    let end = () => {};
-    this.lastTurn = new Promise((resolve) => {
-      end = resolve;
-    });
-    await before;
-    return end;
+  private endWhenIdle() {
+    this.cancelEnd();
+    if (this.clients === 0) this.cancelEnd = this.clock.after(IDLE_MS, () => this.close());
   }
 
-  /** Only for who has the turn. Rejects when Postgres fails. */
-  async ask(message: Uint8Array): Promise<Uint8Array> {
-    const answer = once(this.worker, "message");
-    // A copy, since the whole buffer behind a view would go.
-    this.worker.postMessage(Uint8Array.from(message));
-    return (await answer)[0];
+  private tell(order: PostgresOrder, socket?: Socket) {
+    // It may just have ended.
+    this.program.send(order, socket, { keepOpen: true }, () => {});
   }
-}
-
-/** What one client does there. In a transaction, or between the messages of one statement, it keeps its turn. */
-export class PostgresSession {
-  private endTurn: (() => void) | null = null;
-  private working: Promise<unknown> = Promise.resolve();
-
-  constructor(readonly postgres: RunningPostgres) {}
-
-  run(message: Uint8Array): Promise<Uint8Array> {
-    const answer = this.runInTurn(message);
-    this.working = answer.catch(() => {});
-    return answer;
-  }
-
-  /** Undoes the transaction in which the client has left. */
-  async close(): Promise<void> {
-    await this.working;
-    if (!this.endTurn || this.postgres.isEnding) return;
-    await this.postgres.ask(GIVE_UP);
-    this.endTurn();
-  }
-
-  private async runInTurn(message: Uint8Array): Promise<Uint8Array> {
-    this.endTurn ??= await this.postgres.takeTurn();
-    const answer = await this.postgres.ask(message);
-    if (isReadyForAnybody(answer)) {
-      this.endTurn();
-      this.endTurn = null;
-    }
-    return answer;
-  }
-}
-
-/** The last message is "ready for query", and says that there is no transaction. */
-function isReadyForAnybody(answer: Uint8Array): boolean {
-  return Buffer.from(answer.slice(-6)).toString("latin1") === "Z\0\0\0\x05I";
 }

@@ -41,6 +41,7 @@ export class SpaceDatabases {
       port: parts.settings.databasePort,
       script: parts.postgresScript,
       folder: this.folder,
+      clock: parts.clock,
       mayEnter: (databaseId, password) => this.mayEnter(databaseId, password),
     });
   }

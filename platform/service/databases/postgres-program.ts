@@ -1,0 +1,84 @@
+import { randomInt } from "node:crypto";
+import type { Socket } from "node:net";
+import { fileURLToPath } from "node:url";
+import { isMainThread } from "node:worker_threads";
+import { letterOf, PacketReader, packet } from "./packets.ts";
+import { PostgresClient } from "./postgres-client.ts";
+import type { PostgresNews, PostgresOrder } from "./postgres-orders.ts";
+import { runPostgres } from "./postgres-thread.ts";
+import { SharedPostgres } from "./shared-postgres.ts";
+
+/** The program of one database: its Postgres in a thread, and here the clients, which the service hands over. */
+class PostgresProgram {
+  private readonly clients = new Map<string, PostgresClient>();
+  private readonly postgres: SharedPostgres;
+  /** What waits until the service has heard of it. */
+  private readonly untold: (() => void)[] = [];
+  private lastMark = 0;
+
+  constructor(folder: string) {
+    const end = () => void this.end();
+    this.postgres = new SharedPostgres(fileURLToPath(import.meta.url), folder, end);
+    void this.postgres.greeting.then(() => this.tell("ready"));
+  }
+
+  async obey(order: PostgresOrder, socket?: Socket) {
+    if (order.kind === "serve") await this.serve(order.settings, socket);
+    if (order.kind === "heard") this.untold.shift()?.();
+    if (order.kind === "cancel") this.clients.get(order.key)?.cancel();
+    if (order.kind === "end") this.postgres.close();
+  }
+
+  private async serve(settings: Record<string, string>, socket: Socket | undefined) {
+    // It may have left on its way.
+    if (!socket) return this.tell("left");
+    const key = Buffer.alloc(8);
+    key.writeUInt32BE(++this.lastMark);
+    key.writeUInt32BE(randomInt(2 ** 32), 4);
+    const options = { mark: `${this.lastMark}:`, settings };
+    const client = new PostgresClient(socket, this.postgres, options, () => void this.end());
+    this.clients.set(key.toString("hex"), client);
+    // The service would read some of what the client says once it is greeted.
+    await this.untilHeard("taken");
+    socket.write(withKey(await this.postgres.greeting, key));
+    await client.left;
+    this.clients.delete(key.toString("hex"));
+    this.tell("left");
+  }
+
+  private async end() {
+    // Whoever is told of the end may come again at once.
+    await this.untilHeard("ending");
+    const reason = "the database ends, and starts anew for the next client";
+    await Promise.all([...this.clients.values()].map((client) => client.dismiss("57P01", reason)));
+    process.exit();
+  }
+
+  private untilHeard(news: PostgresNews): Promise<void> {
+    return new Promise((resolve) => {
+      this.untold.push(resolve);
+      this.tell(news);
+    });
+  }
+
+  private tell(news: PostgresNews) {
+    process.send?.(news);
+  }
+}
+
+/** By its key a client can later cancel what it has asked for, on another connection. */
+function withKey(greeting: Buffer, key: Buffer): Buffer {
+  const messages = [...new PacketReader().read(greeting)];
+  return Buffer.concat(messages.map((each) => (letterOf(each) === "K" ? packet("K", key) : each)));
+}
+
+if (isMainThread) {
+  const program = new PostgresProgram(process.argv[2] ?? "");
+  process.on(
+    "message",
+    (order: PostgresOrder, socket?: Socket) => void program.obey(order, socket),
+  );
+  process.on("disconnect", () => process.exit());
+} else {
+  await runPostgres();
+}

@@ -1,0 +1,46 @@
+import { existsSync, mkdirSync, renameSync, rmSync } from "node:fs";
+import { dirname } from "node:path";
+import { parentPort, workerData } from "node:worker_threads";
+
+/**
+ * Runs Postgres on the files in the folder that this thread is given. It tells how Postgres greets a client once it is
+ * ready. Then each message holds some packets, and is answered with all that Postgres says to them. Null ends it.
+ */
+export async function runPostgres(): Promise<void> {
+  // Only this thread has room for it in its memory.
+  const { PGlite } = await import("@electric-sql/pglite");
+  const folder: string = workerData;
+  if (!existsSync(folder)) await makeFiles(folder, (place) => PGlite.create(place));
+  const postgres = await PGlite.create(folder);
+
+  const answer = async (message: Uint8Array) => {
+    const chunks: Uint8Array[] = [];
+    const onRawData = (chunk: Uint8Array) => void chunks.push(chunk.slice());
+    await postgres.execProtocolRawStream(message, { onRawData });
+    parentPort?.postMessage(
+      chunks,
+      chunks.map(({ buffer }) => buffer as ArrayBuffer),
+    );
+  };
+  parentPort?.on("message", async (message: Uint8Array | null) => {
+    if (message) return answer(message);
+    await postgres.close();
+    process.exit();
+  });
+  await answer(start);
+}
+
+/** What a client says first, in version 3.0 of the protocol. */
+const start = Buffer.from("\0\0\0\x17\0\x03\0\0user\0postgres\0\0", "latin1");
+
+/** They are there whole or not at all: Postgres can't go on with half of them. */
+async function makeFiles(
+  folder: string,
+  create: (folder: string) => Promise<{ close(): Promise<void> }>,
+) {
+  const unfinished = `${folder}.new`;
+  rmSync(unfinished, { recursive: true, force: true });
+  mkdirSync(dirname(folder), { recursive: true, mode: 0o700 });
+  await (await create(unfinished)).close();
+  renameSync(unfinished, folder);
+}

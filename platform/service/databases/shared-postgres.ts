@@ -1,0 +1,99 @@
+import { Worker } from "node:worker_threads";
+import { letterOf, PacketReader, query } from "./packets.ts";
+
+/** What one client has of its own in the session that all share. */
+export interface Guest {
+  /** As JSON. */
+  settings: string;
+  /** They may have changed since. */
+  hasSet: boolean;
+}
+
+const RESET = query("RESET SESSION AUTHORIZATION; RESET ALL");
+const READ_SETTINGS = query(
+  `SELECT json_object_agg(name, setting) FROM (
+    SELECT name, setting FROM pg_settings WHERE source = 'session' AND name NOT LIKE 'transaction%'
+    UNION ALL SELECT 'role', current_setting('role')
+  ) AS settings`,
+);
+
+/** Postgres in a thread of its own. It has one session, in which its clients take turns. */
+export class SharedPostgres {
+  /** What a client is told once it is in. */
+  readonly greeting: Promise<Buffer>;
+  /** Who may have made some. All see them, so they go with the last of these. */
+  readonly temporaryTables = new Set<Guest>();
+  private readonly thread: Worker;
+  private lastTurn: Promise<void> = Promise.resolve();
+  private waiting = 0;
+  private lastGuest: Guest = { settings: "{}", hasSet: false };
+
+  constructor(script: string, folder: string, onEnd: () => void) {
+    this.thread = new Worker(script, { workerData: folder });
+    this.thread.on("error", console.error);
+    this.thread.once("exit", onEnd);
+    this.greeting = this.nextAnswer();
+  }
+
+  /** Others wait for their turn. */
+  get isWanted(): boolean {
+    return this.waiting > 0;
+  }
+
+  /** Has it write what it holds in memory, and end. */
+  close(): void {
+    this.thread.postMessage(null);
+  }
+
+  /** Waits until no other client is at work. The answer ends the turn. */
+  async takeTurn(): Promise<() => void> {
+    const before = this.lastTurn;
+    let end = () => {};
+    this.lastTurn = new Promise((resolve) => {
+      end = resolve;
+    });
+    this.waiting++;
+    await before;
+    this.waiting--;
+    return end;
+  }
+
+  /** Begins the turn of a guest with the settings that it had. Answers whether another was there meanwhile. */
+  async receive(guest: Guest): Promise<boolean> {
+    const last = this.lastGuest;
+    if (last === guest) return false;
+    if (last.hasSet) Object.assign(last, { settings: await this.readSettings(), hasSet: false });
+    if (last.settings !== guest.settings) await this.ask(settingsQuery(guest.settings));
+    this.lastGuest = guest;
+    return true;
+  }
+
+  /** Only for who has the turn, and only one at a time. */
+  ask(message: Uint8Array): Promise<Buffer> {
+    const answer = this.nextAnswer();
+    this.thread.postMessage(message);
+    return answer;
+  }
+
+  private nextAnswer(): Promise<Buffer> {
+    return new Promise((resolve) => {
+      this.thread.once("message", (chunks: Uint8Array[]) => resolve(Buffer.concat(chunks)));
+    });
+  }
+
+  private async readSettings(): Promise<string> {
+    for (const packet of new PacketReader().read(await this.ask(READ_SETTINGS))) {
+      // Behind the number of columns, and the length of the first.
+      if (letterOf(packet) === "D") return packet.toString("utf8", 11);
+    }
+    return "{}";
+  }
+}
+
+/** Leaves out what Postgres does not know. */
+function settingsQuery(settings: string): Buffer {
+  const text = settings.replaceAll("'", "''");
+  const sql = `SELECT set_config(key, value, false) FROM json_each_text('${text}')
+    WHERE key = 'role' OR lower(key) IN (SELECT lower(name) FROM pg_settings)`;
+  return Buffer.concat([RESET, query(sql)]);
+}

@@ -1,0 +1,79 @@
+import type { Socket } from "node:net";
+import { packet } from "./packets.ts";
+
+/** Longer ones are no Postgres client's. */
+const MAX_LENGTH = 10_000;
+
+const VERSION_3 = 196_608;
+const CANCEL = 80_877_102;
+/** Encryption, by TLS or by GSSAPI. */
+const ENCRYPT = [80_877_103, 80_877_104];
+const ASK_PASSWORD = packet("R", "\0\0\0\x03");
+
+export type Greeting =
+  { kind: "start"; parameters: Record<string, string> } | { kind: "cancel"; key: string };
+
+/** What a client says first. Null for one that leaves, or is none of Postgres. */
+export async function readGreeting(socket: Socket): Promise<Greeting | null> {
+  for (;;) {
+    const content = await readContent(socket);
+    if (!content || content.length < 4) return null;
+    const code = content.readUInt32BE();
+    const rest = content.subarray(4);
+    if (code === CANCEL) return { kind: "cancel", key: rest.toString("hex") };
+    if (code >> 16 === VERSION_3 >> 16) return { kind: "start", parameters: readPairs(rest) };
+    if (!ENCRYPT.includes(code)) return null;
+    socket.write("N");
+  }
+}
+
+export async function askPassword(socket: Socket): Promise<string> {
+  socket.write(ASK_PASSWORD);
+  const letter = await read(socket, 1);
+  const content = letter?.toString() === "p" ? await readContent(socket) : null;
+  return content?.toString("utf8", 0, content.length - 1) ?? "";
+}
+
+/** The settings that a client begins with. */
+export function settingsOf({
+  user: _user,
+  database: _database,
+  replication: _replication,
+  options = "",
+  ...settings
+}: Record<string, string>): Record<string, string> {
+  const given = options.matchAll(/(?:-c\s*|--)([\w.-]+)=((?:\\.|\S)*)/g);
+  for (const [, name = "", value = ""] of given) {
+    settings[name.replaceAll("-", "_")] = value.replace(/\\(.)/g, "$1");
+  }
+  return settings;
+}
+
+function readPairs(bytes: Buffer): Record<string, string> {
+  const words = bytes.toString("utf8").split("\0");
+  const pairs: Record<string, string> = {};
+  for (let at = 0; words[at]; at += 2) pairs[words[at] ?? ""] = words[at + 1] ?? "";
+  return pairs;
+}
+
+async function readContent(socket: Socket): Promise<Buffer | null> {
+  const length = (await read(socket, 4))?.readUInt32BE() ?? 0;
+  return length > 4 && length <= MAX_LENGTH ? read(socket, length - 4) : null;
+}
+
+/** Reads no more than that. Null once the client has left. */
+async function read(socket: Socket, length: number): Promise<Buffer | null> {
+  for (;;) {
+    const bytes: Buffer | null = socket.read(length);
+    if (bytes) return bytes.length === length ? bytes : null;
+    if (socket.readableEnded || socket.destroyed) return null;
+    await new Promise<void>((resolve) => {
+      const events = ["readable", "end", "close"];
+      const goOn = () => {
+        for (const event of events) socket.off(event, goOn);
+        resolve();
+      };
+      for (const event of events) socket.on(event, goOn);
+    });
+  }
+}
