@@ -1,3 +1,4 @@
+import type { ComposerMenuAction } from "#shared/runtime/composer/composer-menu.ts";
 import type { Mention } from "#shared/types/mention.ts";
 
 export type TabDirection = "forward" | "backward";
@@ -6,6 +7,9 @@ export interface GhostParts {
   completion: string;
   detail: string;
 }
+
+/** The menu has a row for each of these only. */
+export type MentionActions = Partial<Record<ComposerMenuAction, () => void>>;
 
 export interface RichTextInputProps {
   /** The text of a message, in which each mention is a markdown link. */
@@ -37,6 +41,8 @@ export interface RichTextInputProps {
   /** Fills the "@" menu with a flat list, in place of the page's picker. */
   mentionSearch?(query: string): Promise<Mention[]>;
   mentionReset?(): void;
+  /** What the rows of the "@" menu do that are no mentions. Unless given, the message box does it that has the keyboard. */
+  mentionActions?: MentionActions;
   ghostSuffix?: string | null;
   ghostParts?: GhostParts | null;
 }

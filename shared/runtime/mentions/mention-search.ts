@@ -21,7 +21,6 @@ import {
   categoryLabel,
   type MentionAction,
   type MentionBrowsePools,
-  type MentionCandidate,
   type MentionFindings,
   type MentionRow,
 } from "./mention-rows.ts";
@@ -32,17 +31,29 @@ const maxSuggestions = 3;
 const offeredCategories = ["browser", "terminal", "tabs", "apps", "threads"] as const;
 
 /** What the "@" menu offers for a query, of the open space only. */
-export async function findMentions(runtime: AppRuntime, query: string): Promise<MentionFindings> {
+export async function findMentions(
+  runtime: AppRuntime,
+  query: string,
+  actionIds?: readonly string[],
+): Promise<MentionFindings> {
   const spaceId = runtime.space.currentSpaceId;
-  if (spaceId && !query.trim()) return browse(runtime, spaceId);
+  const wanted = query.trim().toLowerCase();
+  const actions = composerActions()
+    .filter(({ id }) => actionIds?.includes(id) ?? true)
+    .filter(({ label, description }) => `${label} ${description}`.toLowerCase().includes(wanted))
+    .map((action): MentionRow => ({ kind: "action", action }));
+  if (spaceId && !wanted) return browse(runtime, spaceId, actions);
   // "@..." would find everything, and Enter would choose where it is meant to send.
   const isSearch = spaceId && searchWords(query).length > 0;
-  return {
-    rows: assembleMentionRows(isSearch ? await search(runtime, spaceId, query) : [], [], query),
-  };
+  const found = isSearch ? await search(runtime, spaceId, query) : [];
+  return { rows: joinMenuGroups(candidateRows(found), actions) };
 }
 
-async function browse(runtime: AppRuntime, spaceId: string): Promise<MentionFindings> {
+async function browse(
+  runtime: AppRuntime,
+  spaceId: string,
+  actions: readonly MentionRow[],
+): Promise<MentionFindings> {
   const { driveItems, threads } = await runSearchPools(poolSearchOf(runtime, ""));
   const items = driveItems.map((item) => driveItemCandidate(item, spaceId));
   const pools: MentionBrowsePools = {
@@ -60,7 +71,8 @@ async function browse(runtime: AppRuntime, spaceId: string): Promise<MentionFind
   const categories = offeredCategories
     .filter((id) => pools[id].length > 0)
     .map((id): MentionRow => ({ kind: "category", categoryId: id, label: categoryLabel(id) }));
-  return { pools, rows: assembleMentionRows(suggestions.slice(0, maxSuggestions), categories, "") };
+  const offered = candidateRows(suggestions.slice(0, maxSuggestions));
+  return { pools, rows: joinMenuGroups(offered, actions, categories) };
 }
 
 async function search(runtime: AppRuntime, spaceId: string, query: string) {
@@ -81,18 +93,6 @@ async function search(runtime: AppRuntime, spaceId: string, query: string) {
     ...runtime.tabs.switcherTabs.map(tabCandidate),
   ];
   return rankMentionCandidates(candidates, query, runtime.panes.activePane.activeTab?.id);
-}
-
-function assembleMentionRows(
-  candidates: MentionCandidate[],
-  categories: MentionRow[],
-  query: string,
-): MentionRow[] {
-  const wanted = query.trim().toLowerCase();
-  const actions = composerActions()
-    .filter(({ label, description }) => `${label} ${description}`.toLowerCase().includes(wanted))
-    .map((action): MentionRow => ({ kind: "action", action }));
-  return joinMenuGroups(candidateRows(candidates), actions, categories);
 }
 
 function composerActions(): MentionAction[] {

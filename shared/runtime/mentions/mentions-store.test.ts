@@ -69,6 +69,14 @@ test.each([
   expect(shown()).toEqual(rows);
 });
 
+test("offers only the actions that the field can carry out", async () => {
+  const { mentions, shown } = startPicker();
+  await mentions.search("att", []);
+  expect(shown()).toEqual([]);
+  await mentions.search("att", ["attach-files"]);
+  expect(shown()).toEqual(["attach-files"]);
+});
+
 test("drops the answer of a search that a newer one, or a reset, has overtaken", async () => {
   const { mentions, shown, getAll } = startPicker();
   let answer = (_: SqlRow[]) => {};

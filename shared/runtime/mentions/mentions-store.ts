@@ -55,13 +55,14 @@ export class MentionsStore extends MentionRowList implements RuntimeModule {
     loadSearch().catch(() => {});
   }
 
-  async search(query: string): Promise<MentionCandidate[]> {
+  /** Without `actionIds` it offers all actions of a message box. */
+  async search(query: string, actionIds?: readonly string[]): Promise<MentionCandidate[]> {
     if (this.suppression && Date.now() < this.suppression.until) return this.results;
     const version = this.begin(query);
     let findings: MentionFindings | undefined;
     try {
       const { findMentions } = await loadSearch();
-      findings = await findMentions(this.runtime, query);
+      findings = await findMentions(this.runtime, query, actionIds);
     } finally {
       if (version === this.searchVersion) this.finish(findings);
     }

@@ -1,5 +1,15 @@
 import type { PendingFileEdit } from "#shared/diff/edit-hunk.ts";
 
+/** A file that the document shows or names from now on, though it may still be on its way. */
+export interface AddedFile {
+  file: File;
+  name: string;
+  /** In the text. */
+  address: string;
+  /** Answers whether it has come to its place. */
+  arrival: Promise<boolean>;
+}
+
 export interface DocumentProps {
   /** The markdown text. */
   value: string;
@@ -23,6 +33,8 @@ export interface DocumentProps {
   /** What a link calls the heading that is shown next. */
   heading?: string | null;
   onHeadingShown?(): void;
+  /** Puts files of this device beside the document, and answers those that have a place. Unless given, it takes none. */
+  addFiles?(files: readonly File[]): Promise<AddedFile[]>;
   /** Finds a picture by the address in the text; null when there is none. */
   resolvePicture?(src: string): Promise<string | null>;
 }

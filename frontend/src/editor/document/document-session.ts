@@ -3,9 +3,12 @@ import { Dropcursor, Gapcursor, Placeholder, TrailingNode, UndoRedo } from "@tip
 import { Fragment, type Node } from "@tiptap/pm/model";
 import { EditorState, TextSelection } from "@tiptap/pm/state";
 import { action, computed, observable, observableRef, runInAction } from "mobx";
+import { pickFiles } from "#shared/runtime/page/pick-files.ts";
 import { type ChipSlot, mentionNode } from "../extensions/mention-node.ts";
+import type { MentionActions } from "../field.ts";
 import { MentionPopup } from "../mentions/mention-popup.ts";
 import { AgentEditMarks, drawnAgentEdits } from "./agent-edit-marks.ts";
+import { DocumentFiles } from "./document-files.ts";
 import { documentKeys, typeInEmptyLine } from "./document-keys.ts";
 import { documentPaste } from "./document-paste.ts";
 import { type DocumentProps, isEditable } from "./document-props.ts";
@@ -20,7 +23,7 @@ import { TaskItemWithCheckbox } from "./task-item.ts";
 /** A document that is open in an editor. It and the markdown text of its owner are always the same. */
 export class DocumentSession {
   readonly chips = observable.set<ChipSlot>([], { deep: false });
-  readonly popup = new MentionPopup(() => ({}));
+  readonly popup = new MentionPopup(() => ({ mentionActions: this.mentionActions }));
   readonly editor: Editor;
   /** For the controls around the text, which follow the selection. */
   @observableRef accessor state: EditorState;
@@ -33,6 +36,7 @@ export class DocumentSession {
 
   private readonly markdown: MarkdownDocument;
   private readonly marks: AgentEditMarks;
+  private readonly files: DocumentFiles;
   /** What was last handed to the owner or taken from it; its echo is not loaded again. */
   private lastValue: string;
 
@@ -58,15 +62,18 @@ export class DocumentSession {
       ],
       editorProps: {
         attributes: { "aria-multiline": "true", "aria-label": props.label ?? "" },
-        ...documentPaste,
+        ...documentPaste(() => this.files),
         handleKeyPress: typeInEmptyLine,
       },
       onUpdate: () => this.tellChange(),
-      onTransaction: ({ editor }) =>
+      onTransaction: ({ editor, transaction }) => {
+        this.files.follow(transaction);
         runInAction(() => {
           this.state = editor.state;
-        }),
+        });
+      },
     });
+    this.files = new DocumentFiles(this.editor, current);
     this.markdown = new MarkdownDocument(this.editor.schema);
     this.marks = new AgentEditMarks(this.editor, this.markdown);
     this.lastValue = props.value;
@@ -137,6 +144,16 @@ export class DocumentSession {
     view.dispatch(tr.setSelection(TextSelection.near(doc.resolve(position))));
     const element = view.nodeDOM(position);
     if (element instanceof Element) element.scrollIntoView({ block: "start" });
+  }
+
+  private get mentionActions(): MentionActions {
+    return this.files.canTake ? { "attach-files": () => void this.attachFiles() } : {};
+  }
+
+  private async attachFiles() {
+    const files = await pickFiles();
+    if (files.length > 0) await this.files.insert(files);
+    if (!this.editor.isDestroyed) this.editor.view.focus();
   }
 
   private tellChange() {

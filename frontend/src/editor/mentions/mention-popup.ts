@@ -16,7 +16,10 @@ const heldKeyMs = 1000;
 
 const pluginKey = new PluginKey("mentionSuggestion");
 
-type Owner = Pick<RichTextInputProps, "mentionSearch" | "mentionReset" | "onEscape">;
+type Owner = Pick<
+  RichTextInputProps,
+  "mentionActions" | "mentionSearch" | "mentionReset" | "onEscape"
+>;
 
 /** The "@" that is being typed in one editor: searches for it, and turns keys into a choice. */
 export class MentionPopup {
@@ -64,8 +67,10 @@ export class MentionPopup {
       insertMentionAt(editor.view, range, row.candidate);
       return;
     }
+    const { mentionActions } = this.props();
     if (row.kind === "action") editor.commands.deleteRange(range);
-    this.picker.selectRow?.(row);
+    if (row.kind === "action" && mentionActions) mentionActions[row.action.id]?.();
+    else this.picker.selectRow?.(row);
   }
 
   /** Leaves what the user has typed as text. */
@@ -87,7 +92,8 @@ export class MentionPopup {
     this.isSearching = true;
     this.heldKey = null;
     try {
-      await this.picker.search(query);
+      const { mentionActions } = this.props();
+      await this.picker.search(query, mentionActions && Object.keys(mentionActions));
     } catch (error) {
       console.warn("[mentions] search failed:", error);
       if (generation === this.generation) this.picker.reset();

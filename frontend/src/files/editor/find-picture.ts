@@ -1,13 +1,20 @@
+import { addedFileUrl } from "#shared/runtime/files/content/add-beside.ts";
 import { resolveFilePreviewSrc } from "#shared/runtime/files/content/preview-src.ts";
+import { readMedia } from "#shared/runtime/files/content/read-file.ts";
 import type { FileContent } from "#shared/runtime/files/file-content.ts";
 import { canRunAsScript } from "#shared/url/link-checks.ts";
 import { runtime } from "../../runtime.ts";
 import { pathBeside } from "./path-beside.ts";
 
 /** Where a picture of a document is loaded from. */
-export async function findPicture({ filePath, location }: FileContent, src: string) {
+export async function findPicture({ filePath, location, target }: FileContent, src: string) {
   const file = pathBeside(filePath, src);
   if (!file) return canRunAsScript(src) ? null : src;
-  if (location?.type !== "container") return null;
-  return resolveFilePreviewSrc(runtime, { ...location, driveItemId: undefined, path: file.path });
+  const { path } = file;
+  const added = addedFileUrl(target, path);
+  if (added || !location) return added ?? null;
+  if (location.type === "computer") {
+    return (await readMedia(runtime, { location: { ...location, path } })).url;
+  }
+  return resolveFilePreviewSrc(runtime, { ...location, driveItemId: undefined, path });
 }

@@ -10,9 +10,8 @@ import { HtmlPreviewFinder } from "../find/html-preview-finder.ts";
 import { FileHeader } from "../header/file-header.tsx";
 import { SourcePreviewToggle } from "../header/source-preview-toggle.tsx";
 import { takesKeys } from "../takes-keys.ts";
+import { besideDocument } from "./beside-document.ts";
 import { DocumentEditor } from "./document-on-demand.ts";
-import { findPicture } from "./find-picture.ts";
-import { openDocumentLink } from "./open-document-link.ts";
 import { SourceEditor } from "./source-file-view.tsx";
 import { useFileEditor } from "./use-file-editor.ts";
 import { usePendingEdits } from "./use-pending-edits.ts";
@@ -86,8 +85,7 @@ const FileDocument = observer(function FileDocument({ tab }: { tab: FileTab }) {
           onThreadOpen={openThread}
           heading={tab.headingTarget}
           onHeadingShown={() => tab.markHeadingShown()}
-          onLinkOpen={(href, options) => openDocumentLink(content, href, options)}
-          resolvePicture={(src) => findPicture(content, src)}
+          {...besideDocument(content)}
           scrollWithParent
         />
       </Column>

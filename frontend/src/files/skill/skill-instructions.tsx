@@ -3,9 +3,8 @@ import { observer } from "mobx-react-lite";
 import styled from "styled-components";
 import type { SkillFile } from "#shared/runtime/files/skills/skill-file.ts";
 import type { FileTab } from "#shared/runtime/files/tab/file-tab.ts";
+import { besideDocument } from "../editor/beside-document.ts";
 import { DocumentEditor } from "../editor/document-on-demand.ts";
-import { findPicture } from "../editor/find-picture.ts";
-import { openDocumentLink } from "../editor/open-document-link.ts";
 import { useFileEditor } from "../editor/use-file-editor.ts";
 
 /** A part of the page, rather than an editor that stands in it. A click below a short text leads into it too. */
@@ -37,8 +36,7 @@ export const SkillInstructions = observer(function SkillInstructions(
         label={t`Instructions`}
         placeholder={t`Write skill instructions…`}
         onSave={handleSave}
-        onLinkOpen={(href, options) => openDocumentLink(content, href, options)}
-        resolvePicture={(src) => findPicture(content, src)}
+        {...besideDocument(content)}
         scrollWithParent
       />
     </Box>

@@ -54,13 +54,13 @@ export class DriveUploads {
 
   /**
    * A file with a path as its `webkitRelativePath` or name keeps its folders. `unreadable` names what was meant
-   * to come too.
+   * to come too. Answers whether all has arrived.
    */
   async upload(
     files: Iterable<File>,
     target: FsPlace,
     { emptyFolders = [], unreadable = [] }: Partial<Omit<DroppedContent, "files">> = {},
-  ): Promise<void> {
+  ): Promise<boolean> {
     const spaceId = this.runtime.space.currentSpaceId ?? "";
     // The list of an input is emptied with it.
     const all: Uploaded[] = [...files].map((file) => ({ path: relativePathOf(file), file }));
@@ -81,6 +81,7 @@ export class DriveUploads {
     await uploading;
     const count = all.length + unreadable.length;
     if (failed.length > 0) this.runtime.toast.error(failureText(failed, count));
+    return failed.length === 0;
   }
 
   /** A file or folder has moved. */

@@ -3,7 +3,11 @@ export function bytesOfBase64(base64: string): Uint8Array {
 }
 
 export function base64OfText(text: string): string {
+  return base64OfBytes(new TextEncoder().encode(text));
+}
+
+export function base64OfBytes(bytes: Uint8Array): string {
   let signs = "";
-  for (const byte of new TextEncoder().encode(text)) signs += String.fromCharCode(byte);
+  for (const byte of bytes) signs += String.fromCharCode(byte);
   return btoa(signs);
 }

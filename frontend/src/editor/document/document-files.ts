@@ -1,0 +1,147 @@
+import type { Editor } from "@tiptap/core";
+import { Fragment, type Mark, type Node, type Schema, Slice } from "@tiptap/pm/model";
+import type { Transaction } from "@tiptap/pm/state";
+import { attempt } from "#shared/attempt.ts";
+import { bytesOfBase64 } from "#shared/runtime/files/content/base64.ts";
+import { needsImageConversion } from "#shared/runtime/files/file-kinds.ts";
+import type { AddedFile, CurrentDocumentProps } from "./document-props.ts";
+
+/** Marks the step that adds files. Those that were pasted next come behind them, and what was typed meanwhile too. */
+const addsFiles = "addsFiles";
+
+/** A place in the text that stays where it is while more is written. */
+interface Place {
+  from: number;
+  to: number;
+}
+
+/** Takes files into a document: pictures to be seen, all others by their names. They lie beside it. */
+export class DocumentFiles {
+  private readonly places = new Set<Place>();
+  private last: Promise<unknown> = Promise.resolve();
+
+  constructor(
+    private readonly editor: Editor,
+    private readonly props: CurrentDocumentProps,
+  ) {}
+
+  get canTake(): boolean {
+    return this.editor.isEditable && this.props().addFiles !== undefined;
+  }
+
+  /** Every change of the text passes here. */
+  follow(transaction: Transaction) {
+    const { mapping } = transaction;
+    const side = transaction.getMeta(addsFiles) ? 1 : -1;
+    for (const place of this.places) {
+      place.from = mapping.map(place.from, side);
+      place.to = mapping.map(place.to, side);
+    }
+  }
+
+  async insert(files: readonly File[], place: Place = this.selected): Promise<void> {
+    await this.add(files, place, (added) => {
+      const { schema } = this.editor;
+      const nodes = added.flatMap((one) => [nodeOf(schema, one), schema.text(" ")]);
+      return new Slice(Fragment.from(nodes.slice(0, -1)), 0, 0);
+    });
+  }
+
+  /** Pastes what holds pictures as text, which would make the document as large as they are. */
+  async insertWithPictures(slice: Slice): Promise<void> {
+    const files = new Map<File, string>();
+    for (const src of writtenOutPictures(slice)) {
+      const file = attempt(() => fileFrom(src));
+      if (file) files.set(file, src);
+    }
+    await this.add([...files.keys()], this.selected, (added) => {
+      const addresses = new Map(added.map(({ file, address }) => [files.get(file), address]));
+      return new Slice(withAddresses(slice.content, addresses), slice.openStart, slice.openEnd);
+    });
+  }
+
+  private get selected(): Place {
+    const { from, to } = this.editor.state.selection;
+    return { from, to };
+  }
+
+  private async add(
+    files: readonly File[],
+    place: Place,
+    contentOf: (added: readonly AddedFile[]) => Slice,
+  ): Promise<void> {
+    this.places.add(place);
+    const adding = this.last.then(() => this.props().addFiles?.(files));
+    this.last = adding;
+    const added = (await adding) ?? [];
+    this.places.delete(place);
+    // Whoever has left the document sees another view of its text by now.
+    if (this.editor.isDestroyed) return;
+    const { view } = this.editor;
+    const { tr } = view.state;
+    const slice = contentOf(added);
+    const $end = tr.doc.resolve(place.to);
+    if ($end.parent.type.spec.code && slice.size > 0) {
+      tr.insert($end.after(), this.editor.schema.node("paragraph", null, slice.content));
+    } else {
+      tr.replaceRange(place.from, place.to, slice);
+    }
+    view.dispatch(tr.setMeta(addsFiles, true).scrollIntoView());
+    for (const { address, arrival } of added) {
+      void arrival.then((isThere) => isThere || this.remove(address));
+    }
+  }
+
+  /** What names a file that has not come. */
+  private remove(address: string) {
+    if (this.editor.isDestroyed) return;
+    const { view } = this.editor;
+    const { doc, tr } = view.state;
+    doc.descendants((node, position) => {
+      const isNamed = ({ attrs }: Node | Mark) => attrs.src === address || attrs.href === address;
+      if (!isNamed(node) && !node.marks.some(isNamed)) return;
+      tr.delete(tr.mapping.map(position), tr.mapping.map(position + node.nodeSize));
+    });
+    view.dispatch(tr);
+  }
+}
+
+function nodeOf(schema: Schema, { file, name, address }: AddedFile): Node {
+  const isShown = file.type.startsWith("image/") && !needsImageConversion(file.type, name);
+  if (!isShown) return schema.text(name, [schema.mark("link", { href: address })]);
+  return schema.node("image", { src: address, alt: name.replace(/\.[^.]*$/, "") });
+}
+
+/** The addresses that hold a picture instead of leading to one. */
+export function writtenOutPictures({ content }: Slice): ReadonlySet<string> {
+  const found = new Set<string>();
+  content.descendants(({ attrs }) => {
+    if (/^data:/i.test(attrs.src)) found.add(attrs.src);
+  });
+  return found;
+}
+
+function fileFrom(src: string): File {
+  const comma = src.indexOf(",");
+  const [type = "", ...details] = src.slice("data:".length, comma).split(";");
+  const data = src.slice(comma + 1);
+  const bytes = details.includes("base64") ? bytesOfBase64(data) : decodeURIComponent(data);
+  const ending = type.replace(/^image\/|\+xml$/g, "").replace("jpeg", "jpg");
+  return new File([bytes as BlobPart], `image.${ending}`, { type });
+}
+
+/** Without the pictures that have none. */
+function withAddresses(
+  fragment: Fragment,
+  addresses: ReadonlyMap<string | undefined, string>,
+): Fragment {
+  return Fragment.from(
+    fragment.content.flatMap((node) => {
+      const { src } = node.attrs;
+      if (node.isText) return node;
+      if (!/^data:/i.test(src)) return node.copy(withAddresses(node.content, addresses));
+      const address = addresses.get(src);
+      return address ? node.type.create({ ...node.attrs, src: address }, null, node.marks) : [];
+    }),
+  );
+}

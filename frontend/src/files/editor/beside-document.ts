@@ -1,0 +1,34 @@
+import { failureText } from "#shared/runtime/api/failure-text.ts";
+import { addFilesBeside } from "#shared/runtime/files/content/add-beside.ts";
+import type { FileContent } from "#shared/runtime/files/file-content.ts";
+import type { AddedFile, DocumentProps } from "../../editor/document/document-props.ts";
+import { runtime } from "../../runtime.ts";
+import { findPicture } from "./find-picture.ts";
+import { openDocumentLink } from "./open-document-link.ts";
+
+/** Binds the editor of a document to the files around that. */
+export function besideDocument(
+  content: FileContent,
+): Pick<DocumentProps, "addFiles" | "onLinkOpen" | "resolvePicture"> {
+  const hasFolder = content.containerId !== undefined || content.computerId !== undefined;
+  return {
+    onLinkOpen: (href, options) => void openDocumentLink(content, href, options),
+    resolvePicture: (src) => findPicture(content, src),
+    addFiles: hasFolder ? (files) => addFiles(content, files) : undefined,
+  };
+}
+
+async function addFiles({ target }: FileContent, files: readonly File[]): Promise<AddedFile[]> {
+  try {
+    const added = await addFilesBeside(runtime, target, files);
+    return added.map((one) => ({ ...one, address: addressOf(one.name) }));
+  } catch (error) {
+    runtime.toast.error(failureText(error));
+    return [];
+  }
+}
+
+/** A parenthesis would end it in the text. */
+function addressOf(name: string): string {
+  return encodeURIComponent(name).replaceAll("(", "%28").replaceAll(")", "%29");
+}
