@@ -2,7 +2,8 @@ import { Slice } from "@tiptap/pm/model";
 import type { EditorProps } from "@tiptap/pm/view";
 import { mentionFragmentFromText } from "../extensions/paste-handler.ts";
 import { type DocumentFiles, writtenOutPictures } from "./document-files.ts";
-import { readMarkdown } from "./markdown/read-markdown.ts";
+import { readPastedText } from "./pasted-text.ts";
+import { kindOfText } from "./text-kind.ts";
 
 const hasMention = (slice: Slice) => {
   let found = false;
@@ -49,6 +50,7 @@ export const documentPaste = (
     const slice = new Slice(mentionFragmentFromText(text, schema), 0, 0);
     if (hasMention(slice)) tr.replaceSelection(slice);
     else if (text && !/[\r\n]/.test(text)) tr.insertText(text);
+    else if (isFromCodeEditor(clipboardData)) tr.replaceSelection(readPastedText(schema, text));
     else return false;
     view.dispatch(tr.scrollIntoView());
     return true;
@@ -59,9 +61,18 @@ export const documentPaste = (
     const place = view.posAtCoords({ left: clientX, top: clientY });
     return takeFiles(files(), dataTransfer, place?.pos);
   },
-  clipboardTextParser: (text, { doc }) =>
-    Slice.maxOpen(readMarkdown(doc.type.schema, text).doc.content),
+  clipboardTextParser: (text, { doc }, isPlain) => {
+    const kind = kindOfText(text);
+    return readPastedText(doc.type.schema, text, isPlain && kind === "markdown" ? "words" : kind);
+  },
 });
+
+/** Its markup says how the text was coloured, and makes a paragraph of each line. */
+function isFromCodeEditor(data: DataTransfer | null): boolean {
+  const markup = new DOMParser().parseFromString(data?.getData("text/html") ?? "", "text/html");
+  const [first] = markup.body.children;
+  return first instanceof HTMLDivElement && first.style.whiteSpace.startsWith("pre");
+}
 
 /**
  * Answers whether files were all there was. Programs also give a picture of what they give as text, and a browser the

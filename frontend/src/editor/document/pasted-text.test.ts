@@ -1,0 +1,41 @@
+import { getSchema } from "@tiptap/core";
+import { expect, test } from "vitest";
+import { documentNodes } from "./markdown/document-nodes.ts";
+import { MarkdownDocument } from "./markdown/markdown-document.ts";
+import { readPastedText } from "./pasted-text.ts";
+import { TaskItemWithCheckbox } from "./task-item.ts";
+
+const schema = getSchema([...documentNodes, TaskItemWithCheckbox.configure({ nested: true })]);
+
+const prose = `This is a [core module](https://example.com/docs) of an editor that is made of
+many of them, and so are all others that you can find beside it.`;
+
+/** As it is written, where that is not as it came. */
+test.each([
+  [
+    "Anna Smith\r\nMain Street 5\r\n\r\nSee __init__\r\n",
+    "Anna Smith\\\nMain Street 5\n\nSee \\_\\_init\\_\\_",
+  ],
+  ["Who: Anna\nWhen: 5 * 3 * 2", "Who: Anna\\\nWhen: 5 * 3 * 2"],
+  ['if __name__ == "__main__":\n    main()\n', '```\nif __name__ == "__main__":\n    main()\n```'],
+  ["# Settings\n# of a server\nport = 5\n", "```\n# Settings\n# of a server\nport = 5\n```"],
+  [
+    "total 8\n-rw-r--r--   1 anna anna     48 a.txt",
+    "```\ntotal 8\n-rw-r--r--   1 anna anna     48 a.txt\n```",
+  ],
+  [
+    "[eval]:1\nnull.x\n     ^\n\nTypeError: null",
+    "```\n[eval]:1\nnull.x\n     ^\n\nTypeError: null\n```",
+  ],
+  ["## Plan\n\n- [ ] one\n- **two**\n\n```js\nf(__name__);\n```", null],
+  [
+    "Dear Ben,\nsee the *list*:\n\n- one\n- two\n\nBest,\nAnna",
+    "Dear Ben,\\\nsee the *list*:\n\n- one\n- two\n\nBest,\\\nAnna",
+  ],
+  [prose, null],
+])("pastes %j as what it is", (text, written) => {
+  const { content } = readPastedText(schema, text);
+  expect(new MarkdownDocument(schema).write(schema.node("doc", null, content))).toBe(
+    written ?? text,
+  );
+});

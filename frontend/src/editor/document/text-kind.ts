@@ -1,0 +1,53 @@
+/** Markup that hardly anything but markdown has: a link, a box, bold words, the line below the head of a table. */
+const clearSigns = [
+  /(?<![\w\])])\[[^\]\n]+\]\([^\s()]+\)/,
+  /^\s*[-*+] \[[ xX]\] /,
+  /(?<![\w*])\*\*[^\s*]([^*]*[^\s*])?\*\*(?![\w*])/,
+  /^ {0,3}\|?( *:?-{3,}:? *\|)+( *:?-+:?)? *$/,
+];
+
+/** What other texts have as well: a heading, an item, a quote, the row of a table, words in italics or as code. */
+const commonSigns = [
+  /^ {0,3}(#{1,6} \S|[-*+] \S|\d{1,3}[.)] \S|> \S|\|.*\|)/,
+  /(?<!\w)(`[^`]+`|_[^\s_][^_]*_(?!\w))/,
+];
+
+/** How lines of code, of settings and of a program's output look. */
+const codeSigns = [
+  /[{};([]\s*$|\w\(.*\)\s*:?$/,
+  /^\s*([})\]<"'@$]|\/\/|\/\*|\*\/|#!|--\w|>>> )|^\s+\*( |$)/,
+  /^\s*["'\w$.-]+\s*[:+|]?=|^\s*["'a-z$.][\w$.-]*["']?\s*:( |$)/,
+  /^\s*(import|from|def|class|if|elif|else|for|while|return|try|with|function|const|let|var|export|echo|fi|done|case)\b.*[:;()"'=]/,
+  /^(diff --git|index \w|@@ |[+-]{3} \S|[\w.@~:/-]+[$#%] )/,
+  /\S( {3,}|\t+)\S/,
+];
+
+const hasOne = (signs: readonly RegExp[], line: string) => signs.some((sign) => sign.test(line));
+
+/** As what a text was written that comes without a word about it. Where it may as well be code, it is no markdown. */
+export function kindOfText(text: string): "markdown" | "code" | "words" {
+  const lines = text.split(/\r\n?|\n/).filter((line) => line.trim());
+  let [clear, common, code] = [0, 0, 0];
+  let isFenced = false;
+  for (const [index, line] of lines.entries()) {
+    const isFence = /^\s*(```|~~~)/.test(line);
+    if (isFence) isFenced = !isFenced;
+    // Headings don't follow each other line by line, as comments do.
+    const isRemark = [line, lines[index + 1] ?? lines[index - 1] ?? ""].every((one) =>
+      /^\s*#( |$)/.test(one),
+    );
+    if (isFence || hasOne(clearSigns, line)) clear++;
+    else if (isFenced) continue;
+    else if (isRemark) code++;
+    else if (/^(#{1,6} |\|)/.test(line)) common++;
+    else if (hasOne(codeSigns, line)) code++;
+    else if (hasOne(commonSigns, line)) common++;
+  }
+  const share = code / lines.length;
+  if (clear > 0 ? share <= 0.5 : common > 0 && share <= 0.15) return "markdown";
+  // Paragraphs lose the blanks before their lines. Those of a book are longer, and can do without.
+  const isDrawn = lines.some((line) => /^( {2}|\t)/.test(line)) && lines.every(isShort);
+  return share > 0.25 || isDrawn ? "code" : "words";
+}
+
+const isShort = ({ length }: string) => length <= 120;
