@@ -1,4 +1,5 @@
-import { action, observable } from "mobx";
+import { action, observable, observableRef } from "mobx";
+import { foldLetters } from "../../fold-letters.ts";
 
 /** A section, or a group of them. */
 export interface SettingsEntry {
@@ -23,6 +24,8 @@ export class SettingsNavigation {
   /** How often the settings were asked for while they were open. Each time the search gets the keyboard. */
   @observable accessor reopenings = 0;
   place: SettingsPlace | null = null;
+  /** What stands in each section, as the page last had it. */
+  @observableRef private accessor pageTexts: ReadonlyMap<string, string> = new Map();
   private readonly expandedGroups = observable.set<string>();
   /** By the ids of their children. */
   private readonly groups: ReadonlyMap<string, string>;
@@ -42,14 +45,18 @@ export class SettingsNavigation {
     this.expandedGroups.clear();
   }
 
-  @action setSearch(search: string) {
+  @action setSearch(search: string, pageTexts = this.pageTexts) {
     this.search = search;
+    this.pageTexts = pageTexts;
   }
 
-  /** Only whole groups are found. */
-  matches({ label, keywords }: SettingsEntry): boolean {
-    const query = this.search.trim().toLowerCase();
-    return [label, ...keywords].some((text) => text.toLowerCase().includes(query));
+  /** Each word may stand elsewhere. Only whole groups are found. */
+  matches({ id, label, keywords, children = [] }: SettingsEntry): boolean {
+    const shown = [id, ...children.map((child) => child.id)].map((one) => this.pageTexts.get(one));
+    const text = foldLetters([label, ...keywords, ...shown].join(" "));
+    return foldLetters(this.search)
+      .split(/\s+/)
+      .every((word) => text.includes(word));
   }
 
   /** Whether the rows of its children show; while something is searched, they all do. */

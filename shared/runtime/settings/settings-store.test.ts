@@ -32,7 +32,7 @@ function rowsOf(navigation: SettingsNavigation) {
     .join(" ");
 }
 
-test("the search finds sections by name and keyword, and groups as a whole", () => {
+test("the search finds sections by name, keyword and what stands there, and groups as a whole", () => {
   const navigation = new SettingsNavigation(entries);
   const found = (search: string) => {
     navigation.setSearch(search);
@@ -43,6 +43,8 @@ test("the search finds sections by name and keyword, and groups as a whole", () 
   expect(found("History")).toBe("browser default-browser browser-history");
   expect(found("past pages")).toBe("");
   expect(found("file path")).toBe("ai-safety ai-limits");
+  navigation.setSearch("", new Map([["ai-limits", "Crédits a day"]]));
+  expect(found("day credits")).toBe("ai-safety ai-limits");
 });
 
 test("the group that is read is open, and closes behind the reader", () => {

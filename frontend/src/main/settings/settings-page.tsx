@@ -8,6 +8,7 @@ import { SettingsNavigation } from "#shared/runtime/settings/settings-navigation
 import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
 import { textFields } from "../../components/field/text-fields.ts";
 import { SearchField } from "../../components/form/search-field.tsx";
+import { PageDescription } from "../../components/page/page-text.ts";
 import { tint } from "../../components/tokens/colors.ts";
 import { runtime } from "../../runtime.ts";
 import { pageMetrics } from "./page-metrics.ts";
@@ -112,7 +113,7 @@ export function SettingsPage() {
     <Area ref={area} data-strip={sidebarWidth === null || undefined} onKeyDown={leaveField}>
       <Column>
         <Head>
-          <SettingsSearch navigation={navigation} />
+          <SettingsSearch navigation={navigation} textsOf={() => sectionTexts(area.current)} />
           <NavigationSizer ref={sizer} sections={sections} />
           {sidebarWidth === null ? (
             <SettingsSectionStrip {...rows} />
@@ -122,6 +123,7 @@ export function SettingsPage() {
         </Head>
         <Content>
           <SectionList navigation={navigation} sections={sections} />
+          <NothingFound navigation={navigation} sections={sections} />
         </Content>
       </Column>
     </Area>
@@ -143,10 +145,36 @@ function leaveField({ key, target, nativeEvent }: KeyboardEvent) {
   if (target instanceof HTMLElement && target.matches(textFields)) target.blur();
 }
 
+const namedControls = "[aria-label], [placeholder], option";
+
+/** The titles of rows, the texts of buttons and all else by which a user knows a section. */
+function sectionTexts(page: HTMLElement | null): Map<string, string> {
+  const sections = [...(page?.querySelectorAll<HTMLElement>("[data-section]") ?? [])];
+  return new Map(
+    sections.map((section) => {
+      const names = [...section.querySelectorAll(namedControls)].map(
+        (control) => control.getAttribute("aria-label") ?? control.getAttribute("placeholder"),
+      );
+      return [section.dataset.section ?? "", [section.textContent, ...names].join(" ")];
+    }),
+  );
+}
+
+const NothingFound = observer(function NothingFound(props: {
+  navigation: SettingsNavigation;
+  sections: readonly SettingsSection[];
+}) {
+  const { navigation, sections } = props;
+  const isFound = sections.some((section) => navigation.matches(section));
+  return <PageDescription role="status">{!isFound && t`Nothing found`}</PageDescription>;
+});
+
 const SettingsSearch = observer(function SettingsSearch({
   navigation,
+  textsOf,
 }: {
   navigation: SettingsNavigation;
+  textsOf(): Map<string, string>;
 }) {
   const input = useRef<HTMLInputElement>(null);
   useLayoutEffect(() => {
@@ -165,7 +193,7 @@ const SettingsSearch = observer(function SettingsSearch({
         ref={input}
         value={navigation.search}
         placeholder={t`Search settings…`}
-        onChange={(search) => navigation.setSearch(search)}
+        onChange={(search) => navigation.setSearch(search, textsOf())}
         onKeyDown={onKeyDown}
       />
     </Search>
