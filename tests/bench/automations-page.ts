@@ -61,6 +61,7 @@ function measure(count: number) {
 function automation(number: number): AutomationRow {
   return {
     id: `automation-${number}`,
+    user_id: null,
     name: `Automation ${number}`,
     schedule_kind: "cron",
     schedule: `${number % 60} 9 * * *`,
@@ -69,6 +70,8 @@ function automation(number: number): AutomationRow {
     enabled: 1,
     agent_id: null,
     config: "{}",
+    consecutive_failures: 0,
+    pause_kind: null,
     paused_at: null,
     last_run_at: null,
     last_error: null,

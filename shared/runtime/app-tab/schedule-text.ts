@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { translate } from "../../locale/i18n.ts";
-import { parseCronSchedule, WEEKDAY_NAMES } from "../automations/cron-schedule.ts";
+import { MINUTE_STEPS, parseCronSchedule, WEEKDAY_NAMES } from "../automations/cron-schedule.ts";
 
 /** In few words, as on a card: "Weekdays at 8 AM". What has no such words stays as it is written. */
 export function scheduleText(expression: string): string {
@@ -11,6 +11,7 @@ export function scheduleText(expression: string): string {
   const time = shortTime(hour, minute);
   switch (mode) {
     case "minutes":
+      if (!MINUTE_STEPS.includes(minuteInterval)) return expression;
       return minuteInterval === 1 ? t`Every minute` : t`Every ${minuteInterval} minutes`;
     case "hourly": {
       if (hourInterval !== 1) return expression;

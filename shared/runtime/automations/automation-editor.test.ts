@@ -67,12 +67,12 @@ test("a new automation is listed on other devices, below the agent that it is fo
   expect(status()).toMatch(/^Next run .+ · No runs yet$/);
   const failure = { last_run_at: Date.now(), last_error: "x", paused_at: Date.now() };
   service.writeRow("automations", automation?.id ?? "", failure);
-  await until(() => status().startsWith("Paused · Last run"));
+  await until(() => status().endsWith("Failed: x"));
 
   await until(() => listedIn(panel, page).length === 1);
   const [created] = listedIn(panel, page);
-  await panel.setEnabled(created?.id ?? "", false);
-  await until(() => status() === "Disabled");
+  if (created) await panel.disable(created);
+  await until(() => status().startsWith("Disabled"));
   expect(listedIn(panel, page)[0]).toBe(created);
 });
 
@@ -134,6 +134,62 @@ test("what was typed stays until it is saved or discarded", async () => {
   expect([editor.prompt.submitText, editor.hasChanges]).toEqual(["", false]);
   editor.requestClose();
   expect(editor.isOpen).toBe(false);
+});
+
+test("an edit holds only what was changed, over the row as it is by now", async () => {
+  const { editor, openPage, page, panel } = await startEditor();
+  const { row, config } = await addSilentCheck(page);
+  const openCheck = (shown = editor) => {
+    const opened = row();
+    if (opened) shown.openEdit(opened);
+  };
+  openCheck();
+  editor.prompt.setText("Look again");
+  // As with the page.
+  editor.setAside();
+
+  const other = await openPage();
+  const otherPanel = await other.automations.openPanel();
+  const saveElsewhere = async (change: () => void) => {
+    await until(() => otherPanel.rowsById.has(checkId));
+    const opened = otherPanel.rowsById.get(checkId);
+    if (opened) otherPanel.editor.openEdit(opened);
+    change();
+    expect(await otherPanel.editor.submit()).toBe(true);
+  };
+  await saveElsewhere(() => otherPanel.editor.setName("Renamed"));
+  await until(() => row()?.name === "Renamed");
+  openCheck();
+  expect([editor.name, editor.prompt.submitText]).toEqual(["Renamed", "Look again"]);
+  expect(editor.unsavedLabels).toEqual(["Prompt"]);
+
+  // An open form follows too.
+  await saveElsewhere(() => {
+    otherPanel.editor.setName("Renamed again");
+    otherPanel.editor.schedule.setValue("0 7 * * *");
+  });
+  await until(() => editor.name === "Renamed again");
+  expect([editor.schedule.value, editor.unsavedLabels]).toEqual(["0 7 * * *", ["Prompt"]]);
+  expect(await editor.submit()).toBe(true);
+  await until(() => config()?.prompt === "Look again");
+  expect(row()).toMatchObject({ name: "Renamed again", schedule: "0 7 * * *" });
+  expect(panel.editor.isOpen).toBe(false);
+});
+
+test("a one-off whose time has passed is switched on with a new time", async () => {
+  const { editor, page, panel } = await startEditor();
+  const { row } = await addSilentCheck(page);
+  const past = { schedule_kind: "once", schedule: "", run_at: Date.now() - 1, enabled: 0 };
+  await page.db.update("automations", past, "id = ?", [checkId]);
+  await until(() => row()?.enabled === 0);
+  const [listed] = listedIn(panel, page);
+  if (listed) await panel.enable(listed);
+  expect([editor.isOpen, editor.problem]).toEqual([true, "Pick a future time"]);
+  const runAt = Date.now() + 3_600_000;
+  editor.setRunAt(runAt);
+  expect(await editor.submit()).toBe(true);
+  await until(() => row()?.enabled === 1);
+  expect(row()?.run_at).toBe(runAt);
 });
 
 test("an automation that a link names opens as soon as its row is here", async () => {

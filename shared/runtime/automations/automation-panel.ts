@@ -1,7 +1,9 @@
 import { action, computed, observable, when } from "mobx";
 import { grouped } from "../../grouped.ts";
+import type { SqlRow } from "../../sync/engine.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { Disposer } from "../disposers.ts";
+import { memberDisplayName, membersOf } from "../membership/space-members.ts";
 import { AutomationEditor } from "./automation-editor.ts";
 import { type AutomationRow, ListedAutomation } from "./listed-automation.ts";
 
@@ -31,6 +33,17 @@ export class AutomationPanel {
   /** The one changed last comes first. */
   ofAgent(agentId: string): readonly ListedAutomation[] {
     return this.byAgent.get(agentId) ?? [];
+  }
+
+  get userId(): string | undefined {
+    return this.runtime.session.user?.id;
+  }
+
+  /** Of the open space, by their ids. Empty until they are read. */
+  @computed get memberNames(): ReadonlyMap<string, string> {
+    const { user } = this.runtime.session;
+    const { members } = membersOf(this.runtime);
+    return new Map(members.map((member) => [member.user_id, memberDisplayName(member, user)]));
   }
 
   /** The automation may be so new that its row is still to come. */
@@ -68,9 +81,30 @@ export class AutomationPanel {
     if (id) await this.runtime.db.delete("automations", "id = ?", [id]);
   }
 
-  /** Also has one run again that was paused for its failures. */
-  async setEnabled(id: string, enabled: boolean): Promise<void> {
-    await this.runtime.db.update("automations", { enabled: enabled ? 1 : 0 }, "id = ?", [id]);
+  async disable({ id }: ListedAutomation): Promise<void> {
+    await this.change(id, { enabled: 0 });
+  }
+
+  /** Also has one go on that was paused for its failures. */
+  async enable({ id, needsTime, row }: ListedAutomation): Promise<void> {
+    if (row && needsTime) this.editor.openRevival(row);
+    else await this.change(id, { enabled: 1 });
+  }
+
+  /** From then on it runs in the user's own conversation. */
+  async takeOver({ id }: ListedAutomation): Promise<void> {
+    await this.change(id, { user_id: this.userId ?? null });
+  }
+
+  /** Shows the conversation in which an automation waits for an answer. */
+  async openQuestion({ row }: ListedAutomation): Promise<void> {
+    const { agents } = this.runtime;
+    const agentId = row?.agent_id ?? agents.spaceAssistant?.id;
+    if (agentId) await agents.message(agentId);
+  }
+
+  private async change(id: string, changes: SqlRow): Promise<void> {
+    await this.runtime.db.update("automations", changes, "id = ?", [id]);
   }
 
   /** Each is the same object for as long as its automation is there. */

@@ -3,6 +3,8 @@ import { describeCronSchedule } from "./cron-schedule.ts";
 
 test.each([
   ["*/15 * * * *", "Every 15 minutes"],
+  ["*/45 * * * *", "Every hour at 0 and 45 minutes past"],
+  ["30 */9 * * *", "Every day at 12:30 AM, 9:30 AM, and 6:30 PM"],
   ["45 */2 * * *", "Every 2 hours at 45 minutes past"],
   [" 05 0 * * * ", "Every day at 12:05 AM"],
   ["0 12 * * 6,0,3", "Every Sunday, Wednesday, and Saturday at 12:00 PM"],

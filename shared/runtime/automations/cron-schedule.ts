@@ -44,6 +44,11 @@ export const WEEKDAY_NAMES = [
   msg`Saturday`,
 ];
 
+/** The steps after which an hour begins as the one before; any other leaves a shorter gap at its end. */
+export const MINUTE_STEPS = stepsThatHold(60);
+/** The same for a day. */
+export const HOUR_STEPS = stepsThatHold(24);
+
 /** What it cannot read has the mode "custom". */
 export function parseCronSchedule(expression: string): CronSchedule {
   const custom = expression.trim();
@@ -52,11 +57,11 @@ export function parseCronSchedule(expression: string): CronSchedule {
 
 export function describeCronSchedule(expression = ""): string {
   const schedule = parseCronSchedule(expression);
-  const { custom, minute, minuteInterval, monthDay } = schedule;
+  const { custom, minute, monthDay } = schedule;
   const time = formatTwelveHourTime(schedule.hour, minute);
   switch (schedule.mode) {
     case "minutes":
-      return minuteInterval === 1 ? t`Every minute` : t`Every ${minuteInterval} minutes`;
+      return describeMinutes(schedule);
     case "hourly":
       return describeHourly(schedule);
     case "daily":
@@ -118,7 +123,20 @@ function wholeNumber(field: string, low: number, high: number): number | null {
   return Number.isInteger(value) && value >= low && value <= high ? value : null;
 }
 
+function describeMinutes({ minuteInterval }: CronSchedule): string {
+  if (minuteInterval === 1) return t`Every minute`;
+  if (MINUTE_STEPS.includes(minuteInterval)) return t`Every ${minuteInterval} minutes`;
+  const minute = listText(multiplesBelow(60, minuteInterval).map(String));
+  const minuteLabel = t`at ${minute} minutes past`;
+  return t`Every hour ${minuteLabel}`;
+}
+
 function describeHourly({ hourInterval, minute }: CronSchedule): string {
+  if (!HOUR_STEPS.includes(hourInterval)) {
+    const hours = multiplesBelow(24, hourInterval);
+    const time = listText(hours.map((hour) => formatTwelveHourTime(hour, minute)));
+    return t`Every day at ${time}`;
+  }
   if (minute === 0) return hourInterval === 1 ? t`Every hour` : t`Every ${hourInterval} hours`;
   const minuteLabel = t`at ${minute} minutes past`;
   return hourInterval === 1
@@ -127,8 +145,19 @@ function describeHourly({ hourInterval, minute }: CronSchedule): string {
 }
 
 function weekdayListText(days: readonly number[]): string {
-  const names = WEEKDAY_NAMES.filter((_, day) => days.includes(day)).map(translate);
-  return new Intl.ListFormat("en-US").format(names);
+  return listText(WEEKDAY_NAMES.filter((_, day) => days.includes(day)).map(translate));
+}
+
+function listText(items: string[]): string {
+  return new Intl.ListFormat("en-US").format(items);
+}
+
+function stepsThatHold(length: number): readonly number[] {
+  return multiplesBelow(length, 1).filter((step) => length % step === 0);
+}
+
+function multiplesBelow(end: number, step: number): number[] {
+  return Array.from({ length: Math.ceil(end / step) }, (_, index) => index * step);
 }
 
 function ordinalOf({ monthlyWeek }: CronSchedule): string {

@@ -7,7 +7,7 @@ import type { ScheduleKind } from "#shared/runtime/automations/listed-automation
 import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
 import { PrimaryButton } from "../../components/button/button.tsx";
 import { TextInput } from "../../components/field/text-input.ts";
-import { FieldError, FieldLabel } from "../../components/form/field-parts.tsx";
+import { FieldCaption, FieldError, FieldLabel } from "../../components/form/field-parts.tsx";
 import { SegmentedControl } from "../../components/form/segmented-control.tsx";
 import { nowByTheMinute } from "../../components/minute-clock.ts";
 import { Modal } from "../../components/modal/modal.tsx";
@@ -32,7 +32,7 @@ const End = styled.footer`
   padding: ${spacing.lg}px ${spacing.xl}px;
   border-top: 1px solid var(--border);
 
-  > [role="alert"] {
+  > :first-child:not(button) {
     flex: 1;
   }
 `;
@@ -86,7 +86,7 @@ function AutomationForm({ editor }: EditorProps) {
         <PromptField editor={editor} onSubmit={submit} />
       </ModalFields>
       <End>
-        <Problem editor={editor} />
+        <Notes editor={editor} />
         <SubmitButton editor={editor} />
       </End>
     </ModalForm>
@@ -180,9 +180,18 @@ const AgentField = observer(function AgentField({ editor }: EditorProps) {
   );
 });
 
-const Problem = observer(function Problem({ editor }: EditorProps) {
+const Notes = observer(function Notes({ editor }: EditorProps) {
   const problem = editor.problem ?? editor.prompt.error;
-  return problem && <FieldError role="alert">{problem}</FieldError>;
+  if (problem) return <FieldError role="alert">{problem}</FieldError>;
+  const labels = editor.unsavedLabels.join(", ");
+  return (
+    labels && (
+      <FieldCaption>
+        {t`Not saved yet: ${labels}.`}
+        {editor.takesOver && ` ${t`It will run in your own conversation.`}`}
+      </FieldCaption>
+    )
+  );
 });
 
 const SubmitButton = observer(function SubmitButton({ editor }: EditorProps) {

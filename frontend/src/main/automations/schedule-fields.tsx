@@ -8,6 +8,7 @@ import {
   weekdayOptions,
   weekdayShortOptions,
 } from "#shared/runtime/automations/build-cron.ts";
+import { HOUR_STEPS, MINUTE_STEPS } from "#shared/runtime/automations/cron-schedule.ts";
 import type { ScheduleBuilder } from "#shared/runtime/automations/schedule-builder.ts";
 import { narrowed } from "#shared/runtime/narrowed.ts";
 import { OutlineButton } from "../../components/button/button.tsx";
@@ -52,10 +53,9 @@ export const ScheduleFields = observer(function ScheduleFields({ store }: Fields
   switch (narrowed(() => store.draft.mode)) {
     case "minutes":
       return (
-        <NumberField
-          label={t`Every`}
+        <StepField
           unit={t`minutes`}
-          range={[1, 59]}
+          steps={MINUTE_STEPS}
           value={() => store.draft.minuteInterval}
           onChange={(text) => store.setMinuteInterval(text)}
         />
@@ -63,10 +63,9 @@ export const ScheduleFields = observer(function ScheduleFields({ store }: Fields
     case "hourly":
       return (
         <Row>
-          <NumberField
-            label={t`Every`}
+          <StepField
             unit={t`hours`}
-            range={[1, 23]}
+            steps={HOUR_STEPS}
             value={() => store.draft.hourInterval}
             onChange={(text) => store.setHourInterval(text)}
           />
@@ -176,10 +175,36 @@ const MonthlyFields = observer(function MonthlyFields({ store }: FieldsProps) {
   );
 });
 
+interface StepFieldProps {
+  /** Stands under the field. */
+  unit: string;
+  steps: readonly number[];
+  value(): number;
+  onChange(text: string): void;
+}
+
+const StepField = observer(function StepField(props: StepFieldProps) {
+  const { unit, steps, value, onChange } = props;
+  const chosen = narrowed(value);
+  // One that was stored may be none of them, and stays until another is chosen.
+  const offered = steps.includes(chosen) ? steps : [...steps, chosen];
+  return (
+    <FieldLabel label={t`Every`}>
+      <Select
+        aria-label={t`Every`}
+        value={String(chosen)}
+        options={offered.map((step) => ({ value: String(step), label: String(step) }))}
+        searchThreshold={offered.length}
+        useBrowserOverlay={false}
+        onChange={onChange}
+      />
+      <FieldCaption>{unit}</FieldCaption>
+    </FieldLabel>
+  );
+});
+
 interface NumberFieldProps {
   label: string;
-  /** Stands under the field. */
-  unit?: string;
   range: readonly [low: number, high: number];
   /** Read by the field itself, so that a key draws no other. */
   value(): number;
@@ -187,13 +212,12 @@ interface NumberFieldProps {
 }
 
 const NumberField = observer(function NumberField(props: NumberFieldProps) {
-  const { label, unit, range, value, onChange } = props;
+  const { label, range, value, onChange } = props;
   const [min, max] = range;
   const typed = useHalfTyped(String(narrowed(value)), onChange);
   return (
     <FieldLabel label={label}>
       <TextInput type="number" min={min} max={max} {...typed} />
-      {unit && <FieldCaption>{unit}</FieldCaption>}
     </FieldLabel>
   );
 });

@@ -6,6 +6,7 @@ import type { AgentPage } from "#shared/runtime/agents/agent-page.ts";
 import type { AutomationPanel } from "#shared/runtime/automations/automation-panel.ts";
 import type { ListedAutomation } from "#shared/runtime/automations/listed-automation.ts";
 import { passFocusOn } from "#shared/runtime/page/focus.ts";
+import { OutlineButton } from "../../components/button/button.tsx";
 import { ShowMoreList } from "../../components/form/show-more-list.tsx";
 import { BrowserMenuItem, BrowserMenuSeparator } from "../../components/menu/menu-elements.tsx";
 import { OptionsMenu } from "../../components/menu/options-menu.tsx";
@@ -90,23 +91,41 @@ const AutomationRow = observer(function AutomationRow(props: AutomationRowProps)
       if (document.activeElement === button) leave();
     };
   }, [firstRow]);
-  const { id, isEnabled, name, scheduleLabel } = automation;
+  const { id, isAbandoned, isAsking, isEnabled, name, scheduleLabel } = automation;
   const edit = () => automation.row && panel.editor.openEdit(automation.row);
   return (
     <InfoRow
       label={scheduleLabel}
       onClick={edit}
       trailing={
-        <OptionsMenu ref={options} $variant="plain" label={t`Automation options`}>
-          <BrowserMenuItem onSelect={() => void panel.setEnabled(id, !isEnabled)}>
-            {isEnabled ? t`Disable automation` : t`Enable automation`}
-          </BrowserMenuItem>
-          <BrowserMenuItem onSelect={edit}>{t`Edit automation`}</BrowserMenuItem>
-          <BrowserMenuSeparator />
-          <BrowserMenuItem danger onSelect={() => panel.requestDelete(id)}>
-            {t`Delete automation`}
-          </BrowserMenuItem>
-        </OptionsMenu>
+        <>
+          {isAsking && (
+            <OutlineButton onClick={() => void panel.openQuestion(automation)}>
+              {t`Show question`}
+            </OutlineButton>
+          )}
+          <OptionsMenu ref={options} $variant="plain" label={t`Automation options`}>
+            {isAbandoned && (
+              <BrowserMenuItem onSelect={() => void panel.takeOver(automation)}>
+                {t`Take over automation`}
+              </BrowserMenuItem>
+            )}
+            {isEnabled ? (
+              <BrowserMenuItem onSelect={() => void panel.disable(automation)}>
+                {t`Disable automation`}
+              </BrowserMenuItem>
+            ) : (
+              <BrowserMenuItem onSelect={() => void panel.enable(automation)}>
+                {t`Enable automation`}
+              </BrowserMenuItem>
+            )}
+            <BrowserMenuItem onSelect={edit}>{t`Edit automation`}</BrowserMenuItem>
+            <BrowserMenuSeparator />
+            <BrowserMenuItem danger onSelect={() => panel.requestDelete(id)}>
+              {t`Delete automation`}
+            </BrowserMenuItem>
+          </OptionsMenu>
+        </>
       }
     >
       {name}
