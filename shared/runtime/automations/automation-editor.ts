@@ -28,10 +28,10 @@ export class AutomationEditor extends AutomationForm {
   @observable accessor isSaving = false;
   /** The user is asked whether the changes may go. */
   @observable accessor isDiscardAsked = false;
+  /** The automation is switched on with the new time that it needs. */
+  asksForTime = false;
   @observable private accessor error: string | null = null;
   private draftId = "";
-  /** The automation is to run again, at the time that is asked for. */
-  private isRevival = false;
   private readonly disposers = new Disposers();
   private readonly openDisposers = new Disposers();
 
@@ -99,9 +99,9 @@ export class AutomationEditor extends AutomationForm {
   }
 
   /** For one whose time has passed: it runs again at the time that the user chooses. */
-  openRevival(row: AutomationRow) {
+  @action openRevival(row: AutomationRow) {
     this.openEdit(row);
-    this.isRevival = true;
+    this.asksForTime = true;
   }
 
   /** Asks first when something would be lost. */
@@ -158,7 +158,7 @@ export class AutomationEditor extends AutomationForm {
     const { drafts } = this;
     this.draftId = draftId;
     this.editingId = editingId;
-    this.isRevival = false;
+    this.asksForTime = false;
     this.error = null;
     const { agent_id, ...draft } = drafts.get(draftId) ?? {};
     // A new automation is for the agent that it is opened for.
@@ -220,7 +220,7 @@ export class AutomationEditor extends AutomationForm {
     const patch: SqlRow = {
       ...changes,
       ...(config && { config: this.changedConfig }),
-      ...(this.isRevival && { enabled: 1 }),
+      ...(this.asksForTime && { enabled: 1 }),
     };
     if (Object.keys(patch).length === 0) return null;
     const { rowsAffected } = await this.runtime.db.update("automations", patch, "id = ?", [id]);

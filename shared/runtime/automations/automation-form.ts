@@ -20,9 +20,9 @@ import {
 import { type AutomationConfig, parseAutomationConfig } from "./automation-config.ts";
 import { buildCronExpression, DEFAULT_CRON_EXPRESSION } from "./build-cron.ts";
 import { parseCronSchedule } from "./cron-schedule.ts";
-import { deviceTimezone } from "./device-timezone.ts";
 import type { ScheduleKind } from "./listed-automation.ts";
 import { ScheduleBuilder } from "./schedule-builder.ts";
+import { deviceTimezone } from "./timezones.ts";
 
 /** What the form shows, or would show of a row. */
 interface ShownFields {

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { AutomationPanel } from "./automation-panel.ts";
-import { deviceTimezone } from "./device-timezone.ts";
 import { type AutomationRow, ListedAutomation } from "./listed-automation.ts";
+import { deviceTimezone } from "./timezones.ts";
 
 const now = Date.now();
 
@@ -27,7 +27,7 @@ test.each<[Partial<AutomationRow>, string]>([
   [{}, "Yours · Next run in less than 1m · No runs yet"],
   [{ user_id: "ben", enabled: 0 }, "Owner: ben@test.example · Disabled"],
   [{ user_id: "cleo" }, "Its owner has left the space · No runs yet"],
-  [{ pause_kind: "question" }, "Yours · Waits for an answer · No runs yet"],
+  [{ pause_kind: "question" }, "Yours · Waits for an answer"],
   [
     { ...failed, pause_kind: "failures" },
     "Yours · Paused after 3 failures · Last run 1m ago · Failed: No luck.",

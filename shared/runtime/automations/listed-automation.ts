@@ -6,8 +6,8 @@ import { nextRunTime } from "../../schedules/next-run.ts";
 import type { SqlRow } from "../../sync/engine.ts";
 import type { AutomationPanel } from "./automation-panel.ts";
 import { describeCronSchedule } from "./cron-schedule.ts";
-import { deviceTimezone } from "./device-timezone.ts";
 import { nextRunLabel } from "./next-run-text.ts";
+import { withTimezone } from "./timezones.ts";
 
 /** By a cron expression, or once at a set time. */
 export type ScheduleKind = "cron" | "once";
@@ -77,10 +77,9 @@ export class ListedAutomation {
   }
 
   get scheduleLabel(): string {
-    const { run_at, schedule, schedule_kind, schedule_timezone: timezone } = this.row ?? {};
+    const { run_at, schedule, schedule_kind, schedule_timezone } = this.row ?? {};
     if (schedule_kind === "once") return run_at ? formatDayTimeLabel(run_at) : t`One-off`;
-    const label = describeCronSchedule(schedule ?? "");
-    return timezone && timezone !== deviceTimezone() ? `${label} (${timezone})` : label;
+    return withTimezone(describeCronSchedule(schedule ?? ""), schedule_timezone);
   }
 
   /** Whose it is, when it runs next or why it does not, and what became of the last run. */
@@ -117,8 +116,8 @@ export class ListedAutomation {
   }
 
   private lastRunLabel(now: number): string | null {
-    const { enabled, last_error, last_run_at } = this.row ?? {};
-    if (!last_run_at) return enabled === 1 ? t`No runs yet` : null;
+    const { enabled, last_error, last_run_at, pause_kind } = this.row ?? {};
+    if (!last_run_at) return enabled === 1 && !pause_kind ? t`No runs yet` : null;
     const age = formatRelativeAge(last_run_at, now);
     return `${t`Last run ${age}`} · ${last_error ? t`Failed: ${last_error}` : t`Completed`}`;
   }

@@ -4,6 +4,7 @@ import type { FormEvent } from "react";
 import styled from "styled-components";
 import type { AutomationEditor } from "#shared/runtime/automations/automation-editor.ts";
 import type { ScheduleKind } from "#shared/runtime/automations/listed-automation.ts";
+import { narrowed } from "#shared/runtime/narrowed.ts";
 import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
 import { PrimaryButton } from "../../components/button/button.tsx";
 import { TextInput } from "../../components/field/text-input.ts";
@@ -121,7 +122,7 @@ const NameField = observer(function NameField({ editor }: EditorProps) {
   return (
     <FieldLabel label={t`Name`}>
       <TextInput
-        autoFocus
+        autoFocus={!editor.asksForTime}
         placeholder={t`Daily standup`}
         maxLength={MAX_NAME_LENGTH}
         value={editor.name}
@@ -154,7 +155,7 @@ const RunAtFields = observer(function RunAtFields({ editor }: EditorProps) {
   return (
     <Pair>
       <FieldLabel label={t`Date`}>
-        <DateField {...field} />
+        <DateField {...field} autoFocus={editor.asksForTime} />
       </FieldLabel>
       <FieldLabel label={t`Time`}>
         <TimeField {...field} timezone={editor.timezone} />
@@ -183,12 +184,13 @@ const AgentField = observer(function AgentField({ editor }: EditorProps) {
 const Notes = observer(function Notes({ editor }: EditorProps) {
   const problem = editor.problem ?? editor.prompt.error;
   if (problem) return <FieldError role="alert">{problem}</FieldError>;
-  const labels = editor.unsavedLabels.join(", ");
+  const labels = narrowed(() => editor.unsavedLabels.join(", "));
+  const takesOver = narrowed(() => editor.takesOver);
   return (
     labels && (
       <FieldCaption>
         {t`Not saved yet: ${labels}.`}
-        {editor.takesOver && ` ${t`It will run in your own conversation.`}`}
+        {takesOver && ` ${t`It will run in your own conversation.`}`}
       </FieldCaption>
     )
   );

@@ -15,7 +15,8 @@ export interface MomentFieldProps {
 }
 
 /** Chooses the day of a moment, and leaves its time of day. */
-export function DateField({ value, onChange, min, disabled }: MomentFieldProps) {
+export function DateField(props: MomentFieldProps & { autoFocus: boolean }) {
+  const { autoFocus, value, onChange, min, disabled } = props;
   const [isOpen, setOpen] = useState(false);
   const time = value ?? Date.now();
   const change = (text: string) => {
@@ -36,7 +37,13 @@ export function DateField({ value, onChange, min, disabled }: MomentFieldProps) 
       icon={<CalendarBlankIcon size={16} />}
       popover={<Calendar selected={new Date(time)} min={min} onSelect={choose} />}
     >
-      <PlatformInput type="date" {...typed} min={dayText(min)} disabled={disabled} />
+      <PlatformInput
+        type="date"
+        autoFocus={autoFocus}
+        {...typed}
+        min={dayText(min)}
+        disabled={disabled}
+      />
     </PickerField>
   );
 }

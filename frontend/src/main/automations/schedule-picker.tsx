@@ -5,6 +5,7 @@ import { type FormEvent, type KeyboardEvent, useRef } from "react";
 import styled from "styled-components";
 import { translate } from "#shared/locale/i18n.ts";
 import type { ScheduleBuilder } from "#shared/runtime/automations/schedule-builder.ts";
+import { withTimezone } from "#shared/runtime/automations/timezones.ts";
 import { narrowed } from "#shared/runtime/narrowed.ts";
 import { PrimaryButton } from "../../components/button/button.tsx";
 import {
@@ -133,7 +134,7 @@ export const SchedulePicker = observer(function SchedulePicker(props: SchedulePi
       <AnchoredPopoverTrigger asChild>
         <Trigger type="button" disabled={disabled} onKeyDown={enterPopover}>
           <Description data-placeholder={store.value ? undefined : ""}>
-            {store.value ? store.description : t`Not set`}
+            {store.value ? withTimezone(store.description, timezone) : t`Not set`}
           </Description>
           <CaretDownIcon size={10} weight="bold" />
         </Trigger>

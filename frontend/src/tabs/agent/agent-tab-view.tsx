@@ -4,6 +4,7 @@ import { useEffect, useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
 import { AgentPage } from "#shared/runtime/agents/agent-page.ts";
 import type { AgentTab } from "#shared/runtime/agents/agent-tab.ts";
+import { getInlineOverlayBridge } from "#shared/runtime/overlay/inline-overlay-bridge.ts";
 import { isFocusNowhere } from "#shared/runtime/page/focus.ts";
 import { Button, PrimaryButton } from "../../components/button/button.tsx";
 import { FieldError } from "../../components/form/field-parts.tsx";
@@ -85,6 +86,8 @@ const AgentProfile = observer(function AgentProfile({ page, tabId }: AgentProfil
   const { panes } = runtime;
 
   useTabKeyboard(tabId, panes.isTabShown(tabId) && panes.isActivePaneTab(tabId), () => {
+    // The press that makes this the active pane may have opened a menu.
+    if (getInlineOverlayBridge().keyboard.hasInteractivePanel) return;
     const focused = document.activeElement;
     // A dialog may have opened together with the page.
     if (focused?.closest("[role=dialog]") || content.current?.contains(focused)) return;

@@ -1,4 +1,0 @@
-/** By its name, such as "Europe/Berlin". */
-export function deviceTimezone(): string {
-  return Intl.DateTimeFormat().resolvedOptions().timeZone;
-}
