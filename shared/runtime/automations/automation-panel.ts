@@ -3,7 +3,7 @@ import { grouped } from "../../grouped.ts";
 import type { SqlRow } from "../../sync/engine.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { Disposer } from "../disposers.ts";
-import { memberDisplayName, membersOf } from "../membership/space-members.ts";
+import { membersOf } from "../membership/space-members.ts";
 import { AutomationEditor } from "./automation-editor.ts";
 import { type AutomationRow, ListedAutomation } from "./listed-automation.ts";
 
@@ -41,9 +41,8 @@ export class AutomationPanel {
 
   /** Of the open space, by their ids. Empty until they are read. */
   @computed get memberNames(): ReadonlyMap<string, string> {
-    const { user } = this.runtime.session;
-    const { members } = membersOf(this.runtime);
-    return new Map(members.map((member) => [member.user_id, memberDisplayName(member, user)]));
+    const store = membersOf(this.runtime);
+    return new Map(store.members.map((member) => [member.user_id, store.nameOf(member)]));
   }
 
   /** The automation may be so new that its row is still to come. */
