@@ -106,7 +106,9 @@ test("a one-off that is put off runs once, at its new time and as it is by then"
   const waiting = await add("Old", once(2 * MINUTE_MS));
   service.clock.advance(5 * MINUTE_MS);
   expect(promptsIn(main)).toHaveLength(2);
-  for (const { patch } of [asked, waiting]) await patch({ run_at: service.clock.time + DAY_MS });
+  const tomorrow = service.clock.time + DAY_MS;
+  await asked.patch({ run_at: tomorrow });
+  await waiting.patch({ run_at: tomorrow + MINUTE_MS });
   await waiting.patch({ name: "Renamed" });
   await waiting.patch({ config: configOf("[mock:text-only] New") });
   expect(promptsIn(main)).toHaveLength(1);
@@ -116,9 +118,11 @@ test("a one-off that is put off runs once, at its new time and as it is by then"
   expect([asked.row()?.pause_kind, waiting.row()?.name]).toEqual([null, "Renamed"]);
   expect(promptsIn(main)).toHaveLength(1);
   service.clock.advance(DAY_MS);
+  // The token of yesterday is no longer good.
+  main = mainThreadOf(service, await signIn(service.url, "anna"));
   await main.stop();
   service.clock.advance(MINUTE_MS);
-  expect(promptsIn(main).slice(1).sort()).toEqual([expect.stringMatching("/play"), "New"]);
+  expect(promptsIn(main).slice(1)).toEqual([expect.stringMatching("/play"), "New"]);
   expect(waiting.row()).toBeUndefined();
 });
 
