@@ -271,7 +271,7 @@ test("what comes of a fetch is told in the dialog, or else in a toast", async ()
     outcome: { text: "Failed to pull", hasFailed: true },
     error: "no",
   });
-  expect(runtime.toast.messages).toHaveLength(1);
+  expect(runtime.toast.messages).toEqual([]);
 });
 
 test("a switch that fails is told of, also when the list was closed meanwhile", async () => {

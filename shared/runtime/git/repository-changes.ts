@@ -12,6 +12,8 @@ const TOAST_MS = 8000;
 export class RepositoryChanges {
   /** How many changes of each repository are under way. */
   private readonly running = observable.map<string, number>();
+  /** The last toast of each repository. What it offers no longer fits after the next change. */
+  private readonly toasts = new Map<string, string>();
 
   constructor(
     private readonly runtime: AppRuntime,
@@ -42,6 +44,7 @@ export class RepositoryChanges {
     });
     count(1);
     commit.dropOutcome(itemId);
+    this.runtime.toast.dismiss(this.toasts.get(itemId) ?? "");
     try {
       await work(currentSpaceId);
     } catch (error) {
@@ -59,13 +62,14 @@ export class RepositoryChanges {
     const { commit, commitModalItemId } = this.git;
     if (commitModalItemId === itemId) commit.outcome = { text, hasFailed: false };
     else {
-      this.runtime.toast.custom({
+      const toast = this.runtime.toast.custom({
         message: text,
         description: this.nameOf(itemId),
         type: next ? "info" : "success",
         duration: next && TOAST_MS,
         actions: next && [next],
       });
+      this.toasts.set(itemId, toast);
     }
   }
 

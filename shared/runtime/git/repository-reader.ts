@@ -56,7 +56,7 @@ export class RepositoryReader {
     runInAction(() => {
       commit.selectedFile = path;
       const file = commit.shownFiles.find((one) => one.path === path);
-      commit.shownVersion = version ?? versionsOf(file)[0] ?? "file";
+      commit.shownVersion = version ?? file?.chosenSide ?? versionsOf(file)[0] ?? "file";
       commit.diffResult = null;
       commit.diffError = null;
       commit.diffLoading = path !== null;

@@ -115,10 +115,12 @@ const CloseButton = styled(IconButton)`
 const Outcome = styled.output`
   flex: 1;
   min-width: 0;
+  max-height: 100%;
   padding: 0 ${spacing.lg}px;
+  overflow: clip;
   color: var(--text-secondary);
-  font-size: ${fontSizes.body}px;
-  ${oneLine}
+  font-size: ${fontSizes.small}px;
+  line-height: 1.3;
 
   &[data-failed] {
     color: ${dangerTextColor};

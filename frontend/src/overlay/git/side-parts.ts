@@ -54,7 +54,7 @@ export const MessageField = styled(TextArea)`
 `;
 
 export const Failure = styled.p.attrs({ role: "alert" })`
-  max-height: 120px;
+  max-height: min(120px, 15vh);
   padding: ${spacing.md}px;
   overflow: auto;
   background: ${tint("--error", 0.1)};

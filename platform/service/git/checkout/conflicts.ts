@@ -45,7 +45,7 @@ export class Conflicts {
     if (middles > 0 && !(await this.haveMiddles(versions))) return middles;
     // Of a picture git leaves ours in place. A text that was merged had markers, and may end as ours.
     const ours = versions?.ours?.id;
-    const isUntouched = (await this.leftByMerge(path)) === ours && (await this.idOf(path)) === ours;
+    const isUntouched = (await this.idOf(path)) === ours && (await this.leftByMerge(path)) === ours;
     return isUntouched ? 1 : 0;
   }
 
