@@ -1,4 +1,4 @@
-import { quoted } from "#shared/sync/schema/table.ts";
+import { quoted, type TableDefinition } from "#shared/sync/schema/table.ts";
 import type { Sqlite } from "./sqlite.ts";
 import type { Schema } from "./tables.ts";
 
@@ -23,8 +23,7 @@ export class QueueTriggers {
       this.made.add(table);
       const definition = Object.hasOwn(this.schema, table) ? this.schema[table] : undefined;
       if (!definition || definition.localOnly || this.exist(table)) continue;
-      const { columns, trackedColumns } = definition;
-      this.sqlite.exec(queueTriggers(table, Object.keys(columns), trackedColumns));
+      this.sqlite.exec(queueTriggers(table, definition));
       wasMissing = true;
     }
     return wasMissing;
@@ -41,7 +40,9 @@ export class QueueTriggers {
   }
 }
 
-function queueTriggers(table: string, columns: string[], tracked: readonly string[] = []): string {
+function queueTriggers(table: string, definition: TableDefinition): string {
+  const { trackedColumns: tracked = [], parentOfNew } = definition;
+  const columns = Object.keys(definition.columns);
   const local = "(SELECT applying FROM sync_state) = 0";
   const trigger = (
     event: string,
@@ -50,12 +51,14 @@ function queueTriggers(table: string, columns: string[], tracked: readonly strin
     op: string,
     data?: string,
     previous?: string,
+    parent?: string,
   ) => `
     CREATE TRIGGER ${quoted(`sync_${table}_on_${event.toLowerCase()}`)} AFTER ${event} ON ${quoted(table)}
     WHEN ${condition} BEGIN
       INSERT INTO upload_queue (data) VALUES (
         '{"op":"${op}","type":"${table}","id":' || json_quote(${row}.id) ${data ? `|| ',"data":' || ${data}` : ""}
-        ${previous ? `|| ',"previous":' || ${previous}` : ""} || '}'
+        ${previous ? `|| ',"previous":' || ${previous}` : ""}
+        ${parent ? `|| ',"parentId":' || json_quote((${parent}))` : ""} || '}'
       );
       INSERT INTO sync_unconfirmed VALUES (
         '${table}', ${row}.id, ${event === "INSERT" ? "NULL" : filledColumns("OLD", columns)}, last_insert_rowid()
@@ -64,7 +67,7 @@ function queueTriggers(table: string, columns: string[], tracked: readonly strin
 
   const changed = columns.map((column) => `OLD.${quoted(column)} IS NOT NEW.${quoted(column)}`);
   return [
-    trigger("INSERT", local, "NEW", "PUT", filledColumns("NEW", columns)),
+    trigger("INSERT", local, "NEW", "PUT", filledColumns("NEW", columns), undefined, parentOfNew),
     trigger(
       "UPDATE",
       `${local} AND (${changed.join(" OR ")})`,
@@ -72,6 +75,7 @@ function queueTriggers(table: string, columns: string[], tracked: readonly strin
       "PATCH",
       changedColumns(columns),
       tracked.length > 0 ? filledColumns("OLD", tracked) : undefined,
+      parentOfNew,
     ),
     trigger("DELETE", local, "OLD", "DELETE"),
     `CREATE TRIGGER ${quoted(`sync_${table}_keep_id`)} BEFORE UPDATE OF id ON ${quoted(table)}

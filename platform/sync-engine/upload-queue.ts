@@ -31,9 +31,14 @@ export class UploadQueue {
     );
     if (rows.length === 0) return null;
     const crud = rows.map((row): CrudEntry => {
-      const { op, type, id, data: opData, previous } = JSON.parse(row.data as string);
+      const { op, type, id, data: opData, previous, parentId } = JSON.parse(row.data as string);
       const entry = { clientId: row.id as number, op, table: type, id };
-      return { ...entry, ...(opData && { opData }), ...(previous && { previous }) };
+      return {
+        ...entry,
+        ...(opData && { opData }),
+        ...(previous && { previous }),
+        ...(parentId && { parentId }),
+      };
     });
     return { crud, idempotencyKey: idempotencyKey(this.databaseId, rows[0]?.id as number) };
   }

@@ -115,6 +115,8 @@ export interface CrudEntry {
   opData?: SqlRow;
   /** What the table's tracked columns held before an update. */
   previous?: SqlRow;
+  /** The row in which this one lay when it was written. */
+  parentId?: string;
 }
 
 export type StreamParams = Record<string, SqlValue>;

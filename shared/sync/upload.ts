@@ -7,6 +7,8 @@ export interface SyncUploadOp {
   op: WriteOperation;
   id: string;
   data?: SqlRow;
+  /** The folder in which the device has put a drive item. Its path may be another one by now. */
+  parentId?: string;
 }
 
 /** What POST /sync answers; a refused operation leaves one sentence for the user in `errors`. */

@@ -21,9 +21,13 @@ export class DriveItems {
     private readonly clock: Clock,
   ) {}
 
-  /** Makes or changes an item as `wished`, or as near to that as the tree allows. */
-  write(before: SqlRow | null, wished: SqlRow): void {
-    const item = { ...wished, ...this.placeFor(before, wished) };
+  /**
+   * Makes or changes an item as `wished`, or as near to that as the tree allows. A device that puts it into a
+   * folder names that too: the folder may have got another path without the device's knowledge.
+   */
+  write(before: SqlRow | null, wished: SqlRow, folderId?: string | null): void {
+    const inFolder = { ...wished, ...this.placeIn(folderId, wished) };
+    const item = { ...inFolder, ...this.placeFor(before, inFolder) };
     item.delete_permanently_after = isLive(item)
       ? null
       : (before?.delete_permanently_after ?? this.clock.now() + TRASH_LASTS_MS);
@@ -90,6 +94,13 @@ export class DriveItems {
       // It may have come back with a folder in between.
       if (row && !isLive(row)) this.write(row, { ...row, ...times, deleted_at: null });
     }
+  }
+
+  private placeIn(folderId: string | null | undefined, wished: SqlRow): SqlRow {
+    const folder = folderId ? this.rows.read("drive_items", folderId) : null;
+    const isThere = folder?.path && isLive(folder) && folder.space_id === wished.space_id;
+    if (!isThere || wished.parent_drive_item_id || folder.path === folderOf(wished)) return {};
+    return placement(wished, `${folder.path}/${nameOf(wished)}`);
   }
 
   /** The place that an item gets when it can't have the one it wishes for. */

@@ -18,6 +18,7 @@ const uploadRequest = z.object({
       op: z.enum(["PUT", "PATCH", "DELETE"]),
       id: z.string(),
       data: z.record(z.string(), z.union([text, z.number(), z.null()])).optional(),
+      parentId: z.string().optional(),
     }),
   ) satisfies z.ZodType<SyncUploadOp[]>,
 });

@@ -169,7 +169,7 @@ export class Uploads {
     const amended = after && this.amend(change, after);
     if (amended === "ignore") return null;
     if (table !== "drive_items") this.rows.write(table, id, amended);
-    else if (amended) this.driveItems.write(before, amended);
+    else if (amended) this.driveItems.write(before, amended, values.path ? upload.parentId : null);
     else if (before) this.driveItems.remove(before);
     if (!amended) return change;
     if (id !== upload.id) this.rememberMerged.run([table, upload.id, id]);

@@ -15,10 +15,9 @@ const write = (column: string) => (item: number, value: SqlValue) =>
 const move = write("path");
 const mark = write("deleted_at");
 
-test("devices that change the drive at once end with the same tree as the service", async () => {
+async function openDrives() {
   const { openDevice, remote, service } = await startConversation();
   const devices = await Promise.all([openDevice(), openDevice()]);
-  const [first, second] = devices.map(({ runtime }) => runtime) as [AppRuntime, AppRuntime];
   const insert = (item: number, path: string): Change => [
     "INSERT INTO drive_items (id, space_id, path, type) VALUES (?, ?, ?, 'folder')",
     [idOf(item), remote.user.spaceId, path],
@@ -30,15 +29,20 @@ test("devices that change the drive at once end with the same tree as the servic
   const sql = `SELECT id, iif(deleted_at IS NULL, path, '(' || path || ')') AS place
     FROM drive_items WHERE type = 'folder' ORDER BY id`;
   const everywhere = async (...places: string[]) => {
-    for (const { db } of [first, second]) {
+    for (const { runtime } of devices) {
       await vi.waitFor(async () => {
-        expect((await db.getAll(sql)).map(({ place }) => place)).toEqual(places);
+        expect((await runtime.db.getAll(sql)).map(({ place }) => place)).toEqual(places);
       }, 10_000);
     }
     expect(service.select(sql).map(({ place }) => place)).toEqual(places);
     service.clock.advance(1);
   };
+  const [first, second] = devices.map(({ runtime }) => runtime) as [AppRuntime, AppRuntime];
+  return { change, devices, everywhere, first, insert, second };
+}
 
+test("devices that change the drive at once end with the same tree as the service", async () => {
+  const { change, everywhere, first, insert, second } = await openDrives();
   await change(first, insert(1, "a"), insert(2, "a/in"), insert(3, "b"));
   await everywhere("a", "a/in", "b");
   // The first to arrive has its way.
@@ -56,4 +60,25 @@ test("devices that change the drive at once end with the same tree as the servic
   // By its path alone, what lay in the other "b" comes along on this device.
   await change(first, ...[3, 1, 2, 5].map((item) => mark(item, null)));
   await everywhere("b/a", "b/a/in", "b", "(b)", "(b/second)");
+});
+
+test("what a device without a network puts into a folder follows it under its new name", async () => {
+  const { change, devices, everywhere, first, insert, second } = await openDrives();
+  await change(first, insert(1, "plans"));
+  await everywhere("plans");
+
+  let isOffline = true;
+  devices[1]?.intercept.mockImplementation((route) =>
+    isOffline && route === "POST /sync" ? new Response("", { status: 503 }) : undefined,
+  );
+  await change(second, insert(3, "notes"));
+  await change(second, insert(4, "notes/second's"));
+  await change(second, insert(5, "plans/second's"));
+  await change(first, insert(2, "notes"), move(1, "ideas"));
+  await vi.waitFor(async () => {
+    const rows = await second.db.getAll("SELECT path FROM drive_items WHERE id = ?", [idOf(1)]);
+    expect(rows).toEqual([{ path: "ideas" }]);
+  });
+  isOffline = false;
+  await everywhere("ideas", "notes", "notes 2", "notes 2/second's", "ideas/second's");
 });

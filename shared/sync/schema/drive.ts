@@ -1,5 +1,13 @@
 import { integer, real, syncedTable, text } from "./table.ts";
 
+/** The folder that has an item's path up to its last slash. */
+const folderOfNewItem = `
+  SELECT id FROM drive_items AS folder
+  WHERE folder.path = rtrim(rtrim(NEW.path, replace(NEW.path, '/', '')), '/') AND folder.path != ''
+    AND folder.space_id = NEW.space_id AND folder.deleted_at IS NULL
+    AND folder.parent_drive_item_id IS NULL
+  LIMIT 1`;
+
 export const drive_items = syncedTable(
   {
     space_id: text,
@@ -58,7 +66,11 @@ export const drive_items = syncedTable(
     // A search reads nothing but this, the newest first, and stops at its last hit.
     for_search: ["space_id", "updated_at", "deleted_at", "parent_drive_item_id", "path", "name"],
   },
-  { indexConditions: { for_search: "deleted_at IS NULL" }, trackedColumns: ["path"] },
+  {
+    indexConditions: { for_search: "deleted_at IS NULL" },
+    trackedColumns: ["path"],
+    parentOfNew: folderOfNewItem,
+  },
 );
 
 export const storages = syncedTable(

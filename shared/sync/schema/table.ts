@@ -15,6 +15,8 @@ export interface TableDefinition<Defined extends Columns = Columns> {
   indexConditions?: Record<string, string>;
   /** An update that is queued for the service also tells what these columns held before. */
   trackedColumns?: readonly string[];
+  /** SQL for the id of the row in which `NEW` lies. Operations that are queued for the service tell it too. */
+  parentOfNew?: string;
   /** Rows stay on this device: sync neither fills the table nor uploads it. */
   localOnly: boolean;
 }
@@ -24,7 +26,7 @@ type Indexes<Defined extends Columns> = Record<string, (keyof Defined & string)[
 export function syncedTable<const Defined extends Columns>(
   columns: Defined,
   indexes: Indexes<Defined> = {},
-  more: Pick<TableDefinition, "indexConditions" | "trackedColumns"> = {},
+  more: Pick<TableDefinition, "indexConditions" | "trackedColumns" | "parentOfNew"> = {},
 ): TableDefinition<Defined> {
   return { columns, indexes, ...more, localOnly: false };
 }
