@@ -130,6 +130,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
     () => parts.trash.removeExpired(),
     () => parts.members.removeExpired(),
     () => parts.databases.removeExpired(),
+    () => chat.rows.deletedThreads.removeExpired(),
   ]);
   if (settings.syncDelayMs > 0) {
     faults.set({ method: "GET", path: CONNECTION_PATH, delayMs: settings.syncDelayMs });

@@ -342,4 +342,20 @@ export const schemaSteps: Record<string, string> = {
       opened_by TEXT NOT NULL
     ) STRICT, WITHOUT ROWID;
     CREATE INDEX opened_shells_by_computer ON opened_shells (computer_id);`,
+
+  // Threads that their users may still take back, with the rows of all that belonged to them.
+  deleted_threads: `
+    CREATE TABLE deleted_threads (
+      id TEXT PRIMARY KEY,
+      parent_id TEXT,
+      deleted_at INTEGER NOT NULL,
+      "row" TEXT NOT NULL
+    ) STRICT;
+    CREATE INDEX deleted_threads_by_parent ON deleted_threads (parent_id);
+    CREATE TABLE deleted_thread_rows (
+      thread_id TEXT NOT NULL REFERENCES deleted_threads ON DELETE CASCADE,
+      table_name TEXT NOT NULL,
+      "row" TEXT NOT NULL
+    ) STRICT;
+    CREATE INDEX deleted_thread_rows_by_thread ON deleted_thread_rows (thread_id, table_name);`,
 };

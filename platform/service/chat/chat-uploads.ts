@@ -23,10 +23,11 @@ export class ChatUploads implements UploadRules {
   follow(uploads: RowUpload[]): void {
     const { queue, recorder, rows } = this.parts;
     const threadIds = new Set<string>();
+    const deletedAt = this.parts.timers.now();
     for (const upload of uploads) {
       const { table, id, before, values } = upload;
       if (table === "threads") {
-        this.followThread(upload);
+        this.followThread(upload, deletedAt);
         if (values.desired_stream) threadIds.add(id);
       } else if (table === "messages") {
         const threadId = String(before?.thread_id ?? values.thread_id);
@@ -44,10 +45,13 @@ export class ChatUploads implements UploadRules {
     }
   }
 
-  private followThread({ id, op, before, values }: RowUpload) {
+  private followThread({ id, op, before, values }: RowUpload, deletedAt: number) {
     const { database, rows, timers } = this.parts;
-    if (!before) return;
-    if (op === "DELETE") this.deleteContent(id);
+    if (!before) return this.bringBack(id);
+    if (op === "DELETE") {
+      rows.deletedThreads.keep(before, deletedAt);
+      this.deleteContent(id, deletedAt);
+    }
     if (values.desired_stream === "stopped") {
       this.stops.uploaded(id, Number(values.updated_at ?? timers.now()));
     }
@@ -80,14 +84,29 @@ export class ChatUploads implements UploadRules {
     }
   }
 
-  private deleteContent(threadId: string) {
+  /** @param keptAt when its user has deleted it, and may take that back. */
+  private deleteContent(threadId: string, keptAt: number | null = null) {
     const { queue, rows } = this.parts;
     const messageIds = rows.messages.allOf(threadId);
     queue.drop(threadId, messageIds);
     rows.messages.delete(messageIds);
     for (const childId of rows.threads.childrenOf(threadId)) {
+      const child = rows.threads.read(childId);
+      if (child && keptAt !== null) rows.deletedThreads.keep(child, keptAt);
       rows.synced.write("threads", childId, null);
-      this.deleteContent(childId);
+      this.deleteContent(childId, keptAt);
     }
+  }
+
+  /** What belonged to a thread that its user has taken back. A new one has nothing. */
+  private bringBack(threadId: string) {
+    const { database, queue, rows } = this.parts;
+    const thread = rows.threads.read(threadId);
+    if (!thread || !rows.deletedThreads.find(thread)) return;
+    for (const id of rows.deletedThreads.bringBack(threadId)) {
+      queue.recoverThread(id);
+      this.admission.recoverThread(id);
+    }
+    assignSidebarSlots({ database, rows: rows.synced }, thread);
   }
 }

@@ -95,7 +95,7 @@ test.each([
   expect(await answer.json()).toMatchObject({ code, message: expect.any(String) });
 });
 
-test("a deleted thread takes its turn, messages and children along, for good", async () => {
+test("a deleted thread takes its turn, messages and children along", async () => {
   const child = new TestThread(service, anna);
   await anna.upload([thread.put(), child.put({ parent_thread_id: thread.id })]);
   await child.ask("Hello");
@@ -111,6 +111,40 @@ test("a deleted thread takes its turn, messages and children along, for good", a
   for (const table of ["threads", "messages", "segments", "turns", "reply_drafts"]) {
     expect(service.select(`SELECT * FROM ${table}`), table).toEqual([]);
   }
+});
+
+test("a thread that is put back has all that it had, and what was streamed until then", async () => {
+  const child = new TestThread(service, anna);
+  await anna.upload([thread.put(), child.put({ parent_thread_id: thread.id })]);
+  await child.ask("Hello");
+  await thread.play({ tool: "fs", input: { action: "write", path: "a.txt", content: "a" } });
+  await thread.post("[mock:text-only,3000]");
+  await thread.post(short);
+  service.clock.advance(60);
+  const tables = ["turn_changes", "turn_change_paths", "snapshots", "turns"];
+  const count = () =>
+    tables.map((table) => service.select(`SELECT count(*) AS n FROM ${table}`)[0]?.n);
+  const { transcript } = thread;
+  const counts = count();
+  const { id, ...data } = thread.row ?? {};
+  const deletion = { table: "threads", op: "DELETE", id: thread.id } as const;
+  const put = { table: "threads", op: "PUT", id: thread.id } as const;
+  await anna.upload([deletion]);
+  expect(count()).toEqual(tables.map(() => 0));
+
+  await anna.upload([{ ...put, data }]);
+  expect(thread.transcript).toEqual([
+    ...transcript.slice(0, 3),
+    "2 assistant: 1 2 ",
+    ...transcript.slice(3),
+  ]);
+  expect([child.row?.status, count()]).toEqual(["awaiting_action", counts]);
+
+  await anna.upload([deletion]);
+  const ben = await signIn(service.url, "ben");
+  const owner = { user_id: ben.userId, space_id: ben.spaceId };
+  await ben.upload([{ ...put, data: { ...data, ...owner } }]);
+  expect([thread.row?.user_id, thread.messages]).toEqual([ben.userId, []]);
 });
 
 /** An agent's main thread and others, which have got a message one after the other. */

@@ -3,6 +3,7 @@ import { until } from "#platform/sync-engine/testing.ts";
 import { attachment } from "../../../tests/sending-device.ts";
 import { startPages } from "../../../tests/thread-device.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { plainTextOf } from "./records/messages.ts";
 import { ThreadDrafts } from "./tab/thread-drafts.ts";
 import { threadTabConfig } from "./tab/thread-tab-config.ts";
 
@@ -47,6 +48,31 @@ test("a suspended tab follows its row, and closes when another device deletes it
   await until(() => !page.thread.findThreadTab(first));
   expect([titlesOf(page).length, titlesOf(other)]).toEqual([7, ["Tovane"]]);
   expect(new ThreadDrafts(page).threadIds()).toEqual([]);
+});
+
+test("a deleted chat comes back with its messages, its draft and its pin", async () => {
+  const { openPage, workUntil } = await startPages();
+  const page = await openPage();
+  const { panes, thread, toast } = page;
+  const id = await page.create();
+  const content = () => panes.chat.tab?.content;
+  await content()?.startTurn({ text: "Counting [mock:text-only,100]" });
+  await workUntil(() => content()?.view.messages[1]?.turn_outcome === "completed");
+  await until(async () => (await page.db.getAll("SELECT 1 FROM upload_queue")).length === 0);
+  const texts = content()?.view.messages.map(plainTextOf);
+  content()?.composer.input.setText("unsent");
+  thread.pinThread(id, "Counting");
+
+  const undo = vi.spyOn(toast, "undo");
+  await thread.deleteThread(id);
+  expect([panes.chat.threadId === id, new ThreadDrafts(page).threadIds()]).toEqual([false, []]);
+  await until(async () => (await page.db.getAll("SELECT 1 FROM upload_queue")).length === 0);
+  expect(undo).toHaveBeenCalledWith(expect.stringContaining("Deleted"), expect.anything());
+  undo.mock.calls[0]?.[1]();
+  await until(() => panes.chat.threadId === id && content()?.view.messages.length === 2);
+  expect(content()?.view.messages.map(plainTextOf)).toEqual(texts);
+  expect(content()?.composer.input.text).toBe("unsent");
+  expect(thread.isThreadPinned(id, "")).toBe(true);
 });
 
 test("all boxes of a thread show one text, in both panes and in every window", async () => {

@@ -1,10 +1,10 @@
 import { t } from "@lingui/core/macro";
-import { reaction, runInAction } from "mobx";
-import type { SqlValue } from "../../sync/engine.ts";
+import { reaction } from "mobx";
 import type { AppRuntime } from "../app-runtime.ts";
 import { createSqlWriter } from "../db/sql-writer.ts";
 import { Disposers } from "../disposers.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
+import { deleteThreads } from "./list/delete-threads.ts";
 import { FileUrlCache } from "./list/file-url-cache.ts";
 import { MainThreadWatcher } from "./list/main-thread-watcher.ts";
 import { PinnedPlaces } from "./list/pinned-places.ts";
@@ -17,8 +17,6 @@ import type { ThreadStream } from "./stream/thread-stream.ts";
 import { ThreadDrafts } from "./tab/thread-drafts.ts";
 import type { ThreadTab } from "./tab/thread-tab.ts";
 import { threadTabConfig } from "./tab/thread-tab-config.ts";
-
-type Deletion = [table: string, where: string, params: SqlValue[]];
 
 /** The threads as a collection, and what can be done to one without opening it. */
 export class ThreadStore implements RuntimeModule {
@@ -85,21 +83,18 @@ export class ThreadStore implements RuntimeModule {
     return this.batchDeleteThreads([threadId]);
   }
 
-  /** The service stops their turns and deletes their messages, once it has heard of it. */
   batchDeleteThreads(threadIds: readonly string[]): Promise<void> {
-    runInAction(() => {
-      for (const threadId of threadIds) this.forgetThread(threadId);
-    });
-    return this.deleteRows(
-      threadIds.flatMap((threadId): Deletion[] => [
-        ["threads", "root_thread_id = ?", [threadId]],
-        ["threads", "id = ?", [threadId]],
-      ]),
-    );
+    return deleteThreads(this.runtime, threadIds);
   }
 
   /** Ends the tabs, pins and draft of a thread that is deleted, here or elsewhere. */
   forgetThread(threadId: string) {
+    this.closeEverywhere(threadId);
+    new ThreadDrafts(this.runtime).remove(threadId);
+  }
+
+  /** Ends its tabs and pins. */
+  closeEverywhere(threadId: string) {
     for (const store of this.runtime.panes.tabStores) {
       const tab = store.getThreadTab(threadId);
       if (tab) store.closeTab(tab.id, { force: true, isGone: true });
@@ -110,14 +105,14 @@ export class ThreadStore implements RuntimeModule {
       );
       if (pin) pins.unpin(pin.id);
     }
-    new ThreadDrafts(this.runtime).remove(threadId);
   }
 
   deleteMessage(messageId: string): Promise<void> {
-    return this.deleteRows([
-      ["segments", "message_id = ?", [messageId]],
-      ["messages", "id = ?", [messageId]],
-    ]);
+    return this.runtime.db.writeTransaction(async (transaction) => {
+      const { dbDelete } = createSqlWriter((...write) => transaction.execute(...write));
+      await dbDelete("segments", "message_id = ?", [messageId]);
+      await dbDelete("messages", "id = ?", [messageId]);
+    });
   }
 
   async setThreadArchived(threadId: string, archive: boolean, title: string): Promise<void> {
@@ -211,13 +206,6 @@ export class ThreadStore implements RuntimeModule {
       case "delete-agent":
         return agentId && agents.deletion.request(agentId);
     }
-  }
-
-  private deleteRows(deletions: readonly Deletion[]): Promise<void> {
-    return this.runtime.db.writeTransaction(async (transaction) => {
-      const { dbDelete } = createSqlWriter((...write) => transaction.execute(...write));
-      for (const deletion of deletions) await dbDelete(...deletion);
-    });
   }
 
   private async copy(text: string, done: string): Promise<void> {

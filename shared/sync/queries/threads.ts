@@ -149,6 +149,18 @@ export function truncateThread(threadId: string, lastTurn: number | null, time: 
     WHERE id = ${threadId}`;
 }
 
+/** With all that the agent has started from it. */
+export function deleteThread(threadId: string): Statement[] {
+  return [
+    sql`DELETE FROM threads WHERE root_thread_id = ${threadId}`,
+    sql`DELETE FROM threads WHERE id = ${threadId}`,
+  ];
+}
+
+export function deleteEmptyThread(threadId: string): Statement {
+  return sql`DELETE FROM threads WHERE id = ${threadId} AND last_message_at IS NULL`;
+}
+
 export function selectThreadUserStates(spaceId: Maybe, userId: Maybe): Query {
   return sqlIfGiven`
     SELECT id, thread_id, last_read_at FROM thread_user_state

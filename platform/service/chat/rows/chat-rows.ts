@@ -1,5 +1,6 @@
 import type { ServiceParts } from "../../parts.ts";
 import type { SyncedRows } from "../../sync/synced-rows.ts";
+import { DeletedThreads } from "./deleted-threads.ts";
 import { MessageRows } from "./message-rows.ts";
 import { ReplyRows } from "./reply-rows.ts";
 import { ThreadRows } from "./thread-rows.ts";
@@ -10,10 +11,17 @@ export interface ChatRows {
   threads: ThreadRows;
   messages: MessageRows;
   replies: ReplyRows;
+  deletedThreads: DeletedThreads;
 }
 
 export function createChatRows(parts: ServiceParts): ChatRows {
   const messages = new MessageRows(parts);
   const replies = new ReplyRows(parts, messages);
-  return { synced: parts.rows, threads: new ThreadRows(parts), messages, replies };
+  return {
+    synced: parts.rows,
+    threads: new ThreadRows(parts),
+    messages,
+    replies,
+    deletedThreads: new DeletedThreads(parts),
+  };
 }

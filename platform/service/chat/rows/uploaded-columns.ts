@@ -26,14 +26,14 @@ type Amended = SqlRow | "ignore";
 
 /** What an uploaded row of a conversation becomes, which may join one that a post has made. */
 export function amendUploadedRow(rows: ChatRows, upload: RowUpload, after: SqlRow): Amended {
-  if (upload.table === "threads") return amendThread(upload, after);
+  if (upload.table === "threads") return amendThread(rows, upload, after);
   if (upload.table === "messages") return amendMessage(rows, upload, after);
   if (upload.table === "segments") return amendSegment(rows, upload, after);
   return after;
 }
 
-function amendThread({ op, before }: RowUpload, after: SqlRow): Amended {
-  if (!before) return after;
+function amendThread(rows: ChatRows, { op, before }: RowUpload, after: SqlRow): Amended {
+  if (!before) return rows.deletedThreads.find(after) ?? after;
   const row = { ...after, ...pickColumns(before, serviceColumns.threads) };
   if (op !== "PUT") return row;
   // The row as the client first wrote it, before all that has happened here since.

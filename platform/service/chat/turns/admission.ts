@@ -41,6 +41,13 @@ export class Admission {
     for (const { messageId } of this.parts.ledger.all("expected")) this.awaitPost(messageId);
   }
 
+  /** The same for a thread that was deleted and is back. */
+  recoverThread(threadId: string): void {
+    for (const { messageId } of this.parts.ledger.inThread(threadId, "expected")) {
+      this.awaitPost(messageId);
+    }
+  }
+
   /** False when the message had its turn before, or is promised one. */
   admit(message: UserMessage, how: Admitted): boolean {
     if (!this.isNew(message)) return false;

@@ -12,6 +12,8 @@ const lastTurnStates = ["running", "asking", "failed"] as const;
 
 const restartFailure = { code: "unexpected", text: "The service was restarted during this reply." };
 
+const deletionFailure = { code: "unexpected", text: "The chat was deleted during this reply." };
+
 /** Runs one turn at a time in each thread, and keeps those that ended a short while ago. */
 export class TurnQueue {
   /** By thread. A turn is open while it runs or asks. */
@@ -32,6 +34,14 @@ export class TurnQueue {
   recover(): void {
     for (const entry of this.ledger.all("running")) this.reopen(entry)?.fail(restartFailure);
     for (const { threadId } of this.ledger.all("waiting")) this.startNext(threadId);
+  }
+
+  /** The same for a thread that was deleted and is back. */
+  recoverThread(threadId: string): void {
+    for (const entry of this.ledger.inThread(threadId, "running")) {
+      this.reopen(entry)?.fail(deletionFailure);
+    }
+    this.startNext(threadId);
   }
 
   openTurn(threadId: string): Turn | null {

@@ -82,6 +82,17 @@ export class EditDrafts {
     for (const id of this.idsOf(threadId)) this.close(id, false);
   }
 
+  /** Answers them by message id. */
+  takeOut(threadId: string): ReadonlyMap<string, EditDraft> {
+    const edits = new Map<string, EditDraft>();
+    for (const id of this.idsOf(threadId)) {
+      const draft = this.entries.get(id);
+      if (draft) edits.set(id.slice(threadId.length + 1), draft);
+      this.entries.remove(id);
+    }
+    return edits;
+  }
+
   clear() {
     this.entries.clear();
   }

@@ -107,6 +107,22 @@ export class ThreadDrafts {
     if (hasFiles && submitText.startsWith(text)) this.entries.remove(id);
   }
 
+  /** For a thread that may come back. Until then the files stay with the page; `release` gives them up. */
+  takeOut(threadId: string): { putBack(): void; release(): void } {
+    const draft = this.entries.get(threadId);
+    const edits = this.edits.takeOut(threadId);
+    this.entries.remove(threadId);
+    return {
+      putBack: () => {
+        if (draft) this.entries.put(threadId, draft);
+        for (const [messageId, edit] of edits) this.edits.put(threadId, messageId, edit);
+      },
+      release: () => {
+        for (const gone of [draft, ...edits.values()]) this.boxes.releaseFiles(gone);
+      },
+    };
+  }
+
   clear() {
     this.entries.clear();
     this.edits.clear();
