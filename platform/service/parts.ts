@@ -157,7 +157,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
   const spaces = new Spaces(database, rows, callers, containers, clock);
   const broadcasts = new Broadcasts(callers, faults, clock);
   const folderWatches = new FolderWatches(broadcasts, clock);
-  const skills = new SkillRows(database, rows, clock);
+  const skills = new SkillRows(database, rows, containers, clock);
   const trash = new EntryTrash(database, staged, clock, dataFolder);
   const hostedComputers = new HostedComputers({
     ...basis,

@@ -267,3 +267,27 @@ test("a skill goes with its folder, and has the name that its file says", async 
   await post("fs/restore", { containerId, path: "skills" });
   expect(skill()).toBe("Weekly news at skills 2/News/SKILL.md");
 });
+
+test("a folder with a SKILL.md that comes into the skills is one, be it that of a deleted skill", async () => {
+  const post = (route: string, body: object) =>
+    ask(service.url, `POST /spaces/${anna.spaceId}/${route}`, body, anna.token);
+  const skillId = randomUUID();
+  const { containerId } = (await post(`skills/${skillId}/init`, { name: "Digest" })).body;
+  const skills = () =>
+    service
+      .select("SELECT id, name, file_path FROM skills WHERE deleted_at IS NULL ORDER BY file_path")
+      .map(({ id, name, file_path }) => [id === skillId, `${name} at ${file_path}`]);
+  const deleted = { table: "skills", op: "PATCH", id: skillId, data: { deleted_at: 5 } } as const;
+  await upload(deleted);
+  await post("fs/create", { containerId, path: "skills/Digest/notes.txt", type: "file" });
+  expect(skills()).toEqual([]);
+  await post("fs/delete", { containerId, path: "skills/Digest" });
+  await post("fs/restore", { containerId, path: "skills/Digest" });
+  expect(skills()).toEqual([[true, "Digest at skills/Digest/SKILL.md"]]);
+
+  const content = "---\nname: Weekly news\n---\n";
+  await post(`containers/${containerId}/write`, { path: "News/SKILL.md", content });
+  expect(skills()).toHaveLength(1);
+  await post("fs/rename", { containerId, oldPath: "News", newPath: "skills/News" });
+  expect(skills()[1]).toEqual([false, "Weekly news at skills/News/SKILL.md"]);
+});

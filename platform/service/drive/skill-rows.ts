@@ -1,11 +1,21 @@
+import { randomUUID } from "node:crypto";
+import { readdirSync, readFileSync } from "node:fs";
+import { posix } from "node:path";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { parseFrontmatter } from "#shared/sync/frontmatter.ts";
 import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
+import type { Container, Containers } from "../files/containers.ts";
+import { followPath, statsAt } from "../files/disk-paths.ts";
 import type { SyncedRows } from "../sync/synced-rows.ts";
 
 const maxDescriptionLength = 10_000;
+
+/** Of a space's storage. What lies in it with a file that describes it is a skill. */
+export const SKILLS_FOLDER = "skills";
+
+const SKILL_FILE = "SKILL.md";
 
 interface Place {
   containerId: string;
@@ -17,13 +27,15 @@ export class SkillRows {
   constructor(
     private readonly database: Database,
     private readonly rows: SyncedRows,
+    private readonly containers: Containers,
     private readonly clock: Clock,
   ) {}
 
   /** A file has this content now. That of a skill says what lists and searches show of it. */
-  read({ containerId, path }: Place, content: Uint8Array): void {
-    const [skill] = this.skillsAt({ containerId, path }, null);
-    if (skill?.file_path !== path) return;
+  read(place: Place & { spaceId: string }, content: Uint8Array): void {
+    const found = this.skillsAt(place, null).find(({ file_path }) => file_path === place.path);
+    const skill = found ?? this.newSkillAt(place);
+    if (!skill) return;
     const { fields } = parseFrontmatter(new TextDecoder().decode(content));
     const fieldNamed = (key: string) => fields.find((field) => field.key === key)?.value ?? "";
     // The file keeps what is longer.
@@ -34,6 +46,17 @@ export class SkillRows {
     const name = fieldNamed("name").trim().slice(0, MAX_NAME_LENGTH);
     if (name) values.name = name;
     this.write(skill, values);
+  }
+
+  /** Something new may lie at a place: skills that have no row get one. */
+  discover({ id: containerId, folder, spaceId }: Container, path: string): void {
+    if (!folder) return;
+    for (const filePath of skillFilesAt(folder, path)) {
+      const place = { spaceId, containerId, path: filePath };
+      const isKnown = this.skillsAt(place, null).length > 0;
+      const file = isKnown ? null : followPath(folder, filePath.split("/"));
+      if (file && statsAt(file)?.isFile()) this.read(place, readFileSync(file));
+    }
   }
 
   /** A file or folder has moved. */
@@ -56,6 +79,26 @@ export class SkillRows {
     }
   }
 
+  /** The skill that was deleted there is itself again. */
+  private newSkillAt({ spaceId, containerId, path }: Place & { spaceId: string }): SqlRow | null {
+    const [folder, name, ...rest] = path.split("/");
+    const isSkill = folder === SKILLS_FOLDER && rest.length === 1 && rest[0] === SKILL_FILE;
+    if (!isSkill || containerId !== this.containers.main(spaceId).id) return null;
+    const [deleted] = this.database.all(
+      `SELECT id FROM skills WHERE container_drive_item_id = ? AND file_path = ?
+       ORDER BY deleted_at DESC LIMIT 1`,
+      [containerId, path],
+    );
+    const id = String(deleted?.id ?? randomUUID());
+    const place = { container_drive_item_id: containerId, file_path: path };
+    const made = { space_id: spaceId, enabled: 1, created_at: this.clock.now(), ...place };
+    this.write(
+      { id },
+      { ...(!deleted && made), name: name?.slice(0, MAX_NAME_LENGTH) ?? "", deleted_at: null },
+    );
+    return { id };
+  }
+
   private skillsAt({ containerId, path }: Place, deletedAt: number | null): SqlRow[] {
     // "0" is the character after the slash.
     return this.database.all(
@@ -73,4 +116,14 @@ export class SkillRows {
 function placeAfter({ file_path }: SqlRow, from: Place, to: Place): SqlRow {
   const path = to.path + String(file_path).slice(from.path.length);
   return { container_drive_item_id: to.containerId, file_path: path };
+}
+
+/** The files of the skills that have come with a file or folder. Some may not be there. */
+function skillFilesAt(root: string, path: string): string[] {
+  const [top, name, file, ...rest] = path.split("/");
+  // What else changes in the folder of a deleted skill does not bring that back.
+  if (top !== SKILLS_FOLDER || (file ?? SKILL_FILE) !== SKILL_FILE || rest.length > 0) return [];
+  const folder = name ? null : followPath(root, [SKILLS_FOLDER]);
+  const names = folder && statsAt(folder)?.isDirectory() ? readdirSync(folder) : [name ?? ""];
+  return names.filter(Boolean).map((one) => posix.join(SKILLS_FOLDER, one, SKILL_FILE));
 }

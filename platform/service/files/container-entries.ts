@@ -260,6 +260,7 @@ export class ContainerEntries {
   private tell({ container, path }: Entry, isFile: boolean) {
     if (isFile) this.watches.tellContent(container, path);
     this.watches.lookAt(container, path);
+    this.skills.discover(container, path);
   }
 }
 

@@ -156,8 +156,8 @@ export class SpaceFiles {
       afterwards(file);
       this.tell(place);
     });
-    const { containerId, path } = place;
-    if (containerId && content) this.skills.read({ containerId, path }, content);
+    const { containerId } = place;
+    if (containerId && content) this.skills.read({ ...place, containerId }, content);
   }
 
   private tell({ spaceId, containerId, path }: FilePlace) {

@@ -110,7 +110,14 @@ export class SkillsList {
   }
 
   async deleteSkill(id: string): Promise<void> {
-    await this.runtime.db.softDelete("skills", "id = ?", [id]);
+    const { db, toast } = this.runtime;
+    const name = this.allSkills.find((skill) => skill.id === id)?.name ?? "";
+    await db.softDelete("skills", "id = ?", [id]);
+    const undo = () =>
+      db
+        .update("skills", { deleted_at: null }, "id = ?", [id])
+        .catch(() => toast.error(t`Undo failed`));
+    toast.undo(t`Deleted "${name}"`, () => void undo());
   }
 
   private makeFile(spaceId: string, { id, name }: SkillEntry) {
