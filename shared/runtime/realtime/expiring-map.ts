@@ -28,6 +28,12 @@ export class ExpiringMap<Value> {
     this.timer ??= setTimeout(() => this.expire(), this.lifetimeMs);
   }
 
+  /** Only inside an action. Answers whether it was there. */
+  delete(key: string): boolean {
+    this.ends.delete(key);
+    return this.values.delete(key);
+  }
+
   @action clear() {
     clearTimeout(this.timer);
     this.timer = undefined;

@@ -45,6 +45,13 @@ test("forgets each thing its own time after the last news of it", () => {
   expect(knownAfter(250_000)).toEqual([undefined, [], false]);
 });
 
+test("what is back is not deleted any more", () => {
+  instant.handleBatch([{ ...row, op: "delete" }]);
+  expect(instant.isDeleted("apps", "a:1")).toBe(true);
+  instant.handleBatch([{ ...row, op: "insert", row: {} }]);
+  expect(instant.isDeleted("apps", "a:1")).toBe(false);
+});
+
 test("shows an edit at once, and the old value when it fails", async () => {
   const name = () => instant.get("apps", "a:1", "name", "synced", 0);
   const edit = { ...row, changes: { name: "New" }, prev: { name: "Old" } };

@@ -1,4 +1,4 @@
-import { action } from "mobx";
+import { action, observable } from "mobx";
 import type { RowChange, RowUpdate, RowValues } from "../../types/realtime.ts";
 import { EmptyModule } from "../runtime-module.ts";
 import { ExpiringMap } from "./expiring-map.ts";
@@ -20,6 +20,8 @@ export interface OptimisticEdit {
  * are on their way there. All reads are observable.
  */
 export class InstantOverlay extends EmptyModule {
+  /** Counts the news by which deleted rows have come back. Who has left them out looks again then. */
+  @observable accessor returnCount = 0;
   private readonly overrides = new ExpiringMap<RowUpdate>(CHANGE_LIFETIME_MS);
   private readonly inserted = new ExpiringMap<RowValues>(CHANGE_LIFETIME_MS);
   /** When this page learned of it. */
@@ -65,13 +67,17 @@ export class InstantOverlay extends EmptyModule {
 
   @action handleBatch(ops: readonly RowChange[]) {
     const now = Date.now();
+    let hasReturns = false;
     for (const change of ops) {
       const key = keyOf(change.table, change.id);
-      if (change.op === "insert") this.inserted.set(key, change.row, now);
-      else if (change.op === "delete") this.deleted.set(key, now, now);
+      if (change.op === "insert") {
+        this.inserted.set(key, change.row, now);
+        hasReturns = this.deleted.delete(key) || hasReturns;
+      } else if (change.op === "delete") this.deleted.set(key, now, now);
       // An update without its changes would make every read of the row fail.
       else if (change.op === "update" && change.changes) this.overrides.set(key, change, now);
     }
+    if (hasReturns) this.returnCount++;
   }
 
   /** Shows an edit while `run` carries it out, and the old values when that fails. */

@@ -46,15 +46,32 @@ export class ThreadHistorySync {
   }
 
   setupServerDeleteReaction(): Disposer {
-    const { stream, view } = this.thread;
-    return reaction(
+    const { runtime, stream, view } = this.thread;
+    const removed = new Set<string>();
+    const stopRemoving = reaction(
       () => this.serverDeletedIds(),
       (ids) => {
         if (ids.includes(this.liveMessageId ?? "")) stream.discardLiveTurnForTruncation();
         view.removeByIds(ids);
+        for (const id of ids) removed.add(id);
       },
       { fireImmediately: true, equals: compareShallow },
     );
+    // The deletion of a whole thread can be taken back. Its pages are read anew then.
+    const stopReclaiming = reaction(
+      () => runtime.instant.returnCount,
+      () => {
+        for (const id of removed) {
+          if (runtime.instant.isDeleted("messages", id)) continue;
+          removed.delete(id);
+          view.reclaimSuppressedId(id);
+        }
+      },
+    );
+    return () => {
+      stopRemoving();
+      stopReclaiming();
+    };
   }
 
   @action clear() {

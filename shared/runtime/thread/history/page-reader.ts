@@ -16,6 +16,8 @@ export interface PageConditions {
   expandedIds: string[];
   /** Counts the times that messages may have gone from any page. */
   cutCount: number;
+  /** The same for messages that were deleted and are back. */
+  returnCount: number;
 }
 
 export interface PageResult {

@@ -47,6 +47,18 @@ test("opens at the newest page, and leads back page by page", async () => {
   expect([turnsOf(thread), thread.history.hasMoreAbove]).toEqual([range(31, 35), true]);
 });
 
+test("messages that were deleted and are back show again, though sync brought them first", async () => {
+  const { device, thread } = await withHistory(2);
+  const { instant } = device.runtime;
+  const shown = textsOf(thread);
+  const ids = thread.view.messages.map(({ id }) => id);
+  instant.handleBatch(ids.map((id) => ({ op: "delete", table: "messages", id })));
+  await until(() => textsOf(thread).length === 0);
+  instant.handleBatch(ids.map((id) => ({ op: "insert", table: "messages", id, row: {} })));
+  await until(() => textsOf(thread).length > 0);
+  expect(textsOf(thread)).toEqual(shown);
+});
+
 test("older pages whose turns are over keep no live query", async () => {
   const { device, thread } = await withHistory(60);
   const { db } = device.runtime;

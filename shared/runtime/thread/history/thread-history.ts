@@ -361,6 +361,7 @@ export class ThreadHistory {
         status: this.statusOf(end),
         expandedIds: [...this.activity.expandedIds],
         cutCount: this.cutCount,
+        returnCount: runtime.instant.returnCount,
       });
       const apply = (result: PageResult) => this.applyPage(end, result);
       this.readers.set(end, new PageReader(runtime.db, threadId, end, conditions, apply));
