@@ -1,6 +1,9 @@
+import { t } from "@lingui/core/macro";
 import { action, observable, observableRef, reaction, runInAction } from "mobx";
 import type { SecretField, SecretValues } from "../../types/secret.ts";
 import { BriefMark } from "../brief-mark.ts";
+import { humanizeFieldKey } from "./field-types.ts";
+import { mergeEdit } from "./merge-edit.ts";
 import { type Outcome, outcomeOf } from "./outcome.ts";
 import { SecretEdit } from "./secret-edit.ts";
 import { bodyText, type SecretRecord, valueText } from "./secret-record.ts";
@@ -36,8 +39,6 @@ export class OpenSecret {
   @observable accessor fieldError: string | null = null;
 
   private fetching: Promise<SecretValues | null> | null = null;
-  /** What the open form shows, and therefore may remove. */
-  private editedKeys: ReadonlySet<string> = new Set();
   private readonly copied = new BriefMark(1500);
   private isClosed = false;
   private readonly stopFollowing: () => void;
@@ -98,7 +99,6 @@ export class OpenSecret {
     runInAction(() => {
       this.isLoading = false;
       if (!fetched.ok || !fetched.value) return;
-      this.editedKeys = new Set(record.shownFields(fetched.value).map(({ key }) => key));
       this.edit = new SecretEdit(record, fetched.value);
     });
     return fetched.ok || this.isClosed ? done : fetched;
@@ -108,27 +108,21 @@ export class OpenSecret {
     this.edit = null;
   }
 
-  /** The edit goes on when this fails. */
+  /** The edit goes on when this fails, and when the user would rather keep what others have written since. */
   async save(): Promise<Outcome> {
     const { edit } = this;
     if (!edit || this.isSaving) return done;
     const edited = edit.read();
     if (!edited.ok) return edited;
-    const changes = this.changesOf(edited.value);
-    const name = edit.name.trim();
     runInAction(() => {
       this.isSaving = true;
     });
-    const saved = await this.vault.updateSecret(this.id, { ...changes, ...(name && { name }) });
+    const saved = await this.store(edit, edited.value);
     runInAction(() => {
       this.isSaving = false;
-      if (!saved.ok || this.isClosed) return;
-      // An answer that is still on its way may be older.
-      this.fetching = null;
-      this.payload = changes.payload;
-      this.cancelEditing();
+      if (saved.ok && saved.value && !this.isClosed) this.cancelEditing();
     });
-    return saved;
+    return saved.ok ? done : saved;
   }
 
   async delete(): Promise<Outcome> {
@@ -204,21 +198,43 @@ export class OpenSecret {
     return fetching;
   }
 
-  /** What the form does not show stays as it was. */
-  private changesOf({ payload, metadata, fields }: EditedSecret) {
-    const { record } = this;
-    if (record?.bodyMode === "json") return { payload };
-    if (record?.bodyMode === "string") return { payload: { ...this.payload, ...payload } };
-    return {
-      payload: { ...this.unshown(this.payload), ...payload },
-      metadata: { ...this.unshown(record?.metadata ?? null), ...metadata },
-      fields,
-    };
+  /** Answers whether the secret has the edit now. */
+  private async store(edit: SecretEdit, edited: EditedSecret): Promise<Outcome<boolean>> {
+    // An answer that is still on its way may be older.
+    this.fetching = null;
+    const fetched = await outcomeOf(() => this.fetchValues());
+    if (!fetched.ok) return fetched;
+    const { value: payload } = fetched;
+    if (!payload) return { ok: true, value: false };
+    const record = this.record ?? edit.record;
+    const { before: now } = new SecretEdit(record, payload);
+    const stored = { payload, metadata: record.metadata };
+    const { changes, overwritten } = mergeEdit({ before: edit.before, edited, now, stored });
+    const names = overwritten.map(humanizeFieldKey);
+    const name = edit.name.trim();
+    if (name && name !== edit.record.name) {
+      changes.name = name;
+      if (![edit.record.name, name].includes(record.name)) names.unshift(t`Name`);
+    }
+    if (names.length > 0 && !(await this.mayOverwrite(names))) return { ok: true, value: false };
+    if (Object.keys(changes).length === 0) return { ok: true, value: true };
+    const saved = await this.vault.updateSecret(this.id, changes);
+    if (!saved.ok) return saved;
+    runInAction(() => {
+      this.fetching = null;
+      if (!this.isClosed) this.payload = changes.payload ?? payload;
+    });
+    return { ok: true, value: true };
   }
 
-  private unshown(values: SecretValues | null): SecretValues {
-    const entries = Object.entries(values ?? {}).filter(([key]) => !this.editedKeys.has(key));
-    return Object.fromEntries(entries);
+  private mayOverwrite(names: readonly string[]): Promise<boolean> {
+    const list = names.join(", ");
+    return this.vault.runtime.confirm({
+      title: t`Replace newer values?`,
+      description: t`Somebody has changed this since you began to edit it: ${list}. Saving replaces what is there now.`,
+      confirmLabel: t`Replace`,
+      danger: true,
+    });
   }
 }
 

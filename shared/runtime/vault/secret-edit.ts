@@ -12,6 +12,8 @@ export class SecretEdit {
   readonly fields: SecretFieldsDraft;
   /** Of a secret that is one text, or one record. */
   @observable accessor body: string;
+  /** What the form shows before anything is typed. */
+  readonly before: EditedSecret;
 
   constructor(
     /** As it was. Another member may delete it meanwhile, and what was typed stays. */
@@ -23,6 +25,8 @@ export class SecretEdit {
     this.name = name;
     this.fields = new SecretFieldsDraft(kind, { payload, metadata, fields });
     this.body = bodyText(record.bodyMode, payload);
+    const shown = this.read();
+    this.before = shown.ok ? shown.value : { payload: {}, metadata: null, fields: [] };
   }
 
   @action setName(name: string) {

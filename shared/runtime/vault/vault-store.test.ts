@@ -118,6 +118,53 @@ test("an edit changes what its form shows, and goes on when it can't be saved", 
   expect(await vault.api.reveal(id)).toEqual({ pin: "2580", otp: "7" });
 });
 
+test("two edits of a secret both last, and who would overwrite a newer value is asked", async () => {
+  const { openVault, service } = await startVaults();
+  const [{ vault }, other] = [await openVault(), await openVault()];
+  const id = resultOf(await vault.createSecret(login));
+  await until(() => other.vault.secretsById.has(id));
+  const edits = [vault, other.vault].map((member) => member.openSecret(id));
+  const edit = async (index: number, values: Record<string, string>, name?: string) => {
+    const fields = edits[index]?.edit?.fields;
+    const all = [
+      ...(fields?.presetFields.map(({ field }) => field) ?? []),
+      ...(fields?.addedFields ?? []),
+    ];
+    for (const [key, value] of Object.entries(values)) {
+      const shown = all.find((one) => one.key === key) ?? fields?.addField("text");
+      shown?.setKey(key);
+      shown?.setValue(value);
+    }
+    if (name) edits[index]?.edit?.setName(name);
+    service.clock.advance(1);
+    resultOf((await edits[index]?.save()) ?? { ok: false, error: "" });
+  };
+  const confirm = vi.spyOn(other.vault.runtime, "confirm").mockResolvedValueOnce(false);
+  await Promise.all(edits.map((one) => one.startEditing()));
+  await edit(0, { password: "first", city: "Oslo", note: "new" });
+  await until(() => other.vault.secretsById.get(id)?.metadata?.city === "Oslo");
+  await edit(1, { username: "anna" }, "Market");
+  expect(confirm).not.toHaveBeenCalled();
+  await until(() => vault.secretsById.get(id)?.name === "Market");
+  const { metadata, fields } = vault.secretsById.get(id) ?? {};
+  const { pin } = login.payload;
+  const stored = { ...(await vault.api.reveal(id)), ...metadata };
+  expect(stored).toEqual({ password: "first", note: "new", pin, username: "anna", city: "Oslo" });
+  expect(fields?.map(({ key }) => key).sort()).toEqual(["city", "note", "password", "username"]);
+
+  await Promise.all(edits.map((one) => one.startEditing()));
+  await edit(0, { password: "second" });
+  await edit(1, { password: "third" });
+  expect(confirm).toHaveBeenCalledTimes(1);
+  expect([edits[1]?.edit === null, (await vault.api.reveal(id)).password]).toEqual([
+    false,
+    "second",
+  ]);
+  confirm.mockResolvedValueOnce(true);
+  await edit(1, {});
+  expect([edits[1]?.edit, (await vault.api.reveal(id)).password]).toEqual([null, "third"]);
+});
+
 test("what belongs to a collection goes with it, and comes back when it can't be deleted", async () => {
   const { openVault } = await startVaults();
   const [{ vault, intercept }, other] = [await openVault(), await openVault()];
