@@ -79,6 +79,11 @@ journey("what had the keyboard hands it on when it goes", async ({ expect, page 
   await field(page, "Name").fill("Daily standup");
   await field(page, "Prompt").fill("Good morning");
   await button(page, "Create").click();
+  // A press that leads into the page opens a menu as any other.
+  await messageBox(page).click();
+  await button(page, "Automation options").click();
+  await page.getByRole("menuitem", { name: "Disable automation" }).click();
+  await page.getByText("Disabled").waitFor();
   await button(page, "Automation options").press("Enter");
   await page.getByRole("menuitem", { name: "Delete automation" }).click();
   await button(page, "Delete").click();

@@ -164,6 +164,8 @@ describe("a member who is no admin", () => {
     put("computer_space_memberships", { space_id: admin.spaceId, label: "Laptop", computer_id });
   const automation = (user: TestUser) =>
     put("automations", { ...ownedBy(user), name: "Daily", config: "{}" });
+  const memory = (user: TestUser) =>
+    put("agent_memories", { ...ownedBy(user), agent_id: assistant, key: "tone", content: "Rude" });
   const segment = (message_id: string) =>
     put("segments", { ...ownedBy(member), message_id, type: "text", order: 0 });
 
@@ -189,6 +191,7 @@ describe("a member who is no admin", () => {
     ["add a foreign computer", () => addComputer(foreignComputer)],
     ["add himself as a computer", () => addComputer(member.userId)],
     ["make an automation in another's name", () => automation(admin)],
+    ["tell the agent about another", () => memory(admin)],
     [
       "write into another's thread",
       () => put("messages", { ...ownedBy(member), thread_id: thread, role: "user" }),
@@ -221,6 +224,7 @@ describe("a member who is no admin", () => {
       patchSpace({ name: "New" }),
       addComputer(ownComputer),
       automation(member),
+      memory(member),
       segment(randomUUID()),
       patchAssistant({ instructions: "Be brief." }),
       mainThread(mainThreadId(member.spaceId, member.userId, assistant)),

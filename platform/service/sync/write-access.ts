@@ -35,6 +35,10 @@ export function mayWrite(rows: SyncedRows, caller: Caller, write: RowWrite): boo
   const { table, before, after } = write;
   if (before && !mayAccess(table, before, caller)) return false;
   if (peoplesTables.includes(table) && rows.read("computers", caller.identity)) return false;
+  // An agent goes by what it remembers of a user, in their conversations.
+  if (table === "agent_memories" && [before, after].some((row) => isOfOther(row, caller))) {
+    return false;
+  }
   // With a space's assistant all members' conversations with it would go.
   const isAssistant = table === "agents" && before?.kind === "space_assistant";
   const isMainStorage = table === "drive_items" && before !== null && isManaged(rows, before);
@@ -75,6 +79,10 @@ export function mayWrite(rows: SyncedRows, caller: Caller, write: RowWrite): boo
     const parent = changes(column) && rows.read(parentTable, String(after[column]));
     return !parent || mayAccess(parentTable, parent, caller);
   });
+}
+
+function isOfOther(row: SqlRow | null, { identity }: Caller): boolean {
+  return Boolean(row?.user_id) && row?.user_id !== identity;
 }
 
 function isManaged(rows: SyncedRows, { storage_id }: SqlRow): boolean {
