@@ -96,6 +96,10 @@ journey(
     await fetchIn(page);
     await pull();
     await page.keyboard.press("Control+Enter");
+    await button(page, "Theirs").click();
+    await button(page, "Use this version").click();
+    await dialog(page).getByRole("img", { name: "Resolved" }).waitFor();
+    expect(readFileSync(`${folder}/style.css`, "utf8")).toBe(colleague);
     await button(page, "Abort merge").click();
     await page.getByRole("dialog", { name: "Abort merge?" }).waitFor();
     await button(page, "Abort merge").last().click();

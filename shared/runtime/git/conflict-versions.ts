@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { createTwoFilesPatch } from "diff";
+import { isBinaryFilePath } from "../../diff/binary-files.ts";
 import type { GitApi, Solution } from "../api/git-api.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { extensionOf } from "../files/file-kinds.ts";
@@ -56,7 +57,7 @@ export class ConflictVersions {
 export function versionsOf(file: ChangedFile | undefined): Solution[] {
   if (!file || !isConflicted(file)) return ["file"];
   const isChangedByBoth = file.status === "UU" || file.status === "AA";
-  const isMerged = isChangedByBoth && mediaKindFromPath(file.path) === null;
+  const isMerged = isChangedByBoth && !isBinaryFilePath(file.path);
   return isMerged ? ["file", "ours", "theirs"] : ["ours", "theirs"];
 }
 

@@ -83,7 +83,7 @@ const SolveQuestion = observer(function SolveQuestion({ git }: { git: GitStore }
     solveConfirm.solution === "file"
       ? {
           title: t`Keep ${name} as it is?`,
-          description: t`There are still conflict markers in this file. They become part of the merge.`,
+          description: t`The conflict in this file is still open. The merge would take the file as it stands, with all conflict markers.`,
           confirmLabel: t`Keep as it is`,
         }
       : {

@@ -120,7 +120,8 @@ export class Checkout {
     // These git refuses. If the files were added before, it would take the conflicts for solved.
     const isRefused = files.some(isUnmerged) || (isMerging && isPart);
     if (!isRefused) await this.add(unstaged);
-    const extent = isMerging && !isPart ? [] : ["--only", ...fromInput];
+    // Git takes no part while a merge or a cherry-pick is under way, even if that is all.
+    const extent = isPart ? ["--only", ...fromInput] : [];
     await this.git(["commit", "-m", message, ...extent], { input: [...paths].join("\0") });
   }
 
@@ -157,8 +158,10 @@ export class Checkout {
       const names = open.map(({ path }) => path).join(", ");
       throw new Refusal(409, `There are still conflicts in ${names}.`);
     }
-    if (!mergeHead) throw new Refusal(409, "There is no merge to commit.");
     await this.add(files.filter(isUnmerged).map(({ path }) => path));
+    // A terminal may have begun something else, such as a cherry-pick. Its files are ordinary changes now.
+    if (!mergeHead)
+      throw new Refusal(409, "There is no merge to commit. Commit the changes instead.");
     await this.git(["commit", "--no-edit", "--cleanup=strip"]);
   }
 
@@ -185,7 +188,12 @@ export class Checkout {
     return this.conflicts.version(await this.conflictAt(path), side);
   }
 
+  /** What was made of the conflicts goes with it. */
   async abortMerge(): Promise<void> {
+    const { files } = await this.status();
+    const solved = files.filter((file) => isConflicted(file) && !isUnmerged(file));
+    // Git would keep each that was changed since it was solved, and with it the merge.
+    await this.conflicts.restore(solved.map(({ path }) => path));
     await this.git(["merge", "--abort"]);
   }
 

@@ -187,6 +187,8 @@ test("a merge with conflicts is committed once they are solved, or given up", as
     expect((await call("POST commit", { message: "Too early", files })).status).toBe(409);
   }
   expect((await status()).body.files).toContainEqual(conflicts[0]);
+  await call("POST solve", { path: "a.txt", solution: "theirs" });
+  edit(checkout, { "a.txt": "theirs, and more\n" });
   await call("POST abort-merge");
   expect(readFileSync(join(checkout, "a.txt"), "utf8")).toBe("ours\n");
 
@@ -200,6 +202,13 @@ test("a merge with conflicts is committed once they are solved, or given up", as
     /^anna \w+ \w+\|Merge [^#]*$/,
   );
   expect((await status()).body).toMatchObject({ ahead: 2, behind: 0, files: [{ path: "c.txt" }] });
+
+  // Begun in a terminal, and no merge.
+  expect(() => git(checkout, "cherry-pick", "origin/main")).toThrow();
+  edit(checkout, { "a.txt": "both, again\n" });
+  expect((await call("POST commit-merge")).body.error).toContain("Commit the changes instead.");
+  expect((await call("POST commit", { message: "Both" })).status).toBe(200);
+  expect((await status()).body).toMatchObject({ ahead: 3, files: [] });
 });
 
 test("a conflict without markers is one until somebody has chosen a side, and may choose again", async () => {

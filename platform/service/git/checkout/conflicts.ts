@@ -100,7 +100,13 @@ export class Conflicts {
     const input = `${version.mode} ${version.id}\t${path}\0`;
     const indexed = await this.run(["update-index", "-z", "--index-info"], { input });
     if (indexed.exitCode !== 0) return indexed;
-    return this.run(["checkout-index", "--force", "--", path]);
+    return this.restore([path]);
+  }
+
+  /** Makes the files what the index has. It then knows them, without which git would not end a merge. */
+  restore(paths: readonly string[]): Promise<ProcessResult> {
+    const input = paths.join("\0");
+    return this.run(["checkout-index", "--force", "--index", "-z", "--stdin"], { input });
   }
 
   /** Somebody has worked on the file since the merge, and nothing else has what it holds. */
