@@ -50,6 +50,15 @@ test("asks the handlers of a key by priority until one takes it", () => {
   expect(press("a").defaultPrevented).toBe(false);
 });
 
+test("an editor has the keys that it knows, but for those of tabs", () => {
+  const editor = document.body.appendChild(document.createElement("div"));
+  editor.dataset.ownKeys = "";
+  editor.addEventListener("keydown", (event) => "iw".includes(event.key) && event.preventDefault());
+  for (const key of ["i", "w", "s"]) store.register(`ctrl+${key}`, note(key), { global: true });
+  for (const key of ["i", "w", "s"]) press(key, { ctrlKey: true }, editor);
+  expect(calls).toEqual(["w", "s"]);
+});
+
 test("leaves the keys of a text field and of an input method to them", () => {
   const input = document.body.appendChild(document.createElement("input"));
   store.register("ctrl+c", note("copy"), { global: true });

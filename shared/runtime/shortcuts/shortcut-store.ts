@@ -20,6 +20,7 @@ import {
 import {
   isLineEditingKey,
   isReservedKey,
+  isTabKey,
   isTextEditingKey,
   RESERVED_KEYS,
 } from "./shortcut-tiers.ts";
@@ -106,12 +107,13 @@ export class ShortcutStore implements RuntimeModule {
 
   attachToDocument(page: Document) {
     this.attachedDocs.add(page);
-    page.addEventListener("keydown", this.onKeyDown, { capture: true });
+    for (const capture of [true, false]) page.addEventListener("keydown", this.onKeyDown, capture);
   }
 
   detachFromDocument(page: Document) {
     this.attachedDocs.delete(page);
-    page.removeEventListener("keydown", this.onKeyDown, { capture: true });
+    for (const capture of [true, false])
+      page.removeEventListener("keydown", this.onKeyDown, capture);
   }
 
   /** Answers what removes the handler from this key. */
@@ -292,8 +294,11 @@ export class ShortcutStore implements RuntimeModule {
     if (event.defaultPrevented || !event.key || isComposingKey(event)) return;
     const isInput = isEditable(event.target);
     const key = shortcutKeyFromEvent(event);
+    // An editor is asked first, and has prevented the default of a key that it knows.
+    const isForEditor = isIn(event.target, "data-own-keys") && !isTabKey(key);
+    if (isForEditor === (event.eventPhase === Event.CAPTURING_PHASE)) return;
     if (isInput && isTextEditingKey(key)) return;
-    if (isLineEditingKey(key) && isInTerminal(event.target)) return;
+    if (isLineEditingKey(key) && isIn(event.target, "data-edits-lines")) return;
     this.dispatchShortcut(key, isInput, () => {
       event.preventDefault();
       event.stopPropagation();
@@ -353,6 +358,6 @@ function isEditable(target: EventTarget | null): boolean {
   return isContentEditable || /^(INPUT|TEXTAREA)$/.test(tagName);
 }
 
-function isInTerminal(target: EventTarget | null): boolean {
-  return Boolean((target as Partial<Element> | null)?.closest?.("[data-edits-lines]"));
+function isIn(target: EventTarget | null, attribute: string): boolean {
+  return Boolean((target as Partial<Element> | null)?.closest?.(`[${attribute}]`));
 }

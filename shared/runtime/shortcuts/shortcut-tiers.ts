@@ -80,3 +80,16 @@ export function isLineEditingKey(key: string): boolean {
 export function isTextEditingKey(key: string): boolean {
   return textEditing.has(key);
 }
+
+const ofTabs = new Set([
+  "ctrl+tab",
+  "ctrl+shift+tab",
+  ...["meta", "ctrl"].flatMap((modifier) =>
+    ["w", "shift+w", "shift+t", "shift+[", "shift+]", ...digits].map((key) => `${modifier}+${key}`),
+  ),
+]);
+
+/** Whether the chord changes, opens or closes tabs wherever the keyboard is. */
+export function isTabKey(key: string): boolean {
+  return ofTabs.has(key);
+}

@@ -61,7 +61,7 @@ const folding = foldGutter({ openText: "▾", closedText: "▸" });
 const reading: Extension = [
   EditorState.readOnly.of(true),
   EditorView.editable.of(false),
-  EditorView.contentAttributes.of({ tabindex: "0" }),
+  EditorView.contentAttributes.of({ tabindex: "0", "data-own-keys": "" }),
 ];
 
 /** What may change while an editor runs. */

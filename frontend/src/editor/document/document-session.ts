@@ -61,7 +61,11 @@ export class DocumentSession {
         drawnAgentEdits,
       ],
       editorProps: {
-        attributes: { "aria-multiline": "true", "aria-label": props.label ?? "" },
+        attributes: {
+          "aria-multiline": "true",
+          "aria-label": props.label ?? "",
+          "data-own-keys": "",
+        },
         ...documentPaste(() => this.files),
         handleKeyPress: typeInEmptyLine,
       },
