@@ -84,10 +84,11 @@ export class ComputerLine {
     params: unknown,
     { timeoutMs = defaultTimeoutMs, signal }: CallOptions = {},
   ): AsyncGenerator<Buffer, unknown> {
+    const unwanted = new Refusal(503, "Nobody waits for this any more.");
+    if (signal?.aborted) throw unwanted;
     const id = String(++this.lastId);
     const call = new PendingCall<Answer | Piece>(this.clock);
-    const abort = () => call.fail(new Refusal(503, "Nobody waits for this any more."));
-    if (signal?.aborted) abort();
+    const abort = () => call.fail(unwanted);
     signal?.addEventListener("abort", abort);
     this.calls.set(id, call);
     let isAnswered = false;

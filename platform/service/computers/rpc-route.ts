@@ -9,7 +9,6 @@ import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { parseBody, Refusal, readBody } from "../refusal.ts";
 import { requireMember } from "../spaces/require-member.ts";
-import type { Spaces } from "../spaces/spaces.ts";
 import { refuseOutsiders } from "./reach.ts";
 import { computerIsOffline, refuseOffline, refuseOutOfReach } from "./refusals.ts";
 
@@ -49,8 +48,7 @@ const anyRequest = z.object({
 /** Calls a method on a computer of a space. */
 export function rpcRoute(parts: ServiceParts): Hono<ServiceEnv> {
   const path = "/:spaceId/computers/:computerId/rpc";
-  const { computers, hostedComputers, liveDesktops, openedShells } = parts;
-  const { playedAnswers, settings, spaces } = parts;
+  const { computers, hostedComputers, liveDesktops, openedShells, playedAnswers, settings } = parts;
   return new Hono<ServiceEnv>().post(path, requireMember(parts), async (c) => {
     const { spaceId, computerId } = c.req.param();
     const request = await readBody(c, anyRequest);
@@ -78,15 +76,13 @@ export function rpcRoute(parts: ServiceParts): Hono<ServiceEnv> {
       ? hostedComputers.paramsFor(computerId, spaceId, method, params)
       : params;
     const screen = method === "app-lifecycle.open" && liveDesktops.environmentOn(computerId);
-    const caller = c.get("identity");
-    const reply = replyToMember(spaces, spaceId, caller, (leaving) => {
-      const signal = AbortSignal.any([c.req.raw.signal, leaving]);
-      return line.stream(method, { ...given, ...screen }, { timeoutMs, signal });
-    });
+    const { signal } = c.req.raw;
+    const reply = line.stream(method, { ...given, ...screen }, { timeoutMs, signal });
     const first = await reply.next();
     if (method === "terminal.spawn") {
       const { data, sessionId } = first.value as ComputerMethods["terminal.spawn"]["result"];
-      if (sessionId && !data) openedShells.note(line, { id: sessionId, spaceId, openedBy: caller });
+      const openedBy = c.get("identity");
+      if (sessionId && !data) openedShells.note(line, { id: sessionId, spaceId, openedBy });
     }
     if (method.startsWith("setup.")) {
       if (method === "setup.install-deps") computers.tell(computerId, readyForDesktop);
@@ -96,23 +92,6 @@ export function rpcRoute(parts: ServiceParts): Hono<ServiceEnv> {
     const json = Readable.toWeb(fileReply(first, reply)) as ReadableStream;
     return c.body(json, 200, { "Content-Type": "application/json" });
   });
-}
-
-/** They may have left while the computer woke. When they leave later, what goes on there ends too. */
-async function* replyToMember(
-  spaces: Spaces,
-  spaceId: string,
-  caller: string,
-  call: (leaving: AbortSignal) => AsyncGenerator<Buffer, unknown>,
-): AsyncGenerator<Buffer, unknown> {
-  if (!spaces.hasMember(spaceId, caller)) throw new Refusal(404, "There is no such space.");
-  const leaving = new AbortController();
-  const stopWatching = spaces.onLoss(spaceId, caller, () => leaving.abort());
-  try {
-    return yield* call(leaving.signal);
-  } finally {
-    stopWatching();
-  }
 }
 
 /** The answer to "fs.read", bit by bit: a file may be larger than the memory. */

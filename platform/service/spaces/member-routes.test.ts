@@ -1,3 +1,4 @@
+import { request } from "node:http";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { TestService } from "../contract.ts";
 import { openTestPage } from "../realtime/testing.ts";
@@ -103,12 +104,24 @@ test("who is removed loses what is open, and their device loses the space too", 
   );
   const page = await openTestPage(service.url, { token: ben.token, spaceId: anna.spaceId });
   const closed = new Promise((resolve) => page.socket.once("close", resolve));
+  const files = `${service.url}/spaces/${anna.spaceId}/containers/main/write`;
+  const [begun, rest] = ['{"path":"late.md",', '"content":"Late"}'];
+  const headers = {
+    Authorization: `Bearer ${ben.token}`,
+    "Content-Length": begun.length + rest.length,
+  };
+  const upload = request(files, { method: "POST", headers }).on("error", () => {});
+  const uploadEnded = new Promise((resolve) => upload.once("close", resolve));
+  upload.write(begun);
 
   const membership = membershipOf(ben);
   expect((await askAs(anna, `PATCH members/${membership}`, { role: "member" })).status).toBe(200);
   expect((await invite("x@test.example", "member", ben)).status).toBe(403);
   expect((await askAs(anna, `DELETE members/${membership}`)).status).toBe(200);
   await closed;
+  upload.end(rest);
+  await uploadEnded;
+  expect((await askAs(anna, "GET fs/main/late.md")).status).toBe(404);
   expect(await stream.text()).toContain("connected");
   expect((await askAs(ben, "GET fs?containerId=main")).status).toBe(404);
   expect(service.select("SELECT id FROM computer_space_memberships")).toEqual([]);

@@ -17,10 +17,15 @@ export function requireMember(
     const { spaceOfKey } = c.var;
     if (spaceOfKey && spaceOfKey === c.req.param("spaceId")) return next();
     await identify(c, tokens, tokenOf(c));
-    if (!spaces.hasMember(c.req.param("spaceId") ?? "", c.get("identity"))) {
-      throw new Refusal(404, refusal);
+    const [spaceId, identity] = [c.req.param("spaceId") ?? "", c.get("identity")];
+    if (!spaces.hasMember(spaceId, identity)) throw new Refusal(404, refusal);
+    // Else whoever is sent away could still end an upload, or have a long command run on.
+    const stopWatching = spaces.onLoss(spaceId, identity, () => c.env?.incoming?.socket.destroy());
+    try {
+      await next();
+    } finally {
+      stopWatching();
     }
-    return next();
   };
 }
 

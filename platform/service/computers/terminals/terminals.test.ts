@@ -165,12 +165,14 @@ test("a shell ends when its opener loses the space, and at the latest when its c
   annas.create({ id: "anna's" });
   bens.create({ id: "ben's" });
   await call("terminal.spawn", ben, { sessionId: "called" });
-  await vi.waitFor(async () => expect(await running()).toEqual(["anna's", "ben's", "called"]));
-  const waiting = call("process.exec", ben, { cmd: "sleep 60" });
+  const expectRunning = (...ids: string[]) =>
+    vi.waitFor(async () => expect(await running()).toEqual(ids), 10_000);
+  await expectRunning("anna's", "ben's", "called");
+  const waiting = call("process.exec", ben, { cmd: "sleep 60" }).catch(() => "ended");
 
   await sendAway(service, anna, ben);
-  expect((await waiting).status).toBe(503);
-  await vi.waitFor(async () => expect(await running()).toEqual(["anna's"]), 5_000);
+  expect(await waiting).toBe("ended");
+  await expectRunning("anna's");
 
   await signInAsMember(service, anna, "ben");
   await call("terminal.spawn", ben, { sessionId: "called" });
@@ -179,7 +181,7 @@ test("a shell ends when its opener loses the space, and at the latest when its c
   await sendAway(service, anna, ben);
   await ask(service.url, "POST /dev/faults", { method: "GET", path: "/ws/computer", times: 0 });
   await vi.waitFor(() => expect(line.socketPhase).toBe("open"), 10_000);
-  await vi.waitFor(async () => expect(await running()).toEqual(["anna's"]), 5_000);
+  await expectRunning("anna's");
 }, 30_000);
 
 test("a stopped cloud computer wakes for a terminal, whose shells end with it", async () => {

@@ -145,7 +145,7 @@ const MemberRow = observer(function MemberRow({ member, onRemove }: MemberRowPro
   };
   return (
     <SettingRow>
-      <LetterTile seed={userId} kind="user" label={userId.slice(0, 2)} size={32} round />
+      <LetterTile seed={userId} kind="user" label={name.slice(0, 2)} size={32} round />
       <ListRowText>
         <ListRowTitle>{name}</ListRowTitle>
         {isOwn && <ListRowSubtitle>{t`You`}</ListRowSubtitle>}
