@@ -4,6 +4,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { computerScript } from "../../../../tests/programs.ts";
+import { Tokens } from "../../auth/tokens.ts";
+import type { Database } from "../../database.ts";
 import { sendAway, signInAsMember } from "../../spaces/testing.ts";
 import { signIn } from "../../sync/testing.ts";
 import { ask } from "../../test-requests.ts";
@@ -18,8 +20,8 @@ test("a pasted command links this machine under the given name, once, for as lon
   onTestFinished(service.close);
   const anna = await signIn(service.url, "anna");
   const ben = await signInAsMember(service, anna, "ben");
-  const askSpace = (route: string, body: object) =>
-    ask(service.url, route.replace(" ", ` /spaces/${ben.spaceId}/computers/`), body, ben.token);
+  const askSpace = (route: string, body: object, { token } = ben) =>
+    ask(service.url, route.replace(" ", ` /spaces/${ben.spaceId}/computers/`), body, token);
   const add = async () => {
     const { body } = await askSpace("POST add-remote", { label: "Build server" });
     return body.computerId as string;
@@ -52,6 +54,11 @@ test("a pasted command links this machine under the given name, once, for as lon
   onTestFinished(() => void (isRunning() && process.kill(Number(pid))));
   expect(folder).toBe(home);
   expect(await paste(id, payload)).toBe("This install token has been used.\n");
+
+  // Else it could link others, which would stay when it leaves.
+  const tokens = new Tokens({ all: service.select } as unknown as Database, service.clock, 900);
+  const asMachine = { ...ben, token: await tokens.sign(id) };
+  expect((await askSpace("POST add-remote", { label: "Other" }, asMachine)).status).toBe(403);
 
   const late = await add();
   service.clock.time += 25 * 3_600_000;

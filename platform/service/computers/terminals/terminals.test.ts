@@ -182,6 +182,11 @@ test("a shell ends when its opener loses the space, and at the latest when its c
   await ask(service.url, "POST /dev/faults", { method: "GET", path: "/ws/computer", times: 0 });
   await vi.waitFor(() => expect(line.socketPhase).toBe("open"), 10_000);
   await expectRunning("anna's");
+
+  const [membership] = service.select("SELECT id FROM computer_space_memberships");
+  service.writeRow("computer_space_memberships", String(membership?.id), null);
+  const exit = { type: "terminal:exit", sessionId: "anna's", exitCode: 129 };
+  await vi.waitFor(() => expect(annas.news).toContainEqual(exit));
 }, 30_000);
 
 test("a stopped cloud computer wakes for a terminal, whose shells end with it", async () => {
