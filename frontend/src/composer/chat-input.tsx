@@ -16,6 +16,7 @@ import { hasFileDrag } from "../components/drag/file-drag.ts";
 import type { RichTextInputProps } from "../editor/field.ts";
 import { RichTextInput, type RichTextInputHandle } from "../editor/rich-text-input.tsx";
 import { runtime } from "../runtime.ts";
+import { FailedDictation } from "./actions/failed-dictation.tsx";
 import { addComposerFiles, releaseAttachmentPreview } from "./attachments/add-composer-files.ts";
 import { ComposerFileChips } from "./attachments/composer-file-chips.tsx";
 import { takeDroppedFiles } from "./attachments/dropped-files.ts";
@@ -131,6 +132,7 @@ export function ChatInput({ ref, ...props }: ChatInputProps) {
         }
       >
         <Content>
+          <FailedDictation input={store} />
           <PendingFiles {...props} />
           <ComposerText {...props} editor={editor} onFilesSelected={onFiles} />
         </Content>

@@ -27,9 +27,15 @@ export interface Dictation {
   recordingId?: string;
 }
 
+/** A dictation without a text, told where it was for. */
+export interface FailedDictation {
+  message: string;
+  tryAgain(): void;
+}
+
 /** The state of the page's dictation, and the way from a recording to its text. It records nothing itself. */
 export class AudioStore implements RuntimeModule {
-  /** Long enough to get back to it, though it may lie above the button for sending. */
+  /** Long enough to get back to it. */
   static readonly retryOfferMs = 30_000;
   /** The first question about a permission takes a third as long as the start of all stores. */
   static readonly warmAfterMs = 3_000;
@@ -48,6 +54,8 @@ export class AudioStore implements RuntimeModule {
 
   /** The next recording need not wait for the text of the last one. */
   private readonly transcribing = observable.set<Dictation>([], { deep: false });
+  /** By the input that was to get the text, until the next one for it, or a press on "Dismiss". */
+  private readonly failures = observable.map<object, FailedDictation>(undefined, { deep: false });
   private readonly transcriptTargets = new Map<string, TranscriptTarget>();
   private readonly submitAfterTranscript = new Set<string>();
   /** The name under which an owner's text is stored. */
@@ -86,6 +94,14 @@ export class AudioStore implements RuntimeModule {
 
   isTranscribingFor(ownerId: string): boolean {
     return [...this.transcribing].some((dictation) => dictation.ownerId === ownerId);
+  }
+
+  failureFor(input: object): FailedDictation | undefined {
+    return this.failures.get(input);
+  }
+
+  @action dismissFailure(input: object) {
+    this.failures.delete(input);
   }
 
   async start(_ownerId?: string): Promise<void> {}
@@ -162,6 +178,7 @@ export class AudioStore implements RuntimeModule {
     this.activeOwnerId = null;
     this.error = null;
     this.levels = [];
+    this.failures.clear();
     this.transcribing.clear();
   }
 
@@ -181,6 +198,8 @@ export class AudioStore implements RuntimeModule {
     sound: Promise<Blob | null>,
   ): Promise<void> {
     this.transcribing.add(dictation);
+    const shownInput = this.targetOf(dictation.ownerId)?.input;
+    if (shownInput) this.failures.delete(shownInput);
     const draft = this.drafts.get(dictation.ownerId ?? "");
     const isKept = dictation.recordingId !== undefined;
     if (draft !== undefined) dictation.recordingId ??= crypto.randomUUID();
@@ -241,9 +260,15 @@ export class AudioStore implements RuntimeModule {
       if (recordingId && !this.recordings.has(recordingId)) return;
       void this.transcribe(dictation, sound);
     };
-    this.error = isNetworkError(error) ? t`Couldn't reach the server` : t`Transcription failed`;
+    const message = isNetworkError(error) ? t`Couldn't reach the server` : t`Transcription failed`;
+    this.error = message;
+    const input = this.targetOf(dictation.ownerId)?.input;
+    if (input) {
+      this.failures.set(input, { message, tryAgain });
+      return;
+    }
     this.runtime.toast.custom({
-      message: this.error,
+      message,
       type: "error",
       duration: AudioStore.retryOfferMs,
       actions: [{ id: "retry", label: t`Try again`, primary: true, onClick: tryAgain }],

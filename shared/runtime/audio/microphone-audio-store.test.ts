@@ -177,15 +177,28 @@ test("after a sign-out a late text goes nowhere, and dictation works again", asy
 });
 
 test("what was said is kept until it has a text: for another try, and for the next page", async () => {
-  const { audio, dictate, input, offers, requests, stored, toasts, untilIdle } = setUp();
+  const { audio, dictate, input, offers, requests, stored, toasts, unregister, untilIdle } =
+    setUp();
   audio.openDraft("a", "draft", input);
   (await dictate()).answer(Promise.reject(new TypeError("Failed to fetch")));
   await untilIdle();
-  expect(toasts).toEqual(["Couldn't reach the server: Try again"]);
-  offers[0]?.();
+  expect(audio.failureFor(input)?.message).toBe("Couldn't reach the server");
+  audio.failureFor(input)?.tryAgain();
+  expect(audio.failureFor(input)).toBeUndefined();
   (await vi.waitUntil(() => requests[1])).answer(said("first"));
   await untilIdle();
   expect([input.text, stored.files.size]).toEqual(["first", 0]);
+
+  // Its box has closed meanwhile.
+  const { answer } = await dictate();
+  unregister();
+  answer(new Response("", { status: 500 }));
+  await untilIdle();
+  expect(toasts).toEqual(["Transcription failed: Try again"]);
+  offers[0]?.();
+  (await vi.waitUntil(() => requests[3])).answer(said("later"));
+  await untilIdle();
+  expect([input.text, stored.files.size]).toEqual(["first later", 0]);
 
   await dictate();
   await vi.waitUntil(() => stored.files.size === 1);
