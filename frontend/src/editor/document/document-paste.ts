@@ -14,7 +14,16 @@ const hasMention = (slice: Slice) => {
 };
 
 /** Attributes that the clipboard doesn't keep. */
-const hiddenAttributes = ["source", "comparison", "sign", "step", "start", "isStarted", "isBare"];
+const hiddenAttributes = [
+  "source",
+  "comparison",
+  "sign",
+  "step",
+  "start",
+  "isStarted",
+  "isBare",
+  "isIndented",
+];
 
 const shownPart = (slice: Slice) =>
   JSON.stringify(slice, (name, value) => (hiddenAttributes.includes(name) ? undefined : value));

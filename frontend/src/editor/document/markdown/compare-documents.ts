@@ -1,6 +1,6 @@
 import type { Node, Schema } from "@tiptap/pm/model";
 import { diffArrays } from "diff";
-import { sourceOf, type Unit, unitsOf } from "./markdown-document.ts";
+import { sourceOf, type Unit, unitsOf } from "./document-units.ts";
 import { readMarkdown } from "./read-markdown.ts";
 
 /** All blocks of both texts in one document. Those of one text only say in `comparison` which it is. */

@@ -66,7 +66,9 @@ const WrittenForm = Extension.create({
     { types: ["orderedList", "taskList"], attributes: { step: hidden(1) } },
     { types: ["taskList"], attributes: { start: hidden(1) } },
     { types: ["taskItem"], attributes: { isStarted: hidden(false) } },
-    // The address is the text, also when that is edited.
+    // By four blanks before each line, and without a fence.
+    { types: ["codeBlock"], attributes: { isIndented: hidden(false) } },
+    // The address is the text, also when that is edited: "autolink" between signs, else "linkify".
     { types: ["link"], attributes: { isBare: hidden(false) } },
     // The name of the definition that has the address.
     { types: ["link"], attributes: { reference: hidden(null) } },
@@ -99,6 +101,28 @@ const SourceBlock = Node.create({
   ],
 });
 
+/** In an item, Enter would else make the rest of the code the next item. */
+const CodeLines = Extension.create({
+  name: "codeLines",
+  priority: 1000,
+  addKeyboardShortcuts() {
+    const { editor } = this;
+    return {
+      Enter: () => {
+        const { $from, empty } = editor.state.selection;
+        const { parent, parentOffset, pos } = $from;
+        const isAtEnd = empty && parentOffset === parent.content.size;
+        if (!parent.type.spec.code || !isAtEnd || !parent.textContent.endsWith("\n\n")) {
+          return editor.commands.newlineInCode();
+        }
+        // The third one leads out of it.
+        const chain = editor.chain().deleteRange({ from: pos - 2, to: pos });
+        return chain.exitCode().run();
+      },
+    };
+  },
+});
+
 export const Picture = Node.create({
   name: "image",
   group: "inline",
@@ -118,7 +142,8 @@ export const documentNodes: Extensions = [
   HardBreak,
   Heading,
   Blockquote,
-  CodeBlock,
+  CodeBlock.configure({ exitOnTripleEnter: false }),
+  CodeLines,
   HorizontalRule,
   BulletList,
   OrderedList,

@@ -9,6 +9,27 @@ const { ruler } = parser.block;
 type BlockRule = ReturnType<typeof ruler.getRules>[number];
 type BlockState = Parameters<BlockRule>[0];
 
+/** Stands between two blocks that would be one without it, and shows nowhere. */
+export const SEPARATOR = "<!-- -->";
+
+/** A sign of a list, with the blanks that its line has before and behind it. */
+const itemSign = /([-+*]|\d+[.)])([ \t]*)$/;
+
+// With the first block of an item the parser has measured these blanks, and forgets them with the last one.
+ruler.before("table", "item-blanks", (state, line) => {
+  const item = state.tokens.at(-1);
+  if (item?.type !== "list_item_open") return false;
+  const start = state.bMarks[line] ?? 0;
+  const [, sign = "", blanks = ""] =
+    itemSign.exec(state.src.slice(start, start + (state.tShift[line] ?? 0))) ?? [];
+  const width = state.blkIndent - state.listIndent - sign.length;
+  const known = blanks.includes("\t") ? width : blanks.length;
+  // More of them are the indent of a piece of code.
+  const own = known > 4 ? 1 : Math.min(known, width);
+  item.content = " ".repeat(Math.max(0, width - own)) + item.markup + " ".repeat(own);
+  return false;
+});
+
 function pushSource(state: BlockState, from: number, to: number) {
   const content = state.getLines(from, to, state.blkIndent, false);
   Object.assign(state.push(SOURCE_TOKEN, "", 0), { content, map: [from, to] });
@@ -19,7 +40,11 @@ const lineOf = (state: BlockState, line: number) =>
   state.src.slice(state.bMarks[line], state.eMarks[line]);
 
 ruler.before("table", "front-matter", (state, start, end, isSilent) => {
-  if (start !== 0 || state.level !== 0 || lineOf(state, 0) !== "---") return false;
+  if (start !== 0 || state.level !== 0 || state.env.isPart || lineOf(state, 0) !== "---") {
+    return false;
+  }
+  // Else the line is a rule across the page.
+  if (state.isEmpty(1)) return false;
   let line = 1;
   while (line < end && lineOf(state, line).trim() !== "---") line++;
   if (line >= end) return false;
@@ -42,13 +67,14 @@ ruler.before("reference", "footnote", (state, start, end, isSilent) => {
   return true;
 });
 
-// The parser reads definitions without leaving a token of them.
+// The parser drops its own tokens of definitions.
 ruler.enableOnly(["reference"]);
 const [readDefinition] = ruler.getRules("");
 ruler.enable(ruler.__rules__.map(({ name }) => name));
 ruler.at("reference", (state, start, end, isSilent) => {
   if (!readDefinition?.(state, start, end, isSilent)) return false;
   if (isSilent) return true;
+  state.tokens.pop();
   const last = state.tokens.at(-1);
   const isFurther = last?.meta?.isDefinition && last.map?.[1] === start;
   const from = isFurther ? (last.map?.[0] ?? start) : start;
@@ -62,13 +88,15 @@ const inline = parser.inline.ruler;
 inline.enableOnly(["link"]);
 const [readLink] = inline.getRules("");
 inline.enable(inline.__rules__.map(({ name }) => name));
-// In "[words][name]" the parser forgets how the name was written.
+// The parser forgets the name in "[words][name]", which "[name][]" and "[name]" are as well.
 inline.at("link", (state, isSilent) => {
   const { pos, tokens } = state;
   const count = tokens.length;
   if (!readLink?.(state, isSilent)) return false;
   if (isSilent) return true;
-  const [, reference] = /\]\[((?:\\.|[^[\]\\])+)\]$/s.exec(state.src.slice(pos, state.pos)) ?? [];
+  const whole = state.src.slice(pos, state.pos);
+  const [, reference] =
+    /\]\[((?:\\.|[^[\]\\])+)\]$/s.exec(whole) ?? /^\[(.+?)\](?:\[\])?$/s.exec(whole) ?? [];
   const link = tokens.find(({ type }, index) => index >= count && type === "link_open");
   if (link && reference) link.meta = { ...link.meta, reference };
   return true;

@@ -1,27 +1,10 @@
 import { readdirSync, readFileSync } from "node:fs";
-import { getSchema, Node as NodeType } from "@tiptap/core";
 import type { Mark, Node } from "@tiptap/pm/model";
 import { EditorState, type Transaction } from "@tiptap/pm/state";
 import { Transform } from "@tiptap/pm/transform";
 import { describe, expect, test } from "vitest";
-import { TaskItemWithCheckbox } from "../task-item.ts";
-import { documentNodes, Picture } from "./document-nodes.ts";
 import { MarkdownDocument } from "./markdown-document.ts";
-
-const Mention = NodeType.create({
-  name: "mention",
-  group: "inline",
-  inline: true,
-  atom: true,
-  addAttributes: () => ({ label: {}, url: {} }),
-  renderHTML: () => ["span"],
-});
-const schema = getSchema([
-  ...documentNodes,
-  TaskItemWithCheckbox.configure({ nested: true }),
-  Picture,
-  Mention,
-]);
+import { type EditName, edited, faultsOf, linesOf, schema } from "./testing.ts";
 
 const folder = new URL("./awkward-files/", import.meta.url);
 const files = readdirSync(folder).map((name) => ({
@@ -64,6 +47,60 @@ describe.each(files)("$name", ({ text }) => {
   });
 });
 
+test.each(files)("an edit in a line of $name changes no other block", ({ text }) => {
+  expect([...faultsOf(text)]).toEqual([]);
+});
+
+test.each<[string, string, string, EditName, string]>([
+  ["a new item", "  - one\n  - two\n", "one", "Enter", "  - o\n  - ne\n  - two\n"],
+  [
+    "an item that moves into another",
+    " *  one\n    two\n\n *  three\n    four\n *  five\n",
+    "three four",
+    "Tab",
+    " *  one\n    two\n     *  three\n        four\n *  five\n",
+  ],
+  [
+    "lists that meet",
+    "* one\n\ntwo\n\n- three\n- four\n",
+    "two",
+    "list",
+    "* one\n* two\n\n- three\n- four\n",
+  ],
+  ["code below a new list", "one\n\n    two\n", "one", "list", "- one\n\n<!-- -->\n\n    two\n"],
+  ["blanks below a new list", "one\n\n  two\n", "one", "list", "- one\n\n<!-- -->\n\n  two\n"],
+  ["code in an item", "-     one\n", "one", "Enter", "-     o\n      ne\n"],
+  ["blanks behind HTML", "<p>one</p>  \n\ntwo\n", "<p>one</p>", "letter", "<p>oqne</p>  \n\ntwo\n"],
+  [
+    "a line with a no-break space",
+    "one\n\n\u00a0\n\ntwo\n",
+    "one",
+    "letter",
+    "oqne\n\n\u00a0\n\ntwo\n",
+  ],
+])("keeps the form of %s", (_, text, line, edit, expected) => {
+  const { markdown, doc } = open(text);
+  const place = linesOf(doc).find((one) => one.line === line);
+  expect(markdown.write(edited(doc, place?.position ?? 0, edit))).toBe(expected);
+});
+
+test.each([
+  [
+    "table",
+    (index: number) => `| ${index}      | word ${index}    |`,
+    "| No.    | Word    |\n|:-------|---------|\n",
+  ],
+  ["quote", (index: number) => `>  word ${index}  &amp;\n>\n>     code`, ""],
+  ["item", (index: number) => `    +   word ${index}  &amp;`, "-   First\n\n"],
+])("changes one line of a large %s", (_, line, head) => {
+  const text = head + Array.from({ length: 500 }, (_, index) => line(index)).join("\n");
+  const { markdown, doc } = open(text);
+  const place = linesOf(doc).find((one) => one.line.includes("word 250"));
+  const written = markdown.write(edited(doc, place?.position ?? 0, "letter")).split("\n");
+  const changed = text.split("\n").filter((one, index) => one !== written[index]);
+  expect(changed).toEqual([expect.stringContaining("word 250")]);
+});
+
 type Edit = (transform: Transaction, find: (words: string) => number) => void;
 
 const paragraph = (text: string) => schema.node("paragraph", null, schema.text(text));
@@ -99,6 +136,28 @@ test.each<[string, string, Edit, string]>([
     "**bold**\n\n- a\n- b",
   ],
   [
+    "keeps signs outside of bold words that a letter follows",
+    "",
+    (tr) => {
+      const bold = schema.text("“你好”", [schema.mark("bold")]);
+      tr.replaceWith(
+        0,
+        tr.doc.content.size,
+        schema.node("paragraph", null, [bold, schema.text("了")]),
+      );
+    },
+    "“**你好**”了",
+  ],
+  [
+    "writes a rule in an item",
+    "* one\n* two\n",
+    (tr, find) => {
+      const [start, end] = [find("two") - 1, find("two") + 4];
+      tr.replaceWith(start, end, schema.node("horizontalRule"));
+    },
+    "* one\n* ___\n",
+  ],
+  [
     "escapes only what would be read as something else",
     "one_two *three*\n",
     (tr, find) => tr.insertText("# 2 * 3 *x* notes.md ", find("one")),
@@ -123,10 +182,10 @@ test.each<[string, string, Edit, string]>([
     "- [~] a one\n",
   ],
   [
-    "writes the address of a link whose definition no longer fits",
+    "keeps the definition of a link whose words change",
     "see [home], *so*\nto say\n\n[home]: /index.md\n",
     (tr, find) => tr.insertText("s", find("home") + 4),
-    "see [homes](/index.md), *so*\nto say\n\n[home]: /index.md\n",
+    "see [homes][home], *so*\nto say\n\n[home]: /index.md\n",
   ],
   [
     "keeps the names in links when the one before them goes",

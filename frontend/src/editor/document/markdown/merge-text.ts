@@ -6,8 +6,16 @@ interface Edit {
   insert: string;
 }
 
+interface Word {
+  text: string;
+  start: number;
+  end: number;
+}
+
 /** Beyond this, two texts count as wholly different, before a key has to wait for the search. */
-const searchLimits = { maxEditLength: 400 };
+const searchLimits = { maxEditLength: 1000 };
+/** Between two words. */
+const signLimits = { maxEditLength: 100 };
 
 /**
  * Makes the changes between `before` and `after` in another form of `before`. What is sure to fit comes last:
@@ -24,8 +32,20 @@ export function* mergeText(before: string, after: string, form: string): Iterabl
     .filter((one) => one.distance >= 0)
     .sort((a, b) => a.distance - b.distance)
     .map(({ edit }) => edit);
+  const textsOf = ({ start, end, insert }: Edit) => before.slice(start, end) + insert;
+  const isBlank = (edit: Edit) => !textsOf(edit).trim();
+  const blanks = differences.filter(isBlank);
+  const signs = differences.filter((edit) => !isBlank(edit));
   for (let given = 0; given < differences.length; given = given * 2 || 1) {
-    yield applyEdits(before, [...changes, ...differences.slice(given)]);
+    // Lines can end anywhere, so those ends are rarely to blame.
+    if (given < 2 * signs.length) {
+      yield applyEdits(before, [...signs.slice(given), ...blanks, ...changes]);
+    }
+    yield applyEdits(before, [...differences.slice(given), ...changes]);
+    if (given > 0) continue;
+    // An item inside another one depends on the blanks of that.
+    const lineEnds = blanks.filter((edit) => textsOf(edit).includes("\n"));
+    yield applyEdits(before, [...signs, ...lineEnds, ...changes]);
   }
   yield after;
 }
@@ -40,22 +60,68 @@ function applyEdits(text: string, edits: Edit[]): string {
   return result + text.slice(position);
 }
 
-/** Word by word, with the equal ends set aside first. */
+/** The words of a long text are mostly the same, and what stands between two of them is short. */
 function editsBetween(before: string, after: string): Edit[] {
   if (before === after) return [];
-  const shorter = Math.min(before.length, after.length);
-  let head = 0;
-  while (head < shorter && before[head] === after[head]) head++;
-  let tail = 0;
-  while (tail < shorter - head && before.at(-tail - 1) === after.at(-tail - 1)) tail++;
-  const older = before.slice(head, before.length - tail);
-  const newer = after.slice(head, after.length - tail);
-  const runs =
-    older && newer ? diffArrays(wordsOf(older), wordsOf(newer), searchLimits) : undefined;
-  if (!runs) return [{ start: head, end: before.length - tail, insert: newer }];
-
   const edits: Edit[] = [];
-  let position = head;
+  let [position, other] = [0, 0];
+  const compareUpTo = (end: number, otherEnd: number) => {
+    const [older, newer] = [before.slice(position, end), after.slice(other, otherEnd)];
+    for (const edit of editsOfSigns(older, newer)) {
+      edits.push({ ...edit, start: edit.start + position, end: edit.end + position });
+    }
+  };
+  for (const [word, same] of sameWords(wordsOf(before), wordsOf(after))) {
+    compareUpTo(word.start, same.start);
+    [position, other] = [word.end, same.end];
+  }
+  compareUpTo(before.length, after.length);
+  return edits;
+}
+
+function wordsOf(text: string): Word[] {
+  return Array.from(text.matchAll(/[\p{L}\p{N}]+/gu), ({ 0: word, index }) => ({
+    text: word,
+    start: index,
+    end: index + word.length,
+  }));
+}
+
+/** Pairs of words that are in both texts, in their order. */
+function* sameWords(before: readonly Word[], after: readonly Word[]): Iterable<[Word, Word]> {
+  const isSame = (one?: Word, other?: Word) => one?.text === other?.text;
+  const { head, tail } = sameEnds(before, after, isSame);
+  const pairs = function* (from: number, to: number, count: number): Iterable<[Word, Word]> {
+    for (let index = 0; index < count; index++) {
+      yield [before[from + index] as Word, after[to + index] as Word];
+    }
+  };
+  yield* pairs(0, 0, head);
+  const [older, newer] = [before, after].map((words) => words.slice(head, words.length - tail));
+  const options = { ...searchLimits, comparator: isSame };
+  let [from, to] = [head, head];
+  for (const { value, added, removed } of diffArrays(older ?? [], newer ?? [], options) ?? []) {
+    if (!added && !removed) yield* pairs(from, to, value.length);
+    if (!added) from += value.length;
+    if (!removed) to += value.length;
+  }
+  yield* pairs(before.length - tail, after.length - tail, tail);
+}
+
+function editsOfSigns(before: string, after: string): Edit[] {
+  if (before === after) return [];
+  const piecesOf = (text: string): string[] => text.match(/[\p{L}\p{N}]+|(.)\1*/gsu) ?? [];
+  const [older, newer] = [piecesOf(before), piecesOf(after)];
+  const { head, tail } = sameEnds(older, newer, (one, other) => one === other);
+  const lengthOf = (pieces: readonly string[]) => pieces.join("").length;
+  const edits: Edit[] = [];
+  let position = lengthOf(older.slice(0, head));
+  const [left, right] = [older, newer].map((pieces) => pieces.slice(head, pieces.length - tail));
+  const runs = diffArrays(left ?? [], right ?? [], signLimits);
+  if (!runs) {
+    const end = before.length - lengthOf(older.slice(older.length - tail));
+    return [{ start: position, end, insert: (right ?? []).join("") }];
+  }
   for (const { value, added, removed } of runs) {
     const text = value.join("");
     const last = edits.at(-1);
@@ -69,6 +135,15 @@ function editsBetween(before: string, after: string): Edit[] {
   return edits;
 }
 
-function wordsOf(text: string): string[] {
-  return text.match(/[\p{L}\p{N}]+|./gsu) ?? [];
+function sameEnds<T>(
+  before: readonly T[],
+  after: readonly T[],
+  isSame: (one?: T, other?: T) => boolean,
+) {
+  const most = Math.min(before.length, after.length);
+  let head = 0;
+  while (head < most && isSame(before[head], after[head])) head++;
+  let tail = 0;
+  while (tail < most - head && isSame(before.at(-1 - tail), after.at(-1 - tail))) tail++;
+  return { head, tail };
 }

@@ -1,7 +1,8 @@
 import type { Attrs, Mark, Node, Schema } from "@tiptap/pm/model";
 import type { Env, Token } from "markdown-it";
 import { parseMentionLink } from "#shared/url/parse-mention-link.ts";
-import { parseDocument, SOURCE_TOKEN } from "./document-parser.ts";
+import { parseDocument, SEPARATOR, SOURCE_TOKEN } from "./document-parser.ts";
+import { notePlace } from "./written-form.ts";
 
 /** How a block stood in its text. Never changed: editor and history hold it as an attribute. */
 export interface BlockSource {
@@ -21,16 +22,31 @@ export interface ReadDocument {
 
 const lineEnd = /\r\n?|\n/g;
 
-/** Makes an editor's document of markdown. `references` are definitions that stand elsewhere. */
-export function readMarkdown(
+/** Of a block's text. All other blanks, such as one that allows no break, are words to markdown. */
+const blanksAtEnd = /[ \t\r\n]+$/;
+
+/** Makes an editor's document of markdown. */
+export function readMarkdown(schema: Schema, text: string): ReadDocument {
+  return read(schema, text, { references: Object.create(null) });
+}
+
+/** Reads some blocks of a document, whose definitions may stand elsewhere in it. */
+export function readPart(
   schema: Schema,
   text: string,
-  references: Env["references"] = {},
+  references: Env["references"],
+  isStart = false,
 ): ReadDocument {
-  const env: Env = { references: Object.create(references) };
-  const tokens = parseDocument(text, env);
-  const startLines = tokens.filter(startsUnit).map(({ map }) => map?.[0] ?? 0);
-  const reader = new TokenReader(schema, tokens, cutSources(text, startLines));
+  return read(schema, text, { references: Object.create(references ?? null), isPart: !isStart });
+}
+
+function read(schema: Schema, text: string, env: Env): ReadDocument {
+  const all = parseDocument(text, env);
+  const tokens = all.filter((token, index) => index === 0 || !isSeparator(token));
+  const startLines = tokens.filter(startsUnit).map(lineOf);
+  const separators = all.length > tokens.length ? all.slice(1).filter(isSeparator).map(lineOf) : [];
+  const sources = cutSources(text, startLines, separators);
+  const reader = new TokenReader(schema, tokens, sources, startLines);
   const blocks = reader.readBlocks();
   const empty = () =>
     schema.node("paragraph", { source: { text: "", gap: text, isInList: false } });
@@ -44,27 +60,40 @@ function startsUnit({ type, level, nesting }: Token): boolean {
   return level === 0 ? !isList(type) : level === 1 && type === "list_item_open";
 }
 
+const lineOf = ({ map }: Token) => map?.[0] ?? 0;
+
+const isSeparator = ({ type, level, content }: Token) =>
+  type === SOURCE_TOKEN && level === 0 && content.trim() === SEPARATOR;
+
 const isList = (type: string) => type === "bullet_list_open" || type === "ordered_list_open";
 
-function cutSources(text: string, startLines: readonly number[]): BlockSource[] {
+function cutSources(
+  text: string,
+  startLines: readonly number[],
+  separators: readonly number[],
+): BlockSource[] {
   const lineStarts = [0, ...Array.from(text.matchAll(lineEnd), (end) => end.index + end[0].length)];
   return startLines.map((line, index) => {
-    const start = index === 0 ? 0 : lineStarts[line];
-    const next = startLines[index + 1];
-    const whole = text.slice(start, next === undefined ? undefined : lineStarts[next]);
-    const own = whole.trimEnd();
-    return { text: own, gap: whole.slice(own.length), isInList: false };
+    const start = index === 0 ? 0 : (lineStarts[line] ?? 0);
+    const next = startLines[index + 1] ?? lineStarts.length;
+    const end = separators.find((separator) => separator > line && separator < next) ?? next;
+    const own = text.slice(start, lineStarts[end]).replace(blanksAtEnd, "");
+    const gap = text.slice(start + own.length, lineStarts[next]);
+    return { text: own, gap, isInList: false };
   });
 }
 
 class TokenReader {
   private next = 0;
   private unit = 0;
+  /** Behind the signs of all items that are open; null in a quote, whose lines have signs as well. */
+  private column: number | null = 0;
 
   constructor(
     private readonly schema: Schema,
     private readonly tokens: readonly Token[],
     private readonly sources: readonly BlockSource[],
+    private readonly startLines: readonly number[],
   ) {}
 
   /** All up to the end of the block that is open. */
@@ -81,17 +110,36 @@ class TokenReader {
   }
 
   private readBlock(token: Token): Node {
+    const { column } = this;
+    const block = this.makeBlock(token);
+    this.column = column;
+    this.notePlace(block, token);
+    return block;
+  }
+
+  private notePlace(node: Node, { map }: Token) {
+    const unit = this.unit - 1;
+    const source = this.sources[unit];
+    if (!source || !map || this.column === null) return;
+    const start = unit === 0 ? 0 : (this.startLines[unit] ?? 0);
+    const place = { from: map[0] - start, to: map[1] - start, column: this.column };
+    notePlace(node, { ...place, source });
+  }
+
+  private makeBlock(token: Token): Node {
     const { schema } = this;
     const attrs = token.level === 0 ? { source: this.sources[this.unit++] } : {};
     switch (token.type) {
       case "heading_open":
         return schema.node("heading", { ...attrs, level: Number(token.tag[1]) }, this.readWords());
       case "blockquote_open":
+        this.column = null;
         return schema.node("blockquote", attrs, this.readFilled());
       case "fence":
       case "code_block": {
         const language = token.info.trim() || null;
-        return schema.node("codeBlock", { ...attrs, language }, this.textOf(token));
+        const isIndented = token.type === "code_block";
+        return schema.node("codeBlock", { ...attrs, language, isIndented }, this.textOf(token));
       }
       case SOURCE_TOKEN:
         return schema.node("sourceBlock", attrs, this.textOf(token));
@@ -106,31 +154,38 @@ class TokenReader {
 
   /** Where only some items have a box, each run of them is a list, for the editor has no mixed ones. */
   private readList(list: Token): Node[] {
+    const { column } = this;
     const isOuter = list.level === 0;
-    const lists: { isTask: boolean; items: Node[]; numbers: number[]; sources: BlockSource[] }[] =
-      [];
+    const lists: { isTask: boolean; items: Node[]; numbers: number[] }[] = [];
+    let previous: BlockSource | undefined;
     const isOrdered = list.type === "ordered_list_open";
+    let sign: string | null = null;
     for (let token = this.take(); token?.type === "list_item_open"; token = this.take()) {
       const isTask = Boolean(token.meta);
       let run = lists.at(-1);
       if (run?.isTask !== isTask) {
-        run = { isTask, items: [], numbers: [], sources: [] };
+        run = { isTask, items: [], numbers: [] };
         lists.push(run);
       }
       const source = isOuter ? this.sources[this.unit++] : undefined;
-      const previous = run.sources.at(-1);
       if (previous) previous.isInList = true;
-      if (source) run.sources.push(source);
+      previous = source;
       run.numbers.push(Number(token.info) || 0);
       const attrs = { source: source ?? null, ...token.meta };
-      run.items.push(
-        this.schema.node(isTask ? "taskItem" : "listItem", attrs, this.readFilled(isTask)),
-      );
+      const own = token.content || `${list.markup} `;
+      // Behind fewer blanks, a new item stands in the same list for sure.
+      if (sign === null || indentOf(own) < indentOf(sign)) sign = own;
+      this.column = column === null ? null : column + token.info.length + own.length;
+      const type = isTask ? "taskItem" : "listItem";
+      const item = this.schema.node(type, attrs, this.readFilled(isTask));
+      this.notePlace(item, token);
+      run.items.push(item);
     }
+    this.column = column;
     return lists.map(({ isTask, items, numbers }) => {
       const type = isTask ? "taskList" : isOrdered ? "orderedList" : "bulletList";
       const attrs = isOrdered ? { start: numbers[0], step: stepOf(numbers) } : {};
-      return this.schema.node(type, { ...attrs, sign: list.markup }, items);
+      return this.schema.node(type, { ...attrs, sign }, items);
     });
   }
 
@@ -192,7 +247,7 @@ class TokenReader {
           const attrs = {
             href,
             title: token.attrGet("title"),
-            isBare: token.info === "auto",
+            isBare: token.info === "auto" && token.markup,
             reference: token.meta?.reference ?? null,
           };
           marks = schema.mark("link", attrs).addToSet(marks);
@@ -206,7 +261,7 @@ class TokenReader {
       } else if (token.type === "hardbreak") {
         nodes.push(schema.node("hardBreak", null, undefined, marks));
       } else if (token.type === "softbreak") {
-        pushText(" ");
+        if (nodes.at(-1)?.type.name !== "hardBreak") pushText(" ");
       } else if (token.type === "code_inline") {
         if (token.content) {
           nodes.push(schema.text(token.content, schema.mark("code").addToSet(marks)));
@@ -216,7 +271,8 @@ class TokenReader {
       } else if (mark && token.nesting === -1) {
         marks = marks.filter(({ type }) => type.name !== mark);
       } else {
-        pushText(token.content);
+        // A tag can go on in the next line.
+        pushText(token.content.replace(/[ \t]*\n[ \t]*/g, " "));
       }
     }
     return nodes;
@@ -226,10 +282,12 @@ class TokenReader {
     const [start = 0, end = 0] = map ?? [];
     // Blank lines behind a fence that nothing closes are those at the end of the text.
     const isOpen = type === "fence" && content.split("\n").length === end - start;
-    const text = content.replace(isOpen ? /\s+$/ : /\n$/, "");
+    const text = content.replace(isOpen || type !== "fence" ? blanksAtEnd : /\n$/, "");
     return text ? [this.schema.text(text)] : [];
   }
 }
+
+const indentOf = (sign: string) => sign.search(/\S/);
 
 const markNames: Record<string, string> = { strong: "bold", em: "italic", s: "strike" };
 

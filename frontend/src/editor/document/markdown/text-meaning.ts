@@ -1,30 +1,51 @@
 import type { Node } from "@tiptap/pm/model";
 import { isBareLink } from "./write-markdown.ts";
+import { unindented } from "./written-form.ts";
 
 /** What of a node's attributes a reader sees. */
 const meant = ["level", "language", "align", "checked", "isStarted", "src", "alt", "title", "url"];
 
-const noAttrs = meant.map(() => "").join("|");
+// Characters that no text has, so that none can be taken for them.
+const [open, close, further, lineBreak] = ["\u0001", "\u0002", "\u0003", "\u0004"];
+const blanksAround = new RegExp(`[ \\t\\n]*${lineBreak}[ \\t\\n]*`, "g");
+const emptyEnds = new RegExp(`^[ \\t\\n${lineBreak}]+|[ \\t\\n${lineBreak}]+$`, "g");
 
 /**
  * A text that is the same for two nodes that say the same, however they were written. Marks on blanks, and
  * blanks at the ends of a line, say nothing.
  */
 export function meaningOf(node: Node): string {
-  if (node.type.name === "hardBreak") return "(hardBreak)";
+  const { name, spec } = node.type;
+  if (name === "hardBreak") return lineBreak;
   if (node.isText) {
     const marks = node.marks
       .filter((mark) => mark.type.name !== "link" || !isBareLink(mark, node.textContent))
-      .map(({ type, attrs }) => `<${type.name} ${attrs.href ?? ""}>`)
+      .map(({ type, attrs }) => `${open}${type.name} ${attrs.href ?? ""}${close}`)
       .sort()
       .join("");
-    return node.textContent.replace(/\S+/g, `${marks}$&`);
+    return node.textContent.replace(/\S+/g, (word) => marks + word);
   }
-  const attrs = meant.map((name) => node.attrs[name] || "").join("|");
-  const parts = node.children.map(meaningOf);
-  if (node.type.spec.code) return `(${node.type.name}${attrs}:${parts.join("")})`;
-  if (!node.isTextblock) return `(${node.type.name}${attrs}:${parts.filter(Boolean).join("")})`;
-  const words = parts.join("").replace(/^(\s|\(hardBreak\))+|(\s|\(hardBreak\))+$/g, "");
+  // The head of a table aligns the cells below it.
+  const own = name === "tableCell" ? [] : meant.map((attr) => node.attrs[attr] || "");
+  const attrs = own.some(Boolean) ? own.join("|") : "";
+  const enclosed = (content: string) => `${open}${name} ${attrs}:${content}${close}`;
+  if (name === "sourceBlock") return enclosed(unindented(node.textContent));
+  if (spec.code) return enclosed(node.textContent);
+  if (!node.isTextblock) {
+    // Two lists that follow each other are one in markdown.
+    const parts = node.children.map((child, index) => {
+      const said = meaningOf(child);
+      const isMore =
+        child.type.name.endsWith("List") && child.type === node.maybeChild(index - 1)?.type;
+      return isMore ? further + said.slice(said.indexOf(":") + 1) : said;
+    });
+    return enclosed(parts.join("").replaceAll(close + further, ""));
+  }
+  const words = node.children
+    .map(meaningOf)
+    .join("")
+    .replace(blanksAround, lineBreak)
+    .replace(emptyEnds, "");
   // An empty line between others is none in markdown.
-  return words || attrs !== noAttrs ? `(${node.type.name}${attrs}:${words})` : "";
+  return words || attrs ? enclosed(words) : "";
 }

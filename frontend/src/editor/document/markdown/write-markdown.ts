@@ -1,9 +1,17 @@
 import { Mark, type Node } from "@tiptap/pm/model";
 import { mentionMarkdownLink } from "#shared/url/mention-links.ts";
+import { unindented } from "./written-form.ts";
 
-/** How much of a text is escaped. The least that keeps its meaning is taken. */
-export type Escaping = "nothing" | "signs" | "everything";
-export const escapings: readonly Escaping[] = ["nothing", "signs", "everything"];
+/** How much of a text is escaped. */
+type Escaping = "nothing" | "signs" | "everything";
+
+export interface Writing {
+  escaping: Escaping;
+  /** What a block inside was read from, where that is to stay. */
+  formOf(node: Node): string | null;
+  /** No other mark goes on from the words before a link into it. */
+  splitsAtLinks?: boolean;
+}
 
 const escaped: Record<Escaping, (text: string) => string> = {
   nothing: (text) => text,
@@ -16,63 +24,88 @@ const escaped: Record<Escaping, (text: string) => string> = {
   everything: (text) => text.replace(/[!-/:-@[-`{-~]/g, "\\$&"),
 };
 
-/** The sign before an item, with the blank behind it. */
-export function markerOf(list: Node, index: number): string {
-  const { sign, start, step } = list.attrs;
+/** The sign before each item, with the blanks around it. */
+export function markersOf(list: Node): string[] {
+  const { start, step } = list.attrs;
+  const [, before = "", sign = "-", behind = ""] = /^( *)(\S)( *)$/.exec(signOf(list)) ?? [];
   const isOrdered = list.type.name === "orderedList" || sign === "." || sign === ")";
-  if (!isOrdered) return `${sign ?? "-"} `;
-  // Where the numbers follow no rule, each item keeps its own.
-  const own = step === null && /^\s*(\d+)/.exec(list.child(index).attrs.source?.text);
-  return `${own ? own[1] : start + index * (step ?? 1)}${sign ?? "."} `;
+  return list.children.map((item, index) => {
+    // Where the numbers follow no rule, each item keeps its own.
+    const own = isOrdered && step === null && /^\s*(\d+)/.exec(item.attrs.source?.text);
+    const number = own ? own[1] : start + index * (step ?? 1);
+    return `${before}${isOrdered ? number : ""}${sign}${behind || " "}`;
+  });
 }
 
-export function writeItem(item: Node, marker: string, escaping: Escaping): string {
+/** A new list that has met another one goes on with its sign. */
+function signOf({ type, attrs, children }: Node): string {
+  const isOrdered = type.name === "orderedList";
+  if (attrs.sign) return attrs.sign;
+  const sign = isOrdered ? /^( *)\d+([.)])( *)/ : /^( *)([-+*])( *)/;
+  for (const { attrs } of children) {
+    const [, ...own] = sign.exec(attrs.source?.text ?? "") ?? [];
+    if (own.length > 0) return own.join("");
+  }
+  return isOrdered ? "." : "-";
+}
+
+export function writeItem(item: Node, marker: string, writing: Writing): string {
   const { checked, isStarted } = item.attrs;
   const box = item.type.name === "taskItem" ? `[${checked ? "x" : isStarted ? "~" : " "}] ` : "";
-  const text = writeBlocks(item, escaping);
-  // Three lines in an item would be a rule.
-  const content = /^---$/m.test(text.split("\n", 1)[0] ?? "") ? `***${text.slice(3)}` : text;
-  return (marker + box + indented(content, " ".repeat(marker.length))).trimEnd();
+  const form = writing.formOf(item);
+  if (form !== null) return marker + indented(form, " ".repeat(marker.length));
+  const text = writeBlocks(item, writing);
+  // With the sign of the item, three of the same would be a rule across the page.
+  const content = item.firstChild?.type.name === "horizontalRule" ? `___${text.slice(3)}` : text;
+  return (marker + box + indented(content, " ".repeat(marker.length))).replace(/[ \n]+$/, "");
 }
 
-export function writeBlock(block: Node, escaping: Escaping): string {
+export function writeBlock(block: Node, writing: Writing): string {
+  const form = writing.formOf(block);
+  if (form !== null) return form;
+  const { escaping } = writing;
   switch (block.type.name) {
     case "heading": {
-      const words = writeInline(block, escaping).replaceAll("\\\n", "<br>");
-      return `${"#".repeat(block.attrs.level)} ${words}`.trimEnd();
+      const words = inOneLine(writeInline(block, writing));
+      return `${"#".repeat(block.attrs.level)} ${words}`.replace(/ $/, "");
     }
     case "blockquote":
-      return writeBlocks(block, escaping).replace(/^/gm, "> ").replace(/^> $/gm, ">");
+      return writeBlocks(block, writing).replace(/^/gm, "> ").replace(/^> $/gm, ">");
     case "codeBlock":
-      return writeCode(block);
+      return block.attrs.isIndented && escaping === "nothing"
+        ? block.textContent.replace(/^(?=.*\S)/gm, "    ")
+        : writeCode(block);
     case "sourceBlock":
-      return block.textContent;
+      // Front matter, for one, is none in a list.
+      return escaping === "everything" ? writeCode(block) : unindented(block.textContent);
     case "horizontalRule":
       return "---";
     case "table":
-      return writeTable(block, escaping);
+      return writeTable(block, writing);
     case "bulletList":
     case "orderedList":
-    case "taskList":
+    case "taskList": {
+      const markers = markersOf(block);
       return block.children
-        .map((item, index) => writeItem(item, markerOf(block, index), escaping))
+        .map((item, index) => writeItem(item, markers[index] ?? "", writing))
         .join("\n");
+    }
     default:
-      return writeInline(block, escaping);
+      return writeInline(block, writing);
   }
 }
 
-function writeBlocks({ type, children }: Node, escaping: Escaping): string {
+function writeBlocks({ type, children }: Node, writing: Writing): string {
   const isItem = type.name !== "blockquote";
   let text = "";
   children.forEach((block, index) => {
-    const written = writeBlock(block, escaping);
+    const written = writeBlock(block, writing);
     const isAfterBox = type.name === "taskItem" && index === 1;
     if (!written) return;
     if (text || isAfterBox) {
       // Only an item with words, and with no other number than 1, can directly follow a paragraph.
       const isJoined =
-        isItem && block.type.name.endsWith("List") && !/^(\S+(\n|$)|(?!1\D)\d)/.test(written);
+        isItem && block.type.name.endsWith("List") && !/^ *(\S+(\n|$)|(?!1\D)\d)/.test(written);
       text += isJoined ? "\n" : "\n\n";
     }
     text += written;
@@ -86,13 +119,15 @@ function writeCode({ textContent: code, attrs }: Node): string {
   return `${fence}${attrs.language ?? ""}\n${code}${code && "\n"}${fence}`;
 }
 
-function writeTable({ children: rows }: Node, escaping: Escaping): string {
+const inOneLine = (text: string) => text.replace(/(\\| {2})\n/g, "<br>");
+
+function writeTable({ children: rows }: Node, writing: Writing): string {
   const rule = { left: ":--", center: ":-:", right: "--:" };
   // The first row decides how many cells are read of all others.
   const width = Math.max(...rows.map(({ childCount }) => childCount));
   const lines = rows.map((row) => {
     const cells = row.children.map((cell) =>
-      writeInline(cell.child(0), escaping).replaceAll("\\\n", "<br>").replace(/\\?\|/g, "\\|"),
+      inOneLine(writeInline(cell.child(0), writing)).replace(/\\?\|/g, "\\|"),
     );
     while (cells.length < width) cells.push("");
     return `| ${cells.join(" | ")} |`;
@@ -109,26 +144,39 @@ const signsOf: Record<string, string> = { bold: "**", italic: "*", strike: "~~" 
 /** The outermost first, where several begin at one place. */
 const markOrder = ["link", "bold", "italic", "strike", "code"];
 
-function writeInline({ children }: Node, escaping: Escaping): string {
-  const says = ({ type, text }: Node) => type.name !== "hardBreak" && text?.trim() !== "";
+function writeInline({ children }: Node, writing: Writing): string {
+  const says = ({ type, text }: Node) =>
+    type.name !== "hardBreak" && !/^[ \t\n]*$/.test(text ?? "x");
   // A break at either end would be a backslash.
   const words = children.slice(children.findIndex(says), children.findLastIndex(says) + 1);
-  return writeMarked(words, [], escaping).trim();
+  return (
+    writeMarked(words, [], writing)
+      .replace(/^[ \t\n]+|[ \t\n]+$/g, "")
+      // The backslash would belong to the address.
+      .replace(/((?:https?:|www\.|@)\S*)\\\n/g, "$1  \n")
+  );
 }
 
 /** `open` are the marks around all of the nodes. */
-function writeMarked(nodes: readonly Node[], open: readonly Mark[], escaping: Escaping): string {
+function writeMarked(nodes: readonly Node[], open: readonly Mark[], writing: Writing): string {
+  const { escaping, splitsAtLinks } = writing;
+  const linkOf = ({ marks }: Node) => marks.find(({ type }) => type.name === "link");
   let text = "";
   for (let index = 0; index < nodes.length; ) {
     const node = nodes[index] as Node;
     const inner = node.marks.filter((mark) => !mark.isInSet(open));
     const spans = inner.map((mark) => {
       let end = index + 1;
-      const goesOn = ({ marks }: Node) =>
-        mark.type.name === "code" ? Mark.sameSet(marks, node.marks) : mark.isInSet(marks);
+      const goesOn = (other: Node) =>
+        mark.type.name === "code"
+          ? Mark.sameSet(other.marks, node.marks)
+          : mark.isInSet(other.marks) && !(splitsAtLinks && linkOf(other) !== linkOf(node));
       while (end < nodes.length && goesOn(nodes[end] as Node)) end++;
       const { name } = mark.type;
-      return { mark, end, order: markOrder.indexOf(name), isCode: name === "code" };
+      // A link that is its text has no words around it that could hold other marks.
+      const isBare = name === "link" && isBareLink(mark, node.textContent);
+      const order = isBare ? markOrder.length : markOrder.indexOf(name);
+      return { mark, end, order, isCode: name === "code" };
     });
     const [widest] = spans.sort(
       (a, b) => Number(a.isCode) - Number(b.isCode) || b.end - a.end || a.order - b.order,
@@ -146,7 +194,7 @@ function writeMarked(nodes: readonly Node[], open: readonly Mark[], escaping: Es
     if (mark.type.name === "code") {
       text += writeInlineCode(group.map(({ textContent }) => textContent).join(""));
     } else {
-      text += wrap(writeMarked(group, [...open, mark], escaping), mark, group, escaping);
+      text += wrap(writeMarked(group, [...open, mark], writing), mark, group, escaping);
     }
   }
   return text;
@@ -175,7 +223,7 @@ function writeLeaf(node: Node, escaping: Escaping, isFirst: boolean): string {
     case "image":
       return `![${escaped.signs(attrs.alt)}](${addressOf(attrs)})`;
     default: {
-      const line = text.replace(/\s*\n\s*/g, " ");
+      const line = text.replace(/[ \t]*\n[ \t\n]*/g, " ");
       // Only at the start of a line can some signs make a block.
       return isFirst ? escaped[escaping](line) : escaped[escaping](`x${line}`).slice(1);
     }
@@ -188,9 +236,13 @@ function wrap(text: string, mark: Mark, nodes: readonly Node[], escaping: Escapi
   if (!inner) return text;
   if (mark.type.name === "link") {
     const { reference } = mark.attrs;
-    if (reference !== null) return `${before}[${inner}][${reference}]${after}`;
+    const name = reference === inner ? "" : reference;
+    if (name !== null) return `${before}[${inner}][${name}]${after}`;
     const label = nodes.map(({ textContent }) => textContent).join("");
-    if (isBareLink(mark, label)) return before + label.trim() + after;
+    if (isBareLink(mark, label)) {
+      const isEnclosed = mark.attrs.isBare === "autolink" && autolink.test(label);
+      return before + (isEnclosed ? `<${label}>` : label.trim()) + after;
+    }
     return `${before}[${inner}](${addressOf(mark.attrs)})${after}`;
   }
   // Next to the stars of bold words, those of italic ones would count to them.
@@ -198,6 +250,9 @@ function wrap(text: string, mark: Mark, nodes: readonly Node[], escaping: Escapi
   const sign = isItalic && escaping === "everything" ? "_" : (signsOf[mark.type.name] ?? "");
   return before + sign + inner + sign + after;
 }
+
+/** An address that can stand between "<" and ">". */
+const autolink = /^([a-z][a-z\d+.-]+:[^\s<>]*|[\w.+-]+@[\w.-]+)$/i;
 
 /** An address that is a link by itself. */
 export function isBareLink({ attrs }: Mark, label: string): boolean {
@@ -217,7 +272,7 @@ function writeInlineCode(code: string): string {
   let length = 1;
   while (runs.has(length)) length++;
   const fence = "`".repeat(length);
-  const pad = /^`|`$|^ .* $/.test(code) ? " " : "";
+  const pad = /^`|`$|^ .*[^ ].* $/.test(code) ? " " : "";
   return fence + pad + code + pad + fence;
 }
 

@@ -1,0 +1,128 @@
+import { Fragment, type Node, type Schema } from "@tiptap/pm/model";
+import type { Env } from "markdown-it";
+import { addressNamed } from "./document-parser.ts";
+import { isLikeMarker, sourceOf, type Unit, unitsOf } from "./document-units.ts";
+import { mergeText } from "./merge-text.ts";
+import { withPlainEnds } from "./plain-ends.ts";
+import { type BlockSource, type ReadDocument, readPart } from "./read-markdown.ts";
+import { meaningOf } from "./text-meaning.ts";
+import { type Writing, writeBlock, writeItem } from "./write-markdown.ts";
+import { formOf } from "./written-form.ts";
+
+/** What a block was before anyone changed it. */
+interface Origin {
+  unit: Unit;
+  meaning: string;
+  write(writing: Writing): string;
+}
+
+const noForm = () => null;
+
+/** Writes blocks that somebody has changed. Each is read back before it counts as written. */
+export class BlockWriter {
+  /** The definitions of the document, which make links in all its blocks. */
+  references: Env["references"] = {};
+  private readonly origins = new WeakMap<BlockSource, Origin | null>();
+  private readonly markers = new WeakMap<BlockSource, string>();
+
+  constructor(private readonly schema: Schema) {}
+
+  /** In its list, other items may have other blanks than the text of a block shows. */
+  setMarker(source: BlockSource, marker: string) {
+    this.markers.set(source, marker);
+  }
+
+  /** The least escaped text that means what the block says, with as much of its source as that allows. */
+  write(unit: Unit): string {
+    const { node, marker } = unit;
+    if (node.type.name === "sourceBlock") return node.textContent;
+
+    const source = sourceOf(node);
+    const origin = source?.text ? this.originOf(source) : null;
+    const isOwn = origin && isLikeMarker(origin.unit.marker, marker);
+    const said = meaningOf(node);
+    if (source && isOwn && origin.meaning === said) return source.text;
+    if (!said) return "";
+
+    const refused = new Set<string>();
+    for (const [written, writing] of this.waysToWrite(node)) {
+      const meaning = meaningOf(written);
+      const own = writeOne({ ...unit, node: written }, writing);
+      const texts = source && origin ? mergeText(origin.write(writing), own, source.text) : [own];
+      for (const text of texts) {
+        if (refused.has(text)) continue;
+        const read = this.readUnit(text);
+        if (read?.marker.trim() === marker.trim() && meaningOf(read.node) === meaning) return text;
+        refused.add(text);
+      }
+    }
+    return writeOne(unit, { escaping: "everything", formOf: noForm });
+  }
+
+  readPart(text: string, isStart = false): ReadDocument {
+    return readPart(this.schema, text, this.references, isStart);
+  }
+
+  /** The most readable first. */
+  private waysToWrite(block: Node): [Node, Writing][] {
+    const node = this.withKnownNames(block);
+    const source = sourceOf(block);
+    // What has moved here from another block comes as it stood there.
+    const formOfMoved = (inner: Node) => formOf(inner, source);
+    const plain = withPlainEnds(node);
+    return [
+      [node, { escaping: "nothing", formOf: formOfMoved }],
+      [node, { escaping: "signs", formOf: formOfMoved }],
+      [node, { escaping: "nothing", formOf: noForm }],
+      [node, { escaping: "signs", formOf: noForm }],
+      [plain, { escaping: "nothing", formOf: noForm, splitsAtLinks: true }],
+      [plain, { escaping: "signs", formOf: noForm, splitsAtLinks: true }],
+      [node, { escaping: "everything", formOf: noForm }],
+    ];
+  }
+
+  /** A link can come back, or from another document, when the definition of its name has gone. */
+  private withKnownNames(node: Node): Node {
+    if (!node.isText) {
+      const children = node.children.map((child) => this.withKnownNames(child));
+      const isSame = children.every((child, index) => child === node.child(index));
+      return isSame ? node : node.copy(Fragment.from(children));
+    }
+    const marks = node.marks.map((mark) => {
+      const { href, reference } = mark.attrs;
+      const isKnown = !reference || addressNamed(reference, this.references) === href;
+      return isKnown ? mark : mark.type.create({ ...mark.attrs, reference: null });
+    });
+    return marks.every((mark, index) => mark === node.marks[index]) ? node : node.mark(marks);
+  }
+
+  private originOf(source: BlockSource): Origin | null {
+    const known = this.origins.get(source);
+    if (known !== undefined) return known;
+    const read = this.readUnit(source.text);
+    const unit = read && { ...read, marker: this.markers.get(source) ?? read.marker };
+    const written = new Map<string, string>();
+    const origin = unit && {
+      unit,
+      meaning: meaningOf(unit.node),
+      write({ escaping, splitsAtLinks = false }: Writing) {
+        const way = `${escaping} ${splitsAtLinks}`;
+        const text =
+          written.get(way) ?? writeOne(unit, { escaping, splitsAtLinks, formOf: noForm });
+        written.set(way, text);
+        return text;
+      },
+    };
+    this.origins.set(source, origin);
+    return origin;
+  }
+
+  private readUnit(text: string): Unit | null {
+    const units = unitsOf(this.readPart(text).doc);
+    return units.length === 1 ? (units[0] ?? null) : null;
+  }
+}
+
+function writeOne({ node, list, marker }: Unit, writing: Writing): string {
+  return list ? writeItem(node, marker, writing) : writeBlock(node, writing);
+}
