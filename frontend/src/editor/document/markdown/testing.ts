@@ -175,7 +175,9 @@ function problemWithBytes(edit: EditName, { was, now, head, tail, before, after 
   ]);
   if (older?.[0] !== newer?.[0]) return "other bytes above";
   if (older?.[1] !== newer?.[1]) return "other bytes below";
-  if (edit === "letter" && !isInserted(before.trim(), after.trim()) && !isInLine(before, after)) {
+  const isLetter =
+    isInserted(before, after) || isInserted(before.trim(), after.trim()) || isInLine(before, after);
+  if (edit === "letter" && !isLetter) {
     return "more than a letter";
   }
   // Its signs and blanks aside, an item that moves stays as it was.
