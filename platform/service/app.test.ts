@@ -25,5 +25,7 @@ test("keeps the cause of an unexpected error in the log", async () => {
   const answer = await app.request("/");
   expect(answer.status).toBe(500);
   expect(await answer.json()).toMatchObject({ error: expect.not.stringContaining("cause") });
-  expect(log).toHaveBeenCalledExactlyOnceWith(expect.stringContaining("cause"));
+  const toPerson = await app.request("/", { headers: { Accept: "text/html" } });
+  expect(await toPerson.text()).toContain("<h1>The service failed; its log says why.</h1>");
+  expect(log).toHaveBeenCalledWith(expect.stringContaining("cause"));
 });

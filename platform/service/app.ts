@@ -57,12 +57,13 @@ import { messagingRoutes } from "./messaging/setup-routes.ts";
 import { modelRoutes } from "./models/model-routes.ts";
 import { allowPageOrigins, refuseForeignFrames } from "./origins.ts";
 import { createParts, type ServiceBasis } from "./parts.ts";
+import { errorAnswer, missingAnswer } from "./plain-page.ts";
 import { previewSecretRoutes } from "./preview/secret-routes.ts";
 import { broadcastRoutes } from "./realtime/broadcast-routes.ts";
 import { MuxSockets } from "./realtime/mux-sockets.ts";
 import { RequestChannel } from "./realtime/request-channel.ts";
 import { RowPushes } from "./realtime/row-pushes.ts";
-import { errorBody, Refusal } from "./refusal.ts";
+import { Refusal } from "./refusal.ts";
 import { limitBodies } from "./request-size.ts";
 import { sampleRoutes } from "./samples/sample-routes.ts";
 import { invitationRoutes, memberRoutes } from "./spaces/member-routes.ts";
@@ -144,15 +145,15 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   const installedApps = installedAppHost(parts);
   const messenger = messengerHost(parts);
   for (const answering of [app, fileHosts, previews, installedApps, messenger]) {
-    answering.notFound((c) => c.json(errorBody(`There is no ${c.req.method} ${c.req.path}.`), 404));
+    answering.notFound(missingAnswer);
     answering.onError((error, c) => {
       if (error instanceof Refusal) {
-        return c.json({ ...errorBody(error.message), ...error.details }, error.status);
+        return errorAnswer(c, error.status, error.message, error.details);
       }
       const time = new Date(clock.now()).toISOString();
       // Never the query: it may hold a token.
       console.error(`${time} ${c.req.method} ${c.req.path} failed: ${error.stack}`);
-      return c.json(errorBody("The service failed; its log says why."), 500);
+      return errorAnswer(c, 500, "The service failed; its log says why.");
     });
   }
   app.use(async (c, next) => {

@@ -1,4 +1,7 @@
+import type { Context } from "hono";
 import { html, raw } from "hono/html";
+import type { ContentfulStatusCode } from "hono/utils/http-status";
+import { errorBody } from "./refusal.ts";
 
 type Markup = ReturnType<typeof html>;
 
@@ -27,4 +30,25 @@ export function plainPage(title: string, content: Markup): Markup {
       <style>${raw(style)}</style>
       <main><h1>${title}</h1>${content}</main>
     </html>`;
+}
+
+/** JSON for programs, and a page for a person who has opened an address. */
+export function errorAnswer(
+  c: Context,
+  status: ContentfulStatusCode,
+  text: string,
+  details: object = {},
+) {
+  if (isPerson(c)) return c.html(plainPage(text, html``), status);
+  return c.json({ ...errorBody(text), ...details }, status);
+}
+
+export function missingAnswer(c: Context) {
+  const { method, path } = c.req;
+  const text = isPerson(c) ? "There is nothing at this address." : `There is no ${method} ${path}.`;
+  return errorAnswer(c, 404, text);
+}
+
+function isPerson(c: Context): boolean {
+  return c.req.header("Accept")?.includes("text/html") ?? false;
 }

@@ -90,7 +90,8 @@ async function admittedTo(
   const given = await Promise.all(givenCookies(c, cookieName).map(isMember));
   if (app && given.some(Boolean)) return app;
   const claims = await isMember(c.req.query(PREVIEW_TOKEN_PARAM));
-  if (!app || !claims) throw new Refusal(401, "This preview needs a valid token.");
+  if (!app || !claims)
+    throw new Refusal(401, "This link has expired. Open the preview in its app.");
   // Also for a frame in a page of another host. Browsers count this machine as secure.
   setCookie(c, cookieName, await tokens.sign(claims.identity, name, cookieSeconds), {
     path: "/",
