@@ -32,9 +32,11 @@ export class AppLog {
     this.events.emit("news");
   }
 
-  /** Settles when the stream has ended. */
-  async take(output: Readable, stream: AppLogLine["stream"]): Promise<void> {
-    for await (const line of createInterface({ input: output })) this.add(line, stream);
+  /** Settles when the stream has ended. Files in the folder are named from there, as their author knows them. */
+  async take(output: Readable, stream: AppLogLine["stream"], folder: string): Promise<void> {
+    for await (const line of createInterface({ input: output })) {
+      this.add(line.replaceAll(`${folder}/`, ""), stream);
+    }
   }
 
   /** Nothing more will come. */

@@ -38,7 +38,7 @@ export class PageComponent implements Component {
     if (build.id === shown?.id) return;
     if (build.ok) log.add("The page is built.");
     else log.add(build.error.text, "stderr");
-    if (!build.ok && !shown) return tellCrash(this.parts, build.error.summary);
+    if (!build.ok && !shown) return void tellCrash(this.parts, build.error.summary);
     this.shown = build;
     // Somebody may have its page open from before.
     tell({ type: "app.built", componentId: wanted.id, build: build.id });
@@ -48,7 +48,8 @@ export class PageComponent implements Component {
   async close(): Promise<void> {}
 
   answer(path: string): PreviewFile {
-    if (path === "/" && this.shown) return fileNamed("index.html", this.document(this.shown));
+    // The page's own router knows the others.
+    if (isPage(path) && this.shown) return fileNamed("index.html", this.document(this.shown));
     const file = this.shown?.ok && this.shown.files.find(({ name }) => `/${name}` === path);
     if (file) return fileNamed(file.name, file.content);
     return { ...fileNamed("missing.txt", "There is no such file."), status: 404 };
@@ -71,6 +72,10 @@ export class PageComponent implements Component {
       build.ok ? "" : `${errorStyle}<pre>${escaped(build.error.text)}</pre>`,
     ].join("\n");
   }
+}
+
+function isPage(path: string): boolean {
+  return !path.slice(path.lastIndexOf("/")).includes(".");
 }
 
 /** Follows the builds, and leaves the program its keys. */
