@@ -28,6 +28,7 @@ export interface AppRuntimeError {
   reason: "computer_disconnected" | "crashed" | "folder_missing" | "slots_full";
   message: string;
   last_log_lines?: string;
+  crashed_at?: number;
   /** Of a checkout that is gone. */
   path?: string;
   max_slots?: number;

@@ -43,12 +43,11 @@ journey(
     await page.getByRole("button", { name: "Stop", exact: true }).click();
     await otherPage.getByText("Draft preview is not running for this app").waitFor();
 
-    // A part that can't be built does not start.
+    // A part that can't be built starts once it is mended.
     await write(`${source}}`);
     await otherPage.getByRole("button", { name: "Start preview" }).click();
     await page.getByText("Draft preview stopped unexpectedly").waitFor();
     await write(source);
-    await page.getByRole("button", { name: "Retry" }).click();
     for (const window of [page, otherPage]) {
       await appPage(window).getByRole("heading", { name: "Board" }).waitFor();
       await expect

@@ -1,4 +1,4 @@
-import type { AppEvent, WantedComponent } from "#shared/types/app-preview.ts";
+import type { AppEvent, AppRuntimeError, WantedComponent } from "#shared/types/app-preview.ts";
 import type { AppLog } from "./app-log.ts";
 import type { Build } from "./build.ts";
 
@@ -25,17 +25,19 @@ export interface Component {
 const shownLines = 20;
 
 /** Tells that a part has failed, with the end of its log. */
-export function tellCrash({ wanted, log, tell }: ComponentParts, message: string) {
-  const last_log_lines = log.text.split("\n").slice(-shownLines).join("\n");
-  tell({
-    type: "app.state",
-    componentId: wanted.id,
-    attempt: wanted.attempt,
-    state: "error",
-    error: { reason: "crashed", message, last_log_lines },
-  });
+export function tellCrash(parts: ComponentParts, message: string): AppRuntimeError {
+  const last_log_lines = parts.log.text.split("\n").slice(-shownLines).join("\n");
+  const crashed_at = Date.now();
+  const error: AppRuntimeError = { reason: "crashed", message, last_log_lines, crashed_at };
+  tellState(parts, "error", error);
+  return error;
 }
 
-export function tellState({ wanted, tell }: ComponentParts, state: "running" | "stopped") {
-  tell({ type: "app.state", componentId: wanted.id, attempt: wanted.attempt, state });
+export function tellState(
+  { wanted, tell }: ComponentParts,
+  state: "running" | "stopped" | "error",
+  error?: AppRuntimeError,
+) {
+  const { attempt, id: componentId } = wanted;
+  tell({ type: "app.state", componentId, attempt, state, error });
 }

@@ -2,6 +2,7 @@ import { EventEmitter } from "node:events";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { previewRowId } from "#shared/sync/preview-row-id.ts";
 import type { AppRuntimeError } from "#shared/types/app-preview.ts";
+import { parseJson } from "../parse-json.ts";
 import type { ServiceParts } from "../parts.ts";
 import { until } from "../until.ts";
 import type { AppComponent } from "./app-config.ts";
@@ -17,6 +18,10 @@ export type PreviewRow = SqlRow & { id: string };
 export const isWanted = ({ desired_state }: SqlRow) => desired_state === "running";
 export const isActive = ({ observed_state }: SqlRow) =>
   ["waking", "starting", "running"].includes(String(observed_state));
+/** Its computer starts it again once its files have changed. */
+export const hasCrashed = ({ error_detail, observed_state }: SqlRow) =>
+  observed_state === "error" &&
+  (parseJson(String(error_detail)) as AppRuntimeError | null)?.reason === "crashed";
 
 /**
  * The parts of apps that members try. What is wanted stands in `desired_state` of their rows, which members write, and how

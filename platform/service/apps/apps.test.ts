@@ -112,7 +112,7 @@ test(
 );
 
 test(
-  "what fails says why, and runs once it is mended and tried again",
+  "what fails says why, and runs once it is mended",
   async () => {
     const { ask, edit, item, readLog, rowOf, start, stateOf } = await startWithApp();
     edit("components/board/main.ts", '"Board"', '"Board');
@@ -127,11 +127,14 @@ test(
     });
     const boardLog = await readLog(rowOf("Board")?.id, "event: done");
     expect(boardLog.join()).toContain("main.ts:3");
-    expect(errorOf("Sync").last_log_lines).toContain("No luck today.");
+    expect(errorOf("Sync").last_log_lines).toMatch(
+      /No luck today.*\(components\/sync\/main.ts:1:/s,
+    );
 
     edit("components/board/main.ts", '"Board', '"Board"');
-    await start();
+    edit("components/sync/main.ts", /^.*;/, "");
     await expect.poll(() => stateOf("Board"), patiently).toBe("running");
+    await expect.poll(() => stateOf("Sync"), patiently).toBe("running");
 
     expect(await ask("POST /apps/:app/process/run")).toMatchObject({ body: { ok: true } });
     const runs = async () => (await ask("GET /apps/:app/process/runs?limit=5")).body.runs;

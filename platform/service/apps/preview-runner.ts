@@ -8,6 +8,7 @@ import { schedulesOf } from "./app-config.ts";
 import {
   type AppPreviews,
   componentOf,
+  hasCrashed,
   isActive,
   isWanted,
   type PreviewRow,
@@ -193,8 +194,9 @@ export class PreviewRunner {
     return database.all(sql, [computerId]).flatMap(({ id }) => {
       const app = findApp(this.parts, String(id));
       if (!app?.folder) return [];
-      const running = this.previews.rowsOf(app.id).filter((row) => isWanted(row) && isActive(row));
-      const components = running.flatMap((row): WantedComponent[] => {
+      const wanted = this.previews.rowsOf(app.id).filter(isWanted);
+      const begun = wanted.filter((row) => isActive(row) || hasCrashed(row));
+      const components = begun.flatMap((row): WantedComponent[] => {
         const component = componentOf(app, row);
         const isThere = row.computer_id === computerId && row.observed_state !== "waking";
         if (!component || !isThere) return [];

@@ -49,6 +49,8 @@ type LiveRelease = Omit<Release, "folder" | "jobId"> & { jobId: string | null };
 export class ReleasedApps {
   /** Those that are not live yet, by their jobs. */
   private readonly beginning = new Map<string, Release>();
+  /** Apps whose processes make room for those of the next release. */
+  private readonly replaced = new Set<string>();
   /** What the program was told last, and when it has done that. */
   private told: { line: ComputerLine; text: string; done: Promise<unknown> } | null = null;
   /** By the ids that the program knows them by. */
@@ -102,8 +104,13 @@ export class ReleasedApps {
     return release;
   }
 
-  /** Starts it beside the one that is live, and settles once its page answers. Fails with what it has said. */
+  /**
+   * Starts it beside the page that is live, and settles once its own answers. Fails with what it has said. Processes would
+   * do their work twice, or want the same port: those that are live end first, and come back if this one ends.
+   */
   async begin(release: Release): Promise<void> {
+    this.replaced.add(release.itemId);
+    await this.follow();
     this.beginning.set(release.jobId, release);
     await this.follow();
     const ids = release.components.map((part) => partId(release.jobId, part));
@@ -141,13 +148,14 @@ export class ReleasedApps {
       this.rows.replace(itemId, live, { commit, attempt });
     });
     if (jobId) this.beginning.delete(jobId);
+    this.replaced.delete(itemId);
     // The transaction of whoever calls this is over then.
     if (before?.jobId) queueMicrotask(() => void this.end(itemId, String(before.jobId)));
   }
 
   /** Ends a release that has failed, or that another one has taken the place of. */
   async end(itemId: string, jobId: string): Promise<void> {
-    this.beginning.delete(jobId);
+    if (this.beginning.delete(jobId)) this.replaced.delete(itemId);
     await this.follow();
     await clearFolder(this.folderOf(itemId, jobId)).catch(() => {});
   }
@@ -230,6 +238,7 @@ export class ReleasedApps {
       const { components, itemId, jobId } = app;
       if (!jobId) return [];
       const running = components.flatMap((component) => {
+        if (component.type === "process" && this.replaced.has(itemId)) return [];
         const row = this.rows.find(itemId, component);
         if (row?.desired_state !== "running") return [];
         return [wantedPart(jobId, component, Number(row.attempt_started_at))];
@@ -247,6 +256,7 @@ export class ReleasedApps {
   }
 
   private hear(event: AppEvent) {
+    if (this.isClosed) return;
     if (event.type === "app.run") {
       const row = this.rowOf(event.run.componentId);
       if (row) this.parts.appRuns.write(row, event.run);

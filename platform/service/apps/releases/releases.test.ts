@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { type IncomingMessage, request } from "node:http";
+import { type AddressInfo, connect, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
@@ -141,7 +142,8 @@ test(
     }
     expect(await visit(address)).toMatchObject({ status: 404 });
     await ask("PATCH /apps/:app/visibility", { isPublic: true });
-    expect(await visit("local--my-shop.apps.localhost")).toMatchObject({ status: 200 });
+    const { status, text } = await visit("local--my-shop.apps.localhost", "/goods/7");
+    expect([status, text]).toEqual([200, expect.stringContaining("/main.js")]);
 
     const hosts = [
       "localhost",
@@ -189,6 +191,31 @@ test(
       await expect.poll(() => select(`SELECT * FROM ${table}`)).toEqual([]);
     }
     expect(select("SELECT * FROM apps WHERE slug = 'my-shop'")).toEqual([]);
+  },
+  long,
+);
+
+test(
+  "a process follows that of the release before, and starts again when it dies",
+  async () => {
+    const { edit, publish, save, select } = await startReleasing();
+    const server = createServer().listen(0, "127.0.0.1");
+    await once(server, "listening");
+    const { port } = server.address() as AddressInfo;
+    server.close();
+    const listen = `import { createServer } from "node:net";
+      createServer((socket) => socket.end("1").once("close", () => process.exit(3)))
+        .listen(${port}, "127.0.0.1");\n`;
+    edit("components/sync/main.ts", /^/, listen);
+    await save();
+    for (let count = 0; count < 2; count++) expect(await publish()).toMatchObject({ error: null });
+
+    const answer = () => text(connect(port, "127.0.0.1")).catch(() => null);
+    expect(await answer()).toBe("1");
+    const sql = "SELECT * FROM app_runtimes WHERE mode = 'production' AND component_name = 'Sync'";
+    const crash = () => String(select(sql)[0]?.error_detail);
+    await expect.poll(crash, patiently).toContain("ended with code 3");
+    await expect.poll(answer, patiently).toBe("1");
   },
   long,
 );

@@ -2,6 +2,8 @@ import { observable, runInAction } from "mobx";
 import { expect, test, vi } from "vitest";
 import type { FakeStores } from "../../testing.ts";
 import { openTestApp, uiRow } from "../testing.ts";
+import { crashCardsOf } from "./crash-cards.ts";
+import { releaseCardOf } from "./release-card.ts";
 
 const liveRow = {
   ...uiRow,
@@ -64,4 +66,24 @@ test("the page is asked whether it answers when its state or its tab changes, no
   expect(live.isPaused).toBe(false);
   tell(liveRow);
   await answersNow(false, 3);
+});
+
+test("a process that has crashed is told of, also once it runs again", () => {
+  const { app, tell } = openLiveApp();
+  const error = { message: "Code 3", last_log_lines: "Error: No luck\n", crashed_at: null };
+  const process = { ...liveRow, id: "sync", component_type: "process", component_name: "Sync" };
+  const tellState = (observed_state: string, updated_at: number) =>
+    tell(liveRow, {
+      ...process,
+      observed_state,
+      updated_at,
+      error_detail: JSON.stringify(error),
+    });
+  tellState("error", 2);
+  expect(releaseCardOf(app)).toMatchObject({ title: "Live", tone: "orange" });
+  const card = { id: "sync", title: "Sync has crashed", detail: "Code 3" };
+  expect(crashCardsOf(app)).toMatchObject([{ ...card, lastLines: "Error: No luck" }]);
+  tellState("running", 3);
+  expect(releaseCardOf(app)).toMatchObject({ title: "Live", tone: "green" });
+  expect(crashCardsOf(app)).toMatchObject([{ title: "Sync was started again" }]);
 });

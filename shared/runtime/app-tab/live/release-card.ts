@@ -3,6 +3,7 @@ import { formatExactMoment } from "../../../locale/date-texts.ts";
 import type { OpenApp } from "../open-app.ts";
 import { joinDetails } from "../releases/deploy-job.ts";
 import type { StatusTone } from "../releases/status-tone.ts";
+import { crashCardsOf } from "./crash-cards.ts";
 
 interface ReleaseCard {
   title: string;
@@ -30,8 +31,11 @@ export function releaseCardOf(app: OpenApp): ReleaseCard {
   }
   const detail = hasFailed ? t`Latest publish failed` : joinDetails(published, liveDetail(app));
   if (live.isPaused) return { title: t`Paused`, detail, tone: "orange" };
-  return live.isUnreachable
-    ? { title: t`Live`, detail: joinDetails(t`Not responding`, detail), tone: "orange" }
+  const fault = live.isUnreachable
+    ? t`Not responding`
+    : crashCardsOf(app).some(({ isRunning }) => !isRunning) && t`Not all of it runs`;
+  return fault
+    ? { title: t`Live`, detail: joinDetails(fault, detail), tone: "orange" }
     : { title: t`Live`, detail, tone: "green" };
 }
 

@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
 import styled from "styled-components";
+import { crashCardsOf } from "#shared/runtime/app-tab/live/crash-cards.ts";
 import { releaseCardOf } from "#shared/runtime/app-tab/live/release-card.ts";
 import type { OpenApp } from "#shared/runtime/app-tab/open-app.ts";
 import {
@@ -16,6 +17,8 @@ import type { StatusTone } from "#shared/runtime/app-tab/releases/status-tone.ts
 import { Button } from "../../../components/button/button.tsx";
 import { ShowMoreButton } from "../../../components/form/show-more-list.tsx";
 import { Card } from "../../../components/page/card.ts";
+import { selectableTextStyle } from "../../../components/prose/selectable-text.ts";
+import { fontSizes } from "../../../components/tokens/sizes.ts";
 import { toneColor } from "../tone-color.ts";
 import { CardFooter, CardGroup, CardHeaderRow, EmptyNotice } from "./card-parts.tsx";
 
@@ -28,6 +31,16 @@ const Dot = styled.span`
   border-radius: 50%;
 `;
 
+const LastLines = styled.pre`
+  flex: 1 1 100%;
+  color: var(--text-secondary);
+  font-family: var(--font-mono);
+  font-size: ${fontSizes.small}px;
+  white-space: pre-wrap;
+  overflow-wrap: anywhere;
+  ${selectableTextStyle}
+`;
+
 /** What is live, and how it has come to that. */
 export const ActivitySection = observer(function ActivitySection({ app }: { app: OpenApp }) {
   const { earlier, hasMore, newest } = app.releases;
@@ -35,6 +48,14 @@ export const ActivitySection = observer(function ActivitySection({ app }: { app:
   return (
     <>
       <ReleaseCard app={app} />
+      {crashCardsOf(app).map(({ id, lastLines, isRunning: _, ...card }) => (
+        <StatusCard key={id} {...card}>
+          {lastLines && <LastLines>{lastLines}</LastLines>}
+          <Button onClick={() => app.openLog({ logSourceId: id, follow: true })}>
+            {t`Open output`}
+          </Button>
+        </StatusCard>
+      ))}
       <CardGroup title={t`Previous versions`} subtitle={t`Earlier publishing activity.`}>
         {earlier.length === 0 && <EmptyNotice text={noneText} />}
         {earlier.map((job) => (
