@@ -1,4 +1,4 @@
-import { action, observable } from "mobx";
+import { action, computed, observable } from "mobx";
 import { listOf } from "../../../json.ts";
 import { SERVICE_APP_DOMAIN } from "../../../settings/public-addresses.ts";
 import { extractAppId, parseUrl } from "../../../url/own-addresses.ts";
@@ -34,7 +34,7 @@ export class ForeignPictures {
     runtime.storage.set(storageKey(threadId), JSON.stringify(hosts));
   }
 
-  private get hosts(): readonly string[] {
+  @computed private get hosts(): readonly string[] {
     const { runtime, threadId } = this.thread;
     const stored = () => listOf(readJson(runtime.storage, storageKey(threadId)));
     return this.known.get(threadId) ?? stored().filter((host) => typeof host === "string");
