@@ -224,7 +224,7 @@ test("a switch names the commits that no branch has, and can keep them on a new 
 test("a chosen side replaces what somebody has made of the file only after a question", async () => {
   const picture = { path: "a.png", status: "UU", conflictMarkerCount: 1 };
   const status = { files: [picture], isMerging: true };
-  const { asked, settle, store } = repository(
+  const { asked, computer, settle, store } = repository(
     {},
     {
       gitPull: () => ({ kind: "conflicts", conflicts: [picture] }),
@@ -234,7 +234,9 @@ test("a chosen side replaces what somebody has made of the file only after a que
       gitVersion: () => new Blob(["picture"]),
     },
   );
+  computer.files = ["a.png"];
   store.openCommitModal("repo");
+  await settle();
   await store.pull("repo");
   await settle();
   const { diffPicture, outcome, versions } = store.commit.overlayProps;

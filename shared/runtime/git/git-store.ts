@@ -15,7 +15,7 @@ import { Disposers } from "../disposers.ts";
 import { BranchPickerState } from "./branch-picker-state.ts";
 import { BranchSwitches } from "./branch-switches.ts";
 import { CommitDialogState } from "./commit-dialog-state.ts";
-import { ConflictVersions } from "./conflict-versions.ts";
+import { ConflictVersions, versionsOf } from "./conflict-versions.ts";
 import { GitClient } from "./git-client.ts";
 import { pullFirstText, pushFailureText } from "./git-failures.ts";
 import { Merges } from "./merges.ts";
@@ -250,8 +250,11 @@ export class GitStore {
   }
 
   private selectAnyFile() {
-    const { selectedFile, shownFiles } = this.commit;
-    if (!this.commitModalItemId || shownFiles.some(({ path }) => path === selectedFile)) return;
-    void this.reader.selectFile(shownFiles[0]?.path ?? null);
+    const { selectedFile, shownFiles, shownVersion } = this.commit;
+    if (!this.commitModalItemId) return;
+    const file = shownFiles.find(({ path }) => path === selectedFile);
+    // With a merge, a changed file may become a conflict.
+    if (file && versionsOf(file).includes(shownVersion)) return;
+    void this.reader.selectFile((file ?? shownFiles[0])?.path ?? null);
   }
 }

@@ -95,7 +95,9 @@ export class RepositoryReader {
     // A side stays as it is, whatever is done to the file.
     if (version !== "file" && commit.diffResult) return;
     const readLast = () => client.lastDiff(itemId, path).catch(() => null);
-    const last = commit.diffResult ?? (version === "file" ? await readLast() : null);
+    // What was read of a conflict is mostly from before the merge, and shows no markers.
+    const isConflict = commit.conflictFiles.some((one) => one.path === path);
+    const last = commit.diffResult ?? (isConflict ? null : await readLast());
     if (last) {
       set(() => {
         commit.diffResult = last;
