@@ -3,6 +3,7 @@ import { forwardInput } from "./forward-input.ts";
 import { guardSecrets } from "./guard-secrets.ts";
 import { keepTyped } from "./keep-typed.ts";
 import { PREVIEW_PAGE_GAP } from "./preview-messages.ts";
+import { refuseDrops } from "./refuse-drops.ts";
 import { relaxViewport } from "./relax-viewport.ts";
 import { reportSize } from "./report-size.ts";
 
@@ -15,6 +16,7 @@ export function fileHostBridgeScript(): string {
     ${buildHelpers};
     const post = (message) => parent.postMessage(message, { targetOrigin: "*", includeUserActivation: true });
     (${relaxViewport})();
+    (${refuseDrops})();
     (${guardSecrets})(post);
     (${keepTyped})(post);
     (${forwardInput})(post, (${reportSize})(post, ${findPageBoxes}, ${PREVIEW_PAGE_GAP}));

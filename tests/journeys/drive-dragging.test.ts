@@ -84,6 +84,15 @@ journey("a folder from the desktop arrives whole", async ({ page, expect, onTest
   // Each is a request of its own.
   await expect.poll(count).toBe(124);
   expect(readFileSync(`${folder}/target/photos/deep/last.txt`, "utf8")).toBe("last");
+
+  // Beside every target the browser would open the file, and a folder of items takes none.
+  const file = `${desktop}/photos/deep/last.txt`;
+  await dropFiles(page, sidebar(page).getByRole("heading", { name: "Drive" }), file);
+  await page.getByText("Files can't be put here").waitFor();
+  await page.evaluate(() => window.__TOVANE_RUNTIME__?.drive.tree?.itemChanges.createFolder(""));
+  await dropFiles(page, row(page, "New Folder"), file);
+  await page.getByRole("button", { name: 'Put into "Files"' }).click();
+  await expect.poll(() => existsSync(`${folder}/last.txt`)).toBe(true);
 });
 
 journey(

@@ -122,9 +122,9 @@ export class DriveList {
 
   drop(data: DataTransfer) {
     const { dragging } = this.drive;
-    if (!dragging?.target) return;
+    if (!dragging) return;
     const { draggedRows, grabbed, target } = dragging;
-    if (grabbed) void this.commands.moveInto?.(draggedRows, target);
+    if (grabbed) void (target && this.commands.moveInto?.(draggedRows, target));
     else void this.commands.takeFiles?.(droppedFiles(data), target);
     dragging.end();
   }

@@ -1,6 +1,7 @@
 import { createRoot, type Root } from "react-dom/client";
 import { bootstrapLocale } from "#shared/locale/catalogs.ts";
 import { localeStorageKey } from "#shared/locale/supported-locales.ts";
+import { tellOfUnplacedFiles } from "#shared/runtime/files/unplaced-files.ts";
 import { openLink } from "../components/link/open-link.ts";
 import { PageServicesContext } from "../components/page-services.ts";
 import { TooltipGroup } from "../components/tooltip/tooltip-group.tsx";
@@ -8,6 +9,7 @@ import { PagePanels } from "../overlay/page-panels.tsx";
 import { runtime } from "../runtime.ts";
 import { AppGate } from "./app-gate.tsx";
 import { RootDialogHosts } from "./dialogs/root-dialog-hosts.tsx";
+import { installDropGuard } from "./drop-guard.ts";
 import { installConsoleLoggers } from "./errors/console-loggers.ts";
 import { ErrorBoundary } from "./errors/error-boundary.tsx";
 import { watchReactionErrors } from "./errors/reaction-errors.ts";
@@ -33,6 +35,7 @@ if (import.meta.env.DEV) {
   installConsoleLoggers();
 }
 installLinkInterception(openLink);
+installDropGuard(window, () => tellOfUnplacedFiles(runtime));
 
 const container = document.getElementById("root");
 if (!container) throw new Error("Root container not found");

@@ -1,3 +1,4 @@
+import { refuseDrops } from "#shared/file-host-bridge/refuse-drops.ts";
 import {
   PREVIEW_NEWS_PATH,
   PROGRAM_KEY_MESSAGE,
@@ -65,6 +66,7 @@ export class PageComponent implements Component {
       '<meta name="viewport" content="width=device-width, initial-scale=1">',
       `<title>${escaped(this.wanted.name)}</title>`,
       '<link rel="icon" href="data:,">',
+      `<script>(${refuseDrops})()</script>`,
       this.parts.isReleased ? "" : previewScript(build.id),
       style || "",
       script || "",

@@ -64,7 +64,7 @@ export class RowCommands {
     return this.moves.moveInto(rows, target);
   }
 
-  takeFiles(files: DroppedFiles, target: DropTarget): Promise<void> {
+  takeFiles(files: DroppedFiles, target: DropTarget | null): Promise<void> {
     return this.fileDrops.take(files, target);
   }
 

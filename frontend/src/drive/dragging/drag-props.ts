@@ -55,8 +55,10 @@ export function dropProps(row: DriveFlatRow | null, list: DriveList) {
       // Also where nothing can be dropped: the browser would open a file in place of the page.
       event.preventDefault();
       event.stopPropagation();
-      const effect = dragging.grabbed ? "move" : "copy";
-      event.dataTransfer.dropEffect = dragging.hover(row) ? effect : "none";
+      const isTaken = dragging.hover(row);
+      // What can't be done with files is told after the drop.
+      if (!dragging.grabbed) event.dataTransfer.dropEffect = "copy";
+      else event.dataTransfer.dropEffect = isTaken ? "move" : "none";
     },
     onDrop: (event: DragEvent) => {
       if (!isConcerned(event)) return;

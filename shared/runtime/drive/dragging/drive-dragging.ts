@@ -6,6 +6,7 @@ import {
   canReceiveRow,
   type DropTarget,
   folderAbove,
+  isFolderOfItems,
   receiverOf,
 } from "./drop-target.ts";
 import { SpringLoading } from "./spring-loading.ts";
@@ -94,7 +95,7 @@ export class DriveDragging {
     // Whoever lets go at once has only meant to click.
     if (row && this.isDragged(row.key)) return null;
     const receiver = row ? receiverOf(tree, row) : tree.base;
-    if (!grabbed) return canReceiveFiles(receiver) ? receiver : null;
+    if (!grabbed) return canReceiveFiles(receiver) || isFolderOfItems(receiver) ? receiver : null;
     if (!canReceiveRow(tree, grabbed, receiver)) return null;
     const home = folderAbove(tree, grabbed);
     if (receiver === "root" || home === "root" || receiver.key !== home.key) return receiver;

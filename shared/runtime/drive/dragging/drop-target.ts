@@ -37,6 +37,11 @@ export function canReceiveFiles(target: DropTarget): boolean {
   return target === "root" || rowBehavior(target).canAcceptNativeFiles;
 }
 
+/** A folder of the drive itself, which can't have files but looks as if it could. */
+export function isFolderOfItems(target: DropTarget): boolean {
+  return target !== "root" && rowCategory(target) === "drive:folder";
+}
+
 function endpointOf(row: DriveFlatRow): DropEndpoint {
   const { containerId = row.node.item.id } = parseFsNodeKey(row.key) ?? {};
   return { category: rowCategory(row), containerId, path: row.node.fullPath };

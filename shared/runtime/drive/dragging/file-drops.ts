@@ -1,8 +1,10 @@
 import { t } from "@lingui/core/macro";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { tellOfUnplacedFiles } from "../../files/unplaced-files.ts";
+import type { DriveItem } from "../drive-items.ts";
 import { type FsPlace, parseFsNodeKey } from "../node-keys.ts";
 import type { RowTree } from "../tree/row-tree.ts";
-import type { DropTarget } from "./drop-target.ts";
+import { type DropTarget, isFolderOfItems } from "./drop-target.ts";
 
 /** With all that lies in folders. What is no file stands by its path. */
 export interface DroppedContent {
@@ -27,15 +29,17 @@ export class FileDrops {
     private readonly tree: RowTree,
   ) {}
 
-  async take(dropped: DroppedFiles, target: DropTarget): Promise<void> {
+  async take(dropped: DroppedFiles, target: DropTarget | null): Promise<void> {
     const { toast } = this.runtime;
     const { folderName, folderPath, read } = dropped;
+    if (!target) return tellOfUnplacedFiles(this.runtime);
+    const isElsewhere = isFolderOfItems(target);
     if (folderName !== null) {
       const answer = await this.askAbout(folderName, folderPath !== null);
       if (answer === "connect" && folderPath) return this.tree.mounts.connect(folderPath);
       if (answer === null) return;
-    }
-    const place = this.placeOf(target);
+    } else if (isElsewhere && !(await this.askForStorage(target))) return;
+    const place = this.placeOf(isElsewhere ? "root" : target);
     if (!place) return void toast.error(t`No storage container found`);
     const { files, ...others } = await read();
     const { emptyFolders, unreadable } = others;
@@ -50,8 +54,27 @@ export class FileDrops {
     if (target !== "root") {
       return parseFsNodeKey(target.key) ?? { containerId: target.key, path: "" };
     }
-    const storage = this.tree.items.items.find(({ isManaged }) => isManaged);
+    const { storage } = this;
     return storage ? { containerId: storage.id, path: "" } : null;
+  }
+
+  /** The one that every space has. */
+  private get storage(): DriveItem | undefined {
+    return this.tree.items.items.find(({ isManaged }) => isManaged);
+  }
+
+  /** Whether files may go into "Files", as the folder takes none. */
+  private async askForStorage(target: DropTarget): Promise<boolean> {
+    const folder = target === "root" ? "" : target.node.name;
+    const storage = this.storage?.name ?? "";
+    const put = {
+      id: "put",
+      label: t`Put into "${storage}"`,
+      sublabel: t`Files lie in storages and connected folders`,
+      iconName: "copy",
+    };
+    const title = t`"${folder}" can't hold files`;
+    return (await this.tree.dropQuestion.ask({ title, options: [put] })) !== null;
   }
 
   /** Also when it can only be copied: it may hold far more than the user thinks of. */
