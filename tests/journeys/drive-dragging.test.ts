@@ -1,10 +1,19 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Locator, Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { dropFiles, filesFolder, names, openDrive, tree } from "./drive-tab.ts";
 import { journey } from "./journey.ts";
+import { sidebar } from "./sidebar.ts";
 import { signIn } from "./sign-in.ts";
 import { messageBox, textIn } from "./thread-pane.ts";
 

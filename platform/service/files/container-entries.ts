@@ -1,5 +1,5 @@
 import { mkdirSync, renameSync, type Stats, writeFileSync } from "node:fs";
-import { cp, rm } from "node:fs/promises";
+import { rm } from "node:fs/promises";
 import { dirname, join, posix, sep } from "node:path";
 import { firstFreeName } from "#shared/sync/free-name.ts";
 import type { FsEntryType } from "#shared/sync/fs-entry.ts";
@@ -15,6 +15,7 @@ import type { Clock } from "../contract.ts";
 import type { SkillRows } from "../drive/skill-rows.ts";
 import { Refusal, refusedAmong } from "../refusal.ts";
 import type { Container, Containers } from "./containers.ts";
+import { copyTree } from "./copy-tree.ts";
 import { entryAt, followPath, namesInPath, statsAt } from "./disk-paths.ts";
 import type { EntryMoves } from "./entry-moves.ts";
 import type { DeletedEntry, EntryTrash } from "./entry-trash.ts";
@@ -130,7 +131,7 @@ export class ContainerEntries {
     requireRoom(target);
     const copied = this.staged.newPlace();
     try {
-      await cp(content, copied, { recursive: true, verbatimSymlinks: true });
+      await copyTree(content, copied);
       requireRoom(target);
       renameSync(copied, target.place);
     } finally {

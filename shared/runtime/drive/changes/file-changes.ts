@@ -1,4 +1,5 @@
 import { plural, t } from "@lingui/core/macro";
+import { observable, runInAction } from "mobx";
 import { grouped } from "../../../grouped.ts";
 import { lastPathSegment } from "../../../last-path-segment.ts";
 import type { FsEntry, FsEntryType } from "../../../sync/fs-entry.ts";
@@ -30,6 +31,8 @@ interface ListedFile {
  * toast tells so. Nothing here fails.
  */
 export class FileChanges {
+  /** Where what is being moved or copied out of other containers will lie. */
+  readonly arriving = observable.set<FsPlace>([], { deep: false });
   private readonly queues = new ContainerQueues();
 
   constructor(
@@ -106,7 +109,7 @@ export class FileChanges {
     this.tree.followMoves(keys);
   }
 
-  /** Into a folder of another container. It shows there once the service has done it. */
+  /** Into a folder of another container. It shows there at once, as being on its way. */
   async transfer(
     operation: "move" | "copy",
     containerId: string,
@@ -116,6 +119,7 @@ export class FileChanges {
     const { api, drive } = this.runtime;
     const { spaceId } = this;
     const newPathOf = (path: string) => joinFsPath(target.path, splitFsPath(path).entryName);
+    const endExpecting = await this.expect(containerId, paths, target);
     const refusals = await this.ask(containerId, paths, () =>
       new DriveApi(api).driveCrossContainerOp(spaceId, operation, {
         sourceContainerId: containerId,
@@ -129,6 +133,9 @@ export class FileChanges {
       followMovedFile(this.runtime, { from: { containerId, path }, to });
     }
     const { fs } = drive.cache;
+    endExpecting();
+    const refused = [...refusals.keys()].map((path) => splitFsPath(path).entryName);
+    if (refused.length > 0) await fs.deleteEntries(target.containerId, target.path, refused);
     for (const dirPath of new Set(paths.map((path) => splitFsPath(path).dirPath))) {
       await fs.invalidateDirectory(containerId, dirPath);
     }
@@ -195,6 +202,32 @@ export class FileChanges {
       return [...paths];
     });
     return new Map((await Promise.all(restorations)).flat());
+  }
+
+  private async expect(
+    containerId: string,
+    paths: readonly string[],
+    target: FsPlace,
+  ): Promise<() => void> {
+    const { fs } = this.runtime.drive.cache;
+    const places: FsPlace[] = [];
+    const ends: (() => void)[] = [];
+    for (const path of paths) {
+      const { dirPath, entryName } = splitFsPath(path);
+      const siblings = await fs.readCachedEntries(containerId, dirPath);
+      const entry = siblings?.find(({ name }) => name === entryName);
+      if (!entry) continue;
+      const place = { containerId: target.containerId, path: joinFsPath(target.path, entryName) };
+      places.push(place);
+      runInAction(() => this.arriving.add(place));
+      ends.push(await fs.expect(target.containerId, target.path, entry));
+    }
+    return () => {
+      for (const end of ends) end();
+      runInAction(() => {
+        for (const place of places) this.arriving.delete(place);
+      });
+    };
   }
 
   private async undoDeletion(spaceId: string, files: readonly TrashedPlace[]): Promise<void> {

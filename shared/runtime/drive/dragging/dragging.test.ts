@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync } from "node:fs";
 import { afterEach, expect, test, vi } from "vitest";
 import { openDrive } from "../../../../tests/drive-tree.ts";
+import { fsNodeKey } from "../node-keys.ts";
 
 afterEach(() => {
   vi.useRealTimers();
@@ -77,4 +78,37 @@ test("what the service knows of a name that this page does not is told, and all 
   expect(error.mock.calls.flat()).toEqual(['"a.txt" already exists in this location']);
   expect(readdirSync(folder).sort()).toEqual(["a.txt", "docs"]);
   await shows("docs", "deep", "a.txt", "b.txt", "plan.md", "a.txt");
+});
+
+test("what is copied to another storage shows there at once, as being on its way", async () => {
+  const { containerId, keyOf, request, rowsOf, runtime, tree } = await openDrive();
+  const storageId = crypto.randomUUID();
+  await runtime.db.execute(
+    `INSERT INTO drive_items (id, space_id, name, path, parent_path, type)
+     VALUES (?, ?, 'Other', 'Other', '', 'storage')`,
+    [storageId, runtime.space.currentSpaceId],
+  );
+  const send = request.getMockImplementation() as typeof fetch;
+  let finish = (_answer: Response) => {};
+  request.mockImplementation(async (url, init) => {
+    if (String(url).includes("/drive/ops/copy"))
+      return new Promise((resolve) => (finish = resolve));
+    if (String(url).includes(storageId)) return Response.json({ entries: [], hasMore: false });
+    return send(url, init);
+  });
+  const rowOf = (key: string) => tree.rows.find((row) => row.key === key);
+  await vi.waitFor(() => expect(rowOf(storageId)).toBeDefined());
+  const copying = tree.changes.transfer("copy", containerId, ["docs"], {
+    containerId: storageId,
+    path: "",
+  });
+  tree.toggleExpanded(storageId);
+  const copied = fsNodeKey(storageId, "docs");
+  await vi.waitFor(() => expect(rowOf(copied)).toBeDefined());
+  const isOnItsWay = (key: string) => tree.uploads.isUploadingTo({ key, isExpanded: false });
+  expect([isOnItsWay(copied), isOnItsWay(keyOf("docs"))]).toEqual([true, false]);
+  expect(rowsOf("docs")).toHaveLength(1);
+  finish(Response.json({ refused: [] }));
+  await copying;
+  expect(isOnItsWay(copied)).toBe(false);
 });

@@ -55,8 +55,8 @@ export class RowMoves {
     }
     const operation = await this.askOperation([...moves.keys()]);
     if (!operation) return;
-    const refusals = await changes.transfer(operation, containerId, [...moves.keys()], folder);
     expansion.expand(target.key);
+    const refusals = await changes.transfer(operation, containerId, [...moves.keys()], folder);
     this.tellRefusals(refusals);
   }
 

@@ -20,7 +20,7 @@ test("what can't arrive is named, replaces nothing, and keeps no other file back
       ? Response.json({ error: "Too large" }, { status: 413 })
       : send(url, init);
   });
-  const uploads = new DriveUploads(runtime, { whenSettled: async () => {} });
+  const uploads = new DriveUploads(runtime, { arriving: new Set(), whenSettled: async () => {} });
   const marked: string[] = [];
   const stop = autorun(() => {
     for (const name of ["a.txt", "old.txt"]) {
@@ -70,7 +70,7 @@ test("a file on its way shows in a folder that is listed meanwhile", async () =>
     }
     return send(url, init);
   });
-  const uploads = new DriveUploads(runtime, { whenSettled: async () => {} });
+  const uploads = new DriveUploads(runtime, { arriving: new Set(), whenSettled: async () => {} });
   await uploads.upload([new File(["new"], "new.txt")], { containerId, path: "docs" });
   expect(seen).toEqual([["new.txt", "old.txt"]]);
 });

@@ -35,7 +35,7 @@ export class DriveUploads {
 
   constructor(
     private readonly runtime: AppRuntime,
-    private readonly changes: Pick<FileChanges, "whenSettled">,
+    private readonly changes: Pick<FileChanges, "whenSettled"> & { arriving: Iterable<FsPlace> },
   ) {
     tellOfUnstoredWork(runtime, () => this.isUploading);
   }
@@ -44,12 +44,14 @@ export class DriveUploads {
     return this.waitingCount > 0;
   }
 
-  /** Whether the file of this row is on its way, or one that a closed folder hides. */
+  /** Whether the file of this row is on its way, be it from another container, or one that a closed folder hides. */
   isUploadingTo({ key, isExpanded }: Pick<DriveFlatRow, "key" | "isExpanded">): boolean {
     const { containerId, path } = parseFsNodeKey(key) ?? { containerId: key, path: "" };
-    if (this.current?.containerId !== containerId) return false;
-    const isBelow = path === "" || this.current.path.startsWith(`${path}/`);
-    return this.current.path === path || (isBelow && !isExpanded);
+    return [this.current, ...this.changes.arriving].some((place) => {
+      if (place?.containerId !== containerId) return false;
+      const isBelow = path === "" || place.path.startsWith(`${path}/`);
+      return place.path === path || (isBelow && !isExpanded);
+    });
   }
 
   /**
