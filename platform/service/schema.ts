@@ -358,4 +358,15 @@ export const schemaSteps: Record<string, string> = {
       "row" TEXT NOT NULL
     ) STRICT;
     CREATE INDEX deleted_thread_rows_by_thread ON deleted_thread_rows (thread_id, table_name);`,
+
+  // Where the checkouts of disconnected repositories lie, by the items that they had.
+  left_checkouts: `
+    CREATE TABLE left_checkouts (
+      item_id TEXT PRIMARY KEY,
+      space_id TEXT NOT NULL,
+      computer_id TEXT NOT NULL,
+      repo_url TEXT NOT NULL,
+      path TEXT NOT NULL,
+      left_at INTEGER NOT NULL
+    ) STRICT, WITHOUT ROWID;`,
 };

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { driveSortKey, parentPathOf } from "#shared/sync/drive-item-paths.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { firstFreeName } from "#shared/sync/free-name.ts";
@@ -42,7 +43,9 @@ export class DriveItems {
   remove(item: SqlRow): void {
     this.database.transaction(() => {
       const below = this.itemsBelow(item);
-      for (const { id } of [item, ...below.filter((row) => !isLive(row))]) {
+      for (const gone of [item, ...below.filter((row) => !isLive(row))]) {
+        const { id } = gone;
+        this.leaveCheckout(gone);
         this.rows.write("drive_items", String(id), null);
         this.containers.removeFiles(String(id));
         this.trash.removeAllOf(String(id));
@@ -69,6 +72,18 @@ export class DriveItems {
       // It was deleted when nobody noted the time yet.
       else this.put({ ...item, delete_permanently_after: now + TRASH_LASTS_MS });
     }
+  }
+
+  /** The folder of a repository stays on its computer, with all work that was not pushed. */
+  private leaveCheckout(item: SqlRow) {
+    const folder = item.type === "mount" && item.repo_url ? this.containers.checkoutOf(item) : null;
+    if (!folder || !existsSync(folder)) return;
+    this.trash.putBack(String(item.id), folder);
+    this.database.run("INSERT OR REPLACE INTO left_checkouts VALUES (?, ?, ?, ?, ?, ?)", [
+      ...[item.id, item.space_id, item.checkout_computer_id, item.repo_url].map(String),
+      folder,
+      this.clock.now(),
+    ]);
   }
 
   private takeAlong(below: SqlRow[], before: SqlRow, item: SqlRow) {

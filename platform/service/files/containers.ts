@@ -211,8 +211,11 @@ export class Containers {
     return made(this.ownFolder(String(item.id)));
   }
 
-  /** Any member can write its columns, so they lead to nothing but their space's part of the disk. */
-  private checkoutOf({ checkout_computer_id, checkout_path, space_id }: SqlRow): string | null {
+  /**
+   * Where the checkout of an item lies, whether or not its computer is online. Any member can write its columns, so
+   * they lead to nothing but their space's part of the disk.
+   */
+  checkoutOf({ checkout_computer_id, checkout_path, space_id }: SqlRow): string | null {
     if (!checkout_computer_id || !isAbsolute(String(checkout_path))) return null;
     const disk = this.diskOf(String(checkout_computer_id), String(space_id));
     const names = namesInPath(relative(disk, String(checkout_path)));

@@ -1,9 +1,10 @@
 import { randomUUID } from "node:crypto";
 import { mkdirSync, renameSync, type Stats } from "node:fs";
-import { join, resolve } from "node:path";
+import { join, posix, resolve } from "node:path";
+import { firstFreeName } from "#shared/sync/free-name.ts";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
-import { entryAt } from "./disk-paths.ts";
+import { entryAt, followPath, statsAt } from "./disk-paths.ts";
 import type { StagedWrites } from "./staged-writes.ts";
 
 /** How long what was deleted can be brought back. */
@@ -83,6 +84,24 @@ export class EntryTrash {
     this.database.run("DELETE FROM deleted_entries WHERE id IN (SELECT value FROM json_each(?))", [
       JSON.stringify(ids),
     ]);
+  }
+
+  /** Into the folder of its container, which nobody reaches any more: the trash would have it for good. */
+  putBack(containerId: string, folder: string): void {
+    // What was deleted out of a folder before that comes back into it.
+    const deleted = this.deletedIn([containerId]).sort((a, b) => b.deletedAt - a.deletedAt);
+    for (const { id, path, place, stats } of deleted) {
+      const { dir, base, name, ext } = posix.parse(path);
+      const above = followPath(folder, dir ? dir.split("/") : []);
+      // A file may have taken the place of its folder.
+      const isFolder = above && (statsAt(above)?.isDirectory() ?? true);
+      const home = isFolder ? above : folder;
+      const [stem, ending] = stats.isFile() ? [name, ext] : [base, ""];
+      const isTaken = (free: string) => entryAt(join(home, free)) !== null;
+      mkdirSync(home, { recursive: true });
+      renameSync(place, join(home, firstFreeName(stem, isTaken, ending)));
+      this.forget([id]);
+    }
   }
 
   removeForGood(ids: readonly string[]): void {

@@ -1,4 +1,6 @@
 import { randomUUID } from "node:crypto";
+import { existsSync } from "node:fs";
+import { join } from "node:path";
 import { z } from "zod";
 import { driveSortKey } from "#shared/sync/drive-item-paths.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
@@ -30,7 +32,7 @@ export async function connectRepository(
   { spaceId, userId }: { spaceId: string; userId: string },
   { repoUrl, path, authMode, credentialId, checkoutComputerId }: ConnectionRequest,
 ): Promise<string> {
-  const { clones, database, users } = parts;
+  const { checkouts, clones, database, rows, users } = parts;
   if (namesInPath(path)?.length !== 1) throw new Refusal(400, `"${path}" is no name for a folder.`);
   refuseLongName(path);
   const { url, login } = parseRemoteAddress(repoUrl);
@@ -42,7 +44,8 @@ export async function connectRepository(
   const chosen = chosenId ? chosenCredential(parts, { spaceId, userId }, chosenId, url) : undefined;
   await clones.askRemote(url, chosen ?? (login ? { ...login, address: url } : undefined));
 
-  const itemId = randomUUID();
+  const left = leftCheckout(parts, { spaceId, computerId: checkoutComputerId, url });
+  const itemId = left?.itemId ?? randomUUID();
   database.transaction(() => {
     if (chosenId) settleCredential(database, chosenId, url);
     const ownId = login && !chosenId ? saveLogin(parts, spaceId, url, login) : null;
@@ -55,9 +58,37 @@ export async function connectRepository(
       repo_url: url,
       credential_id: chosenId ?? ownId,
     });
+    if (!left) return;
+    rows.write("drive_items", itemId, { checkout_path: left.folder });
+    database.run("DELETE FROM left_checkouts WHERE item_id = ?", [itemId]);
   });
-  void clones.begin(itemId);
+  if (left) void checkouts.status({ spaceId, itemId, userId }).catch(() => {});
+  else void clones.begin(itemId);
   return itemId;
+}
+
+/**
+ * The folder in which members have worked before they disconnected the repository. It gets its old item, by whose id
+ * devices also know the texts that were not saved.
+ */
+function leftCheckout(
+  { containers, database, rows }: ServiceParts,
+  { spaceId, computerId, url }: { spaceId: string; computerId: string; url: string },
+): { itemId: string; folder: string } | null {
+  const found = database.all(
+    `SELECT item_id, path FROM left_checkouts
+     WHERE space_id = ? AND computer_id = ? AND repo_url = ? ORDER BY left_at DESC`,
+    [spaceId, computerId, url],
+  );
+  for (const { item_id, path } of found) {
+    const item = { checkout_computer_id: computerId, checkout_path: path, space_id: spaceId };
+    const folder = containers.checkoutOf(item as SqlRow);
+    const isFree = rows.read("drive_items", String(item_id)) === null;
+    if (folder && isFree && existsSync(join(folder, ".git"))) {
+      return { itemId: String(item_id), folder };
+    }
+  }
+  return null;
 }
 
 /** Puts an item into the drive whose repository is still to be cloned onto the computer. */

@@ -264,3 +264,21 @@ test("a clone that has failed says why, and one that was cut off is begun anew",
   expect(itemOf(body.id)).toMatchObject({ branch: "main", checkout_path: again.body.checkoutPath });
   expect(readFileSync(join(String(item?.checkout_path), "draft"), "utf8")).toBe("mine");
 });
+
+test("a repository that is connected again has its folder, with open work and what was deleted there", async () => {
+  const { body } = await connect(addressOf("acme/website"));
+  const { checkout_path, path } = (await cloned(body.id)) ?? {};
+  const checkout = String(checkout_path);
+  writeFileSync(join(checkout, "draft.txt"), "not committed");
+  writeFileSync(join(checkout, "gone.txt"), "deleted");
+  await call("POST fs/delete", { containerId: body.id, path: "gone.txt" });
+  expect(readdirSync(checkout)).not.toContain("gone.txt");
+  await anna.upload([{ table: "drive_items", op: "DELETE", id: body.id }]);
+  expect(readFileSync(join(checkout, "gone.txt"), "utf8")).toBe("deleted");
+
+  const other = await connect(addressOf("acme/empty"), { path });
+  expect((await cloned(other.body.id))?.checkout_path).not.toBe(checkout);
+  const again = await connect(addressOf("acme/website"));
+  expect(again.body.id).toBe(body.id);
+  expect(await cloned(body.id)).toMatchObject({ checkout_path: checkout, uncommitted_count: 2 });
+});

@@ -1,7 +1,8 @@
-import { t } from "@lingui/core/macro";
+import { plural, t } from "@lingui/core/macro";
 import { DriveApi } from "../../api/drive-api.ts";
 import { failureText } from "../../api/failure-text.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { unsavedEditsOf } from "../../files/unsaved-edits.ts";
 import type { DriveItem } from "../drive-items.ts";
 import { connectFolder } from "./connect-folder.ts";
 
@@ -10,11 +11,14 @@ export class MountChanges {
   constructor(private readonly runtime: AppRuntime) {}
 
   /** The folder itself stays as it is. */
-  async disconnect({ id, name }: DriveItem): Promise<void> {
+  async disconnect(item: DriveItem): Promise<void> {
+    const { id, name } = item;
     const { db, drive, toast } = this.runtime;
     const isWanted = await this.runtime.confirm({
       title: t`Disconnect ${name || t`this folder`}?`,
-      description: t`This will remove the connected folder from your drive. Files on your computer will not be deleted.`,
+      description: item.repoUrl
+        ? this.openWorkText(item)
+        : t`This will remove the connected folder from your drive. Files on your computer will not be deleted.`,
       confirmLabel: t`Disconnect`,
       danger: true,
     });
@@ -25,6 +29,28 @@ export class MountChanges {
     } catch (error) {
       toast.error(failureText(error));
     }
+  }
+
+  private openWorkText({ id, uncommittedCount = 0, commitsAhead = 0 }: DriveItem): string {
+    const edits = unsavedEditsOf(this.runtime)?.ids() ?? [];
+    const unsavedCount = edits.filter((key) => key.includes(`:${id}:`)).length;
+    const work = [
+      uncommittedCount > 0 &&
+        plural(uncommittedCount, { one: "# uncommitted change", other: "# uncommitted changes" }),
+      commitsAhead > 0 &&
+        plural(commitsAhead, {
+          one: "# commit that is not pushed",
+          other: "# commits that are not pushed",
+        }),
+      unsavedCount > 0 &&
+        plural(unsavedCount, {
+          one: "# file with unsaved text",
+          other: "# files with unsaved text",
+        }),
+    ].filter(Boolean);
+    const list = work.join(", ");
+    const what = t`Its folder stays on its computer, and what is in the trash goes back into it. Connect the same address again to go on there.`;
+    return work.length > 0 ? `${t`There is open work: ${list}.`} ${what}` : what;
   }
 
   /** The user chooses a folder of this device, which is in the drive from then on. */
