@@ -44,7 +44,7 @@ export class DatabaseServer {
 
   /** Ends all connections to a database. */
   cut(databaseId: string): void {
-    this.running.get(databaseId)?.close();
+    this.running.get(databaseId)?.cut();
   }
 
   close(): void {

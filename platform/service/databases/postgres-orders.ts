@@ -4,7 +4,9 @@ export type PostgresOrder =
   | { kind: "serve"; settings: Record<string, string> }
   /** Ends what a client has asked for. Its key is what the client was told when it came. */
   | { kind: "cancel"; key: string }
-  /** Ends all connections, then the program. */
+  /** Ends all connections. */
+  | { kind: "cut" }
+  /** The same, then the program. */
   | { kind: "end" }
   /** Answers "taken" and "ending". */
   | { kind: "heard" };

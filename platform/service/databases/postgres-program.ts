@@ -26,6 +26,7 @@ class PostgresProgram {
     if (order.kind === "serve") await this.serve(order.settings, socket);
     if (order.kind === "heard") this.untold.shift()?.();
     if (order.kind === "cancel") this.clients.get(order.key)?.cancel();
+    if (order.kind === "cut") await this.dismissAll("this access has ended");
     if (order.kind === "end") this.postgres.close();
   }
 
@@ -49,9 +50,12 @@ class PostgresProgram {
   private async end() {
     // Whoever is told of the end may come again at once.
     await this.untilHeard("ending");
-    const reason = "the database ends, and starts anew for the next client";
-    await Promise.all([...this.clients.values()].map((client) => client.dismiss("57P01", reason)));
+    await this.dismissAll("the database ends, and starts anew for the next client");
     process.exit();
+  }
+
+  private async dismissAll(reason: string) {
+    await Promise.all([...this.clients.values()].map((client) => client.dismiss("57P01", reason)));
   }
 
   private untilHeard(news: PostgresNews): Promise<void> {

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, renameSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { parentPort, workerData } from "node:worker_threads";
 
@@ -10,8 +10,15 @@ export async function runPostgres(): Promise<void> {
   // Only this thread has room for it in its memory.
   const { PGlite } = await import("@electric-sql/pglite");
   const folder: string = workerData;
-  if (!existsSync(folder)) await makeFiles(folder, (place) => PGlite.create(place));
+  // Postgres can't go on with half of its files.
+  const unfinishedMark = `${folder}.unfinished`;
+  if (existsSync(unfinishedMark)) rmSync(folder, { recursive: true, force: true });
+  if (!existsSync(folder)) {
+    mkdirSync(dirname(folder), { recursive: true, mode: 0o700 });
+    writeFileSync(unfinishedMark, "");
+  }
   const postgres = await PGlite.create(folder);
+  rmSync(unfinishedMark, { force: true });
 
   const answer = async (message: Uint8Array) => {
     const chunks: Uint8Array[] = [];
@@ -32,15 +39,3 @@ export async function runPostgres(): Promise<void> {
 
 /** What a client says first, in version 3.0 of the protocol. */
 const start = Buffer.from("\0\0\0\x17\0\x03\0\0user\0postgres\0\0", "latin1");
-
-/** They are there whole or not at all: Postgres can't go on with half of them. */
-async function makeFiles(
-  folder: string,
-  create: (folder: string) => Promise<{ close(): Promise<void> }>,
-) {
-  const unfinished = `${folder}.new`;
-  rmSync(unfinished, { recursive: true, force: true });
-  mkdirSync(dirname(folder), { recursive: true, mode: 0o700 });
-  await (await create(unfinished)).close();
-  renameSync(unfinished, folder);
-}

@@ -66,6 +66,11 @@ export class RunningPostgres {
     this.tell({ kind: "cancel", key });
   }
 
+  /** Ends all connections. */
+  cut(): void {
+    this.tell({ kind: "cut" });
+  }
+
   /** Ends all connections, and has it write what it holds in memory. */
   close(): void {
     this.isEnding = true;
