@@ -123,6 +123,20 @@ export class AppTabData {
     return Number(this.newestOfItem("uncommitted_count")) || 0;
   }
 
+  /** Commits that only the checkout has. With it, they would be gone. */
+  get commitsAhead(): number {
+    return Number(this.newestOfItem("commits_ahead")) || 0;
+  }
+
+  /** Commits that the checkout lacks. */
+  get commitsBehind(): number {
+    return Number(this.newestOfItem("commits_behind")) || 0;
+  }
+
+  get isMerging(): boolean {
+    return Boolean(this.newestOfItem("merge_head"));
+  }
+
   /** Anyone may open the published app. */
   get isPublic(): boolean {
     return Boolean(this.driveRow?.app_is_public);

@@ -1,7 +1,10 @@
 import { t } from "@lingui/core/macro";
 import { ArrowClockwiseIcon } from "@phosphor-icons/react/ArrowClockwise";
+import { ArrowDownIcon } from "@phosphor-icons/react/ArrowDown";
 import { ArrowSquareOutIcon } from "@phosphor-icons/react/ArrowSquareOut";
+import { ArrowUpIcon } from "@phosphor-icons/react/ArrowUp";
 import { FloppyDiskIcon } from "@phosphor-icons/react/FloppyDisk";
+import { GitMergeIcon } from "@phosphor-icons/react/GitMerge";
 import { RocketLaunchIcon } from "@phosphor-icons/react/RocketLaunch";
 import { ShareIcon } from "@phosphor-icons/react/Share";
 import { TerminalWindowIcon } from "@phosphor-icons/react/TerminalWindow";
@@ -83,6 +86,9 @@ const ShareButton = observer(function ShareButton({ app, isPrimary }: ShareButto
 const buttons: Record<DraftActionId, { Kind: typeof Button; icon: ReactNode }> = {
   save: { Kind: PrimaryButton, icon: <FloppyDiskIcon size={14} /> },
   "retry-save": { Kind: PrimaryButton, icon: <ArrowClockwiseIcon size={14} /> },
+  pull: { Kind: PrimaryButton, icon: <ArrowDownIcon size={14} /> },
+  push: { Kind: PrimaryButton, icon: <ArrowUpIcon size={14} /> },
+  resolve: { Kind: PrimaryButton, icon: <GitMergeIcon size={14} /> },
   publish: { Kind: BlueButton, icon: <RocketLaunchIcon size={14} /> },
   "retry-publish": { Kind: PrimaryButton, icon: <ArrowClockwiseIcon size={14} /> },
   "review-release": { Kind: PrimaryButton, icon: <RocketLaunchIcon size={14} /> },

@@ -22,6 +22,13 @@ test.each<[string, SqlRow, SqlRow[]]>([
   ["hidden", { app_repo_status: "missing", uncommitted_count: 1 }, []],
   ["clean", { commit_hash: null }, []],
   ["unsaved | Unsaved changes | Save", { ...published, uncommitted_count: 1 }, []],
+  ["merging | Merge in progress | Resolve", { merge_head: "def", uncommitted_count: 1 }, []],
+  [
+    "behind | 1 commit to pull, 2 commits to push | Pull",
+    { commits_ahead: 2, commits_behind: 1 },
+    [],
+  ],
+  ["unpushed | 2 commits to push | Push", { ...published, commits_ahead: 2 }, []],
   ["ready-to-publish | Publish", { published_commit_hash: "older" }, []],
   ["waiting-to-release | Publishing…", published, [{ ...job, status: "queued" }]],
   ["releasing | Publishing… | View log", published, [{ ...job, status: "running" }]],
@@ -63,6 +70,19 @@ test("a save goes on until the rows tell of the commit, and its failure ends wit
   tellItem({ commit_hash: "next", uncommitted_count: 0 });
   await saved;
   expect([shown(), draft.isWorking]).toEqual(["ready-to-publish | Publish", false]);
+});
+
+test("a save whose push is refused says so until its commit has been pushed", async () => {
+  const { draft, post, shown, tellItem, toast } = openDraft({ uncommitted_count: 2 });
+  post.mockImplementationOnce(async () => {
+    tellItem({ commit_hash: "next", uncommitted_count: 0, commits_ahead: 1, commits_behind: 1 });
+    throw new Error("! [rejected] main -> main (fetch first)");
+  });
+  await draft.save();
+  expect(toast.error).toHaveBeenCalledOnce();
+  expect(shown()).toMatch(/^behind \| The repository has been updated .* \| Pull$/);
+  tellItem({ commit_hash: "merged", uncommitted_count: 0 });
+  expect(shown()).toBe("ready-to-publish | Publish");
 });
 
 test("publishing asks first, and goes on until its release has ended", async () => {

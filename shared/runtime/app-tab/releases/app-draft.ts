@@ -5,6 +5,8 @@ import { AppsApi } from "../../api/apps-api.ts";
 import { failureText } from "../../api/failure-text.ts";
 import { GitApi } from "../../api/git-api.ts";
 import { Disposers } from "../../disposers.ts";
+import { pushFailureText } from "../../git/git-failures.ts";
+import type { GitStore } from "../../git/git-store.ts";
 import type { OpenApp } from "../open-app.ts";
 import { type DraftBar, draftBarOf } from "./draft-bar.ts";
 import { type ReleaseState, releaseStateOf } from "./release-state.ts";
@@ -22,7 +24,7 @@ export class AppDraft {
   @observable accessor isConfirming = false;
   /** A request to publish or to release is under way. */
   @observable private accessor isAsking = false;
-  /** With the commit after which it was tried: another one ends it, whoever has made that. */
+  /** With the commit after which it was tried: another one ends it, whoever has made that, once it is pushed. */
   @observableRef private accessor saveFailure: { text: string; commitHash: string | null } | null =
     null;
   /** With the release before it: another one ends it. */
@@ -68,12 +70,15 @@ export class AppDraft {
   }
 
   get isWorking(): boolean {
-    return this.isSaving || this.isPublishing;
+    const { appId, runtime } = this.app;
+    return this.isSaving || this.isPublishing || (runtime.drive.git?.isGitOp(appId) ?? false);
   }
 
   get saveError(): string | null {
     const { saveFailure } = this;
-    return saveFailure?.commitHash === this.app.data.commitHash ? saveFailure.text : null;
+    const { commitHash, commitsAhead } = this.app.data;
+    const goesOn = saveFailure?.commitHash === commitHash || commitsAhead > 0;
+    return goesOn && saveFailure ? saveFailure.text : null;
   }
 
   get publishError(): string | null {
@@ -84,9 +89,13 @@ export class AppDraft {
   @computed get state(): ReleaseState {
     const { data, releases } = this.app;
     const { commitHash, deployedCommitHash, hasGitRepo, publishedCommitHash } = data;
+    const { commitsAhead, commitsBehind, isMerging } = data;
     return releaseStateOf({
       hasRepository: hasGitRepo,
       isDirty: this.isDirty,
+      isMerging,
+      commitsAhead,
+      commitsBehind,
       isSaving: this.isSaving,
       isAsking: this.isAsking,
       publishError: this.publishError,
@@ -122,7 +131,7 @@ export class AppDraft {
       await new GitApi(runtime.api.rpc).gitCommitAndPush(spaceId, appId, message);
       await untilNews(() => data.commitHash !== commitHash);
     } catch (error) {
-      const text = failureText(error);
+      const text = pushFailureText(failureText(error));
       runInAction(() => {
         this.saveFailure = { text, commitHash };
       });
@@ -132,6 +141,19 @@ export class AppDraft {
     runInAction(() => {
       this.isSaving = false;
     });
+  }
+
+  /** With what other repositories have, which also ask and tell what is needed. */
+  async withGit(work: (git: GitStore, itemId: string) => unknown): Promise<void> {
+    const { appId, runtime } = this.app;
+    const git = await runtime.drive.openGit().catch((error) => {
+      runtime.toast.error(failureText(error));
+    });
+    if (!git) return;
+    runInAction(() => {
+      this.saveFailure = null;
+    });
+    await work(git, appId);
   }
 
   // ---- publishing

@@ -1,4 +1,5 @@
 import { t } from "@lingui/core/macro";
+import { distanceText } from "../../git/repository-texts.ts";
 import type { OpenApp } from "../open-app.ts";
 import { shortDeployError } from "./deploy-job.ts";
 import type { StatusTone } from "./status-tone.ts";
@@ -6,6 +7,9 @@ import type { StatusTone } from "./status-tone.ts";
 export type DraftActionId =
   | "save"
   | "retry-save"
+  | "pull"
+  | "push"
+  | "resolve"
   | "publish"
   | "retry-publish"
   | "review-release"
@@ -20,8 +24,9 @@ export interface DraftBar {
 }
 
 /** Null while there is nothing to do. */
-export function draftBarOf({ details, draft, live, releases }: OpenApp): DraftBar | null {
+export function draftBarOf({ data, details, draft, live, releases }: OpenApp): DraftBar | null {
   const { publishError, saveError, state } = draft;
+  const { commitsAhead, commitsBehind } = data;
   switch (state.kind) {
     case "hidden":
     case "clean":
@@ -35,6 +40,21 @@ export function draftBarOf({ details, draft, live, releases }: OpenApp): DraftBa
         : failed(saveError, "retry-save");
     case "saving":
       return { status: null, action: { id: "save", label: t`Saving…`, isRunning: true } };
+    case "merging":
+      return {
+        status: { tone: "orange", text: t`Merge in progress` },
+        action: { id: "resolve", label: t`Resolve` },
+      };
+    case "behind":
+    case "unpushed": {
+      const action =
+        state.kind === "behind"
+          ? ({ id: "pull", label: t`Pull` } as const)
+          : ({ id: "push", label: t`Push` } as const);
+      if (saveError !== null) return { ...failed(saveError, action.id), action };
+      const text = distanceText(commitsAhead, commitsBehind);
+      return { status: { tone: "orange", text }, action };
+    }
     case "ready-to-publish":
       return { status: null, action: { id: "publish", label: t`Publish` } };
     case "publish-failed":
@@ -77,6 +97,11 @@ export function runDraftAction({ data, draft, live }: OpenApp, id: DraftActionId
     case "save":
     case "retry-save":
       return draft.save();
+    case "pull":
+    case "push":
+      return draft.withGit((git, itemId) => git[id](itemId));
+    case "resolve":
+      return draft.withGit((git, itemId) => git.openCommitModal(itemId));
     case "publish":
     case "retry-publish":
       return draft.requestPublish();

@@ -30,6 +30,9 @@ function looks(): Partial<Record<DraftActionId, Look>> {
   return {
     save: ["save-draft", t`Save`, "file", save],
     "retry-save": ["save-draft", t`Retry save`, "arrows-clockwise", save],
+    pull: ["pull", t`Pull`, "git-branch", "git pull update merge"],
+    push: ["push", t`Push`, "git-branch", save],
+    resolve: ["resolve-merge", t`Resolve`, "git-branch", "git merge conflicts"],
     publish: ["publish", t`Publish`, "package", `${publish} ship`],
     "retry-publish": ["retry-publish", t`Retry publish`, "arrows-clockwise", `${publish} failed`],
     "view-log": ["view-publish-log", t`View publish log`, "terminal", `${publish} log logs build`],

@@ -4,6 +4,8 @@ import type { DeployJob } from "./deploy-job.ts";
 export type ReleaseState =
   | { kind: "hidden" | "clean" | "unsaved" | "saving" | "ready-to-publish" | "publishing" }
   | { kind: "published-not-released" | "released" }
+  /** Only the checkout has the last commits. Others may have pushed theirs before. */
+  | { kind: "merging" | "behind" | "unpushed" }
   | { kind: "publish-failed"; error: string }
   | { kind: "waiting-to-release" | "releasing"; jobId: string }
   /** A release of another version may go on. */
@@ -13,6 +15,9 @@ export interface ReleaseFacts {
   /** Its repository is known and there. */
   hasRepository: boolean;
   isDirty: boolean;
+  isMerging: boolean;
+  commitsAhead: number;
+  commitsBehind: number;
   isSaving: boolean;
   /** A request to publish or to release is under way. */
   isAsking: boolean;
@@ -35,7 +40,12 @@ export function releaseStateOf(facts: ReleaseFacts): ReleaseState {
   const hasPreviousRelease = deployedCommitHash !== null;
 
   if (!facts.hasRepository) return { kind: "hidden" };
+  if (facts.isMerging) return { kind: "merging" };
   if (facts.isDirty) return { kind: facts.isSaving ? "saving" : "unsaved" };
+  if (facts.commitsAhead > 0) {
+    if (facts.isSaving) return { kind: "saving" };
+    return { kind: facts.commitsBehind > 0 ? "behind" : "unpushed" };
+  }
   if (isPublished && !facts.needsRelease) return { kind: "released" };
   if (openJob) {
     const isRunning = openJob.status === "running";
