@@ -210,8 +210,13 @@ test(
     await save();
     for (let count = 0; count < 2; count++) expect(await publish()).toMatchObject({ error: null });
 
+    // The one before it comes back when a release fails.
+    edit("components/sync/main.ts", /^/, 'throw new Error("No luck today.");');
+    await save();
+    expect((await publish())?.error).toContain("No luck today.");
+
     const answer = () => text(connect(port, "127.0.0.1")).catch(() => null);
-    expect(await answer()).toBe("1");
+    await expect.poll(answer, patiently).toBe("1");
     const sql = "SELECT * FROM app_runtimes WHERE mode = 'production' AND component_name = 'Sync'";
     const crash = () => String(select(sql)[0]?.error_detail);
     await expect.poll(crash, patiently).toContain("ended with code 3");
