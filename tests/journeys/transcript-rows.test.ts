@@ -28,9 +28,10 @@ async function openEverything(page: Page) {
 journey(
   "the work of a reply folds under one line, which opens to its steps",
   async ({ page, expect }) => {
-    // In a tall one, nothing is above the view into which the answer could sink as the work folds.
-    await page.setViewportSize({ width: 1280, height: 500 });
     await openMainThread(page);
+    // Into what is above the view, the answer sinks as the work folds.
+    await play(page, { text: "line\n\n".repeat(20), ms: 0 });
+    await waitForSavedReply(page, 2);
     const reads = ["a.md", "b.md"].map((path) => ({ tool: "fs", input: { action: "read", path } }));
     const run = {
       tool: "terminal",
@@ -38,9 +39,9 @@ journey(
       result: "total 4",
     };
     await play(page, ...reads, run, { text: "Done." });
-    await waitForSavedReply(page);
+    await waitForSavedReply(page, 4);
     expect(await turnHeader(page).innerText()).toMatch(/^Worked for \d/);
-    expect(await segments(page).allInnerTexts()).toEqual([
+    expect((await segments(page).allInnerTexts()).slice(-2)).toEqual([
       expect.stringContaining("/play"),
       "Done.",
     ]);
@@ -57,7 +58,7 @@ journey(
       { thinking: "Hm." },
       { ...write, fileEdit: { id: "e", editType: "fast-apply", hunks } },
     );
-    await waitForSavedReply(page, 4);
+    await waitForSavedReply(page, 6);
     await button(page, "Thought, wrote a.txt +1 −1").waitFor();
 
     await play(page, ...reads, { ...run, ms: 60_000 });
