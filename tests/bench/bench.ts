@@ -23,6 +23,7 @@ import { measureCustomize } from "./customize.ts";
 import { measureDesktopHost } from "./desktop-host.ts";
 import { measureDesktopStart } from "./desktop-start.ts";
 import { measureDeveloperMenu } from "./developer-menu.ts";
+import { measureDocuments } from "./documents.ts";
 import { measureDrawnReply } from "./drawn-reply.ts";
 import { measureDrive } from "./drive.ts";
 import { measureDriveDragging } from "./drive-dragging.ts";
@@ -106,6 +107,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "drawn-segments": () => measureDrawnSegments(service.url),
   "drawn-reply": () => measureDrawnReply(service.url),
   markdown: () => measureMarkdown(browser),
+  documents: () => measureDocuments(browser),
   "previewed-page": () => measurePreviewedPage(browser),
   previews: () => measurePreviews(service.url),
   tabs: () => measureTabs(service.url),

@@ -4,7 +4,7 @@ import { ReplaceStep } from "@tiptap/pm/transform";
 import { diffArrays } from "diff";
 
 /** How a block is written, of which the editor shows nothing. */
-const writtenForm = ["source", "sign", "step", "isIndented"];
+const writtenForm = ["source", "sign", "step", "isIndented", "isInner"];
 
 /** Where more than this differs, all from the first to the last change is replaced. */
 const longestSearched = 100_000;

@@ -61,7 +61,11 @@ const WrittenForm = Extension.create({
         },
       },
     },
-    { types: ["bulletList", "orderedList", "taskList"], attributes: { sign: hidden(null) } },
+    // The blanks around the sign belong to it, as long as the list lies in an item as it did.
+    {
+      types: ["bulletList", "orderedList", "taskList"],
+      attributes: { sign: hidden(null), isInner: hidden(false) },
+    },
     // How much each number is above the one before it; null where they follow no rule.
     { types: ["orderedList", "taskList"], attributes: { step: hidden(1) } },
     { types: ["taskList"], attributes: { start: hidden(1) } },

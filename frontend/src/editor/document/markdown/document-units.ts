@@ -23,7 +23,7 @@ export function unitsOf(doc: Node): Unit[] {
       units.push({ node: block, list: null, marker: "", position });
       return;
     }
-    const markers = markersOf(block);
+    const markers = markersOf(block, false);
     block.forEach((item, offset, index) => {
       const marker = markers[index] ?? "";
       units.push({ node: item, list: block, marker, position: position + 1 + offset });

@@ -58,7 +58,7 @@ test.each<[string, string, string, EditName, string]>([
     " *  one\n    two\n\n *  three\n    four\n *  five\n",
     "three four",
     "Tab",
-    " *  one\n    two\n     *  three\n        four\n *  five\n",
+    " *  one\n    two\n    *  three\n       four\n *  five\n",
   ],
   [
     "lists that meet",

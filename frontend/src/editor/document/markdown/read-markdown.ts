@@ -185,7 +185,7 @@ class TokenReader {
     return lists.map(({ isTask, items, numbers }) => {
       const type = isTask ? "taskList" : isOrdered ? "orderedList" : "bulletList";
       const attrs = isOrdered ? { start: numbers[0], step: stepOf(numbers) } : {};
-      return this.schema.node(type, { ...attrs, sign }, items);
+      return this.schema.node(type, { ...attrs, sign, isInner: !isOuter }, items);
     });
   }
 

@@ -85,21 +85,30 @@ export interface Fault {
   after: string;
 }
 
-export interface EditCount {
-  edits: number;
+export interface EditOptions {
+  /** Gets how many edits there were. */
+  count?: { edits: number };
+  /** Of a longer document, so many lines are edited. */
+  mostLines?: number;
 }
 
 /**
  * Makes each edit in each line of a markdown text, one at a time, and reads back what is written. All other
  * blocks have to keep their bytes, and the document its meaning.
  */
-export function* faultsOf(text: string, count: EditCount = { edits: 0 }): Iterable<Fault> {
+export function* faultsOf(
+  text: string,
+  { count = { edits: 0 }, mostLines = Infinity }: EditOptions = {},
+): Iterable<Fault> {
   const markdown = new MarkdownDocument(schema);
   const doc = markdown.read(text);
   const { references } = readMarkdown(schema, text);
   const places: BlockPlace[] = [];
   markdown.write(doc, places);
-  for (const { position, line } of linesOf(doc)) {
+  const lines = linesOf(doc);
+  const step = Math.max(1, lines.length / mostLines);
+  for (let index = 0; index < lines.length; index += step) {
+    const { position, line } = lines[Math.floor(index)] as (typeof lines)[number];
     for (const edit of Object.keys(edits) as EditName[]) {
       const changed = edited(doc, position, edit);
       if (changed === doc) continue;

@@ -25,10 +25,11 @@ const escaped: Record<Escaping, (text: string) => string> = {
 };
 
 /** The sign before each item, with the blanks around it. */
-export function markersOf(list: Node): string[] {
-  const { start, step } = list.attrs;
-  const [, before = "", sign = "-", behind = ""] = /^( *)(\S)( *)$/.exec(signOf(list)) ?? [];
+export function markersOf(list: Node, isInItem: boolean): string[] {
+  const { start, step, isInner } = list.attrs;
+  const [, blanks = "", sign = "-", behind = ""] = /^( *)(\S)( *)$/.exec(signOf(list)) ?? [];
   const isOrdered = list.type.name === "orderedList" || sign === "." || sign === ")";
+  const before = isInner === isInItem ? blanks : "";
   return list.children.map((item, index) => {
     // Where the numbers follow no rule, each item keeps its own.
     const own = isOrdered && step === null && /^\s*(\d+)/.exec(item.attrs.source?.text);
@@ -85,7 +86,7 @@ export function writeBlock(block: Node, writing: Writing): string {
     case "bulletList":
     case "orderedList":
     case "taskList": {
-      const markers = markersOf(block);
+      const markers = markersOf(block, true);
       return block.children
         .map((item, index) => writeItem(item, markers[index] ?? "", writing))
         .join("\n");
