@@ -2,7 +2,7 @@ import { Fragment, type Node, type Schema } from "@tiptap/pm/model";
 import type { Env } from "markdown-it";
 import { addressNamed } from "./document-parser.ts";
 import { isLikeMarker, sourceOf, type Unit, unitsOf } from "./document-units.ts";
-import { mergeText } from "./merge-text.ts";
+import { type Edit, editsBetween, mergeText } from "./merge-text.ts";
 import { withPlainEnds } from "./plain-ends.ts";
 import { type BlockSource, type ReadDocument, readPart } from "./read-markdown.ts";
 import { meaningOf } from "./text-meaning.ts";
@@ -13,7 +13,13 @@ import { formOf } from "./written-form.ts";
 interface Origin {
   unit: Unit;
   meaning: string;
-  write(writing: Writing): string;
+  write(writing: Writing): OwnText;
+}
+
+/** A block in our form, and what its source has in another one. */
+interface OwnText {
+  text: string;
+  differences: Edit[];
 }
 
 const noForm = () => null;
@@ -48,7 +54,8 @@ export class BlockWriter {
     for (const [written, writing] of this.waysToWrite(node)) {
       const meaning = meaningOf(written);
       const own = writeOne({ ...unit, node: written }, writing);
-      const texts = source && origin ? mergeText(origin.write(writing), own, source.text) : [own];
+      const before = origin?.write(writing);
+      const texts = before ? mergeText(before.text, own, before.differences) : [own];
       for (const text of texts) {
         if (refused.has(text)) continue;
         const read = this.readUnit(text);
@@ -64,21 +71,19 @@ export class BlockWriter {
   }
 
   /** The most readable first. */
-  private waysToWrite(block: Node): [Node, Writing][] {
+  private *waysToWrite(block: Node): Iterable<[Node, Writing]> {
     const node = this.withKnownNames(block);
     const source = sourceOf(block);
     // What has moved here from another block comes as it stood there.
     const formOfMoved = (inner: Node) => formOf(inner, source);
+    yield [node, { escaping: "nothing", formOf: formOfMoved }];
+    yield [node, { escaping: "signs", formOf: formOfMoved }];
+    yield [node, { escaping: "nothing", formOf: noForm }];
+    yield [node, { escaping: "signs", formOf: noForm }];
     const plain = withPlainEnds(node);
-    return [
-      [node, { escaping: "nothing", formOf: formOfMoved }],
-      [node, { escaping: "signs", formOf: formOfMoved }],
-      [node, { escaping: "nothing", formOf: noForm }],
-      [node, { escaping: "signs", formOf: noForm }],
-      [plain, { escaping: "nothing", formOf: noForm, splitsAtLinks: true }],
-      [plain, { escaping: "signs", formOf: noForm, splitsAtLinks: true }],
-      [node, { escaping: "everything", formOf: noForm }],
-    ];
+    yield [plain, { escaping: "nothing", formOf: noForm, splitsAtLinks: true }];
+    yield [plain, { escaping: "signs", formOf: noForm, splitsAtLinks: true }];
+    yield [node, { escaping: "everything", formOf: noForm }];
   }
 
   /** A link can come back, or from another document, when the definition of its name has gone. */
@@ -101,16 +106,18 @@ export class BlockWriter {
     if (known !== undefined) return known;
     const read = this.readUnit(source.text);
     const unit = read && { ...read, marker: this.markers.get(source) ?? read.marker };
-    const written = new Map<string, string>();
+    const written = new Map<string, OwnText>();
     const origin = unit && {
       unit,
       meaning: meaningOf(unit.node),
       write({ escaping, splitsAtLinks = false }: Writing) {
         const way = `${escaping} ${splitsAtLinks}`;
-        const text =
-          written.get(way) ?? writeOne(unit, { escaping, splitsAtLinks, formOf: noForm });
-        written.set(way, text);
-        return text;
+        const known = written.get(way);
+        if (known) return known;
+        const text = writeOne(unit, { escaping, splitsAtLinks, formOf: noForm });
+        const own = { text, differences: editsBetween(text, source.text) };
+        written.set(way, own);
+        return own;
       },
     };
     this.origins.set(source, origin);

@@ -1,6 +1,6 @@
 import { diffArrays } from "diff";
 
-interface Edit {
+export interface Edit {
   start: number;
   end: number;
   insert: string;
@@ -18,36 +18,51 @@ const searchLimits = { maxEditLength: 1000 };
 const signLimits = { maxEditLength: 100 };
 
 /**
- * Makes the changes between `before` and `after` in another form of `before`. What is sure to fit comes last:
- * each further text keeps less of the form around the changes, and the last one is `after`.
+ * Makes the changes between `before` and `after` in another form of `before`, which has `allDifferences` to it. What
+ * is sure to fit comes last: each further text keeps less of the form around the changes, and the last one is `after`.
  */
-export function* mergeText(before: string, after: string, form: string): Iterable<string> {
+export function* mergeText(
+  before: string,
+  after: string,
+  allDifferences: readonly Edit[],
+): Iterable<string> {
   const changes = editsBetween(before, after);
-  const distance = (edit: Edit) =>
-    Math.min(
-      ...changes.map((change) => Math.max(change.start - edit.end, edit.start - change.end)),
-    );
-  const differences = editsBetween(before, form)
-    .map((edit) => ({ edit, distance: distance(edit) }))
-    .filter((one) => one.distance >= 0)
+  const textsOf = ({ start, end, insert }: Edit) => before.slice(start, end) + insert;
+  // Items that count on have new numbers, next to which everything can stay.
+  const others = changes.filter((change) => /\D/.test(textsOf(change)));
+  const distance = (edit: Edit, from: readonly Edit[]) =>
+    Math.min(...from.map((change) => Math.max(change.start - edit.end, edit.start - change.end)));
+  const differences = allDifferences
+    .filter((edit) => distance(edit, changes) >= 0)
+    .map((edit) => ({ edit, distance: distance(edit, others) }))
     .sort((a, b) => a.distance - b.distance)
     .map(({ edit }) => edit);
-  const textsOf = ({ start, end, insert }: Edit) => before.slice(start, end) + insert;
   const isBlank = (edit: Edit) => !textsOf(edit).trim();
   const blanks = differences.filter(isBlank);
   const signs = differences.filter((edit) => !isBlank(edit));
-  for (let given = 0; given < differences.length; given = given * 2 || 1) {
+  const merged = (...kept: Edit[][]) => applyEdits(before, [...kept.flat(), ...changes]);
+  yield merged(signs, blanks);
+  // An item inside another one depends on the blanks of that.
+  yield merged(
+    signs,
+    blanks.filter((edit) => textsOf(edit).includes("\n")),
+  );
+  for (let given = 1; given < differences.length; given *= 2) {
     // Lines can end anywhere, so those ends are rarely to blame.
-    if (given < 2 * signs.length) {
-      yield applyEdits(before, [...signs.slice(given), ...blanks, ...changes]);
-    }
-    yield applyEdits(before, [...differences.slice(given), ...changes]);
-    if (given > 0) continue;
-    // An item inside another one depends on the blanks of that.
-    const lineEnds = blanks.filter((edit) => textsOf(edit).includes("\n"));
-    yield applyEdits(before, [...signs, ...lineEnds, ...changes]);
+    if (given < 2 * signs.length) yield merged(signs.slice(given), blanks);
+    yield merged(differences.slice(given));
+    if (given !== 2) continue;
+    // Marks begin and end in one paragraph, which is a line of ours.
+    const isElsewhere = (edit: Edit) => !others.some((change) => isInLine(before, edit, change));
+    yield merged(signs.filter(isElsewhere), blanks);
+    yield merged(differences.filter(isElsewhere));
   }
   yield after;
+}
+
+function isInLine(text: string, edit: Edit, change: Edit): boolean {
+  const [first, second] = edit.start < change.start ? [edit, change] : [change, edit];
+  return !text.slice(first.end, second.start).includes("\n");
 }
 
 function applyEdits(text: string, edits: Edit[]): string {
@@ -61,7 +76,7 @@ function applyEdits(text: string, edits: Edit[]): string {
 }
 
 /** The words of a long text are mostly the same, and what stands between two of them is short. */
-function editsBetween(before: string, after: string): Edit[] {
+export function editsBetween(before: string, after: string): Edit[] {
   if (before === after) return [];
   const edits: Edit[] = [];
   let [position, other] = [0, 0];
