@@ -4,7 +4,7 @@
  */
 
 import type { AppEvent } from "./app-preview.ts";
-import type { InputMark } from "./terminal.ts";
+import type { InputMark, TerminalView } from "./terminal.ts";
 
 export const COMPUTER_PATH = "/ws/computer";
 
@@ -12,7 +12,7 @@ export const COMPUTER_PATH = "/ws/computer";
 export const COMPUTER_TOKEN_VARIABLE = "COMPUTER_TOKEN";
 
 /** Pages warn when the program speaks another version. */
-export const COMPUTER_PROTOCOL_VERSION = 7;
+export const COMPUTER_PROTOCOL_VERSION = 8;
 
 /** On both lines either side may call the other. */
 export interface ComputerCall {
@@ -230,7 +230,7 @@ export interface ComputerMethods {
     result: { success: boolean };
   };
   "terminal.resize": {
-    params: { sessionId: string; cols: number; rows: number };
+    params: { sessionId: string } & TerminalView;
     result: { success: boolean };
   };
   "terminal.kill": { params: { sessionId: string }; result: { success: boolean } };

@@ -29,10 +29,18 @@ export type TerminalRequest =
   | ({ type: "terminal:create" } & TerminalSessionSpec)
   | { type: "terminal:attach"; sessionId: string }
   | ({ type: "terminal:input"; sessionId: string; data: string } & InputMark)
-  | { type: "terminal:resize"; sessionId: string; cols: number; rows: number }
+  | ({ type: "terminal:resize"; sessionId: string } & TerminalView)
   | { type: "terminal:kill"; sessionId: string }
   /** The shell goes on. */
   | { type: "terminal:detach"; sessionId: string };
+
+/** What a shell knows of the window in which it was used last. */
+export interface TerminalView {
+  cols: number;
+  rows: number;
+  /** Each as "#rrggbb": the sixteen that programs have numbers for, then those of text, background and cursor. */
+  colors?: string[];
+}
 
 /**
  * A page sends again what may have got lost with a line, in the same order: `from` names the page's tab, and `count`

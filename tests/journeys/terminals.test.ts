@@ -45,16 +45,23 @@ journey(
     await expect.poll(() => screenOf(page)).toMatch(/[$#] *$/m);
     await page.keyboard.type("cat /etc/hostna\t");
     await expect.poll(() => screenOf(page)).toContain("/etc/hostname");
+    await page.keyboard.press("Control+u");
+    // A terminal answers this, and the system shows what comes in.
+    await page.keyboard.type("printf '\\033[6n'; sleep 1; echo asked\n");
+    await expect.poll(() => screenOf(page)).toMatch(/^\^\[\[\d+;1Rasked$/m);
+    await page.keyboard.type("cat /dev/null /etc/hostname");
     await openSettings(page);
     await page.keyboard.press("Escape");
     const shell = page.locator(".xterm-helper-textarea:focus");
     await shell.waitFor();
+    await page.getByRole("textbox", { name: "Message" }).click();
     await page.keyboard.press("Control+k");
     await page.keyboard.type("tovane");
     await page.getByRole("option", { name: "Tovane", exact: true }).click();
     await page.locator("[aria-label=Message]:focus").waitFor();
     await page.getByRole("tab").click();
     await shell.waitFor();
+    await page.keyboard.press("Control+w");
     await page.keyboard.type("; exit\n");
     await page.getByText("Work area").waitFor();
   },
@@ -129,7 +136,7 @@ journey(
     await ownService.restart();
     await expect.poll(() => screenOf(page)).toMatch(/^7 \/tmp$[\s\S]+~[$#] *$/m);
     await page.keyboard.type("A=8\n");
-    await page.keyboard.press("Control+w");
+    await page.keyboard.press("Control+F4");
     await page.getByRole("button", { name: "Keep running" }).click();
     await page.getByText("Work area").waitFor();
     await page.evaluate(async () => {

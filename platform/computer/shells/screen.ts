@@ -1,48 +1,51 @@
 import { createRequire } from "node:module";
 import type { Terminal } from "@xterm/headless";
-import { characterWidths } from "#shared/terminal/character-widths.ts";
+import { drawTerminal } from "#shared/terminal/draw-terminal.ts";
+import { SCROLLBACK_LINES, setUpEmulator } from "#shared/terminal/set-up-emulator.ts";
+import { ScreenColors } from "./screen-colors.ts";
 
-/** An `import` of these packages finds other names in each tool that runs this file. */
+/** An `import` of this package finds other names in each tool that runs this file. */
 const require = createRequire(import.meta.url);
 
-/** As many as the emulators of terminal tabs keep. */
-const SCROLLBACK_LINES = 5000;
-
-/** Clears the emulator with its modes and all lines above the screen. */
-const RESET = "\x1bc";
-
-/** Draws what a shell writes, for whoever comes later. */
+/**
+ * Draws what a shell writes, for whoever comes later. It is also the one that answers when a program asks its terminal
+ * something: it is there without any window too, and there is only one.
+ */
 export class Screen {
+  private readonly colors: ScreenColors;
+
   private constructor(
     private readonly terminal: Terminal,
-    private readonly serialize: () => string,
-  ) {}
-
-  static create(cols: number, rows: number): Screen {
-    // They are large, and many a computer never has a shell.
-    const headless: typeof import("@xterm/headless") = require("@xterm/headless");
-    const serializing: typeof import("@xterm/addon-serialize") = require("@xterm/addon-serialize");
-    const options = { cols, rows, scrollback: SCROLLBACK_LINES, allowProposedApi: true };
-    const terminal = new headless.Terminal(options);
-    terminal.unicode.register(characterWidths);
-    terminal.unicode.activeVersion = characterWidths.version;
-    const addon = new serializing.SerializeAddon();
-    terminal.loadAddon(addon as unknown as Parameters<Terminal["loadAddon"]>[0]);
-    return new Screen(terminal, () => addon.serialize());
+    answer: (text: string) => void,
+  ) {
+    setUpEmulator(terminal);
+    terminal.onData(answer);
+    this.colors = new ScreenColors(terminal, answer);
   }
 
-  write(data: string, onDrawn: () => void) {
+  static create(
+    { cols, rows }: { cols: number; rows: number },
+    answer: (text: string) => void = () => {},
+  ): Screen {
+    // It is large, and many a computer never has a shell.
+    const headless: typeof import("@xterm/headless") = require("@xterm/headless");
+    const options = { cols, rows, scrollback: SCROLLBACK_LINES, allowProposedApi: true };
+    return new Screen(new headless.Terminal(options), answer);
+  }
+
+  write(data: string, onDrawn?: () => void) {
     this.terminal.write(data, onDrawn);
   }
 
-  resize(cols: number, rows: number) {
-    this.terminal.resize(cols, rows);
+  /** The colours of the window in which the shell was used last. */
+  setTheme(colors: readonly string[]) {
+    this.colors.setTheme(colors);
   }
 
   /** A text that draws the screen as it is after all that was written up to now. */
   draw(): Promise<string> {
     return new Promise((resolve) => {
-      this.terminal.write("", () => resolve(RESET + this.serialize()));
+      this.terminal.write("", () => resolve(drawTerminal(this.terminal) + this.colors.draw()));
     });
   }
 }

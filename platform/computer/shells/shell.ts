@@ -1,7 +1,8 @@
 import { closeSync, constants, openSync } from "node:fs";
 import type { IPty } from "@lydell/node-pty";
 import { graceMs, guardGroup } from "#shared/device/process-guard.ts";
-import type { InputMark } from "#shared/types/terminal.ts";
+import { sizeMark } from "#shared/terminal/set-up-emulator.ts";
+import type { InputMark, TerminalView } from "#shared/types/terminal.ts";
 import type { Caller } from "../calls.ts";
 import { Follower } from "./follower.ts";
 import { keepLastOutput } from "./last-output.ts";
@@ -76,9 +77,12 @@ export class Shell {
     this.process.write(data);
   }
 
-  resize(cols: number, rows: number) {
+  /** All who show the shell follow its size. */
+  adapt({ cols, rows, colors }: TerminalView) {
+    if (colors) this.screen.setTheme(colors);
+    if (cols === this.process.cols && rows === this.process.rows) return;
     this.process.resize(cols, rows);
-    this.screen.resize(cols, rows);
+    this.take(sizeMark({ cols, rows }));
   }
 
   kill() {

@@ -39,7 +39,7 @@ class TestCaller implements Caller {
   }
 
   screen(): Promise<string> {
-    const screen = Screen.create(80, 24);
+    const screen = Screen.create({ cols: 80, rows: 24 });
     screen.write(this.text, () => {});
     return screen.draw();
   }
@@ -142,6 +142,27 @@ test("who takes nothing more is told nothing more, but for the end and the scree
   expect(caller.text).not.toContain("100000\r\n");
   await expect.poll(() => caller.exitCode, { timeout: 10_000 }).toBe(0);
   expect(caller.text).toContain("100000\r\nlast");
+});
+
+test("a program that asks its terminal is answered once, however many show it, in the colours of the last", async () => {
+  const shells = startShells();
+  const [first, second] = [new TestCaller(shells), new TestCaller(shells)];
+  await first.call("terminal.spawn", { sessionId: "a", cwd: "/tmp" });
+  await second.attach();
+  for (const [caller, cols] of [
+    [first, 80],
+    [second, 90],
+  ] as const) {
+    const colors = Array.from({ length: 19 }, (_, index) => `#${cols}00${10 + index}`);
+    await caller.call("terminal.resize", { sessionId: "a", cols, rows: 30, colors });
+  }
+  // The system shows what comes in.
+  const data = "stty size; printf '\\033[30;9H\\033[6n\\033]11;?\\007'; sleep 1; exit\n";
+  await first.call("terminal.input", { sessionId: "a", data });
+  await expect.poll(() => first.exitCode, { timeout: 10_000 }).not.toBe(null);
+  expect(first.text).toContain("30 90\r\n");
+  expect(first.text.match(/\^\[.*/g)).toEqual(["^[[30;9R^[]11;rgb:9090/0000/2727^[\\"]);
+  expect(await second.screen()).toBe(await first.screen());
 });
 
 test("without the shell that was asked for the machine's own starts", async () => {

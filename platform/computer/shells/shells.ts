@@ -6,6 +6,7 @@ import { type Caller, type Methods, method } from "../calls.ts";
 import type { Places } from "../places.ts";
 import { isProgram } from "../report.ts";
 import { Screen } from "./screen.ts";
+import { THEME_COLORS } from "./screen-colors.ts";
 import { Shell } from "./shell.ts";
 
 const size = { cols: 80, rows: 24 };
@@ -16,6 +17,10 @@ const input = ofSession.extend({
   from: z.string().optional(),
   count: z.number().optional(),
 });
+const colors = z
+  .array(z.string().regex(/^#[\da-f]{6}$/i))
+  .length(THEME_COLORS)
+  .optional();
 const sideLength = z.int().min(1).max(10_000);
 const spawnParams = z.object({
   sessionId: z.string().min(1).optional(),
@@ -80,8 +85,8 @@ export class Shells {
       }),
 
       "terminal.resize": method(
-        ofSession.extend({ cols: sideLength, rows: sideLength }),
-        ({ sessionId, cols, rows }) => this.change(sessionId, (shell) => shell.resize(cols, rows)),
+        ofSession.extend({ cols: sideLength, rows: sideLength, colors }),
+        ({ sessionId, ...view }) => this.change(sessionId, (shell) => shell.adapt(view)),
       ),
 
       "terminal.kill": method(ofSession, ({ sessionId }) => {
@@ -130,7 +135,7 @@ export class Shells {
       name || basename(program),
       folder,
       process,
-      Screen.create(size.cols, size.rows),
+      Screen.create(size, (answer) => process.write(answer)),
       () => {
         this.running.delete(id);
         this.onChange();

@@ -5,6 +5,7 @@ import type { FindBarStore } from "./find-bar-store.ts";
 interface FindCommandOptions {
   idPrefix: string;
   startLabel: string;
+  startKey?: string;
   find: FindBarStore;
   canStart(): boolean;
   onStart(): void;
@@ -22,7 +23,7 @@ export function findCommands(options: FindCommandOptions): PaletteAction[] {
       label: options.startLabel,
       iconName,
       keywords: ["find", "search", "start"],
-      shortcut: "mod+f",
+      shortcut: options.startKey ?? "mod+f",
       canExecute: () => !find.open && options.canStart(),
       onSelect: options.onStart,
     },

@@ -32,8 +32,9 @@ export abstract class SearchableTab {
     if (this.find.open && findOverlay.activeTarget === this) findOverlay.reposition(anchor);
   }
 
-  protected findCommands(idPrefix: string, startLabel: string): PaletteAction[] {
+  protected findCommands(idPrefix: string, startLabel: string, startKey?: string): PaletteAction[] {
     return findCommands({
+      startKey,
       idPrefix,
       startLabel,
       find: this.find,

@@ -50,13 +50,17 @@ test("asks the handlers of a key by priority until one takes it", () => {
   expect(press("a").defaultPrevented).toBe(false);
 });
 
-test("an editor has the keys that it knows, but for those of tabs", () => {
+test.each([
+  ["an editor has the keys that it knows, but for those of tabs", "", ["w", "s", "f4"]],
+  ["a terminal has each letter with Control that it knows", "shell", ["s", "f4"]],
+])("%s", (_, ownKeys, left) => {
   const editor = document.body.appendChild(document.createElement("div"));
-  editor.dataset.ownKeys = "";
-  editor.addEventListener("keydown", (event) => "iw".includes(event.key) && event.preventDefault());
-  for (const key of ["i", "w", "s"]) store.register(`ctrl+${key}`, note(key), { global: true });
-  for (const key of ["i", "w", "s"]) press(key, { ctrlKey: true }, editor);
-  expect(calls).toEqual(["w", "s"]);
+  editor.dataset.ownKeys = ownKeys;
+  editor.addEventListener("keydown", (event) => event.key !== "s" && event.preventDefault());
+  const keys = ["i", "w", "s", "f4"];
+  for (const key of keys) store.register(`ctrl+${key}`, note(key), { global: true });
+  for (const key of keys) press(key, { ctrlKey: true }, editor);
+  expect(calls).toEqual(left);
 });
 
 test("leaves the keys of a text field and of an input method to them", () => {
@@ -68,12 +72,6 @@ test("leaves the keys of a text field and of an input method to them", () => {
 
   for (const key of ["c", "w", "e"]) press(key, { ctrlKey: true }, input);
   press("Enter", { isComposing: true }, input);
-  expect(calls).toEqual(["close"]);
-  const shell = document.body.appendChild(document.createElement("div"));
-  shell.dataset.editsLines = "";
-  shell.append(input);
-  store.register("ctrl+p", note("fold"), { global: true });
-  press("p", { ctrlKey: true }, input);
   expect(calls).toEqual(["close"]);
   // What the browser sends when it fills in a form.
   input.dispatchEvent(new Event("keydown", { bubbles: true }));

@@ -18,8 +18,8 @@ import {
   ShortcutScopes,
 } from "./shortcut-scopes.ts";
 import {
-  isLineEditingKey,
   isReservedKey,
+  isShellKey,
   isTabKey,
   isTextEditingKey,
   RESERVED_KEYS,
@@ -295,10 +295,9 @@ export class ShortcutStore implements RuntimeModule {
     const isInput = isEditable(event.target);
     const key = shortcutKeyFromEvent(event);
     // An editor is asked first, and has prevented the default of a key that it knows.
-    const isForEditor = isIn(event.target, "data-own-keys") && !isTabKey(key);
+    const isForEditor = isOwnKey(event.target, key);
     if (isForEditor === (event.eventPhase === Event.CAPTURING_PHASE)) return;
     if (isInput && isTextEditingKey(key)) return;
-    if (isLineEditingKey(key) && isIn(event.target, "data-edits-lines")) return;
     this.dispatchShortcut(key, isInput, () => {
       event.preventDefault();
       event.stopPropagation();
@@ -358,6 +357,9 @@ function isEditable(target: EventTarget | null): boolean {
   return isContentEditable || /^(INPUT|TEXTAREA)$/.test(tagName);
 }
 
-function isIn(target: EventTarget | null, attribute: string): boolean {
-  return Boolean((target as Partial<Element> | null)?.closest?.(`[${attribute}]`));
+/** Whether an editor around the target is asked for the key before the program. */
+function isOwnKey(target: EventTarget | null, key: string): boolean {
+  const editor = (target as Partial<Element> | null)?.closest?.("[data-own-keys]");
+  if (!editor) return false;
+  return !isTabKey(key) || (editor.matches("[data-own-keys=shell]") && isShellKey(key));
 }

@@ -68,12 +68,9 @@ const textEditing = new Set(
   ),
 );
 
-/** In a shell they move the caret, complete a word and fetch earlier lines. */
-const lineEditing = new Set(["ctrl+e", "ctrl+i", "ctrl+n", "ctrl+p"]);
-
-/** Whether a terminal keeps this chord for itself. On macOS the program has other chords. */
-export function isLineEditingKey(key: string): boolean {
-  return lineEditing.has(key);
+/** In a shell they edit the line, fetch earlier ones, and stop programs. On macOS the program has other chords. */
+export function isShellKey(key: string): boolean {
+  return /^ctrl\+[a-z]$/.test(key);
 }
 
 /** Whether a text field keeps this chord for itself. */
@@ -84,6 +81,7 @@ export function isTextEditingKey(key: string): boolean {
 const ofTabs = new Set([
   "ctrl+tab",
   "ctrl+shift+tab",
+  "ctrl+f4",
   ...["meta", "ctrl"].flatMap((modifier) =>
     ["w", "shift+w", "shift+t", "shift+[", "shift+]", ...digits].map((key) => `${modifier}+${key}`),
   ),

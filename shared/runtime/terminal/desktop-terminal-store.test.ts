@@ -120,7 +120,7 @@ function connectTab(store: DesktopTerminalStore, typedBefore = "") {
   const tab: TerminalTab = store.createTab("tab", config as TerminalTabConfig);
   let text = "";
   const screen: TerminalScreen = {
-    size: { cols: 100, rows: 30 },
+    view: { cols: 100, rows: 30 },
     roomAtCursor: 0,
     get drawing() {
       return text;

@@ -10,7 +10,7 @@ import type { DesktopComputer } from "../computers/device/desktop-computer.ts";
 import type { ComputerRow } from "../computers/list/computer-settings-store.ts";
 import { openDeviceShell } from "./device-shell.ts";
 import { RecentLocations } from "./recent-locations.ts";
-import type { ShellLink, ShellListener, TerminalSize } from "./shell-link.ts";
+import type { ShellLink, ShellListener, ShellPlace } from "./shell-link.ts";
 import { TerminalChannel } from "./terminal-channel.ts";
 import { TerminalDock } from "./terminal-dock.ts";
 import { folderLocation, type TerminalLocation } from "./terminal-locations.ts";
@@ -99,11 +99,11 @@ export class DesktopTerminalStore extends TerminalStore {
   openLink(
     { isLocal }: ShownShell,
     spec: TerminalSessionSpec,
-    size: TerminalSize,
+    place: ShellPlace,
     listener: ShellListener,
   ): ShellLink {
-    if (isLocal) return openDeviceShell(this.device, spec, size, listener);
-    return this.channel.open(spec, size, listener);
+    if (isLocal) return openDeviceShell(this.device, spec, place, listener);
+    return this.channel.open(spec, place, listener);
   }
 
   private get device(): DesktopComputer {

@@ -2,7 +2,7 @@ import { reaction } from "mobx";
 import { toError } from "../../to-error.ts";
 import type { TerminalSessionSpec } from "../../types/terminal.ts";
 import type { DesktopComputer } from "../computers/device/desktop-computer.ts";
-import type { ShellLink, ShellListener, TerminalSize } from "./shell-link.ts";
+import type { ShellLink, ShellListener, ShellPlace } from "./shell-link.ts";
 
 /** The device's program hears what was drawn only now and then. */
 const DRAWN_STEP = 25_000;
@@ -14,11 +14,10 @@ const DRAWN_STEP = 25_000;
 export function openDeviceShell(
   computer: DesktopComputer,
   { id, cwd, shell }: TerminalSessionSpec,
-  firstSize: TerminalSize,
+  place: ShellPlace,
   listener: ShellListener,
 ): ShellLink {
   const { terminal } = computer;
-  let size = firstSize;
   /** Until then all that is told of the shell comes with the screen. */
   let isShown = false;
   let attempts = 0;
@@ -26,7 +25,9 @@ export function openDeviceShell(
   /** What was typed while the program could not be reached. */
   let waiting = "";
 
-  const resize = () => void terminal.resize(id, size.cols, size.rows).catch(() => {});
+  const adapt = () => {
+    if (place.view) void terminal.resize(id, place.view).catch(() => {});
+  };
   const input = (data: string) => void terminal.write(id, data).catch(() => {});
   const noteDrawn = (at: number) => {
     if (at > drawnAt && at < drawnAt + DRAWN_STEP) return;
@@ -36,7 +37,7 @@ export function openDeviceShell(
   const start = async () => {
     const attempt = attempts;
     listener.onPhase("starting_terminal");
-    resize();
+    adapt();
     const options = { id, cwd: cwd || undefined, name: shell, shell };
     const opened = await terminal.create(options).catch((error) => {
       return { success: false, error: toError(error).message, data: undefined };
@@ -44,7 +45,7 @@ export function openDeviceShell(
     if (attempt !== attempts) return;
     if (!opened.success) return listener.onError(opened.error ?? "unknown error");
     if (opened.data) listener.onReplay(opened.data);
-    else resize();
+    else adapt();
     listener.onPhase("connected");
     isShown = true;
     if (waiting) input(waiting);
@@ -75,9 +76,8 @@ export function openDeviceShell(
       if (isShown) input(data);
       else waiting += data;
     },
-    resize(newSize) {
-      size = newSize;
-      if (isShown) resize();
+    adapt() {
+      if (isShown) adapt();
     },
     kill: () => void terminal.close(id).catch(() => {}),
     close() {

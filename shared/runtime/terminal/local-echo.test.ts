@@ -119,7 +119,7 @@ test("however late the keys come back, the screen ends up the same", async () =>
 
 /** The text alone: an erased character leaves a blank. */
 async function screenAfter(output: string): Promise<string> {
-  const screen = Screen.create(80, 24);
+  const screen = Screen.create({ cols: 80, rows: 24 });
   screen.write(`${output}!\r\n`, () => {});
   // biome-ignore lint/suspicious/noControlCharactersInRegex: they begin what moves the cursor
   return (await screen.draw()).replace(/\x1b(c|\[[\d;]*[A-Z])/g, "").replace(/ +(?=\r|$)/g, "");

@@ -1,13 +1,12 @@
 import type { DesktopTerminalStore } from "./desktop-terminal-store.ts";
 import { type EchoScreen, LocalEcho } from "./local-echo.ts";
-import type { ShellLink, ShellListener, TerminalSize } from "./shell-link.ts";
+import type { ShellLink, ShellListener, ShellPlace } from "./shell-link.ts";
 import type { TerminalTab } from "./terminal-tab.ts";
 
 const CONNECT_TIMEOUT_MS = 45_000;
 
 /** The emulator of a terminal tab. */
-export interface TerminalScreen extends EchoScreen {
-  readonly size: TerminalSize;
+export interface TerminalScreen extends EchoScreen, ShellPlace {
   /** A text that draws all that there is. */
   readonly drawing: string;
   /** The text resets the emulator and draws all that there is. */
@@ -35,7 +34,7 @@ export class ShellConnection implements ShellListener {
     this.echo = isLocal ? null : new LocalEcho(screen);
     if (!isLocal) this.timer = setTimeout(() => this.giveUp(), CONNECT_TIMEOUT_MS);
     const spec = { id, computerId, cwd, shell, openMode };
-    this.link = store.openLink(tab.shown, spec, screen.size, this);
+    this.link = store.openLink(tab.shown, spec, screen, this);
   }
 
   close() {
@@ -50,8 +49,8 @@ export class ShellConnection implements ShellListener {
     this.link.input(data);
   }
 
-  resize(size: TerminalSize) {
-    this.link.resize(size);
+  adapt() {
+    this.link.adapt();
   }
 
   kill() {

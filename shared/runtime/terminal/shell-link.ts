@@ -1,3 +1,5 @@
+import type { TerminalView } from "../../types/terminal.ts";
+
 /** What a terminal hears of its shell. */
 export interface ShellListener {
   /** `onDrawn` runs once the emulator has drawn it, or has no need to any more. */
@@ -10,15 +12,17 @@ export interface ShellListener {
   onPhase(phase: string): void;
 }
 
-export interface TerminalSize {
-  cols: number;
-  rows: number;
+/** Where a shell is shown. */
+export interface ShellPlace {
+  /** Null as long as it has no size. */
+  readonly view: TerminalView | null;
 }
 
 /** Leads to a shell, by whichever way. */
 export interface ShellLink {
   input(data: string): void;
-  resize(size: TerminalSize): void;
+  /** The shell is used where this link leads from, and has the size and colours of that place from now on. */
+  adapt(): void;
   kill(): void;
   /** The shell goes on. */
   close(): void;

@@ -5,11 +5,11 @@ import {
   type TerminalSessionSpec,
 } from "../../types/terminal.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import type { ShellLink, ShellListener, TerminalSize } from "./shell-link.ts";
+import type { ShellLink, ShellListener, ShellPlace } from "./shell-link.ts";
 
 interface Session {
   listener: ShellListener;
-  size: TerminalSize;
+  place: ShellPlace;
   /** Sent again on each new socket; null once the shell has ended. */
   opening: TerminalRequest | null;
   /** What the shell has not confirmed yet. A line may end without a word, and with it what was sent last. */
@@ -30,13 +30,13 @@ export class TerminalChannel {
   }
 
   /** What is typed from now on counts, also when the service can't be reached yet. */
-  open(spec: TerminalSessionSpec, size: TerminalSize, listener: ShellListener): ShellLink {
+  open(spec: TerminalSessionSpec, place: ShellPlace, listener: ShellListener): ShellLink {
     const { id } = spec;
     const opening: TerminalRequest =
       spec.openMode === "attach"
         ? { type: "terminal:attach", sessionId: id }
         : { type: "terminal:create", ...spec };
-    const session: Session = { listener, size, opening, typed: [] };
+    const session: Session = { listener, place, opening, typed: [] };
     const from = crypto.randomUUID();
     let count = 0;
     this.register();
@@ -55,10 +55,7 @@ export class TerminalChannel {
         // Else it goes with all the rest, once there is a line.
         if (this.runtime.mux.isReady) this.send(input);
       },
-      resize: (size) => {
-        session.size = size;
-        this.send({ type: "terminal:resize", sessionId: id, ...size });
-      },
+      adapt: () => this.adapt(id, place),
       kill: () => {
         session.opening = null;
         this.send({ type: "terminal:kill", sessionId: id });
@@ -86,10 +83,14 @@ export class TerminalChannel {
   }
 
   /** The size goes first: the screen comes as it is then. */
-  private sendOpening(id: string, { opening, size }: Session) {
+  private sendOpening(id: string, { opening, place }: Session) {
     if (!opening) return;
-    this.send({ type: "terminal:resize", sessionId: id, ...size });
+    this.adapt(id, place);
     this.send(opening);
+  }
+
+  private adapt(id: string, { view }: ShellPlace) {
+    if (view) this.send({ type: "terminal:resize", sessionId: id, ...view });
   }
 
   private receive(news: TerminalNews) {

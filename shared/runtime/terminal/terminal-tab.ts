@@ -7,12 +7,12 @@ import type { AppRuntime } from "../app-runtime.ts";
 import { SearchableTab } from "../find/searchable-tab.ts";
 import type { TabIcon } from "../icons/tab-icon.ts";
 import type { PaletteAction } from "../palette/palette-records.ts";
+import { isMacPlatform } from "../shortcuts/mac-platform.ts";
 import type { AsksBeforeClosing, TabCloseConfirm } from "../tabs/open-tab.ts";
 import type { DesktopTerminalStore } from "./desktop-terminal-store.ts";
 import { LocationPicker } from "./location-picker.ts";
 import { computerStatusText, sessionStatusText } from "./session-status-text.ts";
 import { ShellConnection, type TerminalScreen } from "./shell-connection.ts";
-import type { TerminalSize } from "./shell-link.ts";
 import type { TerminalLocation } from "./terminal-locations.ts";
 
 /** "disconnected" when the shell could not be reached. */
@@ -102,7 +102,12 @@ export class TerminalTab extends SearchableTab implements AsksBeforeClosing {
   }
 
   get actions(): PaletteAction[] {
-    return this.findCommands("terminal", t`Find in terminal`);
+    return this.findCommands("terminal", t`Find in terminal`, this.findKey);
+  }
+
+  /** Control and a letter are for the shell. */
+  get findKey(): string {
+    return isMacPlatform() ? "mod+f" : "mod+shift+f";
   }
 
   // ---- the shell
@@ -158,8 +163,9 @@ export class TerminalTab extends SearchableTab implements AsksBeforeClosing {
     else this.earlyInput += data;
   }
 
-  resize(size: TerminalSize) {
-    this.connection?.resize(size);
+  /** The shell is used here, and has the size and colours of this view from now on. */
+  adapt() {
+    this.connection?.adapt();
   }
 
   kill() {

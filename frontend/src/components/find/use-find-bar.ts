@@ -19,13 +19,15 @@ interface FindBarOptions {
   boxRef: RefObject<Element | null>;
   /** What the list of shortcuts calls the key that opens the bar. */
   name: string;
+  /** The key that opens it. */
+  openKey?: string;
   takesKeys(): boolean;
   isShown: boolean;
 }
 
 /** The keys of a tab's find bar, and its place while the tab is in view. */
 export function useFindBar(tab: SearchedTab, options: FindBarOptions) {
-  const { boxRef, name, takesKeys, isShown } = options;
+  const { boxRef, name, openKey = "mod+f", takesKeys, isShown } = options;
   const open = () => {
     if (!takesKeys()) return false;
     // Whoever closes the bar goes on in the text, also after a tab was opened by the keyboard alone.
@@ -41,7 +43,7 @@ export function useFindBar(tab: SearchedTab, options: FindBarOptions) {
   };
   useShortcuts(
     {
-      "mod+f": { handler: open, name },
+      [openKey]: { handler: open, name },
       "mod+g": { handler: step("next"), name: t`Find next` },
       "mod+shift+g": { handler: step("prev"), name: t`Find previous` },
     },

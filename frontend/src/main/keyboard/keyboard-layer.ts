@@ -48,8 +48,11 @@ function tabShortcuts(commands: WindowCommands, runtime: AppRuntime): Binding[] 
   const numbered = [1, 2, 3, 4, 5, 6, 7, 8].map(
     (number): Binding => [`mod+${number}`, t`Tab ${number}`, () => commands.selectTab(number)],
   );
+  const closeTabAnywhere: Binding = ["ctrl+f4", t`Close tab`, () => commands.closeCurrentTab()];
   return [
     ["mod+w", t`Close tab`, () => commands.closeCurrentTab()],
+    // A terminal keeps the other one for its shell.
+    ...(isMacPlatform() ? [] : [closeTabAnywhere]),
     ["mod+shift+t", t`Reopen last closed (tab / pane / window)`, () => commands.reopenTab()],
     ["mod+shift+[", t`Previous tab`, () => commands.stepTab("prev")],
     ["mod+shift+]", t`Next tab`, () => commands.stepTab("next")],

@@ -1,7 +1,6 @@
 import { CanvasAddon } from "@xterm/addon-canvas";
 import { FitAddon } from "@xterm/addon-fit";
 import { SearchAddon } from "@xterm/addon-search";
-import { SerializeAddon } from "@xterm/addon-serialize";
 import { WebLinksAddon } from "@xterm/addon-web-links";
 import { WebglAddon } from "@xterm/addon-webgl";
 import { type ITerminalAddon, Terminal } from "@xterm/xterm";
@@ -10,15 +9,16 @@ import { reaction } from "mobx";
 import type { FindBarStore, FindDriver } from "#shared/runtime/find/find-bar-store.ts";
 import { shortcutKeyFromEvent } from "#shared/runtime/shortcuts/shortcut-keys.ts";
 import type { TerminalScreen } from "#shared/runtime/terminal/shell-connection.ts";
-import type { TerminalSize } from "#shared/runtime/terminal/shell-link.ts";
-import { characterWidths } from "#shared/terminal/character-widths.ts";
+import { drawTerminal } from "#shared/terminal/draw-terminal.ts";
+import { insidesOf } from "#shared/terminal/emulator-insides.ts";
+import { SCROLLBACK_LINES, setUpEmulator } from "#shared/terminal/set-up-emulator.ts";
+import type { TerminalView } from "#shared/types/terminal.ts";
 import { isWebUrl } from "#shared/url/own-addresses.ts";
 import { openLink } from "../../components/link/open-link.ts";
 import { runtime } from "../../runtime.ts";
 import { DrawingQueue } from "./drawing-queue.ts";
-import { searchDecorations, terminalTheme } from "./terminal-theme.ts";
+import { searchDecorations, shellColors, terminalTheme } from "./terminal-theme.ts";
 
-const SCROLLBACK_LINES = 5000;
 const MAX_HIGHLIGHTS = 1000;
 
 const LEAVE_FULL_SCREEN = "\x1b[?1049l";
@@ -35,9 +35,10 @@ export class Emulator implements TerminalScreen {
   readonly terminal: Terminal;
   private readonly fitting = new FitAddon();
   private readonly search = new SearchAddon({ highlightLimit: MAX_HIGHLIGHTS });
-  private readonly serializing = new SerializeAddon();
   private renderer: ITerminalAddon | null = null;
   private isShown = true;
+  /** What there was room for when it was measured last; null before that. */
+  private room: { cols: number; rows: number } | null = null;
   private readonly queue = new DrawingQueue((text, onDrawn) => this.terminal.write(text, onDrawn));
   private readonly stopFollowingTheme: () => void;
 
@@ -47,19 +48,15 @@ export class Emulator implements TerminalScreen {
       fontFamily: 'Menlo, Monaco, "Courier New", monospace',
       fontSize: 13,
       lineHeight: 1,
-      cursorBlink: true,
-      cursorStyle: "bar",
       // Programs choose their colours for a dark screen.
       minimumContrastRatio: 4.5,
       scrollback: SCROLLBACK_LINES,
       allowProposedApi: true,
       linkHandler: { activate: openWebLink },
     });
-    this.terminal.unicode.register(characterWidths);
-    this.terminal.unicode.activeVersion = characterWidths.version;
+    setUpEmulator(this.terminal);
     this.terminal.loadAddon(this.fitting);
     this.terminal.loadAddon(this.search);
-    this.terminal.loadAddon(this.serializing);
     this.terminal.loadAddon(new WebLinksAddon(openWebLink));
     this.terminal.open(element);
     // Control+C is for the shell, except on macOS, where this chord is nothing.
@@ -85,13 +82,19 @@ export class Emulator implements TerminalScreen {
     this.terminal.dispose();
   }
 
-  get size(): TerminalSize {
+  get view(): TerminalView | null {
     const { cols, rows } = this.terminal;
-    return { cols, rows };
+    return this.room && { cols, rows, colors: shellColors() };
+  }
+
+  /** Whether the shell has the size for which there is room here. It may be used in another window. */
+  get isFitted(): boolean {
+    const { room, terminal } = this;
+    return room?.cols === terminal.cols && room.rows === terminal.rows;
   }
 
   get drawing(): string {
-    return this.serializing.serialize() + this.queue.rest;
+    return drawTerminal(this.terminal) + this.queue.rest;
   }
 
   /** None in a full-screen program, nor before other text; the last column would begin a new line. */
@@ -121,15 +124,42 @@ export class Emulator implements TerminalScreen {
     this.write(`${type === "alternate" ? LEAVE_FULL_SCREEN : ""}${PLAIN_MODES}\r\n`);
   }
 
-  /** Fills its element. Answers null while that has no size, and measures nothing that is out of view. */
-  fit(): TerminalSize | null {
-    if (!this.isShown) return null;
+  /** Fills its element, and answers whether that changes the size. It measures nothing that is out of view. */
+  fit(): boolean {
     const { clientHeight, clientWidth } = this.element;
-    const proposed = clientHeight && clientWidth ? this.fitting.proposeDimensions() : undefined;
-    if (!proposed || !Number.isFinite(proposed.cols) || !Number.isFinite(proposed.rows))
-      return null;
+    if (!this.isShown || !clientHeight || !clientWidth) return false;
+    const { cols = Number.NaN, rows = Number.NaN } = this.fitting.proposeDimensions() ?? {};
+    if (!Number.isFinite(cols) || !Number.isFinite(rows)) return false;
+    this.room = { cols, rows };
+    if (this.isFitted) return false;
     this.fitting.fit();
-    return this.size;
+    return true;
+  }
+
+  /**
+   * Hears of what the user does: keys, pointer and focus. What a program asks its terminal is answered where the shell
+   * runs, so nothing that this emulator would say by itself is for the shell.
+   */
+  onInput(listen: (data: string) => void) {
+    const { terminal } = this;
+    let isByUser = false;
+    insidesOf(terminal).coreService.onUserInput(() => {
+      isByUser = true;
+    });
+    terminal.onData((data) => {
+      if (isByUser) listen(data);
+      isByUser = false;
+    });
+    // A pointer beyond column 95 has bytes that are no text in this old form.
+    terminal.onBinary((data) => /^[\0-\x7f]*$/.test(data) && listen(data));
+    for (const [type, report] of [
+      ["focus", "\x1b[I"],
+      ["blur", "\x1b[O"],
+    ] as const) {
+      terminal.textarea?.addEventListener(type, () => {
+        if (terminal.modes.sendFocusMode) listen(report);
+      });
+    }
   }
 
   copy() {

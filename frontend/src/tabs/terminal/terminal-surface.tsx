@@ -2,10 +2,12 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { type MouseEvent, useEffect, useRef, useState } from "react";
 import styled from "styled-components";
+import { isMacPlatform } from "#shared/runtime/shortcuts/mac-platform.ts";
 import type { TerminalTab } from "#shared/runtime/terminal/terminal-tab.ts";
 import type { NativeMenuItem } from "#shared/types/menu.ts";
 import { isNativeMenuAvailable, showNativeMenu } from "../../components/menu/native-menu.ts";
 import { GateOverlay, GateStatusCard } from "../../components/status/gate-status-card.tsx";
+import { runtime } from "../../runtime.ts";
 import { useTabKeyboard } from "../use-tab-keyboard.ts";
 import { Emulator } from "./emulator.ts";
 
@@ -17,10 +19,20 @@ const Frame = styled.div`
   background: var(--bg-main);
 `;
 
-/** The emulator measures it, so the room around it is not its own. */
+/**
+ * The emulator measures it, so the room around it is not its own. A shell that is used in a larger window shows its last
+ * lines, and a small one stands at the top.
+ */
 const Box = styled.div`
+  display: flex;
+  flex-direction: column-reverse;
   height: 100%;
   overflow: hidden;
+
+  > .terminal {
+    flex: none;
+    margin-bottom: auto;
+  }
 
   &[aria-hidden="true"] {
     visibility: hidden;
@@ -52,9 +64,15 @@ export const TerminalSurface = observer(function TerminalSurface(props: Terminal
     const emulator = new Emulator(box.current);
     setEmulator(emulator);
     emulator.fit();
-    emulator.terminal.onData((data) => tab.input(data));
-    // Another window may have given the shell a size of its own.
-    emulator.terminal.textarea?.addEventListener("focus", () => tab.resize(emulator.size));
+    emulator.onInput((data) => {
+      // Another window may have given the shell a size of its own.
+      if (!emulator.isFitted) fitToBox(emulator, tab);
+      tab.input(data);
+    });
+    emulator.terminal.textarea?.addEventListener("focus", () => {
+      emulator.fit();
+      tab.adapt();
+    });
     tab.setFindAdapter(emulator.driverFor(tab.find));
     tab.connect(emulator);
     const stopFitting = fitWhenSettled(box.current, emulator, tab);
@@ -71,6 +89,12 @@ export const TerminalSurface = observer(function TerminalSurface(props: Terminal
     if (emulator && isShown) fitToBox(emulator, tab);
   }, [emulator, isShown, tab]);
 
+  const { effectiveMode } = runtime.theme;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: programs may ask for the colours of the new theme
+  useEffect(() => {
+    if (emulator?.isFitted) tab.adapt();
+  }, [effectiveMode, emulator, tab]);
+
   useTabKeyboard(tab.id, emulator !== null && isActive && !isCovered, () =>
     emulator?.terminal.focus(),
   );
@@ -84,8 +108,8 @@ export const TerminalSurface = observer(function TerminalSurface(props: Terminal
         ref={box}
         aria-hidden={isCovered}
         data-allow-shell-tab-focus="true"
-        data-edits-lines
-        onContextMenu={(event) => emulator && openMenu(event, emulator)}
+        data-own-keys="shell"
+        onContextMenu={(event) => emulator && openMenu(event, emulator, tab)}
       />
       {isCovered && (
         <GateOverlay>
@@ -103,9 +127,13 @@ export const TerminalSurface = observer(function TerminalSurface(props: Terminal
 /** Each new size makes the shell draw anew, so it hears only of those that stay. */
 function fitWhenSettled(box: HTMLElement, emulator: Emulator, tab: TerminalTab) {
   let timer: ReturnType<typeof setTimeout> | undefined;
+  const fit = () => {
+    // Otherwise the shell is used in another window.
+    if (emulator.isFitted || document.hasFocus()) fitToBox(emulator, tab);
+  };
   const sizes = new ResizeObserver(() => {
     clearTimeout(timer);
-    timer = setTimeout(() => fitToBox(emulator, tab), SETTLED_MS);
+    timer = setTimeout(fit, SETTLED_MS);
   });
   sizes.observe(box);
   return () => {
@@ -115,19 +143,27 @@ function fitWhenSettled(box: HTMLElement, emulator: Emulator, tab: TerminalTab) 
 }
 
 function fitToBox(emulator: Emulator, tab: TerminalTab) {
-  const before = emulator.size;
-  const size = emulator.fit();
-  if (size && (size.cols !== before.cols || size.rows !== before.rows)) tab.resize(size);
+  if (emulator.fit()) tab.adapt();
 }
 
-async function openMenu(event: MouseEvent, emulator: Emulator) {
+async function openMenu(event: MouseEvent, emulator: Emulator, tab: TerminalTab) {
   const { terminal } = emulator;
   if (!isNativeMenuAvailable()) return;
   event.preventDefault();
+  // Control and a letter are for the shell.
+  const mod = isMacPlatform() ? "⌘" : "⇧⌘";
+  const find = { type: "item", id: "find", label: t`Find`, shortcut: `${mod}F` } as const;
   const items: NativeMenuItem[] = [
-    { type: "item", id: "copy", label: t`Copy`, shortcut: "⌘C", enabled: terminal.hasSelection() },
-    { type: "item", id: "paste", label: t`Paste`, shortcut: "⌘V" },
+    {
+      type: "item",
+      id: "copy",
+      label: t`Copy`,
+      shortcut: `${mod}C`,
+      enabled: terminal.hasSelection(),
+    },
+    { type: "item", id: "paste", label: t`Paste`, shortcut: `${mod}V` },
     { type: "item", id: "select-all", label: t`Select All` },
+    ...(tab.measureFindAnchor ? [find] : []),
     { type: "separator" },
     { type: "item", id: "clear", label: t`Clear` },
   ];
@@ -137,6 +173,7 @@ async function openMenu(event: MouseEvent, emulator: Emulator) {
     const text = await navigator.clipboard.readText().catch(() => "");
     if (text) terminal.paste(text);
   }
+  if (chosen === "find") tab.openFind();
   if (chosen === "select-all") terminal.selectAll();
   if (chosen === "clear") terminal.clear();
 }

@@ -28,7 +28,8 @@ const OpenTerminal = observer(function OpenTerminal({ tab }: { tab: TerminalTab 
   const page = useRef<HTMLDivElement>(null);
   const isShown = panes.isTabShown(tab.id);
   const takesKeys = () => panes.isActivePaneTab(tab.id) && panes.isTabShown(tab.id);
-  useFindBar(tab, { boxRef: page, name: t`Find in terminal`, takesKeys, isShown });
+  const { findKey: openKey } = tab;
+  useFindBar(tab, { boxRef: page, name: t`Find in terminal`, openKey, takesKeys, isShown });
   return (
     <Page ref={page}>
       <TerminalSurface

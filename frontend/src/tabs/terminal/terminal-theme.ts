@@ -30,6 +30,15 @@ export function terminalTheme(): ITheme {
   };
 }
 
+/** The same for the shell, whose programs may ask for them. */
+export function shellColors(): string[] {
+  const theme = terminalTheme();
+  const named = ["black", "red", "green", "yellow", "blue", "magenta", "cyan", "white"] as const;
+  const bright = named.map((name) => `bright${name[0]?.toUpperCase()}${name.slice(1)}`);
+  const names = [...named, ...bright, "foreground", "background", "cursor"];
+  return names.map((name) => String(theme[name as keyof ITheme]));
+}
+
 export function searchDecorations(): NonNullable<ISearchOptions["decorations"]> {
   const active = readThemeVariable("--warning");
   return {

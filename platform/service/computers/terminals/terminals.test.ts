@@ -52,7 +52,7 @@ async function openTab(user = anna, url = service.url) {
     },
     type: (data: string) => tab.send({ type: "terminal:input", sessionId: "a", data }),
     screen: () => {
-      const screen = Screen.create(80, 24);
+      const screen = Screen.create({ cols: 80, rows: 24 });
       screen.write(tab.text, () => {});
       return screen.draw();
     },

@@ -1,6 +1,7 @@
 import { deleteTerminalSession, insertTerminalSession } from "../../../sync/queries/computers.ts";
 import type { Statement } from "../../../sync/queries/sql.ts";
 import type { ComputerEvent, ComputerMethods } from "../../../types/computer-line.ts";
+import type { TerminalView } from "../../../types/terminal.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { Disposer } from "../../disposers.ts";
 import { Listeners } from "../../listeners.ts";
@@ -51,8 +52,8 @@ export class DeviceTerminals {
     return this.line.call<Answer<"terminal.input">>("terminal.input", { sessionId, data });
   }
 
-  resize(sessionId: string, cols: number, rows: number) {
-    const params = { sessionId, cols, rows };
+  resize(sessionId: string, view: TerminalView) {
+    const params = { sessionId, ...view };
     return this.line.call<Answer<"terminal.resize">>("terminal.resize", params);
   }
 

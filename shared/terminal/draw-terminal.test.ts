@@ -1,0 +1,89 @@
+import { Terminal } from "@xterm/headless";
+import { expect, test } from "vitest";
+import { drawTerminal } from "./draw-terminal.ts";
+import { insidesOf, type ScreenBuffer, type StyledCell } from "./emulator-insides.ts";
+import { setUpEmulator, sizeMark } from "./set-up-emulator.ts";
+
+async function emulatorAfter(...texts: string[]): Promise<Terminal> {
+  const terminal = new Terminal({ cols: 12, rows: 6, allowProposedApi: true });
+  setUpEmulator(terminal);
+  for (const text of texts) await new Promise<void>((done) => terminal.write(text, done));
+  return terminal;
+}
+
+/** All that a program could notice, or a user see. */
+function stateOf(terminal: Terminal) {
+  const insides = insidesOf(terminal);
+  const { _charsetService, _inputHandler, _oscLinkService: links, coreMouseService } = insides;
+  const { alternate, active, normal } = terminal.buffer;
+  const styleOf = ({ fg, bg, extended }: StyledCell) => {
+    const { underlineColor, underlineStyle, urlId } = extended;
+    return [fg >>> 0, bg >>> 0, underlineColor, underlineStyle, links.getLinkData(urlId)?.uri];
+  };
+  const buffers = [normal, ...(active === alternate ? [alternate] : [])].map((buffer) => {
+    const { buffers } = insides._bufferService;
+    const state: ScreenBuffer = buffer === normal ? buffers.normal : buffers.alt;
+    const { scrollTop, scrollBottom, savedX, savedY, savedCharset, tabs, x, y, ybase } = state;
+    const lines = Array.from({ length: buffer.length }, (_, row) => {
+      const line = buffer.getLine(row);
+      const cells = Array.from({ length: terminal.cols }, (_, column) => {
+        const cell = line?.getCell(column) as StyledCell;
+        return [cell.getChars(), cell.getWidth(), ...styleOf(cell)].join(" ");
+      });
+      return [line?.isWrapped, ...cells];
+    });
+    const place = buffer === active && [x, y, ybase];
+    const saved = [savedX, Math.max(0, savedY - ybase), savedCharset];
+    return { lines, place, saved, scrollTop, scrollBottom, tabs: Object.keys(tabs) };
+  });
+  const { cursorBlink, cursorStyle, convertEol } = terminal.options;
+  return {
+    buffers,
+    type: active.type,
+    modes: terminal.modes,
+    options: { cursorBlink, cursorStyle, convertEol },
+    mouse: coreMouseService.activeEncoding,
+    isCursorHidden: insides.coreService.isCursorHidden,
+    charsets: [_charsetService.glevel, _charsetService.charset],
+    style: styleOf(_inputHandler._curAttrData as StyledCell),
+  };
+}
+
+const CSI = "\x1b[";
+const lines = Array.from({ length: 20 }, (_, index) => `line ${index}\r\n`).join("");
+
+test.each([
+  ["mouse", `${CSI}?1000h${CSI}?1002h${CSI}?1006h`],
+  ["mouse in pixels", `${CSI}?1003;1016h`],
+  ["keys, paste and focus", `${CSI}?1;66;2004;1004;45h${CSI}4h${CSI}20h`],
+  ["a scroll region", `${lines}${CSI}2;4r${CSI}3;2Hhere`],
+  ["a scroll region that places count from", `${lines}${CSI}2;4r${CSI}?6h${CSI}2;3H`],
+  ["a cursor of another form", `${CSI}4 q`],
+  ["the own form of the cursor", `${CSI}2 q${CSI}0 q`],
+  ["a hidden cursor", `${CSI}?25l`],
+  ["a link over two lines", "a \x1b]8;id=1;http://a.b\x1b\\link to a place\x1b]8;;\x1b\\ b"],
+  ["a link that is still written", "\x1b]8;;http://a.b\x1b\\link"],
+  ["underlines", `${CSI}4:3;58;5;9ma${CSI}58;2;1;2;3mb${CSI}21mc${CSI}0md`],
+  ["colours and styles", `${CSI}1;2;3;5;7;8;9;53ma${CSI}0;31;102mb${CSI}38;5;99;48;2;1;2;3mc`],
+  ["protected text", `${CSI}1"qsafe${CSI}0"qnot`],
+  ["a coloured rest of a line", `ab${CSI}44m${CSI}K\r\n${CSI}0mc${CSI}5Cd`],
+  ["line drawing", "\x1b)0a\x0eqqq\x0fb\x1b(Ac\x0e"],
+  ["tab stops", `${CSI}3g${CSI}5G\x1bH${CSI}9G\x1bH`],
+  ["a place to go back to", `${lines}${CSI}3;4H${CSI}31m\x1b(0\x1b7${CSI}H${CSI}0m\x1b(B`],
+  ["a full line", "123456789012"],
+  ["a full line without breaks", `${CSI}?7l12345678901234`],
+  ["wide characters at the edge", "12345678901漢字漢字漢字漢"],
+  ["an erased end of a broken line", `12345678901234${CSI}A${CSI}9G${CSI}42m${CSI}K${CSI}B`],
+  ["a full-screen program", `${lines}end${CSI}?1049h${CSI}2J${CSI}3;5r${CSI}4;4H${CSI}32mmid`],
+  [
+    "a screen that was larger",
+    `${lines}${CSI}?1049h${CSI}4;5Hfar out${sizeMark({ cols: 7, rows: 5 })}`,
+  ],
+  ["the end of a full-screen program", `${lines}end${CSI}?1049h${CSI}2Jmid${CSI}?1049l`],
+])("an emulator that is drawn anew has %s", async (_, text) => {
+  const first = await emulatorAfter(text);
+  const before = stateOf(first);
+  const second = await emulatorAfter(`${CSI}?25l${CSI}20h${CSI}41mrest`, drawTerminal(first));
+  expect(stateOf(second)).toEqual(before);
+  expect(stateOf(first)).toEqual(before);
+});
