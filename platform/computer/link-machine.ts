@@ -1,6 +1,7 @@
 import { spawn } from "node:child_process";
 import { homedir } from "node:os";
 import { z } from "zod";
+import { ownStreams } from "#shared/device/kept-files.ts";
 import { COMPUTER_TOKEN_VARIABLE } from "#shared/types/computer-line.ts";
 
 const credentials = z.object({
@@ -23,6 +24,7 @@ export async function linkMachine(url: string, token: string) {
 
 /** Starts a program that goes on when this one has ended, and its terminal is closed. */
 export function leaveProgram(args: string[], env: NodeJS.ProcessEnv) {
-  const options = { cwd: homedir(), env, detached: true, stdio: "ignore" } as const;
+  const stdio = ownStreams("ignore", "ignore", "ignore");
+  const options = { cwd: homedir(), env, detached: true, stdio };
   spawn(process.execPath, args, options).unref();
 }

@@ -5,6 +5,7 @@ import type { Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { attempt } from "../attempt.ts";
+import { ownStreams } from "./kept-files.ts";
 
 /** How long a program has to clean up, as git does with its locks, before it is killed. */
 export const graceMs = 2000;
@@ -93,7 +94,7 @@ function theGuard(): Guard {
   const guard = spawn("/bin/sh", ["-c", script, "guard", folder], {
     cwd: "/",
     detached: true,
-    stdio: ["pipe", "ignore", "ignore"],
+    stdio: ownStreams("pipe", "ignore", "ignore"),
   });
   const input = guard.stdin as Socket;
   for (const emitter of [guard, input]) emitter.on("error", () => {});

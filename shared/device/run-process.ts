@@ -1,4 +1,5 @@
 import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
+import { ownStreams } from "./kept-files.ts";
 import { endGroup, graceMs, guardGroup } from "./process-guard.ts";
 
 export interface ProcessOptions {
@@ -50,7 +51,9 @@ export function runProcess(
     let child: ChildProcessWithoutNullStreams;
     try {
       // The leader of a group is ended with all that it has started.
-      child = spawn(program, args, { cwd, env, detached: true });
+      const stdio = ownStreams("pipe", "pipe", "pipe");
+      const options = { cwd, env, detached: true, stdio };
+      child = spawn(program, args, options) as ChildProcessWithoutNullStreams;
     } catch (error) {
       // An argument has a zero byte, or is too long.
       return refuse(error as Error);

@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { existsSync } from "node:fs";
 import { z } from "zod";
+import { ownStreams } from "#shared/device/kept-files.ts";
 import { type Methods, method } from "../calls.ts";
 
 export type AppState = "open" | "starting" | "closed" | "crash-looping";
@@ -60,7 +61,7 @@ export class DesktopApp {
     // It ends with this program, however that goes: by the end of the channel.
     const child = spawn(process.execPath, [this.script], {
       env: { ...this.environment, ...this.shownOn() },
-      stdio: ["ignore", "ignore", "ignore", "ipc"],
+      stdio: ownStreams("ignore", "ignore", "ignore", "ipc"),
     });
     this.process = child;
     this.enter("starting");

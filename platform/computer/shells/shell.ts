@@ -1,5 +1,6 @@
 import { closeSync, constants, openSync } from "node:fs";
 import type { IPty } from "@lydell/node-pty";
+import { keepFromPrograms } from "#shared/device/kept-files.ts";
 import { graceMs, guardGroup } from "#shared/device/process-guard.ts";
 import { sizeMark } from "#shared/terminal/set-up-emulator.ts";
 import type { InputMark, TerminalView } from "#shared/types/terminal.ts";
@@ -36,14 +37,16 @@ export class Shell {
     private readonly onEnd: () => void,
   ) {
     // Once nobody has the shell's end open, the system may drop what was written last. Its path is no part of the type.
-    const { ptsName } = process as IPty & { ptsName: string };
+    const { fd, ptsName } = process as IPty & { fd: number; ptsName: string };
     const shellsEnd = openSync(ptsName, constants.O_RDWR | constants.O_NOCTTY);
     // Shells that came later may hold this one's terminal open, so that its end alone would not reach it.
     const release = guardGroup(process.pid);
     keepLastOutput(process);
+    const closeToPrograms = keepFromPrograms(fd);
     process.onData((data) => this.take(data));
     process.onExit(({ exitCode }) => {
       closeSync(shellsEnd);
+      closeToPrograms();
       release();
       clearInterval(this.pause);
       this.exitCode = exitCode;

@@ -1,5 +1,6 @@
 import { setImmediate as untilNextTurn } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
+import { runProcess } from "#shared/device/run-process.ts";
 import type { ComputerEvent, ComputerMethods } from "#shared/types/computer-line.ts";
 import { answerCall, type Caller } from "../calls.ts";
 import { Places } from "../places.ts";
@@ -163,6 +164,15 @@ test("a program that asks its terminal is answered once, however many show it, i
   expect(first.text).toContain("30 90\r\n");
   expect(first.text.match(/\^\[.*/g)).toEqual(["^[[30;9R^[]11;rgb:9090/0000/2727^[\\"]);
   expect(await second.screen()).toBe(await first.screen());
+});
+
+test("what the computer runs besides its shells can't reach into their terminals", async () => {
+  const caller = new TestCaller(startShells());
+  for (const sessionId of ["a", "b"]) await caller.call("terminal.spawn", { sessionId });
+  const options = { cwd: "/tmp", env: process.env, timeoutMs: 5000 };
+  const { stdout } = await runProcess("/bin/sh", ["-c", "ls -l /dev/fd/; echo done"], options);
+  expect(stdout).toContain("done");
+  expect(stdout).not.toContain("ptmx");
 });
 
 test("without the shell that was asked for the machine's own starts", async () => {
