@@ -6,7 +6,7 @@ import type { PageGone, Rect } from "../contract.ts";
 import { type HostPageReport, runHostPage } from "./host-page.ts";
 import { type HostPageServer, serveHostPage } from "./host-page-server.ts";
 import { scriptOf } from "./injected.ts";
-import { muteBrowserKeys } from "./key-agent.ts";
+import { muteBrowserKeys, muteZoomWheel } from "./key-agent.ts";
 import { installPageDialogs } from "./page-dialog.ts";
 import type { Switches } from "./switches.ts";
 import type { LaunchedWindow } from "./system-window.ts";
@@ -85,7 +85,7 @@ export class Browser {
     session.tell("Page.enable");
     session.tell("Runtime.enable");
     session.tell("Runtime.addBinding", { name: "hostReport" });
-    const scripts = [scriptOf(muteBrowserKeys), scriptOf(runHostPage)];
+    const scripts = [muteBrowserKeys, muteZoomWheel, runHostPage].map((run) => scriptOf(run));
     if (hasUser) scripts.unshift(scriptOf(installPageDialogs));
     const source = scripts.join(";");
     session.tell("Page.addScriptToEvaluateOnNewDocument", { source, runImmediately: true });

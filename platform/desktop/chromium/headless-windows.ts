@@ -92,6 +92,7 @@ class HeadlessWindow implements SystemWindow {
   raise() {}
   setTitle() {}
   setIcon() {}
+  setBackground() {}
 
   private fill(bounds: Rect) {
     this.launched.setBounds(bounds);

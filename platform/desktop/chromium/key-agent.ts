@@ -97,3 +97,34 @@ export function muteBrowserKeys() {
   };
   addEventListener("keydown", follow, true);
 }
+
+/**
+ * Control and the wheel open Chromium's bubble for a zoom that no page has. A listener that can take the wheel
+ * lets the first step of each scroll wait for the page, so it is there only while Control may be held.
+ */
+export function muteZoomWheel() {
+  const take = (event: WheelEvent) => {
+    if (event.ctrlKey) event.preventDefault();
+  };
+  /** Without the keyboard a document does not hear of Control. */
+  let hearsKeys = document.hasFocus();
+  let isTaking = false;
+  const follow = ({ ctrlKey }: { ctrlKey: boolean }) => {
+    const mayZoom = ctrlKey || !hearsKeys;
+    if (mayZoom === isTaking) return;
+    isTaking = mayZoom;
+    if (mayZoom) addEventListener("wheel", take, { passive: false });
+    else removeEventListener("wheel", take);
+  };
+  for (const type of ["keydown", "keyup", "pointermove"] as const) {
+    addEventListener(type, follow, { capture: true, passive: true });
+  }
+  addEventListener("focus", () => {
+    hearsKeys = true;
+  });
+  addEventListener("blur", () => {
+    hearsKeys = false;
+    follow({ ctrlKey: false });
+  });
+  follow({ ctrlKey: false });
+}

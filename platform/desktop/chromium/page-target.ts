@@ -7,7 +7,7 @@ import { answerFilePaths, pathForFile } from "./file-paths.ts";
 import { followForeignFrames } from "./foreign-frames.ts";
 import type { ChromiumHost } from "./host.ts";
 import { scriptOf } from "./injected.ts";
-import { muteBrowserKeys } from "./key-agent.ts";
+import { muteBrowserKeys, muteZoomWheel } from "./key-agent.ts";
 import type { ChromiumPage } from "./page.ts";
 import { agentWorld, runPageAgent, runPointerAgent } from "./page-agent.ts";
 import { bridgeSource, programPath, relaySource } from "./page-bridge.ts";
@@ -213,7 +213,9 @@ export class PageTarget {
 
   /** What all documents have, those of embedded pages too. */
   private async watchDocuments(session: DevToolsSession) {
-    const source = [scriptOf(muteBrowserKeys), scriptOf(runPageAgent)].join(";");
+    const source = [muteBrowserKeys, muteZoomWheel, runPageAgent]
+      .map((run) => scriptOf(run))
+      .join(";");
     await Promise.all([
       session.send("Page.enable"),
       session.send("Runtime.enable"),

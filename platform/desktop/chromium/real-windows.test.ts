@@ -52,19 +52,48 @@ async function openWindow() {
     "app",
     () => new Response(html, { headers: { "Content-Type": "text/html" } }),
   );
-  const window = host.windows.create({ ...bounds, show: true, page: { role: "shell" } });
+  const window = host.windows.create({
+    ...bounds,
+    show: true,
+    backgroundColor: "#123456",
+    page: { role: "shell" },
+  });
   await window.page.loadURL("app://tovane/");
   return { host, window };
 }
 
-/** The window as the display has it; found by the name by which desktops group the program's windows. */
+const readDisplay = (...args: string[]) => execFileSync("xdotool", args, { encoding: "utf8" });
+
+/** By the name by which desktops group the program's windows. */
+function findWindow(): string {
+  const [id = ""] = readDisplay("search", "--onlyvisible", "--class", "^display-test$").split("\n");
+  return id;
+}
+
+/** The window as the display has it. */
 function readWindow() {
-  const read = (...args: string[]) => execFileSync("xdotool", args, { encoding: "utf8" });
-  const [id = ""] = read("search", "--onlyvisible", "--class", "^display-test$").split("\n");
-  const geometry = read("getwindowgeometry", "--shell", id);
+  const geometry = readDisplay("getwindowgeometry", "--shell", findWindow());
   const lengths = geometry.matchAll(/^(?:X|Y|WIDTH|HEIGHT)=(.*)$/gm);
   const [x, y, width, height] = Array.from(lengths, ([, length]) => Number(length));
   return { x, y, width, height };
+}
+
+/** All colours that a small part of the display has. */
+async function readColors({ x, y }: Point) {
+  const server = await XServer.connect();
+  const [asPixels, allPlanes] = [2, 0xffffffff];
+  const { data } = await server.ask<{ data: Buffer }>(
+    "GetImage",
+    asPixels,
+    server.root,
+    x,
+    y,
+    100,
+    20,
+    allPlanes,
+  );
+  const colors = data.toString("hex").match(/.{8}/g) ?? [];
+  return [...new Set(colors.map((color) => color.replace(/(..)(..)(..)../, "$3$2$1")))];
 }
 
 async function setScale(scale: number) {
@@ -144,9 +173,21 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     const shownWindows = () => press("search", "--onlyvisible", "--name", ".");
     const before = shownWindows();
     press("key", "--delay", "50", ...(browserChords.match(/\S+/g) ?? []));
-    press("keydown", "ctrl", "click", "--repeat", "3", "4", "keyup", "ctrl", "type", "!");
-    await draftIs("Draft!");
+    press("keydown", "ctrl", "click", "--repeat", "3", "4", "keyup", "ctrl");
+    // A bubble takes its time, and goes with the next key.
+    await wait(500);
     expect([shownWindows(), await ask("devicePixelRatio")]).toEqual([before, 1]);
+    expect(await readColors({ x: 200, y: 100 })).toEqual(["123456"]);
+    press("type", "!");
+    await draftIs("Draft!");
+  });
+
+  test("has its own colour until Chromium has painted it", async () => {
+    await openWindow();
+    await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
+    const server = await XServer.connect();
+    server.tell("ClearArea", Number(findWindow()), 80, 20, 100, 20, 0);
+    expect(await readColors({ x: 200, y: 100 })).toEqual(["123456"]);
   });
 
   test("comes in a Wayland session, by its X server", async () => {

@@ -16,6 +16,8 @@ export interface SystemWindow {
   raise(): void;
   setTitle(text: string): void;
   setIcon(image: Image): void;
+  /** What the window shows until Chromium has painted it. */
+  setBackground(color: string): void;
 }
 
 export interface SystemWindowState {

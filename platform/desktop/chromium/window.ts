@@ -68,6 +68,7 @@ export class ChromiumWindow implements Window {
     this.layout.change();
     this.#do((window) => {
       window.setTitle(title);
+      window.setBackground(this.background);
       window.setBounds(bounds);
       if (options.icon) window.setIcon(options.icon);
     });
@@ -225,6 +226,7 @@ export class ChromiumWindow implements Window {
     if (page !== this.page || color === this.background) return;
     this.background = color;
     this.link.call("setBackground", color);
+    this.#do((window) => window.setBackground(color));
     this.layout.change();
   }
 

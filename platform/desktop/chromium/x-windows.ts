@@ -49,6 +49,16 @@ function scaleAt({ x, y }: Point): number | null {
   return scale > 0.5 && Math.abs(x - hiddenPosition.x * scale) <= 1 ? scale : null;
 }
 
+/** Of an opaque colour as `#rrggbb`, or as a page tells it; null for any other. */
+function pixelOf(color: string): number | null {
+  const hex = /^#([0-9a-f]{2})([0-9a-f]{2})([0-9a-f]{2})$/i.exec(color);
+  const decimal = /^rgb\((\d+), (\d+), (\d+)\)$/.exec(color);
+  const channels = (hex ?? decimal)?.slice(1).map((text) => Number.parseInt(text, hex ? 16 : 10));
+  if (!channels) return null;
+  const [red = 0, green = 0, blue = 0] = channels;
+  return ((0xff << 24) | (red << 16) | (green << 8) | blue) >>> 0;
+}
+
 /** A busy machine takes its time. */
 const windowDeadlineMs = 30_000;
 
@@ -263,6 +273,13 @@ class XWindow implements SystemWindow {
     });
     this.icon = [width, height, ...pixels];
     this.sendIcon();
+  }
+
+  /** The display fills a window with it as that appears or grows; Chromium's own is the toolkit's, mostly white. */
+  setBackground(color: string) {
+    const backgroundPixel = pixelOf(color);
+    if (backgroundPixel === null) return;
+    this.server.tell("ChangeWindowAttributes", this.nativeId, { backgroundPixel });
   }
 
   private sendIcon() {
