@@ -369,4 +369,9 @@ export const schemaSteps: Record<string, string> = {
       path TEXT NOT NULL,
       left_at INTEGER NOT NULL
     ) STRICT, WITHOUT ROWID;`,
+
+  // Who has disconnected them, for members with unsaved texts.
+  left_checkout_names: `
+    ALTER TABLE left_checkouts ADD COLUMN name TEXT;
+    ALTER TABLE left_checkouts ADD COLUMN left_by TEXT;`,
 };

@@ -40,12 +40,12 @@ export class DriveItems {
   }
 
   /** Deletes an item for good, with all that was deleted below it and what their containers hold. */
-  remove(item: SqlRow): void {
+  remove(item: SqlRow, userId = ""): void {
     this.database.transaction(() => {
       const below = this.itemsBelow(item);
       for (const gone of [item, ...below.filter((row) => !isLive(row))]) {
         const { id } = gone;
-        this.leaveCheckout(gone);
+        this.leaveCheckout(gone, userId);
         this.rows.write("drive_items", String(id), null);
         this.containers.removeFiles(String(id));
         this.trash.removeAllOf(String(id));
@@ -75,14 +75,16 @@ export class DriveItems {
   }
 
   /** The folder of a repository stays on its computer, with all work that was not pushed. */
-  private leaveCheckout(item: SqlRow) {
+  private leaveCheckout(item: SqlRow, userId: string) {
     const folder = item.type === "mount" && item.repo_url ? this.containers.checkoutOf(item) : null;
     if (!folder || !existsSync(folder)) return;
     this.trash.putBack(String(item.id), folder);
-    this.database.run("INSERT OR REPLACE INTO left_checkouts VALUES (?, ?, ?, ?, ?, ?)", [
+    this.database.run("INSERT OR REPLACE INTO left_checkouts VALUES (?, ?, ?, ?, ?, ?, ?, ?)", [
       ...[item.id, item.space_id, item.checkout_computer_id, item.repo_url].map(String),
       folder,
       this.clock.now(),
+      String(item.name),
+      userId,
     ]);
   }
 

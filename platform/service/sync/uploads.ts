@@ -170,7 +170,7 @@ export class Uploads {
     if (amended === "ignore") return null;
     if (table !== "drive_items") this.rows.write(table, id, amended);
     else if (amended) this.driveItems.write(before, amended, values.path ? upload.parentId : null);
-    else if (before) this.driveItems.remove(before);
+    else if (before) this.driveItems.remove(before, caller.identity);
     if (!amended) return change;
     if (id !== upload.id) this.rememberMerged.run([table, upload.id, id]);
     if (databaseId) {

@@ -80,6 +80,12 @@ export class DriveApi {
     );
   }
 
+  /** Who has disconnected a repository, and its name. */
+  driveDisconnectedFolder(spaceId: string, itemId: string): Promise<{ name: string; by: string }> {
+    const request = { param: { spaceId, itemId } };
+    return readJsonResponse(this.api.rpc.get("/spaces/:spaceId/git/disconnected/:itemId", request));
+  }
+
   async driveTrashedFiles(spaceId: string): Promise<TrashedFile[]> {
     const request = { param: { spaceId } };
     const answer = this.api.rpc.get("/spaces/:spaceId/fs/trash", request);

@@ -133,6 +133,7 @@ export class TabRowWatches {
     if (name) this.renameApp(id, name);
     for (const tab of store.tabs) {
       if (tabRowTarget(tab.config)?.id !== id) continue;
+      if (tab.type === "file") tab.noteFolder(Boolean(row && !row.deleted_at));
       const mayStay = ("shouldExist" in tab && tab.shouldExist?.(row)) || (row && !row.deleted_at);
       // A second request would close a tab that is still asking.
       const isAsking = "pendingClose" in tab && tab.pendingClose;

@@ -21,7 +21,7 @@ const tokenUsername = "git";
 
 /** How repositories come into a space, and what opens them. */
 export function connectingRoutes(parts: ServiceParts): Hono<ServiceEnv> {
-  const { clones, codeHost, installations, rows, settings } = parts;
+  const { clones, codeHost, database, installations, rows, settings, users } = parts;
   const member = requireMember(parts);
   const itemOf = (spaceId: string, itemId: string) => {
     const item = rows.read("drive_items", itemId);
@@ -41,6 +41,17 @@ export function connectingRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     const caller = { spaceId: c.req.param("spaceId"), userId: c.get("identity") };
     const request = await readBody(c, connectionRequest);
     return c.json({ id: await connectRepository(parts, caller, request) });
+  });
+
+  routes.get("/git/disconnected/:itemId", member, (c) => {
+    const { spaceId, itemId } = c.req.param();
+    const [left] = database.all(
+      "SELECT name, left_by FROM left_checkouts WHERE space_id = ? AND item_id = ?",
+      [spaceId, itemId],
+    );
+    const by = users.byId(String(left?.left_by))?.email;
+    if (!left || !by) throw new Refusal(404, "Nobody has disconnected this.");
+    return c.json({ name: left.name, by });
   });
 
   routes.post("/drive/retry-clone/:itemId", member, (c) => {

@@ -276,6 +276,8 @@ test("a repository that is connected again has its folder, with open work and wh
   await anna.upload([{ table: "drive_items", op: "DELETE", id: body.id }]);
   expect(readFileSync(join(checkout, "gone.txt"), "utf8")).toBe("deleted");
 
+  const { body: left } = await call(`GET git/disconnected/${body.id}`);
+  expect(left).toEqual({ name: "website", by: anna.email });
   const other = await connect(addressOf("acme/empty"), { path });
   expect((await cloned(other.body.id))?.checkout_path).not.toBe(checkout);
   const again = await connect(addressOf("acme/website"));

@@ -12,6 +12,7 @@ import type { TabIcon } from "../../icons/tab-icon.ts";
 import type { PaletteAction } from "../../palette/palette-records.ts";
 import type { AsksBeforeClosing, TabCloseConfirm, TabMarks } from "../../tabs/open-tab.ts";
 import { type EditorMode, FileContent, type FileMenuAction } from "../file-content.ts";
+import { findLostFolder, type LostFolder, saveCopy } from "./lost-folder.ts";
 import { skillTitle } from "./skill-title.ts";
 
 /** Lines that the editor shows and selects. Another id asks for the same ones again. */
@@ -31,6 +32,9 @@ export class FileTab extends SearchableTab implements AsksBeforeClosing {
   /** What a link calls the heading of a document that is to be shown next. */
   @observable accessor headingTarget: string | null = null;
   @observable accessor pendingClose = false;
+  /** Its folder has left the drive, so the text can't be saved there. */
+  @observable private accessor hasLostFolder = false;
+  @observableRef private accessor lostFolder: LostFolder | null = null;
   private lineTargets = 0;
   private readonly stopWatchingConflicts: () => void;
 
@@ -150,9 +154,22 @@ export class FileTab extends SearchableTab implements AsksBeforeClosing {
     this.pendingClose = isPending;
   }
 
+  /** Whether the drive has the folder in which the file lies. It may come back while the tab still asks. */
+  @action noteFolder(isThere: boolean) {
+    if (isThere !== this.hasLostFolder) return;
+    this.hasLostFolder = !isThere;
+    this.lostFolder = null;
+    if (isThere) return this.setPendingClose(false);
+    void findLostFolder(this.runtime, this.config).then(
+      action((folder) => {
+        this.lostFolder = folder;
+      }),
+    );
+  }
+
   /** After a failure to save, the tab stays. */
   getCloseConfirm(): TabCloseConfirm | null {
-    const { content, runtime, title } = this;
+    const { content, lostFolder, runtime, title } = this;
     const stay = () => this.setPendingClose(false);
     const close = () => runtime.panes.closeTabById(this.id, { force: true });
     const save = async () => {
@@ -163,6 +180,22 @@ export class FileTab extends SearchableTab implements AsksBeforeClosing {
       content.discardChanges();
       close();
     };
+    if (this.hasLostFolder) {
+      const { by = "", name = "" } = lostFolder ?? {};
+      const copy = async () => {
+        stay();
+        if (await saveCopy(runtime, content)) discard();
+      };
+      return {
+        title: lostFolder ? t`${by} has disconnected "${name}"` : t`The folder of ${title} is gone`,
+        subtitle: t`Your changes to ${title} can't be saved there any more.`,
+        options: [
+          { id: "cancel", label: t`Cancel`, kind: "cancel", run: stay },
+          { id: "copy", label: t`Save a copy`, kind: "default", run: () => void copy() },
+          { id: "discard", label: t`Don't save`, kind: "destructive", run: discard },
+        ],
+      };
+    }
     return {
       title: t`Save your changes to ${title}?`,
       options: [
