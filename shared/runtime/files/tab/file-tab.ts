@@ -160,6 +160,8 @@ export class FileTab extends SearchableTab implements AsksBeforeClosing {
     this.hasLostFolder = !isThere;
     this.lostFolder = null;
     if (isThere) return this.setPendingClose(false);
+    // Without changes the tab closes, and asks nothing.
+    if (!this.content.isDirty) return;
     void findLostFolder(this.runtime, this.config).then(
       action((folder) => {
         this.lostFolder = folder;
