@@ -11,6 +11,9 @@ import { sizeMark } from "./set-up-emulator.ts";
 
 /** Clears an emulator with all lines above its screen. How it feeds lines, and whether its cursor shows, outlasts that. */
 const RESET = "\x1bc\x1b[20l\x1b[?25h";
+/** No pointer reports, the own cursor, and the usual line feeds, margins and colours. */
+const PLAIN_MODES = "\x1b[?9;1000;1006l\x1b[20l\x1b[0 q\x1b[!p";
+
 type Place = Pick<ScreenBuffer, "x" | "y" | "ybase">;
 
 const PLAIN = "\x1b[m";
@@ -39,6 +42,12 @@ const backgroundFlags = [
 /** A text that brings another emulator into the state of this one, whatever it has drawn before. */
 export function drawTerminal(terminal: Terminal): string {
   return RESET + sizeMark(terminal) + new Drawing(terminal).draw();
+}
+
+/** A text that takes back what programs have set, and leaves the cursor below all that there is. */
+export function endPrograms({ buffer }: Terminal): string {
+  const leaving = buffer.active.type === "alternate" ? "\x1b[?1049l" : "";
+  return `${leaving}${PLAIN_MODES}\r\n`;
 }
 
 class Drawing {

@@ -1,6 +1,6 @@
 import { createRequire } from "node:module";
 import type { Terminal } from "@xterm/headless";
-import { drawTerminal } from "#shared/terminal/draw-terminal.ts";
+import { drawTerminal, endPrograms } from "#shared/terminal/draw-terminal.ts";
 import { SCROLLBACK_LINES, setUpEmulator } from "#shared/terminal/set-up-emulator.ts";
 import { ScreenColors } from "./screen-colors.ts";
 
@@ -40,6 +40,11 @@ export class Screen {
   /** The colours of the window in which the shell was used last. */
   setTheme(colors: readonly string[]) {
     this.colors.setTheme(colors);
+  }
+
+  /** Draws at once what the shell leaves behind when it ends now. */
+  drawEnded(): string {
+    return drawTerminal(this.terminal) + endPrograms(this.terminal);
   }
 
   /** A text that draws the screen as it is after all that was written up to now. */

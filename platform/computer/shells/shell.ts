@@ -22,6 +22,7 @@ export class Shell {
   private readonly typed = new Map<string, number>();
   private untold = "";
   private undrawn = 0;
+  private hasNews = true;
   private pause: NodeJS.Timeout | undefined;
   private timer: NodeJS.Timeout | null = null;
   private exitCode: number | null = null;
@@ -52,6 +53,19 @@ export class Shell {
       this.exitCode = exitCode;
       this.tellSoon();
     });
+  }
+
+  /** What the screen has shown since somebody asked last, as a text below which another shell can begin. Null when nothing. */
+  get news(): string | null {
+    if (!this.hasNews) return null;
+    this.hasNews = false;
+    return this.screen.drawEnded();
+  }
+
+  /** Shows first what an earlier shell has left. */
+  beginBelow(keptScreen: string) {
+    const { cols, rows } = this.process;
+    this.take(keptScreen + sizeMark({ cols, rows }));
   }
 
   follow(caller: Caller): Follower {
@@ -94,6 +108,7 @@ export class Shell {
   }
 
   private take(data: string) {
+    this.hasNews = true;
     this.undrawn += data.length;
     this.screen.write(data, () => {
       this.undrawn -= data.length;

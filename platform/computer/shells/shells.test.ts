@@ -1,9 +1,13 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { setImmediate as untilNextTurn } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
 import { runProcess } from "#shared/device/run-process.ts";
 import type { ComputerEvent, ComputerMethods } from "#shared/types/computer-line.ts";
 import { answerCall, type Caller } from "../calls.ts";
 import { Places } from "../places.ts";
+import { KeptScreens } from "./kept-screens.ts";
 import { Screen } from "./screen.ts";
 import { Shells } from "./shells.ts";
 
@@ -46,9 +50,15 @@ class TestCaller implements Caller {
   }
 }
 
-const startShells = () => {
+const newFolder = () => {
+  const folder = mkdtempSync(join(tmpdir(), "screens-"));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  return folder;
+};
+
+const startShells = (folder = newFolder()) => {
   const environment = { PATH: process.env.PATH ?? "", PS1: "$ ", SHELL: "/bin/sh" };
-  return new Shells(new Places("/"), environment);
+  return new Shells(new Places("/"), environment, new KeptScreens(folder));
 };
 
 test("who attaches in the midst of much output sees the same screen as who was there from the start", async () => {
@@ -173,6 +183,33 @@ test("what the computer runs besides its shells can't reach into their terminals
   const { stdout } = await runProcess("/bin/sh", ["-c", "ls -l /dev/fd/; echo done"], options);
   expect(stdout).toContain("done");
   expect(stdout).not.toContain("ptmx");
+});
+
+test("a shell that has ended with the program leaves its text, below which the next one begins", async () => {
+  const folder = newFolder();
+  const shells = startShells(folder);
+  const first = new TestCaller(shells);
+  await first.call("terminal.spawn", { sessionId: "a", cwd: "/tmp" });
+  await first.call("terminal.input", {
+    sessionId: "a",
+    data: "echo be''fore; printf '\\033[?1000h'\n",
+  });
+  await expect.poll(() => first.text).toContain("before");
+  await first.screen();
+  shells.keepScreens();
+
+  const second = new TestCaller(startShells(folder));
+  await second.call("terminal.spawn", { sessionId: "a", cwd: "/tmp" });
+  await second.call("terminal.input", { sessionId: "a", data: "echo af''ter; exit\n" });
+  await expect.poll(() => second.exitCode).toBe(0);
+  const screen = await second.screen();
+  expect(screen).toMatch(/before\r\n.*\[The shell has ended: .*\d.*\].*after\r\n/s);
+  expect(screen).not.toContain("\x1b[?1000h");
+
+  const third = new TestCaller(startShells(folder));
+  await third.call("terminal.spawn", { sessionId: "a", cwd: "/tmp" });
+  await expect.poll(() => third.text).toContain("$");
+  expect(third.text).not.toContain("before");
 });
 
 test("without the shell that was asked for the machine's own starts", async () => {

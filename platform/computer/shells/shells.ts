@@ -5,9 +5,12 @@ import { z } from "zod";
 import { type Caller, type Methods, method } from "../calls.ts";
 import type { Places } from "../places.ts";
 import { isProgram } from "../report.ts";
+import type { KeptScreens } from "./kept-screens.ts";
 import { Screen } from "./screen.ts";
 import { THEME_COLORS } from "./screen-colors.ts";
 import { Shell } from "./shell.ts";
+
+const KEEP_MS = 15_000;
 
 const size = { cols: 80, rows: 24 };
 
@@ -35,9 +38,12 @@ export class Shells {
   /** Of those that are being started. */
   private readonly starting = new Map<string, Promise<Shell>>();
 
+  private keeping: NodeJS.Timeout | undefined;
+
   constructor(
     private readonly places: Places,
     private readonly environment: Record<string, string>,
+    private readonly keptScreens: KeptScreens,
     private readonly onChange: () => void = () => {},
   ) {}
 
@@ -51,6 +57,11 @@ export class Shells {
   forget(caller: Caller) {
     for (const shell of this.running.values()) shell.leave(caller);
   }
+
+  /** The shells end with this program. Their screens stay, and what they show then is written at once. */
+  readonly keepScreens = () => {
+    for (const [id, shell] of this.running) this.keptScreens.write(id, shell.news);
+  };
 
   methods(): Methods {
     return {
@@ -103,6 +114,21 @@ export class Shells {
     return { success: shell !== undefined };
   }
 
+  private noteChange() {
+    const { keepScreens, running } = this;
+    if (running.size === 0) {
+      clearInterval(this.keeping);
+      this.keeping = undefined;
+      process.off("exit", keepScreens);
+    } else if (!this.keeping) {
+      // This program may be killed.
+      this.keeping = setInterval(keepScreens, KEEP_MS);
+      process.on("exit", keepScreens);
+      void this.keptScreens.forgetOld();
+    }
+    this.onChange();
+  }
+
   private start(id: string, params: z.infer<typeof spawnParams>): Promise<Shell> {
     const starting = this.run(id, params).finally(() => this.starting.delete(id));
     this.starting.set(id, starting);
@@ -138,11 +164,14 @@ export class Shells {
       Screen.create(size, (answer) => process.write(answer)),
       () => {
         this.running.delete(id);
-        this.onChange();
+        this.keptScreens.forget(id);
+        this.noteChange();
       },
     );
+    const keptScreen = await this.keptScreens.read(id);
+    if (keptScreen) started.beginBelow(keptScreen);
     this.running.set(id, started);
-    this.onChange();
+    this.noteChange();
     return started;
   }
 }

@@ -9,7 +9,7 @@ import { reaction } from "mobx";
 import type { FindBarStore, FindDriver } from "#shared/runtime/find/find-bar-store.ts";
 import { shortcutKeyFromEvent } from "#shared/runtime/shortcuts/shortcut-keys.ts";
 import type { TerminalScreen } from "#shared/runtime/terminal/shell-connection.ts";
-import { drawTerminal } from "#shared/terminal/draw-terminal.ts";
+import { drawTerminal, endPrograms } from "#shared/terminal/draw-terminal.ts";
 import { insidesOf } from "#shared/terminal/emulator-insides.ts";
 import { SCROLLBACK_LINES, setUpEmulator } from "#shared/terminal/set-up-emulator.ts";
 import type { TerminalView } from "#shared/types/terminal.ts";
@@ -20,10 +20,6 @@ import { DrawingQueue } from "./drawing-queue.ts";
 import { searchDecorations, shellColors, terminalTheme } from "./terminal-theme.ts";
 
 const MAX_HIGHLIGHTS = 1000;
-
-const LEAVE_FULL_SCREEN = "\x1b[?1049l";
-/** No mouse reports, no marks around pasted text, and the usual cursor, margins and colours. */
-const PLAIN_MODES = "\x1b[?1000;1002;1003;1006;2004l\x1b[!p";
 
 // As a style sheet of its own it would have to pass through the whole CSS pipeline of the build.
 const sheet = new CSSStyleSheet();
@@ -120,8 +116,7 @@ export class Emulator implements TerminalScreen {
   }
 
   beginBelow() {
-    const { type } = this.terminal.buffer.active;
-    this.write(`${type === "alternate" ? LEAVE_FULL_SCREEN : ""}${PLAIN_MODES}\r\n`);
+    this.write(endPrograms(this.terminal));
   }
 
   /** Fills its element, and answers whether that changes the size. It measures nothing that is out of view. */
