@@ -6,6 +6,8 @@ const maxFailureTextLength = 180;
 
 /** The one problem to show: whatever stands first here keeps what follows from being mended. */
 export function appIssue(app: OpenApp): PreviewIssue | null {
+  // An app that is not read yet has no computer either.
+  if (app.data.driveLoading) return null;
   return (
     serviceIssue(app) ??
     app.computer.issue(() => void app.cloneAndStart()) ??

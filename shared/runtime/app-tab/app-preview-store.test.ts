@@ -170,6 +170,7 @@ test("a page whose component gets another name has another address and token", a
     null,
     { title: "This preview has no address" },
   ]);
+  expect(shown(opened)[1]).toBe("Draft preview unavailable");
   post.mockResolvedValueOnce({ token: "next" });
   rename("Ideas");
   await vi.waitFor(() => expect(app.preview.url).toMatch(/ideas-.+=next$/));

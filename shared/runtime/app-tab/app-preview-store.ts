@@ -183,7 +183,7 @@ export class AppPreviewStore {
   }
 
   /** An app that was never tried, or only paused, runs as soon as somebody looks at it. */
-  @computed private get startsByItself(): boolean {
+  @computed get startsByItself(): boolean {
     const { app } = this;
     const { appId, data, runtime, tab } = app;
     const isReady = !data.driveLoading && !data.runtimeLoading && app.hasContent && app.canPreview;

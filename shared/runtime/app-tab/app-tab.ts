@@ -112,9 +112,8 @@ export class AppTab {
   get preview() {
     const { content } = this;
     if (!content) return { view: notLoaded };
-    const { issue, preview } = content;
-    if (!issue) return { view: preview.view };
-    const lastError = `${issue.title}. ${issue.description}`;
+    const lastError = content.missingPageReason;
+    if (lastError === null) return { view: content.preview.view };
     return { view: { ...notLoaded, loadStatus: "error", lastError } };
   }
 

@@ -21,6 +21,7 @@ import { AppNaming } from "./live/app-naming.ts";
 import { LiveApp } from "./live/live-app.ts";
 import type { PreviewIssue } from "./preview-issue.ts";
 import {
+  missingPageReason,
   type PreviewIntentControl,
   type PreviewPhase,
   type PreviewToolbarStatus,
@@ -132,6 +133,10 @@ export class OpenApp {
 
   get phase(): PreviewPhase {
     return previewPhase(this);
+  }
+
+  get missingPageReason(): string | null {
+    return missingPageReason(this);
   }
 
   get toolbarStatus(): PreviewToolbarStatus {

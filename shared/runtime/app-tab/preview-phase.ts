@@ -35,16 +35,42 @@ export function previewPhase(app: OpenApp): PreviewPhase {
   return preview.wantsRunning ? loading(startText(preview.observedState)) : { kind: "idle" };
 }
 
-export function previewToolbarStatus({ data, preview }: OpenApp): PreviewToolbarStatus {
-  if (preview.hasFailedToStart || preview.loadError !== null || data.previewError !== null) {
-    return { tone: "unavailable", label: t`Draft preview unavailable` };
+export function previewToolbarStatus({ phase, preview }: OpenApp): PreviewToolbarStatus {
+  switch (phase.kind) {
+    case "blocked":
+      return { tone: "unavailable", label: t`Draft preview unavailable` };
+    case "running":
+      return { tone: "online", label: t`Draft preview online` };
+    case "idle":
+      return { tone: "offline", label: t`Draft preview offline` };
   }
   if (preview.isStopping) return { tone: "loading", label: t`Draft preview stopping…` };
-  if (preview.isLoaded) return { tone: "online", label: t`Draft preview online` };
-  if (!preview.wantsRunning) return { tone: "offline", label: t`Draft preview offline` };
   return preview.hasPage
     ? { tone: "loading", label: t`Draft preview loading…` }
     : { tone: "loading", label: t`Draft preview starting…` };
+}
+
+/** What an app says that does not run. */
+export function idleText(app: OpenApp): string {
+  if (!app.canPreview || !app.hasContent) {
+    return t`This app has no preview. Switch to Manage to see what it contains.`;
+  }
+  return app.preview.isAutoPaused
+    ? t`Draft preview paused after inactivity`
+    : t`Draft preview is not running for this app`;
+}
+
+/** Why no page will come until somebody does something. Null while it may still come, or is there. */
+export function missingPageReason(app: OpenApp): string | null {
+  const { catalogEntry, isFromCatalog, phase, preview } = app;
+  if (isFromCatalog) return catalogEntry?.canOpen === false ? pagelessText() : null;
+  if (phase.kind === "blocked") return `${phase.issue.title}. ${phase.issue.description}`;
+  return phase.kind === "idle" && !preview.startsByItself ? idleText(app) : null;
+}
+
+/** What an app says that others have built, when it has nothing to show. */
+export function pagelessText(): string {
+  return t`This app has no page. Your AI uses its tools.`;
 }
 
 /** Null for an app that can't be tried. */

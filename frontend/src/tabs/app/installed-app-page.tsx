@@ -1,7 +1,7 @@
-import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
 import type { OpenApp } from "#shared/runtime/app-tab/open-app.ts";
+import { pagelessText } from "#shared/runtime/app-tab/preview-phase.ts";
 import { catalogOf } from "#shared/runtime/apps/app-catalog.ts";
 import { AppIcon } from "../../components/icon/app-icon.tsx";
 import { SpinnerRing } from "../../components/spinner/spinner-ring.tsx";
@@ -48,7 +48,7 @@ export const InstalledAppPage = observer(function InstalledAppPage({ app }: { ap
       <PanelTitle>{name}</PanelTitle>
       {hasPage && <SpinnerRing size={32} />}
       <PanelText role="status">
-        {hasPage ? catalog.error : t`This app has no page. Your AI uses its tools.`}
+        {hasPage ? catalog.error : pagelessText()}
       </PanelText>
     </Surface>
   );

@@ -5,7 +5,7 @@ import type { ReactNode } from "react";
 import styled, { keyframes } from "styled-components";
 import type { AppTab } from "#shared/runtime/app-tab/app-tab.ts";
 import type { OpenApp } from "#shared/runtime/app-tab/open-app.ts";
-import type { PreviewPhase } from "#shared/runtime/app-tab/preview-phase.ts";
+import { idleText, type PreviewPhase } from "#shared/runtime/app-tab/preview-phase.ts";
 import { BlueButton } from "../../components/button/button.tsx";
 import { AppIcon } from "../../components/icon/app-icon.tsx";
 import { SpinnerRing } from "../../components/spinner/spinner-ring.tsx";
@@ -89,16 +89,11 @@ const IdlePanel = observer(function IdlePanel({ tab, app }: { tab: AppTab; app: 
   const { preview } = app;
   const { appId, title, tabIcon } = tab;
   const canStart = app.canPreview && app.hasContent;
-  const pause = preview.isAutoPaused
-    ? t`Draft preview paused after inactivity`
-    : t`Draft preview is not running for this app`;
   return (
     <>
       <AppIcon appId={appId} appName={title} iconUrl={iconUrlOf(tabIcon)} size={48} />
       <PanelTitle>{title}</PanelTitle>
-      <PanelText>
-        {canStart ? pause : t`This app has no preview. Switch to Manage to see what it contains.`}
-      </PanelText>
+      <PanelText>{idleText(app)}</PanelText>
       {canStart && (
         <BlueButton
           $size="lg"

@@ -67,6 +67,8 @@ test("a save goes on until the rows tell of the commit, and its failure ends wit
   const saved = draft.save();
   await expect.poll(() => post.mock.calls.length).toBe(2);
   expect([shown(), draft.isWorking]).toEqual(["saving | Saving…", true]);
+  tellItem({ uncommitted_count: 0 });
+  expect(shown()).toBe("saving | Saving…");
   tellItem({ commit_hash: "next", uncommitted_count: 0 });
   await saved;
   expect([shown(), draft.isWorking]).toEqual(["ready-to-publish | Publish", false]);

@@ -41,9 +41,10 @@ export function releaseStateOf(facts: ReleaseFacts): ReleaseState {
 
   if (!facts.hasRepository) return { kind: "hidden" };
   if (facts.isMerging) return { kind: "merging" };
-  if (facts.isDirty) return { kind: facts.isSaving ? "saving" : "unsaved" };
+  // The rows tell of its commit, and then of its push, before the service has answered.
+  if (facts.isSaving) return { kind: "saving" };
+  if (facts.isDirty) return { kind: "unsaved" };
   if (facts.commitsAhead > 0) {
-    if (facts.isSaving) return { kind: "saving" };
     return { kind: facts.commitsBehind > 0 ? "behind" : "unpushed" };
   }
   if (isPublished && !facts.needsRelease) return { kind: "released" };
