@@ -89,11 +89,13 @@ export type AppBuild =
   /** A line with file and place, and all that the compiler says. */
   | { ok: false; error: { summary: string; text: string } };
 
+/** What an app's `tovane.config.ts` exports by default, or why it can't be read. */
+export type AppConfigReading = { ok: true; config: unknown } | { ok: false; error: string };
+
 export interface AppMethods {
   /** All apps with a checkout there. The answer comes when all that had to end has ended. */
   "apps.set": { params: { apps: CheckedOutApp[] }; result: null };
-  /** The default export of the app's `tovane.config.ts`; null where there is none that can be read. */
-  "apps.readConfig": { params: { folder: string }; result: unknown };
+  "apps.readConfig": { params: { folder: string }; result: AppConfigReading };
   /** Builds a part for its release. Nothing of it runs by that. */
   "apps.build": {
     params: { folder: string; component: Pick<WantedComponent, "path" | "type"> };

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import type { AppConfigReading } from "#shared/types/app-preview.ts";
 import { parseJson } from "../parse-json.ts";
 
 const name = z.string().trim().min(1);
@@ -13,11 +14,24 @@ const component = z.looseObject({
 });
 
 /** What an app says of itself, in its `tovane.config.ts` and in the row of its drive item. */
-export const appConfig = z.looseObject({
+const appConfig = z.looseObject({
   subtitle: z.string().optional(),
   components: z.array(component),
   skills: z.array(z.looseObject({ name, path: z.string() })).default([]),
 });
+
+export type ConfigOfApp = z.infer<typeof appConfig>;
+
+/** What a computer has read, checked. */
+export function checkConfig(
+  reading: AppConfigReading,
+): { ok: true; config: ConfigOfApp } | { ok: false; error: string } {
+  if (!reading.ok) return reading;
+  const { data: config, error } = appConfig.safeParse(reading.config);
+  if (config) return { ok: true, config };
+  const [issue] = error.issues;
+  return { ok: false, error: `${issue?.path.join(".") || "export default"}: ${issue?.message}` };
+}
 
 export type AppComponent = z.infer<typeof component> & { type: "ui" | "process" };
 

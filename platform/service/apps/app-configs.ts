@@ -1,6 +1,6 @@
 import type { ServiceParts } from "../parts.ts";
 import { WorkQueue } from "../work-queue.ts";
-import { appConfig } from "./app-config.ts";
+import { checkConfig } from "./app-config.ts";
 import { findApp } from "./known-app.ts";
 
 type Parts = Pick<
@@ -30,12 +30,20 @@ export class AppConfigs {
     const line = await hostedComputers.reach(computerId);
     const given = await line?.call("apps.readConfig", { folder }).catch(() => undefined);
     if (given === undefined) return { ok: false, reason: "unreachable" };
-    const { data: config } = appConfig.safeParse(given);
-    if (!config) return { ok: false, reason: "missing-or-invalid" };
-    const app_config = JSON.stringify(config);
-    if (rows.read("drive_items", appId)?.app_config === app_config) return { ok: true };
+    const item = rows.read("drive_items", appId);
+    const reading = checkConfig(given);
+    if (!reading.ok) {
+      // The last one that could be read holds until then.
+      if (item && item.app_config_error !== reading.error) {
+        rows.write("drive_items", appId, { app_config_error: reading.error });
+      }
+      return { ok: false, reason: "missing-or-invalid" };
+    }
+    const app_config = JSON.stringify(reading.config);
+    if (item?.app_config === app_config && item.app_config_error === null) return { ok: true };
     database.transaction(() => {
-      rows.write("drive_items", appId, { app_config, updated_at: clock.now() });
+      const columns = { app_config, app_config_error: null, updated_at: clock.now() };
+      rows.write("drive_items", appId, columns);
       const app = findApp(this.parts, appId);
       if (app) appPreviews.followConfig(app);
     });

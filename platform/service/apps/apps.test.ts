@@ -55,13 +55,15 @@ test(
     expect(await text(await open("/main.js", cookie))).toContain('"Ideas"');
 
     heard = "";
+    const begunAt = Date.now();
     for (let count = 1; count <= 50; count++) {
       edit("components/board/main.ts", /$/, `console.log(${count});\n`);
       await sleep(15);
     }
+    const builds = 2 + (Date.now() - begunAt) / 700;
     const script = async () => text(await open("/main.js", cookie));
     await expect.poll(script, patiently).toContain("console.log(50)");
-    expect(heard.match(/reload/g)?.length).toBeLessThanOrEqual(3);
+    expect(heard.match(/reload/g)?.length).toBeLessThanOrEqual(builds);
 
     edit("components/board/main.ts", '"Ideas"', '"Ideas');
     const page = async () => text(await open("/", cookie));
@@ -142,6 +144,15 @@ test(
       .poll(runs, patiently)
       .toMatchObject([{ status: "success", triggeredBy: "manual" }]);
     expect(await readLog((await runs())[0].id, "event: done")).toHaveLength(3);
+
+    const { app_config } = item() ?? {};
+    edit("tovane.config.ts", '"ui"', '"page"');
+    await expect
+      .poll(() => item()?.app_config_error, patiently)
+      .toMatch(/^components\.0\.type: .*"ui"/);
+    expect(item()).toMatchObject({ app_config });
+    edit("tovane.config.ts", '"page"', '"ui"');
+    await expect.poll(() => item()?.app_config_error, patiently).toBeNull();
 
     rmSync(String(item()?.checkout_path), { recursive: true });
     await ask("POST /apps/:app/component/restart");

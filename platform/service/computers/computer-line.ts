@@ -74,7 +74,7 @@ export class ComputerLine {
       else
         return method === "fs.read"
           ? { data: Buffer.concat(pieces).toString("latin1"), ...(value as object) }
-          : value;
+          : (value as CalledMethods[Name]["result"]);
     }
   }
 

@@ -1,6 +1,11 @@
 import { t } from "@lingui/core/macro";
 import type { OpenApp } from "./open-app.ts";
-import { type IssueAction, type PreviewIssue, previewFailure } from "./preview-issue.ts";
+import {
+  type IssueAction,
+  type PreviewIssue,
+  previewFailure,
+  type SimpleIssue,
+} from "./preview-issue.ts";
 
 const maxFailureTextLength = 180;
 
@@ -12,6 +17,7 @@ export function appIssue(app: OpenApp): PreviewIssue | null {
     serviceIssue(app) ??
     app.computer.issue(() => void app.cloneAndStart()) ??
     repositoryIssue(app) ??
+    configIssue(app) ??
     slotsIssue(app) ??
     pageIssue(app) ??
     runtimeIssue(app)
@@ -34,6 +40,22 @@ function repositoryIssue({ data, name }: OpenApp): PreviewIssue | null {
   return previewFailure(
     t`Source repo is gone`,
     t`${name} can't run because its source repo no longer exists.`,
+  );
+}
+
+/** Why it is not known what the app is made of now. */
+export function configIssue(app: OpenApp): SimpleIssue | null {
+  const { configError, configState } = app.data;
+  if (configError !== null) {
+    return previewFailure(t`tovane.config.ts has an error`, configError, [
+      { label: t`Open file`, variant: "primary", handler: () => app.openFile("tovane.config.ts") },
+    ]);
+  }
+  if (configState !== "unreachable") return null;
+  return previewFailure(
+    t`App configuration is not known yet`,
+    t`Computer is offline. Start it to read the app config.`,
+    [retry(() => void app.data.askForConfig())],
   );
 }
 

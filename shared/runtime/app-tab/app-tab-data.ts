@@ -81,6 +81,11 @@ export class AppTabData {
     return parseAppConfig(this.driveRow?.app_config);
   }
 
+  /** Why the file as it is now can't be read. What is known of the app comes from an earlier one. */
+  get configError(): string | null {
+    return textOf(this.driveRow?.app_config_error) || null;
+  }
+
   get configState(): AppConfigState {
     if (this.config) return "loaded";
     if (!this.driveRow) return "unknown";
@@ -247,7 +252,10 @@ export class AppTabData {
   }
 
   /** The configuration itself comes with the row. */
-  private async askForConfig(): Promise<void> {
+  async askForConfig(): Promise<void> {
+    runInAction(() => {
+      this.repairState = "repairing";
+    });
     const request = { param: { itemId: this.appId } };
     const answer = await this.runtime.api.rpc
       .post("/apps/:itemId/sync-config", request)

@@ -15,7 +15,7 @@ export interface RunningApp {
   startedAt: number;
 }
 
-interface SimpleIssue {
+export interface SimpleIssue {
   kind: "simple";
   title: string;
   description: string;
@@ -42,7 +42,7 @@ export function previewFailure(
   title: string,
   description: string,
   actions: readonly IssueAction[] = [],
-): PreviewIssue {
+): SimpleIssue {
   return {
     kind: "simple",
     title,

@@ -38,6 +38,7 @@ export const drive_items = syncedTable(
     app_repo_status: text,
     app_repo_checked_at: integer,
     app_config: text,
+    app_config_error: text,
     app_id: text,
     app_managed: integer,
     app_metadata: text,

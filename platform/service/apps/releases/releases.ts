@@ -3,7 +3,7 @@ import { rm } from "node:fs/promises";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
-import { appConfig, runnableComponents } from "../app-config.ts";
+import { checkConfig, runnableComponents } from "../app-config.ts";
 import type { KnownApp } from "../known-app.ts";
 import { ReleaseLog } from "./release-log.ts";
 
@@ -105,9 +105,9 @@ export class Releases {
       const address = { spaceId: String(job.space_id), itemId, userId: "" };
       await checkouts.exportCommit(address, commit, folder);
       const line = await releaseProgram.reach();
-      const { data } = appConfig.safeParse(await line.call("apps.readConfig", { folder }));
-      if (data) return data;
-      throw new Refusal(422, "tovane.config.ts is missing or invalid in this commit.");
+      const reading = checkConfig(await line.call("apps.readConfig", { folder }));
+      if (reading.ok) return reading.config;
+      throw new Refusal(422, `tovane.config.ts can't be read in this commit. ${reading.error}`);
     });
 
     const components = runnableComponents(JSON.stringify(config));
