@@ -19,6 +19,8 @@ export interface WantedComponent {
   path: string;
   /** When a process runs, each as five fields. Without any it runs all the time. */
   schedules: string[];
+  /** A process whose work never ends, whatever it says when it does. */
+  isPersistent: boolean;
   /** Another number has it start anew. */
   attempt: number;
 }

@@ -17,6 +17,7 @@ const component = z.object({
   type: z.enum(["ui", "process"]),
   path: z.string(),
   schedules: z.array(z.string()),
+  isPersistent: z.boolean(),
   attempt: z.number(),
 });
 

@@ -97,7 +97,7 @@ export class ProcessComponent implements Component {
     void program.ended.then((exitCode) => {
       if (this.program !== program) return;
       this.program = null;
-      if (exitCode === 0) return tellState(this.parts, "stopped");
+      if (exitCode === 0 && !this.wanted.isPersistent) return tellState(this.parts, "stopped");
       const crash = tellCrash(this.parts, `The process has ended with code ${exitCode}.`);
       // Whoever works on an app starts it by mending it.
       if (!this.parts.isReleased) return;

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import type { AppConfigReading } from "#shared/types/app-preview.ts";
+import type { AppConfigReading, WantedComponent } from "#shared/types/app-preview.ts";
 import { parseJson } from "../parse-json.ts";
 
 const name = z.string().trim().min(1);
@@ -8,6 +8,7 @@ const component = z.looseObject({
   name,
   type: z.enum(["ui", "process", "skill"]),
   path: z.string(),
+  processMode: z.string().optional(),
   triggers: z
     .array(z.looseObject({ name: z.string(), kind: z.string(), schedule: z.string().optional() }))
     .optional(),
@@ -44,4 +45,11 @@ export function runnableComponents(column: unknown): AppComponent[] {
 /** When a process runs that does not run all the time. */
 export function schedulesOf({ triggers = [] }: AppComponent): string[] {
   return triggers.flatMap(({ kind, schedule }) => (kind === "schedule" && schedule) || []);
+}
+
+/** A part of an app, as its computer is to run it. */
+export function wantedComponent(part: AppComponent, id: string, attempt: number): WantedComponent {
+  const { name, path, processMode, type } = part;
+  const isPersistent = processMode === "persistent";
+  return { id, name, type, path, schedules: schedulesOf(part), isPersistent, attempt };
 }

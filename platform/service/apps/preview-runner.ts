@@ -4,7 +4,7 @@ import type { ComputerLine } from "../computers/computer-line.ts";
 import { computerIsOffline } from "../computers/refusals.ts";
 import type { ServiceParts } from "../parts.ts";
 import type { RowWrite } from "../sync/synced-rows.ts";
-import { schedulesOf } from "./app-config.ts";
+import { wantedComponent } from "./app-config.ts";
 import {
   type AppPreviews,
   componentOf,
@@ -200,9 +200,7 @@ export class PreviewRunner {
         const component = componentOf(app, row);
         const isThere = row.computer_id === computerId && row.observed_state !== "waking";
         if (!component || !isThere) return [];
-        const { name, path, type } = component;
-        const attempt = Number(row.attempt_started_at);
-        return [{ id: row.id, name, type, path, schedules: schedulesOf(component), attempt }];
+        return [wantedComponent(component, row.id, Number(row.attempt_started_at))];
       });
       return [{ appId: app.id, folder: app.folder, components }];
     });

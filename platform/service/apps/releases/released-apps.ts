@@ -14,7 +14,7 @@ import { folderName } from "../../files/disk-paths.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
 import { until } from "../../until.ts";
-import { type AppComponent, schedulesOf } from "../app-config.ts";
+import { type AppComponent, wantedComponent } from "../app-config.ts";
 import { type PartState, ProductionRows } from "./production-rows.ts";
 import type { PublishedApp } from "./published-apps.ts";
 
@@ -287,9 +287,7 @@ function partId(jobId: string, { name, type }: AppComponent): string {
 }
 
 function wantedPart(jobId: string, component: AppComponent, attempt: number) {
-  const { name, path, type } = component;
-  const id = partId(jobId, component);
-  return { id, name, type, path, schedules: schedulesOf(component), attempt };
+  return wantedComponent(component, partId(jobId, component), attempt);
 }
 
 /** The error of which a program has died comes first, as that is all that many see. */

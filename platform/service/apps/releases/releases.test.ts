@@ -198,16 +198,22 @@ test(
 test(
   "a process follows that of the release before, and starts again when it dies",
   async () => {
-    const { edit, publish, save, select } = await startReleasing();
+    const { ask, edit, publish, save, select, start, stateOf } = await startReleasing();
     const server = createServer().listen(0, "127.0.0.1");
     await once(server, "listening");
     const { port } = server.address() as AddressInfo;
     server.close();
     const listen = `import { createServer } from "node:net";
-      createServer((socket) => socket.end("1").once("close", () => process.exit(3)))
+      createServer((socket) => socket.end("1").once("close", () => process.exit(0)))
         .listen(${port}, "127.0.0.1");\n`;
     edit("components/sync/main.ts", /^/, listen);
     await save();
+    await start();
+    await expect.poll(() => stateOf("Sync"), patiently).toBe("running");
+    expect((await publish())?.error).toMatch(/^The draft preview .* same port.*\n.*EADDRINUSE/);
+    await ask("POST /apps/:app/component/stop");
+    await expect.poll(() => stateOf("Sync"), patiently).toBe("stopped");
+
     for (let count = 0; count < 2; count++) expect(await publish()).toMatchObject({ error: null });
 
     // The one before it comes back when a release fails.
@@ -219,7 +225,7 @@ test(
     await expect.poll(answer, patiently).toBe("1");
     const sql = "SELECT * FROM app_runtimes WHERE mode = 'production' AND component_name = 'Sync'";
     const crash = () => String(select(sql)[0]?.error_detail);
-    await expect.poll(crash, patiently).toContain("ended with code 3");
+    await expect.poll(crash, patiently).toContain("ended with code 0");
     await expect.poll(answer, patiently).toBe("1");
   },
   long,

@@ -17,7 +17,14 @@ const buildTimeoutMs = 300_000;
 
 type Parts = Pick<
   ServiceParts,
-  "checkouts" | "clock" | "database" | "publishedApps" | "releasedApps" | "releaseProgram" | "rows"
+  | "appPreviews"
+  | "checkouts"
+  | "clock"
+  | "database"
+  | "publishedApps"
+  | "releasedApps"
+  | "releaseProgram"
+  | "rows"
 >;
 
 /** Brings commits of apps to their users. Each release is a row of `deploy_jobs`, and an app has one open at a time. */
@@ -85,11 +92,18 @@ export class Releases {
     } catch (error) {
       if (this.isClosed) return;
       if (!(error instanceof Refusal)) console.error("An app could not be released:", error);
-      const { message } = error as Error;
+      const message = this.explain(itemId, (error as Error).message);
       log.add(message, "stderr");
       this.end(jobId, log, { status: "failed", error: message });
       await releasedApps.end(itemId, jobId);
     }
+  }
+
+  /** Live apps run beside the cloud computers of this service. The address alone would not say who else has it. */
+  private explain(itemId: string, message: string): string {
+    const isPreviewed = this.parts.appPreviews.active.some((row) => row.drive_item_id === itemId);
+    if (!isPreviewed || !message.includes("EADDRINUSE")) return message;
+    return `The draft preview of this app uses the same port. Stop it, and publish again.\n${message}`;
   }
 
   private async release(job: SqlRow, jobId: string, log: ReleaseLog): Promise<void> {
