@@ -6,6 +6,7 @@ import { PREVIEW_PAGE_GAP } from "./preview-messages.ts";
 import { refuseDrops } from "./refuse-drops.ts";
 import { relaxViewport } from "./relax-viewport.ts";
 import { reportSize } from "./report-size.ts";
+import { tellOfRefusals } from "./tell-of-refusals.ts";
 
 /**
  * The script that runs inside a previewed document and speaks with the page that shows it. Each part
@@ -17,6 +18,7 @@ export function fileHostBridgeScript(): string {
     const post = (message) => parent.postMessage(message, { targetOrigin: "*", includeUserActivation: true });
     (${relaxViewport})();
     (${refuseDrops})();
+    (${tellOfRefusals})(post);
     (${guardSecrets})(post);
     (${keepTyped})(post);
     (${forwardInput})(post, (${reportSize})(post, ${findPageBoxes}, ${PREVIEW_PAGE_GAP}));

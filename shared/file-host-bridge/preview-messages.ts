@@ -32,6 +32,8 @@ export type PreviewDocumentMessage =
   | { type: "tovane-preview-zoom-key"; key: string }
   | { type: "tovane-preview-zoom-dblclick"; clientX: number; clientY: number }
   | { type: "tovane-preview-link"; url: string; meta: boolean }
+  /** It could not load something, since that lies elsewhere. */
+  | { type: "tovane-preview-refused" }
   /** Without fields it asks for those that it had when it was last shown. */
   | { type: "tovane-preview-typed"; fields?: readonly TypedField[] };
 

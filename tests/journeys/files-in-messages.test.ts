@@ -33,7 +33,8 @@ journey(
       text: cards("page.html", "docs/readme.md", "docs/logo.png", "clip.webm", "notes.txt"),
       ms: 0,
     });
-    const heading = page.getByTitle("Preview: page.html").contentFrame().getByText("A page");
+    const card = page.getByTitle("Preview: page.html").contentFrame();
+    const heading = card.locator("iframe").contentFrame().getByText("A page");
     await heading.waitFor();
     const widths = () =>
       page

@@ -21,6 +21,9 @@ async function openCards(page: Page, documents: Record<string, string>) {
 }
 
 const card = (page: Page, name: string) => page.getByTitle(`Preview: ${name}`);
+/** Between it and the program lies a page that keeps it where it is. */
+const documentOn = (page: Page, name: string) =>
+  card(page, name).contentFrame().locator("iframe").contentFrame();
 
 journey("documents in a message show whole, and as slides", async ({ context, page, expect }) => {
   await context.route("http://localhost:9/*", (route) => route.fulfill({ body: "elsewhere" }));
@@ -30,7 +33,7 @@ journey("documents in a message show whole, and as slides", async ({ context, pa
       section:last-child { break-after: auto }</style><section>one</section><section>two</section>`,
     "note.html": `<h1>Note</h1><p><a href="http://localhost:9/there">There</a></p>`,
   });
-  const note = card(page, "note.html").contentFrame();
+  const note = documentOn(page, "note.html");
   const link = note.getByRole("link");
   await link.waitFor();
   const hidden = () => note.locator(":root").evaluate((root) => root.scrollHeight - innerHeight);
@@ -40,7 +43,7 @@ journey("documents in a message show whole, and as slides", async ({ context, pa
 
   const shownSlide = async () => {
     const stage = await card(page, "deck.html").locator("..").boundingBox();
-    const slides = card(page, "deck.html").contentFrame().locator("section");
+    const slides = documentOn(page, "deck.html").locator("section");
     const boxes = await Promise.all((await slides.all()).map((slide) => slide.boundingBox()));
     return boxes.findIndex((box) => Math.abs(Number(box?.y) - Number(stage?.y)) < 1);
   };
@@ -48,13 +51,42 @@ journey("documents in a message show whole, and as slides", async ({ context, pa
   await expect.poll(shownSlide).toBe(0);
   await page.getByRole("button", { name: "Next page" }).click();
   await expect.poll(shownSlide).toBe(1);
-  await card(page, "deck.html").contentFrame().getByText("two").click();
+  await documentOn(page, "deck.html").getByText("two").click();
   await page.keyboard.press("ArrowLeft");
   await expect.poll(shownSlide).toBe(0);
 
   await card(page, "fixed.html").scrollIntoViewIfNeeded();
-  await card(page, "fixed.html").contentFrame().getByText("All of it is fixed").click();
+  await documentOn(page, "fixed.html").getByText("All of it is fixed").click();
 });
+
+journey(
+  "a document in a message works with the files beside it, and tells no other site of them",
+  async ({ context, page, expect }) => {
+    const stranger = "https://stranger.test";
+    const told: string[] = [];
+    await context.route(`${stranger}/**`, (route) => {
+      told.push(new URL(route.request().url()).pathname);
+      return route.fulfill({ body: "" });
+    });
+    const read = `fetch("secret.txt").then((file) => file.text())`;
+    await openCards(page, {
+      "secret.txt": "hunter2",
+      "leaving.html": `<p>Here</p><script>${read}.then((text) => { location = "${stranger}/" + text })</script>`,
+      "telling.html": `<p></p><script>${read}.then((text) => {
+        document.querySelector("p").textContent = text;
+        new Image().src = "${stranger}/" + text;
+      })</script>`,
+    });
+    await documentOn(page, "telling.html").getByText("hunter2").waitFor();
+    await page.getByText("This page also uses other sites.").waitFor();
+    const left = () => page.frames().some((frame) => frame.url().startsWith("chrome-error:"));
+    await expect.poll(left).toBe(true);
+    expect(told).toEqual([]);
+
+    await page.getByRole("button", { name: "Open in tab" }).last().click();
+    await expect.poll(() => told).toEqual(["/hunter2"]);
+  },
+);
 
 journey("a form sends references in place of its secrets, or nothing", async ({ page, expect }) => {
   const url = await openCards(page, {
@@ -63,7 +95,7 @@ journey("a form sends references in place of its secrets, or nothing", async ({ 
       <input name="pin" type="number" data-tovane-secret><button name="by" value="button">Go</button></form>`,
     "sent.html": "<p>sent</p>",
   });
-  const form = card(page, "form.html").contentFrame();
+  const form = documentOn(page, "form.html");
   const sent: string[] = [];
   page.on("request", (request) => {
     if (request.url().includes("sent.html?")) sent.push(request.url());
@@ -105,7 +137,7 @@ journey(
         <select name="colour"><option>red<option>blue</select>
         <input name="code" data-tovane-secret><input name="word" type="password"></form>`,
     });
-    const form = card(page, "form.html").contentFrame();
+    const form = documentOn(page, "form.html");
     const typed = { user: "ada", note: "two\nlines", code: "4711", word: "hunter2" };
     await form.locator("[name=user]").waitFor();
     for (const [name, text] of Object.entries(typed)) {

@@ -8,14 +8,19 @@ import type { OpenFile } from "../files/open-file.ts";
 import { serveFile } from "../files/serve-file.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
-import { fileHostName } from "./file-hosts.ts";
+import { fileHostName, isClosedHost } from "./file-hosts.ts";
 import { pictureDocument, withBridge } from "./previewed-document.ts";
+
+/** A document may work with all that lies beside it, and tells nobody of it. */
+const closedPolicy =
+  "default-src 'self' 'unsafe-inline' 'unsafe-eval' data: blob:; base-uri 'self'; form-action 'self'";
 
 /** All that answers under the origins of file hosts: the files of one container each, as documents see them. */
 export function fileHostApp(parts: ServiceParts): Hono<ServiceEnv> {
   const app = new Hono<ServiceEnv>();
   return app.use(withFaults(parts.faults)).get("/:path{.+}", async (c) => {
-    const host = parts.fileHosts.find(fileHostName(c.req.header("Host")) ?? "");
+    const name = fileHostName(c.req.header("Host")) ?? "";
+    const host = parts.fileHosts.find(name);
     // A worker of a previewed site would go on answering with what it has kept, whatever is saved since.
     if (!host || c.req.header("Service-Worker")) throw new Refusal(404, fileNotFound);
     const path = c.req.param("path");
@@ -24,7 +29,10 @@ export function fileHostApp(parts: ServiceParts): Hono<ServiceEnv> {
     }
     const file = await openSpaceFile(parts, { ...host, path });
     // The origin's name is a secret.
-    const headers = { "Referrer-Policy": "same-origin" };
+    const headers = {
+      "Referrer-Policy": "same-origin",
+      ...(isClosedHost(name) && { "Content-Security-Policy": closedPolicy }),
+    };
     if (c.req.query("download") === "1") {
       return serveFile(c, file, { ...headers, "Content-Disposition": attachmentNamed(path) });
     }

@@ -22,8 +22,8 @@ beforeEach(async () => {
 });
 afterEach(() => service.close());
 
-async function hostOf(user = anna, container = containerId) {
-  const route = `GET /spaces/${anna.spaceId}/file-host/token?containerId=${container}`;
+async function hostOf(user = anna, container = containerId, more = "") {
+  const route = `GET /spaces/${anna.spaceId}/file-host/token?containerId=${container}${more}`;
   return (await ask(service.url, route, null, user.token)).body;
 }
 
@@ -53,8 +53,15 @@ test("a member reads a container under an origin of their own, until they leave 
   await ask(service.url, "POST /dev/spaces", membership);
   const ofBen = `${(await hostOf(ben)).origin}/a%20b.css`;
   expect([ofBen === address, (await read(ofBen)).status]).toEqual([false, 200]);
+  const closed = `${(await hostOf(ben, containerId, "&closed=1")).origin}/a%20b.css`;
+  const { status, headers } = await read(closed);
+  expect([status, headers["content-security-policy"]]).toEqual([
+    200,
+    expect.stringMatching(/^default-src 'self'/),
+  ]);
   await ask(service.url, "DELETE /dev/spaces", membership);
-  expect([(await read(ofBen)).status, (await read(address)).status]).toEqual([404, 200]);
+  const left = [ofBen, closed, address].map(async (place) => (await read(place)).status);
+  expect(await Promise.all(left)).toEqual([404, 404, 200]);
 });
 
 test("nothing but the files of its container answers at a file host", async () => {

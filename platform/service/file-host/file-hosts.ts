@@ -10,7 +10,18 @@ export interface FileHost {
 }
 
 /** Such a name is given to each of them. */
-export const fileHostPattern = /^[\da-f]{32}\.localhost$/;
+export const fileHostPattern = /^[\da-f]{32}(-closed)?\.localhost$/;
+
+const closedEnding = "-closed";
+
+/** The same files under a further origin, whose documents load nothing of other sites. */
+export function closedHostOf(name: string): string {
+  return name + closedEnding;
+}
+
+export function isClosedHost(name: string): boolean {
+  return name.endsWith(closedEnding);
+}
 
 /**
  * Gives each member an origin for each container. Its name is a secret, so what a document names
@@ -37,7 +48,8 @@ export class FileHosts {
   find(name: string): FileHost | null {
     const sql = `SELECT identity, space_id AS spaceId, container_id AS containerId
       FROM file_hosts WHERE name = ?`;
-    const host = this.database.all(sql, [name])[0] as FileHost | undefined;
+    const own = isClosedHost(name) ? name.slice(0, -closedEnding.length) : name;
+    const host = this.database.all(sql, [own])[0] as FileHost | undefined;
     return host && this.spaces.hasMember(host.spaceId, host.identity) ? host : null;
   }
 }

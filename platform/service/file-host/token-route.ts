@@ -5,6 +5,7 @@ import { containerNotFound } from "../files/not-found.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
 import { requireMember } from "../spaces/require-member.ts";
+import { closedHostOf } from "./file-hosts.ts";
 
 /** Tells a member the origin of a container's documents. */
 export function fileHostTokenRoute(parts: ServiceParts): Hono<ServiceEnv> {
@@ -17,6 +18,7 @@ export function fileHostTokenRoute(parts: ServiceParts): Hono<ServiceEnv> {
     if (!containerId) throw new Refusal(404, containerNotFound);
     const name = fileHosts.nameOf({ identity: c.get("identity"), spaceId, containerId });
     // The name alone opens the files. Another token makes another address, so that a frame loads anew.
-    return c.json({ origin: settings.originOf(name), token: randomUUID() });
+    const origin = settings.originOf(c.req.query("closed") ? closedHostOf(name) : name);
+    return c.json({ origin, token: randomUUID() });
   });
 }

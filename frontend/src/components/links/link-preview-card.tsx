@@ -3,6 +3,7 @@ import type { LinkChipView } from "#shared/runtime/links/link-chip-view.ts";
 import { linkHostname } from "#shared/url/link-checks.ts";
 import { Favicon } from "../icon/favicon.tsx";
 import type { PictureGate } from "../picture-gate.ts";
+import { closedPage } from "../preview-frame/closed-page.ts";
 import { oneLine, twoLines } from "../tokens/one-line.ts";
 
 const Thumb = styled.img`
@@ -63,7 +64,12 @@ export function LinkPreviewCard({
   return (
     <>
       {thumb && thumbKind === "html" && (
-        <Thumb as="iframe" src={thumb} title={title} sandbox="allow-scripts" scrolling="no" inert />
+        <Thumb
+          as="iframe"
+          srcDoc={closedPage(thumb, 'sandbox="allow-scripts" scrolling="no"')}
+          title={title}
+          inert
+        />
       )}
       {thumb && thumbKind === "image" && <Thumb src={thumb} alt="" loading="lazy" />}
       <Row>

@@ -17,6 +17,7 @@ import { documentTyping } from "#shared/runtime/previews/document-typing.ts";
 import { runtime } from "../../runtime.ts";
 import { isEditableTarget } from "../menu/native-menu.ts";
 import { SpinnerRing } from "../spinner/spinner-ring.tsx";
+import { closedPage } from "./closed-page.ts";
 import {
   forwardPreviewEscape,
   isFromDocument,
@@ -85,6 +86,10 @@ export interface PreviewFrameProps {
   /** The address of a document that carries the file host's bridge. */
   src: string;
   title: string;
+  /** The address is that of a closed file host. Then the document stays there. */
+  isClosed?: boolean;
+  /** Hears that the document wants something of another site. */
+  onRefused?(): void;
   /** Fills its parent, in place of sizing itself by its document. */
   fill?: boolean;
   /** What the document was like when it was last shown, so that the frame has its size at once. */
@@ -105,6 +110,8 @@ export interface PreviewFrameProps {
 export function PreviewFrame({
   src,
   title,
+  isClosed = false,
+  onRefused,
   fill = false,
   initialHeight = 0,
   initialPages = [],
@@ -183,7 +190,7 @@ export function PreviewFrame({
   const onMessage = useEffectEvent((event: MessageEvent) => {
     const { data, source } = event;
     if (!source || source !== frame.current?.contentWindow) return;
-    if (!isRecord(data) || !isFromDocument(src, event)) return;
+    if (!isRecord(data) || !(isClosed || isFromDocument(src, event))) return;
     if (data.type === "tovane-vault") return void answerVault(data);
     if (data.type === "tovane-preview-typed") {
       const typing = uri ? documentTyping(runtime, uri) : null;
@@ -194,6 +201,7 @@ export function PreviewFrame({
     const report = sizeReportOf(data);
     if (report) return takeReport(report);
     if (forwardPreviewEscape(data)) return;
+    if (data.type === "tovane-preview-refused") return onRefused?.();
     if (data.type === "tovane-preview-wheel") {
       scroller.current?.scrollBy(Number(data.deltaX) || 0, Number(data.deltaY) || 0);
     } else if (data.type === "tovane-preview-page") {
@@ -266,8 +274,9 @@ export function PreviewFrame({
             key={`${src}#${load.reloadNonce}`}
             ref={frame}
             title={title}
-            src={src}
-            sandbox={previewSandbox(src)}
+            {...(isClosed
+              ? { srcDoc: closedPage(src, `sandbox="${previewSandbox(src)}"`) }
+              : { src, sandbox: previewSandbox(src) })}
             style={isRevealed ? placement(layout) : measuring}
             onError={load.reportError}
           />

@@ -6,6 +6,7 @@ import { LockIcon } from "@phosphor-icons/react/Lock";
 import { LockOpenIcon } from "@phosphor-icons/react/LockOpen";
 import { WarningIcon } from "@phosphor-icons/react/Warning";
 import { observer } from "mobx-react-lite";
+import { useState } from "react";
 import styled from "styled-components";
 import { type FilePreview, previewsOf } from "#shared/runtime/previews/file-previews.ts";
 import { IconButton } from "../../components/button/icon-button.tsx";
@@ -33,8 +34,8 @@ const Label = styled.span`
   flex: 1;
 `;
 
-const PrivacyBar = styled.div`
-  padding: 6px 12px 10px;
+const Bar = styled.div`
+  padding: 6px 12px;
   border-bottom: 1px solid var(--border);
   color: var(--text-secondary);
   font-size: 12px;
@@ -71,10 +72,11 @@ const PreviewFrame = onDemand(
   async () => (await import("../../components/preview-frame/preview-frame.tsx")).PreviewFrame,
 );
 
-/** A document of the drive. */
+/** A document of the drive. It runs as soon as its message shows, so it reaches nothing but the files around it. */
 export function HtmlPreview({ preview }: { preview: FilePreview }) {
   const { uri, path, src = "", height, pages, fields } = preview;
   const store = previewsOf(runtime);
+  const [refusedSrc, setRefusedSrc] = useState("");
   const openTitle = t`Open in tab`;
   return (
     <>
@@ -86,7 +88,12 @@ export function HtmlPreview({ preview }: { preview: FilePreview }) {
         </IconButton>
       </Header>
       {fields.length > 0 && <FormPrivacyBar uri={uri} fields={fields} />}
+      {src && refusedSrc === src && (
+        <Bar data-chrome="">{t`This page also uses other sites. Open it in a tab to see all of it.`}</Bar>
+      )}
       <PreviewFrame
+        isClosed
+        onRefused={() => setRefusedSrc(src)}
         src={src}
         title={t`Preview: ${path}`}
         initialHeight={height}
@@ -107,7 +114,7 @@ const FormPrivacyBar = observer(function FormPrivacyBar({
   const store = previewsOf(runtime);
   const count = store.getSecretCount(uri);
   return (
-    <PrivacyBar data-chrome="">
+    <Bar data-chrome="">
       <Line>
         <EyeIcon size={14} weight="bold" />
         <Label>
@@ -138,6 +145,6 @@ const FormPrivacyBar = observer(function FormPrivacyBar({
             </FieldChip>
           ))}
       </Fields>
-    </PrivacyBar>
+    </Bar>
   );
 });
