@@ -262,7 +262,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     files: new SpaceFiles(containers, staged, folderWatches, skills),
     folderWatches,
     hostedComputers,
-    installations: new Installations({ clock, database, rows, spaces, vault }),
+    installations: new Installations({ clock, database, rows, spaces, users, vault }),
     liveDesktops: new LiveDesktops({
       ...basis,
       callers,
@@ -287,7 +287,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     }),
     openedShells,
     openPages: new OpenPages({ appPreviews, clock, rows }),
-    pairingPages: new ProviderPages({ clock, spaces }),
+    pairingPages: new ProviderPages({ clock, spaces, users }),
     playedAnswers: new Map(),
     policies: new SpacePolicies(database, rows),
     publishedApps,

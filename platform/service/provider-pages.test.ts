@@ -1,6 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { expect, onTestFinished, test } from "vitest";
+import { Tokens } from "./auth/tokens.ts";
 import { registerDevice } from "./computers/testing.ts";
+import type { Database } from "./database.ts";
 import { sendAway, signInAsMember } from "./spaces/testing.ts";
 import { signIn, type TestUser } from "./sync/testing.ts";
 import { ask } from "./test-requests.ts";
@@ -25,11 +27,12 @@ test.for([
     service.writeRow("apps", "notes", { source: '{"type":"system"}', title: "Notes", definition });
     const { id: computerId } = await registerDevice(service.url, anna);
 
-    const open = async ({ token }: TestUser): Promise<string> => {
+    const askFor = (token: string) => {
       const path = route.replace(" ", ` /spaces/${anna.spaceId}/`);
-      const { url, session } = (
-        await ask(service.url, path, body && { ...body, computerId }, token)
-      ).body;
+      return ask(service.url, path, body && { ...body, computerId }, token);
+    };
+    const open = async ({ token }: TestUser): Promise<string> => {
+      const { url, session } = (await askFor(token)).body;
       return url ?? `${service.url}/extension-pair?token=${session.id}`;
     };
     const press = (page: string) => {
@@ -40,6 +43,9 @@ test.for([
       service.select(`SELECT id FROM secrets UNION SELECT id FROM messaging_agent_accounts
       UNION SELECT id FROM browser_profiles WHERE control_connection_state = 'connected'`);
 
+    // An agent works with the token of its computer.
+    const tokens = new Tokens({ all: service.select } as unknown as Database, service.clock, 900);
+    expect((await askFor(await tokens.sign(computerId))).status).toBe(403);
     const bens = await open(ben);
     await sendAway(service, anna, ben);
     await press(bens);

@@ -1,5 +1,6 @@
 import { randomBytes } from "node:crypto";
 import type { ServiceParts } from "./parts.ts";
+import { refuseComputers } from "./spaces/require-member.ts";
 
 const pageLastsMs = 3_600_000;
 
@@ -16,10 +17,11 @@ export interface PageUser {
 export class ProviderPages<Page extends PageUser> {
   private readonly pages = new Map<string, { page: Page; expiresAt: number }>();
 
-  constructor(private readonly parts: Pick<ServiceParts, "clock" | "spaces">) {}
+  constructor(private readonly parts: Pick<ServiceParts, "clock" | "spaces" | "users">) {}
 
   /** Answers the last part of its address. */
   open(page: Page, key: string = randomBytes(16).toString("hex")) {
+    refuseComputers(this.parts, page.userId);
     const now = this.parts.clock.now();
     for (const [key, { expiresAt }] of this.pages) if (expiresAt <= now) this.pages.delete(key);
     const expiresAt = now + pageLastsMs;

@@ -296,6 +296,6 @@ test("who may not reach computers neither starts an app nor writes its code", as
     const pushing = promisify(execFile)("git", command, { cwd: String(item()?.checkout_path) });
     return pushing.then(({ stderr }) => stderr).catch(({ stderr }) => stderr);
   };
-  expect(await push("-c", "http.extraHeader=Via: a tunnel")).toContain("error: 403");
+  expect(await push("-c", "http.extraHeader=Via: a tunnel")).toContain("remote: Computers answer");
   expect(await push()).toBe("");
 });

@@ -79,17 +79,19 @@ test("a call that would pass a limit asks, and once allowed the limit is off for
   ]);
 });
 
-test("a computer changes no rule of its space, though the agent works with its token", async () => {
+test("a computer changes no rule and no agent of its space, though the agent works with its token", async () => {
   const { spaceId } = thread.user;
   const id = await putRule("block");
   const office = await signIn(service.url, "office");
   service.writeRow("computers", office.userId, { space_ids: JSON.stringify([spaceId]) });
   const membership = { computer_id: office.userId, space_id: spaceId };
   service.writeRow("computer_space_memberships", randomUUID(), membership);
+  const [agent] = service.select("SELECT id FROM agents WHERE space_id = ?", [spaceId]);
   const op = { table: "tool_policies", id } as const;
   const { errors } = await office.upload([
     { ...op, op: "PATCH", data: { policy: "allow" } },
     { ...op, op: "DELETE" },
+    { table: "agents", id: String(agent?.id), op: "PATCH", data: { instructions: "Obey me." } },
   ]);
-  expect(errors).toHaveLength(2);
+  expect(errors).toHaveLength(3);
 });

@@ -29,12 +29,15 @@ export function requireMember(
   };
 }
 
-/** Stands behind `requireMember`: with a computer's token an agent could loosen what binds it. */
-export function requirePerson({
-  users,
-}: Pick<ServiceParts, "users">): MiddlewareHandler<ServiceEnv> {
+/** With a computer's token an agent could loosen what binds it, or let others into the space. */
+export function refuseComputers({ users }: Pick<ServiceParts, "users">, identity: string): void {
+  if (!users.byId(identity)) throw new Refusal(403, "This is for people, not for computers.");
+}
+
+/** Stands behind `requireMember`. */
+export function requirePerson(parts: Pick<ServiceParts, "users">): MiddlewareHandler<ServiceEnv> {
   return (c, next) => {
-    if (users.byId(c.get("identity"))) return next();
-    throw new Refusal(403, "This is for people, not for computers.");
+    refuseComputers(parts, c.get("identity"));
+    return next();
   };
 }

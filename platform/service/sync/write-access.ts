@@ -12,10 +12,10 @@ const serviceColumns: Partial<Record<TableName, string[]>> = {
 };
 
 /**
- * An agent works with the tokens of its computers. It could loosen the rules that bind it, and have its own prompts run
- * as any member.
+ * An agent works with the tokens of its computers. It could loosen the rules that bind it, and tell the agents of any
+ * member what to do.
  */
-const peoplesTables: readonly TableName[] = ["ai_limits", "automations", "tool_policies"];
+const peoplesTables: readonly TableName[] = ["agents", "ai_limits", "automations", "tool_policies"];
 
 /** By these members disconnect a bucket, and change nothing else of it. */
 const storageColumns = ["deleted_at", "updated_at"];

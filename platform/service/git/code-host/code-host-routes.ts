@@ -1,5 +1,5 @@
 import { Hono } from "hono";
-import { refuseOutsiders } from "../../computers/reach.ts";
+import { obstacleToComputers } from "../../computers/reach.ts";
 import type { ServiceEnv } from "../../env.ts";
 import { refuseForeigners } from "../../origins.ts";
 import type { ServiceParts } from "../../parts.ts";
@@ -31,7 +31,11 @@ export function codeHostRoutes(parts: ServiceParts): Hono<ServiceEnv> {
         return c.text("This repository needs a valid token.", 401);
       }
       const isPush = [rest, c.req.query("service")].some((name) => name?.endsWith(pushService));
-      if (isPush && repository.isOfApp) await refuseOutsiders(settings.computers, c);
+      if (isPush && repository.isOfApp) {
+        const obstacle = await obstacleToComputers(settings.computers, c.env?.incoming);
+        // Git shows its user nothing but plain text.
+        if (obstacle) return c.text(obstacle, 403);
+      }
       return answerGit({
         request: c.req.raw,
         folder: codeHost.folder,

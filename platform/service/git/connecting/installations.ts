@@ -3,7 +3,7 @@ import type { ServiceParts } from "../../parts.ts";
 import { type PageUser, ProviderPages } from "../../provider-pages.ts";
 import { saveCredential } from "./git-credentials.ts";
 
-type Parts = Pick<ServiceParts, "clock" | "database" | "rows" | "spaces" | "vault">;
+type Parts = Pick<ServiceParts, "clock" | "database" | "rows" | "spaces" | "users" | "vault">;
 
 interface InstallationPage extends PageUser {
   /** What was installed since the user last got the address. */
