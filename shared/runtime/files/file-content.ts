@@ -42,7 +42,7 @@ export interface FileMenuAction {
 /** A document is drawn whole, and a code editor only what is in view. */
 const LONGEST_DOCUMENT = 1_000_000;
 
-const loadContentCode = () => fetchCode(() => import("./content/content-code.ts"));
+export const loadContentCode = () => fetchCode(() => import("./content/content-code.ts"));
 
 /**
  * One file that is shown or edited: where it lies, its text, and what the user has made of that. What reads,

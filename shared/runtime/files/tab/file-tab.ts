@@ -11,8 +11,13 @@ import { fileTypeIconName } from "../../icons/file-type-icon.ts";
 import type { TabIcon } from "../../icons/tab-icon.ts";
 import type { PaletteAction } from "../../palette/palette-records.ts";
 import type { AsksBeforeClosing, TabCloseConfirm, TabMarks } from "../../tabs/open-tab.ts";
-import { type EditorMode, FileContent, type FileMenuAction } from "../file-content.ts";
-import { findLostFolder, type LostFolder, saveCopy } from "./lost-folder.ts";
+import {
+  type EditorMode,
+  FileContent,
+  type FileMenuAction,
+  loadContentCode,
+} from "../file-content.ts";
+import type { LostFolder } from "./lost-folder.ts";
 import { skillTitle } from "./skill-title.ts";
 
 /** Lines that the editor shows and selects. Another id asks for the same ones again. */
@@ -162,11 +167,14 @@ export class FileTab extends SearchableTab implements AsksBeforeClosing {
     if (isThere) return this.setPendingClose(false);
     // Without changes the tab closes, and asks nothing.
     if (!this.content.isDirty) return;
-    void findLostFolder(this.runtime, this.config).then(
-      action((folder) => {
-        this.lostFolder = folder;
-      }),
-    );
+    void loadContentCode()
+      .then((code) => code.findLostFolder(this.runtime, this.config))
+      .then(
+        action((folder) => {
+          this.lostFolder = folder;
+        }),
+        () => {},
+      );
   }
 
   /** After a failure to save, the tab stays. */
@@ -186,7 +194,8 @@ export class FileTab extends SearchableTab implements AsksBeforeClosing {
       const { by = "", name = "" } = lostFolder ?? {};
       const copy = async () => {
         stay();
-        if (await saveCopy(runtime, content)) discard();
+        const code = await loadContentCode();
+        if (await code.saveCopy(runtime, content)) discard();
       };
       return {
         title: lostFolder ? t`${by} has disconnected "${name}"` : t`The folder of ${title} is gone`,
