@@ -27,6 +27,7 @@ import { threadRoutes } from "./chat/routes/thread-routes.ts";
 import { computerRoutes } from "./computers/computer-routes.ts";
 import { ComputerSockets } from "./computers/computer-sockets.ts";
 import { workFor } from "./computers/current-caller.ts";
+import { DeviceRemovals } from "./computers/device-removals.ts";
 import { installRoutes } from "./computers/install/install-routes.ts";
 import { LeftComputers } from "./computers/left-computers.ts";
 import { lifecycleRoutes } from "./computers/lifecycle-routes.ts";
@@ -219,7 +220,14 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   app.route("/preview", previewSecretRoutes(parts));
   app.route("/samples", sampleRoutes(parts));
   app.route("/support", supportRoutes(parts));
-  app.route("/sync", syncRoutes(parts, [chat.uploadRules, new AutomationUploads(parts)]));
+  app.route(
+    "/sync",
+    syncRoutes(parts, [
+      chat.uploadRules,
+      new AutomationUploads(parts),
+      new DeviceRemovals(parts.database),
+    ]),
+  );
   app.route("/transcribe", transcriptionRoutes(parts));
   if (pages) app.get("*", pages);
 

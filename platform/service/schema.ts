@@ -374,4 +374,12 @@ export const schemaSteps: Record<string, string> = {
   left_checkout_names: `
     ALTER TABLE left_checkouts ADD COLUMN name TEXT;
     ALTER TABLE left_checkouts ADD COLUMN left_by TEXT;`,
+
+  // Devices stay away from these until their users add them again.
+  removed_devices: `
+    CREATE TABLE removed_devices (
+      space_id TEXT NOT NULL,
+      computer_id TEXT NOT NULL,
+      PRIMARY KEY (space_id, computer_id)
+    ) STRICT, WITHOUT ROWID;`,
 };

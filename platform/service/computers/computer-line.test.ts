@@ -41,6 +41,20 @@ test("a device is one computer to its user, and to others only by its machine to
   );
 });
 
+test("a device that was removed from a space stays away until its user adds it", async () => {
+  const { id } = await registerDevice(service.url, anna);
+  const sql = "SELECT id FROM computer_space_memberships WHERE computer_id = ?";
+  const memberships = () => service.select(sql, [id]);
+  const [membership] = memberships();
+  const table = "computer_space_memberships";
+  await anna.upload([{ op: "DELETE", table, id: String(membership?.id) }]);
+  expect(await registerDevice(service.url, anna)).toMatchObject({ id, isRemoved: true });
+  expect(memberships()).toEqual([]);
+  await registerDevice(service.url, anna, { isAdded: true });
+  await registerDevice(service.url, anna);
+  expect(memberships()).toEqual([membership]);
+});
+
 test("a device's name follows it until its user changes that, and repeated news writes nothing", async () => {
   const { id } = await registerDevice(service.url, anna);
   const memberships = () =>

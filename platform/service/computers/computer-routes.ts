@@ -27,9 +27,11 @@ export function computerRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     .post("/register", member, async (c) => {
       const { machineToken: given = "", ...device } = await readBody(c, registration);
       const provenId = await machineTokens.verify(given);
-      const id = devices.register(c.req.param("spaceId"), c.get("identity"), device, provenId);
+      const { spaceId } = c.req.param();
+      const id = devices.register(spaceId, c.get("identity"), device, provenId);
       const machineToken = provenId === id ? given : await machineTokens.sign(id);
-      return c.json({ id, machineToken });
+      const isRemoved = devices.isRemoved(spaceId, id);
+      return c.json({ id, machineToken, ...(isRemoved && { isRemoved }) });
     })
     .post("/:computerId/diagnostics", member, async (c) => {
       const { spaceId, computerId } = c.req.param();

@@ -18,6 +18,8 @@ export const deviceDescription = z.object({
   computerId: z.string().min(1).optional(),
   appVersion: z.string().optional(),
   capabilities: z.looseObject({}).optional(),
+  /** Its user wants it in the space, from which it may have been removed. */
+  isAdded: z.boolean().optional(),
 });
 
 type DeviceDescription = z.infer<typeof deviceDescription>;
@@ -30,7 +32,7 @@ export class Devices {
   ) {}
 
   /**
-   * Brings a device into a space, and answers which computer it is. The id of a device is no proof, since all
+   * Brings a device into a space unless it was removed from there, and answers which computer it is. The id of a device is no proof, since all
    * members can read it: another user's is believed only when `provenId` is known from a machine token.
    */
   register(
@@ -52,7 +54,8 @@ export class Devices {
       this.computers.write(id, columns);
 
       this.computers.rename(id, this.nameOf(id) ?? label, label);
-      this.computers.join(spaceId, id, label);
+      if (device.isAdded) this.forgetRemoval(spaceId, id);
+      if (!this.isRemoved(spaceId, id)) this.computers.join(spaceId, id, label);
       const renamed = "UPDATE devices SET name = ? WHERE computer_id = ? AND name <> ?";
       this.database.run(renamed, [label, id, label]);
       if (id !== identity) {
@@ -69,6 +72,17 @@ export class Devices {
   isOf(identity: string, computerId: string): boolean {
     const sql = "SELECT 1 FROM devices WHERE computer_id = ? AND user_id = ?";
     return identity === computerId || this.database.all(sql, [computerId, identity]).length > 0;
+  }
+
+  /** A member has removed it from the space. */
+  isRemoved(spaceId: string, computerId: string): boolean {
+    const sql = "SELECT 1 FROM removed_devices WHERE space_id = ? AND computer_id = ?";
+    return this.database.all(sql, [spaceId, computerId]).length > 0;
+  }
+
+  private forgetRemoval(spaceId: string, computerId: string) {
+    const sql = "DELETE FROM removed_devices WHERE space_id = ? AND computer_id = ?";
+    this.database.run(sql, [spaceId, computerId]);
   }
 
   /** The computer as which this user, or the computer itself, is known already. */

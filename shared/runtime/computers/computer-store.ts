@@ -1,3 +1,4 @@
+import { action, observable } from "mobx";
 import { recordOf } from "../../json.ts";
 import type { SqlRow } from "../../sync/engine.ts";
 import type { SpaceSummary } from "../../types/accounts.ts";
@@ -49,6 +50,9 @@ export class ComputerStore extends EmptyModule {
   readonly fs: DeviceFiles | null = null;
   /** Null in a browser, which controls no desktop. */
   readonly permissions: DevicePermissions | null = null;
+
+  /** This device is no computer of the open space until its user adds it: somebody has removed it. */
+  @observable accessor isRemoved = false;
 
   constructor(protected readonly runtime: AppRuntime) {
     super();
@@ -126,6 +130,13 @@ export class ComputerStore extends EmptyModule {
 
   /** Makes this device a computer of the space. Never fails: it goes on trying. */
   async registerDevice(_spaceId: string): Promise<void> {}
+
+  @action noteRemoved(isRemoved = true) {
+    this.isRemoved = isRemoved;
+  }
+
+  /** Adds this device to the open space again. */
+  async joinSpace(): Promise<void> {}
 
   /** The id of this device's computer, once its row is in the local database. */
   async getDeviceComputerId(_spaceId: string): Promise<string | null> {

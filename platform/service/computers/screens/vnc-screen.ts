@@ -9,6 +9,7 @@ import { createWebSocketStream, type WebSocket } from "ws";
 import { findProgram } from "#shared/device/chromium/find-program.ts";
 import { guardGroup } from "#shared/device/process-guard.ts";
 import { type Screen, type ScreenStart, screenSize, startScreenBrowser } from "./screen.ts";
+import { addKeys } from "./screen-keys.ts";
 
 const cookieName = "MIT-MAGIC-COOKIE-1";
 
@@ -57,6 +58,7 @@ export class VncScreen implements Screen {
       const display = `:${await readDisplay(server, ended)}`;
       const args = [`--app=${address}`, "--window-position=0,0"];
       const environment = { DISPLAY: display, XAUTHORITY: cookies };
+      await addKeys(display, environment, folder);
       const browser = await startScreenBrowser(folder, args, environment);
       // Each is of no use without the other. The browser ends with its display.
       browser.process.once("exit", () => server.kill());

@@ -141,6 +141,11 @@ export class DesktopComputer extends ComputerStore {
     if (window.tovane?.device) await this.registration.register(spaceId);
   }
 
+  override async joinSpace(): Promise<void> {
+    const { currentSpaceId } = this.runtime.space;
+    if (currentSpaceId) await this.registration.add(currentSpaceId);
+  }
+
   override async getDeviceComputerId(spaceId: string): Promise<string | null> {
     await this.registerDevice(spaceId);
     if (this.currentComputerId) await this.waitForLocalComputerRow(this.currentComputerId);

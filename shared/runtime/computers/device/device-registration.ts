@@ -14,6 +14,8 @@ const IDENTITY_MISMATCH = "identity-mismatch";
 
 /** Makes this device a computer of the open space, and tells the service once a minute that it still is. */
 export class DeviceRegistration {
+  /** The user wants the device to be in this space, from which it was removed. */
+  private addedSpaceId: string | null = null;
   /** Why the last try has failed. */
   lastError: string | null = null;
 
@@ -38,6 +40,11 @@ export class DeviceRegistration {
     this.stopWaiting();
     clearInterval(this.heartbeat);
     this.heartbeat = undefined;
+  }
+
+  add(spaceId: string): Promise<void> {
+    this.addedSpaceId = spaceId;
+    return this.register(spaceId);
   }
 
   /** While one space is registered, only the latest of the others waits. Settles when all is done. */
@@ -89,12 +96,14 @@ export class DeviceRegistration {
             computerId: computer.deviceComputerId ?? undefined,
             // Without it a device would be one computer for each of its users, of which one alone can be online.
             machineToken: computer.machineToken ?? storedToken ?? undefined,
+            isAdded: this.addedSpaceId === spaceId || undefined,
           },
         },
         { signal: AbortSignal.timeout(REQUEST_MS) },
       );
       if (!response.ok) return `http:${response.status}`;
-      const { id, machineToken } = await readBody(response);
+      if (this.addedSpaceId === spaceId) this.addedSpaceId = null;
+      const { id, machineToken, isRemoved } = await readBody(response);
       // Whoever has logged out meanwhile may have had the device forgotten too.
       if (session.user?.id !== userId) return "auth:unauthenticated";
       if (typeof machineToken === "string" && machineToken) computer.keepMachineToken(machineToken);
@@ -102,6 +111,7 @@ export class DeviceRegistration {
       mux.setComputerId(id);
       if (managedId && id !== managedId) return IDENTITY_MISMATCH;
       computer.onRegistered(id);
+      if (spaceId === this.requestedSpaceId) computer.noteRemoved(isRemoved === true);
       return null;
     } catch (error) {
       return error instanceof Error ? `throw:${error.message}` : "throw";

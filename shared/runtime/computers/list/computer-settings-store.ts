@@ -112,7 +112,8 @@ export class ComputerSettingsStore implements RuntimeModule {
     if (!device) return computers;
     const { id, connection_state, lifecycle_operation, lifecycle_operation_error } = device;
     const live = { connection_state, lifecycle_operation, lifecycle_operation_error };
-    if (!computers.some((row) => row.id === id)) return [device, ...computers];
+    const isListed = computers.some((row) => row.id === id);
+    if (!isListed) return this.runtime.computer.isRemoved ? computers : [device, ...computers];
     return computers.map((row) => (row.id === id ? { ...row, ...live } : row));
   }
 

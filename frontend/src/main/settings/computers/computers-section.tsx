@@ -114,6 +114,11 @@ const AddMenu = observer(function AddMenu({ panel, onChoose }: AddMenuProps) {
         <BrowserMenuItem disabled={isCreatingComputer} onSelect={() => onChoose("create")}>
           {isCreatingComputer ? t`Creating…` : t`Create cloud computer`}
         </BrowserMenuItem>
+        {runtime.computer.isRemoved && (
+          <BrowserMenuItem onSelect={() => void runtime.computer.joinSpace()}>
+            {t`Add this computer`}
+          </BrowserMenuItem>
+        )}
         <BrowserMenuItem onSelect={() => onChoose("add-remote")}>
           {t`Add other computer`}
         </BrowserMenuItem>

@@ -90,7 +90,9 @@ export class ComputerLifecycleActions {
 
   /** Takes it out of the open space. */
   async removeComputer(computerId: string): Promise<void> {
-    await this.deleteMembership(computerId, this.runtime.space.currentSpaceId);
+    const { computer, space } = this.runtime;
+    await this.deleteMembership(computerId, space.currentSpaceId);
+    if (computerId === computer.deviceComputerId) computer.noteRemoved();
   }
 
   /** For this device, which works as a computer: it goes on in its other space, if there is one. */
