@@ -16,6 +16,7 @@ import type { AppRuntime } from "../app-runtime.ts";
 import { writeAll } from "../db/sql-writer.ts";
 import { Disposers } from "../disposers.ts";
 import { fetchCode } from "../page/fetch-code.ts";
+import { catchWordsFor } from "../page/first-words.ts";
 import type { OpenOptions } from "../panes/open-defaults.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
 import { SpaceRows } from "../sync/space-rows.ts";
@@ -190,7 +191,15 @@ export class AgentsStore implements RuntimeModule {
     return isStillWanted() ? this.open({ ...main, id }) : id;
   }
 
-  async createConversation(agentId: string): Promise<string> {
+  /** Whoever asks for it writes on at once, while it opens. */
+  createConversation(agentId: string): Promise<string> {
+    return catchWordsFor(this.makeConversation(agentId), (words) => {
+      const input = this.runtime.panes.chat.shownTab?.composerStore;
+      input?.type(input.submitText + words);
+    });
+  }
+
+  private async makeConversation(agentId: string): Promise<string> {
     const main = await this.describeMainThread(agentId);
     const thread = { ...main, id: crypto.randomUUID(), title: DEFAULT_THREAD_TITLE };
     await this.write(thread, [...ensureMainThread(main), insertSidebarThread(thread)]);

@@ -22,6 +22,20 @@ export function catchFirstWords() {
   field.focus();
 }
 
+/** The same for a conversation that is being made. If it fails, the words are handed back. */
+export async function catchWordsFor<Made>(
+  making: Promise<Made>,
+  takeBack: (words: string) => void,
+): Promise<Made> {
+  if (globalThis.document && !document.getElementById(fieldId)) catchFirstWords();
+  try {
+    return await making;
+  } catch (error) {
+    if (globalThis.document) takeFirstWords(takeBack);
+    throw error;
+  }
+}
+
 /** The palette was asked for before there is one. What is typed from here on is for its field. */
 function catchFirstSearch(event: KeyboardEvent) {
   // The browser has a search of its own on this key.

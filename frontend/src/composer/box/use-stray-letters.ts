@@ -7,8 +7,12 @@ import { runtime } from "../../runtime.ts";
 /** The boxes that take the keyboard by themselves, each with what gives it to them. */
 const boxes = new Map<HTMLElement, () => void>();
 
-/** What has keys of its own, also for letters. */
-const takesLetters = `${textFields}, select, iframe, [role=dialog], [role=menu], [role=listbox]`;
+/** What has keys of its own, also for letters. A dialog keeps them, a mere popover only for a field in it. */
+const takesLetters = [
+  textFields,
+  "select, iframe, [role=menu], [role=listbox], [role=dialog][data-tab-ring]",
+  `[role=dialog]:has(${textFields})`,
+].join(", ");
 
 /** A letter that is typed while nothing takes letters, as after a press on a button, goes to the box. */
 export function useStrayLetters(
@@ -30,15 +34,20 @@ export function useStrayLetters(
 
 /** The browser puts the letter into whatever has the keyboard once this has ended. */
 function takeStrayLetter(event: KeyboardEvent) {
-  const { target } = event;
-  if (event.defaultPrevented || !isLetter(event)) return;
-  if (target instanceof Element && target.closest(takesLetters)) return;
-  if (getInlineOverlayBridge().keyboard.hasInteractivePanel) return;
+  if (!isStrayLetter(event)) return;
   const shown = [...boxes].filter(([box]) => !box.closest("[inert]") && box.checkVisibility());
   const isInActivePane = (box: HTMLElement) =>
     runtime.panes.isActivePaneTab(box.closest<HTMLElement>("[data-tab-id]")?.dataset.tabId ?? "");
   const [, focus] = shown.find(([box]) => isInActivePane(box)) ?? shown[0] ?? [];
   focus?.();
+}
+
+/** Whether nothing else has a use for the letter. */
+export function isStrayLetter(event: KeyboardEvent): boolean {
+  const target = event.target instanceof Element ? event.target : null;
+  if (event.defaultPrevented || !isLetter(event) || target?.closest(takesLetters)) return false;
+  const isInPopover = target?.closest("[role=dialog]");
+  return isInPopover != null || !getInlineOverlayBridge().keyboard.hasInteractivePanel;
 }
 
 /** A blank presses the focused button, or scrolls. "Dead" begins an accent. */

@@ -9,6 +9,7 @@ import { AccountMenu } from "../sidebar/account-menu.tsx";
 import { useFetchAhead } from "../use-fetch-ahead.ts";
 import { Layer, LayerStack, TabLayer, TabLayers } from "./tab-layers.tsx";
 import { loadNewTabView } from "./tab-view-registry.tsx";
+import { useFoldedChat } from "./use-folded-chat.ts";
 import { workAreaMinWidth } from "./work-panes.tsx";
 
 const AgentsHome = onDemand(async () => (await import("./agents-home.tsx")).AgentsHome);
@@ -47,6 +48,7 @@ const Column = styled.div`
 export const ChatPaneView = observer(function ChatPaneView() {
   const { panes } = runtime;
   const { visible, maximized, layoutAnimated } = panes.work;
+  useFoldedChat(maximized);
   return (
     <ResizableContainer
       storageKey="chat-pane"
@@ -80,6 +82,7 @@ const ChatColumn = observer(function ChatColumn() {
   return (
     <Column
       data-chat-pane
+      data-region="conversation"
       onMouseDownCapture={activate}
       onInputCapture={activate}
       // A focus from nowhere is not the user's choice: the window is back, or the editor has arrived.

@@ -1,0 +1,19 @@
+import { useEffect } from "react";
+import { catchFirstWords } from "#shared/runtime/page/first-words.ts";
+import { isStrayLetter } from "../../composer/box/use-stray-letters.ts";
+import { runtime } from "../../runtime.ts";
+
+/** Who goes on writing while the work area has all the room gets the chat back, with what was typed. */
+export function useFoldedChat(isFolded: boolean) {
+  useEffect(() => {
+    if (!isFolded) return;
+    const bringBack = (event: KeyboardEvent) => {
+      if (runtime.panes.isCovered || !isStrayLetter(event)) return;
+      // Until the message box is there.
+      catchFirstWords();
+      runtime.panes.setPaneMaximized("work", false);
+    };
+    window.addEventListener("keydown", bringBack);
+    return () => window.removeEventListener("keydown", bringBack);
+  }, [isFolded]);
+}
