@@ -6,8 +6,8 @@ import { useEffect } from "react";
 import styled from "styled-components";
 import type { FileContent } from "#shared/runtime/files/file-content.ts";
 import { IconButton } from "../components/button/icon-button.tsx";
+import { useSpokenPart } from "../components/modal/dialog-speech.tsx";
 import { Modal } from "../components/modal/modal.tsx";
-import { useDialogTitle } from "../components/modal/modal-header.tsx";
 import { onDemand } from "../components/on-demand.tsx";
 import { documentLayers } from "../components/tokens/layers.ts";
 import { oneLine } from "../components/tokens/one-line.ts";
@@ -86,7 +86,7 @@ export const FileContentLightbox = observer(function FileContentLightbox(
 
 const LightboxHeader = observer(function LightboxHeader(props: FileContentLightboxProps) {
   const { content, onClose, onOpenInTab } = props;
-  const titleId = useDialogTitle();
+  const titleId = useSpokenPart("title");
   const openInTab = () => {
     if (!content.openInFileTab(runtime)) return;
     onClose();

@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { XIcon } from "@phosphor-icons/react/X";
 import styled from "styled-components";
+import { UnseenDialogTitle } from "../components/modal/dialog-speech.tsx";
 import { ZoomablePreview } from "../components/zoomable-preview/zoomable-preview.tsx";
 import type { PanelContentProps } from "./panel-content.ts";
 
@@ -49,6 +50,7 @@ interface ImageLightboxProps extends PanelContentProps {
 export function ImageLightbox({ src, alt = t`Preview`, onAction }: ImageLightboxProps) {
   return (
     <Frame>
+      <UnseenDialogTitle>{alt}</UnseenDialogTitle>
       <ZoomablePreview resetKey={src}>
         <Picture src={src} alt={alt} draggable={false} />
       </ZoomablePreview>

@@ -1,10 +1,10 @@
 import { t } from "@lingui/core/macro";
 import { XIcon } from "@phosphor-icons/react/X";
-import { type ReactNode, useContext, useId, useLayoutEffect } from "react";
+import type { ReactNode } from "react";
 import styled from "styled-components";
 import { IconButton } from "../button/icon-button.tsx";
 import { spacing } from "../tokens/sizes.ts";
-import { DialogTitleId } from "./modal.tsx";
+import { useSpokenPart } from "./dialog-speech.tsx";
 
 const Bar = styled.header`
   display: flex;
@@ -56,21 +56,8 @@ export function ModalHeader(props: ModalHeaderProps) {
   );
 }
 
-/** The id for the element that names the dialog. */
-export function useDialogTitle(): string {
-  const id = useId();
-  const nameDialog = useContext(DialogTitleId);
-
-  useLayoutEffect(() => {
-    nameDialog(id);
-    return () => nameDialog(null);
-  }, [id, nameDialog]);
-
-  return id;
-}
-
 function TitleBar({ title, onClose }: { title: ReactNode; onClose(): void }) {
-  const id = useDialogTitle();
+  const id = useSpokenPart("title");
   return (
     <Bar>
       <Title id={id}>{title}</Title>

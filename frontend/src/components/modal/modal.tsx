@@ -1,13 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { Dialog, VisuallyHidden } from "radix-ui";
-import {
-  type CSSProperties,
-  createContext,
-  type ReactNode,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from "react";
+import { type CSSProperties, type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import styled, { css, keyframes } from "styled-components";
 import { focusPlace, isFocusNowhere, returnFocusTo } from "#shared/runtime/page/focus.ts";
 import { useSecondClickGuard } from "../button/use-second-click-guard.ts";
@@ -19,6 +12,7 @@ import { raised } from "../tokens/colors.ts";
 import { smoothCorners } from "../tokens/corners.ts";
 import { fadeIn } from "../tokens/fade-in.ts";
 import { documentLayers } from "../tokens/layers.ts";
+import { DialogSpeech, type SpokenParts } from "./dialog-speech.tsx";
 
 export type ModalPlacement = "center" | "top-right";
 export type ModalSurface = "default" | "glass";
@@ -119,9 +113,6 @@ const Panel = styled(Dialog.Content)<{ $surface: ModalSurface }>`
   }
 `;
 
-/** Tells the dialog which element holds its title. */
-export const DialogTitleId = createContext<(id: string | null) => void>(() => {});
-
 /** What floats above a dialog and belongs to it. A tooltip is in nobody's way. */
 const openFloating = '[data-radix-popper-content-wrapper]:not(:has([role="tooltip"]))';
 
@@ -145,7 +136,7 @@ export function Modal({
   const panel = useRef<HTMLDivElement>(null);
   const pressedBesideFloating = useRef(false);
   const dropSecondClick = useSecondClickGuard();
-  const [titleId, setTitleId] = useState<string | null>(null);
+  const [{ title, text }, speakFor] = useState<SpokenParts>({ title: [], text: [] });
   const [pinnedTop, setPinnedTop] = useState<number | null>(null);
   // Taken before the content is there, which may focus a field of its own at once.
   const [focusedBefore] = useState(() => focusPlace());
@@ -225,7 +216,8 @@ export function Modal({
                 data-allow-shell-tab-focus="true"
                 // Else Tab leads out of it from where it is no stop, such as the panel itself.
                 data-tab-ring=""
-                {...(titleId && { "aria-labelledby": titleId })}
+                {...(title.length > 0 && { "aria-labelledby": title.join(" ") })}
+                aria-describedby={text.join(" ") || undefined}
                 $surface={surface}
                 style={{
                   overflow,
@@ -241,9 +233,8 @@ export function Modal({
                 <FocusKeeper panel={panel} />
                 <VisuallyHidden.Root>
                   <Dialog.Title>{t`Dialog`}</Dialog.Title>
-                  <Dialog.Description>{t`Dialog content`}</Dialog.Description>
                 </VisuallyHidden.Root>
-                <DialogTitleId value={setTitleId}>{children}</DialogTitleId>
+                <DialogSpeech value={speakFor}>{children}</DialogSpeech>
               </Panel>
               {afterContent}
             </Stage>

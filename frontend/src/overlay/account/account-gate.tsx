@@ -7,6 +7,7 @@ import {
   SpaceRow,
 } from "../../components/account-list/account-list.tsx";
 import { signInFormProps } from "../../components/forms/sign-in-form-props.ts";
+import { UnseenDialogTitle } from "../../components/modal/dialog-speech.tsx";
 import { AccountPanelBody, PanelSignInForm } from "./panel-sign-in-form.tsx";
 
 interface AccountGateProps extends AccountGateFields {
@@ -17,7 +18,10 @@ interface AccountGateProps extends AccountGateFields {
 export function AccountGate(props: AccountGateProps) {
   const showLogin = props.view === "login" || !props.hasAccounts;
   return (
-    <AccountPanelBody>{showLogin ? <Login {...props} /> : <Chooser {...props} />}</AccountPanelBody>
+    <AccountPanelBody>
+      <UnseenDialogTitle>{showLogin ? t`Log in` : t`Accounts`}</UnseenDialogTitle>
+      {showLogin ? <Login {...props} /> : <Chooser {...props} />}
+    </AccountPanelBody>
   );
 }
 

@@ -4,9 +4,10 @@ import styled from "styled-components";
 import type { SignOutAction } from "#shared/types/account-panels.ts";
 import { Button, DangerButton } from "../../components/button/button.tsx";
 import { useSecondClickGuard } from "../../components/button/use-second-click-guard.ts";
+import { DialogText } from "../../components/modal/dialog-speech.tsx";
 import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
-import { DialogButtons, DialogText } from "../dialogs/dialog-buttons.ts";
+import { DialogButtons } from "../dialogs/dialog-buttons.ts";
 
 const Option = styled.label`
   display: flex;

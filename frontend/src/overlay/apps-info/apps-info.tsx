@@ -3,7 +3,8 @@ import { ArrowUpIcon } from "@phosphor-icons/react/ArrowUp";
 import type { ReactNode } from "react";
 import styled from "styled-components";
 import { PlainButton, PrimaryButton } from "../../components/button/button.tsx";
-import { ModalHeader, useDialogTitle } from "../../components/modal/modal-header.tsx";
+import { useSpokenPart } from "../../components/modal/dialog-speech.tsx";
+import { ModalHeader } from "../../components/modal/modal-header.tsx";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import type { PanelContentProps } from "../panel-content.ts";
@@ -98,7 +99,7 @@ const Footer = styled.div`
 
 /** What generated apps can do, by three examples. */
 export function AppsInfo({ onAction }: PanelContentProps) {
-  const titleId = useDialogTitle();
+  const titleId = useSpokenPart("title");
   const close = () => onAction({ type: "close" });
   return (
     <>

@@ -9,10 +9,11 @@ import { filledFieldStyle } from "../../components/field/field-style.ts";
 import { TextInput } from "../../components/field/text-input.ts";
 import { FieldError, FieldLabel } from "../../components/form/field-parts.tsx";
 import { SegmentedControl } from "../../components/form/segmented-control.tsx";
+import { DialogText } from "../../components/modal/dialog-speech.tsx";
 import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { controlSizeStyle, spacing } from "../../components/tokens/sizes.ts";
-import { DialogButtons, DialogForm, DialogText } from "../dialogs/dialog-buttons.ts";
+import { DialogButtons, DialogForm } from "../dialogs/dialog-buttons.ts";
 import type { PanelContentProps } from "../panel-content.ts";
 
 const Body = styled(ModalBody)`

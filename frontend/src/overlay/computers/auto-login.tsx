@@ -4,8 +4,9 @@ import styled from "styled-components";
 import { Button, PrimaryButton } from "../../components/button/button.tsx";
 import { TextInput } from "../../components/field/text-input.ts";
 import { FieldError } from "../../components/form/field-parts.tsx";
+import { DialogText } from "../../components/modal/dialog-speech.tsx";
 import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";
-import { DialogButtons, DialogForm, DialogText } from "../dialogs/dialog-buttons.ts";
+import { DialogButtons, DialogForm } from "../dialogs/dialog-buttons.ts";
 import type { PanelContentProps } from "../panel-content.ts";
 
 const Form = styled(DialogForm)`

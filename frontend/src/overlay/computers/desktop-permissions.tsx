@@ -4,10 +4,10 @@ import { CheckCircleIcon } from "@phosphor-icons/react/CheckCircle";
 import styled from "styled-components";
 import { APP_ENV } from "#shared/settings/build-settings.ts";
 import { PlainButton } from "../../components/button/button.tsx";
+import { DialogText } from "../../components/modal/dialog-speech.tsx";
 import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
-import { DialogText } from "../dialogs/dialog-buttons.ts";
 import type { PanelContentProps } from "../panel-content.ts";
 
 const Rows = styled.div`

@@ -12,10 +12,11 @@ import { Button, PrimaryButton } from "../../components/button/button.tsx";
 import { TextArea } from "../../components/field/text-input.ts";
 import { FieldError } from "../../components/form/field-parts.tsx";
 import { AgentProfileForm } from "../../components/forms/agent-profile-form.tsx";
+import { DialogText } from "../../components/modal/dialog-speech.tsx";
 import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
 import type { PanelContentProps } from "../panel-content.ts";
-import { DialogFooter, DialogText } from "./dialog-buttons.ts";
+import { DialogFooter } from "./dialog-buttons.ts";
 
 const Body = styled(ModalBody)`
   display: grid;

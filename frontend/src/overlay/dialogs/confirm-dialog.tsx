@@ -4,10 +4,11 @@ import { takeKeyboard } from "#shared/runtime/page/focus.ts";
 import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
 import { Button, DangerButton, PrimaryButton } from "../../components/button/button.tsx";
 import { TextInput } from "../../components/field/text-input.ts";
+import { DialogText } from "../../components/modal/dialog-speech.tsx";
 import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
 import type { PanelContentProps } from "../panel-content.ts";
-import { DialogButtons, DialogText } from "./dialog-buttons.ts";
+import { DialogButtons } from "./dialog-buttons.ts";
 import { useCountdown } from "./use-countdown.ts";
 
 export interface ConfirmDialogFields {

@@ -4,9 +4,10 @@ import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
 import { Button, PrimaryButton } from "../../components/button/button.tsx";
 import { TextInput } from "../../components/field/text-input.ts";
 import { FieldError } from "../../components/form/field-parts.tsx";
+import { DialogText } from "../../components/modal/dialog-speech.tsx";
 import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";
 import type { PanelContentProps } from "../panel-content.ts";
-import { DialogButtons, DialogForm, DialogText } from "./dialog-buttons.ts";
+import { DialogButtons, DialogForm } from "./dialog-buttons.ts";
 
 interface DatabaseDialogProps extends PanelContentProps {
   busy: boolean;

@@ -3,12 +3,13 @@ import { CheckIcon } from "@phosphor-icons/react/Check";
 import { XIcon } from "@phosphor-icons/react/X";
 import styled from "styled-components";
 import { Button, PrimaryButton } from "../../components/button/button.tsx";
-import { ModalBody, useDialogTitle } from "../../components/modal/modal-header.tsx";
+import { DialogText, useSpokenPart } from "../../components/modal/dialog-speech.tsx";
+import { ModalBody } from "../../components/modal/modal-header.tsx";
 import { dangerTextColor } from "../../components/tokens/colors.ts";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import type { PanelContentProps } from "../panel-content.ts";
-import { DialogButtons, DialogText } from "./dialog-buttons.ts";
+import { DialogButtons } from "./dialog-buttons.ts";
 
 export interface DevErrorFields {
   title: string;
@@ -90,7 +91,7 @@ export function DevError(props: DevErrorProps) {
   return (
     <>
       <Header>
-        <h2 id={useDialogTitle()}>{title}</h2>
+        <h2 id={useSpokenPart("title")}>{title}</h2>
         {hint && <code>{hint}</code>}
         <button type="button" aria-label={t`Dismiss`} onClick={() => onAction({ type: "dismiss" })}>
           <XIcon size={12} />

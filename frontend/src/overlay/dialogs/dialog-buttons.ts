@@ -27,11 +27,3 @@ export const DialogForm = styled.form`
     margin: 0;
   }
 `;
-
-export const DialogText = styled.p`
-  color: var(--text-secondary);
-  font-size: 13px;
-  line-height: 1.5;
-  white-space: pre-line;
-  overflow-wrap: anywhere;
-`;

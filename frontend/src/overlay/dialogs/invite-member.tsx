@@ -5,10 +5,11 @@ import type { MemberRole } from "#shared/types/member.ts";
 import { Button, PrimaryButton } from "../../components/button/button.tsx";
 import { TextInput } from "../../components/field/text-input.ts";
 import { FieldError, FieldLabel } from "../../components/form/field-parts.tsx";
+import { DialogText } from "../../components/modal/dialog-speech.tsx";
 import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";
 import { Select } from "../../components/select/select.tsx";
 import type { PanelContentProps } from "../panel-content.ts";
-import { DialogButtons, DialogForm, DialogText } from "./dialog-buttons.ts";
+import { DialogButtons, DialogForm } from "./dialog-buttons.ts";
 
 const Form = styled(DialogForm)`
   label {

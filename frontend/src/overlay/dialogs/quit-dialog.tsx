@@ -1,9 +1,10 @@
 import { useEffect, useRef } from "react";
 import styled from "styled-components";
 import { Button, PrimaryButton } from "../../components/button/button.tsx";
+import { DialogText } from "../../components/modal/dialog-speech.tsx";
 import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";
 import type { PanelContentProps } from "../panel-content.ts";
-import { DialogButtons, DialogText } from "./dialog-buttons.ts";
+import { DialogButtons } from "./dialog-buttons.ts";
 
 const KeyHint = styled.span`
   font-size: 0.92em;

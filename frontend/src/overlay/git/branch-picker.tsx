@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import styled from "styled-components";
+import { UnseenDialogTitle } from "../../components/modal/dialog-speech.tsx";
 import type { PanelContentProps } from "../panel-content.ts";
 import { BranchList } from "./branch-list.tsx";
 import type { BranchPickerAction, BranchPickerProps } from "./git-actions.ts";
@@ -17,6 +18,7 @@ export function BranchPicker(props: BranchPickerProps & PanelContentProps) {
   const send = (action: BranchPickerAction) => props.onAction(action);
   return (
     <Frame>
+      <UnseenDialogTitle>{t`Switch branch on ${repoName}`}</UnseenDialogTitle>
       <BranchList
         {...props}
         placeholder={t`Switch branch on ${repoName}...`}

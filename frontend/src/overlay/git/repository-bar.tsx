@@ -14,7 +14,7 @@ import type {
   SyncMode,
 } from "#shared/runtime/git/commit-dialog-props.ts";
 import { IconButton } from "../../components/button/icon-button.tsx";
-import { useDialogTitle } from "../../components/modal/modal-header.tsx";
+import { useSpokenPart } from "../../components/modal/dialog-speech.tsx";
 import { Spinner } from "../../components/spinner/spinner.tsx";
 import { dangerTextColor, raised } from "../../components/tokens/colors.ts";
 import { smoothCorners } from "../../components/tokens/corners.ts";
@@ -200,7 +200,7 @@ export function RepositoryBar(props: RepositoryBarProps) {
   const { branch, syncAction, syncCommands, checkedAt, outcome, openList, onToggle, onSync } =
     props;
   const { mode, busy, disabled, displayLabel } = syncAction;
-  const titleId = useDialogTitle();
+  const titleId = useSpokenPart("title");
   const SyncGlyph = glyphs[mode];
   return (
     <Bar>

@@ -8,6 +8,7 @@ import {
   shortcutKeyFromEvent,
 } from "#shared/runtime/shortcuts/shortcut-keys.ts";
 import type { PaletteEvent, PaletteViewModel } from "#shared/types/palette.ts";
+import { UnseenDialogTitle } from "../../components/modal/dialog-speech.tsx";
 import { fadeIn } from "../../components/tokens/fade-in.ts";
 import { useTypedText } from "../account/use-typed-text.ts";
 import { PaletteRow } from "./palette-row.tsx";
@@ -107,7 +108,12 @@ export function CommandPalette(props: CommandPaletteProps) {
 
   return (
     <>
-      {props.pickerTitle && <Title onMouseDown={keepFocus}>{props.pickerTitle}</Title>}
+      <UnseenDialogTitle>{props.pickerTitle ?? t`Actions`}</UnseenDialogTitle>
+      {props.pickerTitle && (
+        <Title aria-hidden onMouseDown={keepFocus}>
+          {props.pickerTitle}
+        </Title>
+      )}
       <SearchRow
         role="combobox"
         aria-expanded

@@ -6,8 +6,9 @@ import { Button, PrimaryButton } from "../../components/button/button.tsx";
 import { TextInput } from "../../components/field/text-input.ts";
 import { FieldLabel } from "../../components/form/field-parts.tsx";
 import { FormError } from "../../components/form/form-error.tsx";
+import { DialogText } from "../../components/modal/dialog-speech.tsx";
 import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";
-import { DialogButtons, DialogText } from "../dialogs/dialog-buttons.ts";
+import { DialogButtons } from "../dialogs/dialog-buttons.ts";
 import type { VaultGroupAction, VaultGroupFields } from "./vault-dialog-types.ts";
 import { FormFields, PrivateContent, VaultForm } from "./vault-form.tsx";
 

@@ -1,8 +1,9 @@
 import { t } from "@lingui/core/macro";
 import { Button, PrimaryButton } from "../../components/button/button.tsx";
 import { FormError } from "../../components/form/form-error.tsx";
+import { DialogText } from "../../components/modal/dialog-speech.tsx";
 import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";
-import { DialogButtons, DialogText } from "../dialogs/dialog-buttons.ts";
+import { DialogButtons } from "../dialogs/dialog-buttons.ts";
 import { SecretPlaceFields, useSecretPlace } from "./secret-place-fields.tsx";
 import type { VaultMoveSecretAction, VaultMoveSecretFields } from "./vault-dialog-types.ts";
 import { FormFields, PrivateContent, VaultForm } from "./vault-form.tsx";

@@ -9,11 +9,12 @@ import { Button, PrimaryButton } from "../../../components/button/button.tsx";
 import { TextInput } from "../../../components/field/text-input.ts";
 import { FieldCaption, FieldGroup, FieldLabel } from "../../../components/form/field-parts.tsx";
 import { FormError } from "../../../components/form/form-error.tsx";
+import { DialogText } from "../../../components/modal/dialog-speech.tsx";
 import { Modal } from "../../../components/modal/modal.tsx";
 import { ModalBody, ModalHeader } from "../../../components/modal/modal-header.tsx";
 import { ConfirmPrompt } from "../../../components/overlay/confirm-prompt.tsx";
 import { Select } from "../../../components/select/select.tsx";
-import { DialogButtons, DialogForm, DialogText } from "../../../overlay/dialogs/dialog-buttons.ts";
+import { DialogButtons, DialogForm } from "../../../overlay/dialogs/dialog-buttons.ts";
 import { runtime } from "../../../runtime.ts";
 
 const Control = styled.div`

@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { FieldCaption, FieldGroup } from "../../../components/form/field-parts.tsx";
 import { ComputerIcon } from "../../../components/icon/computer-icon.tsx";
+import { DialogText } from "../../../components/modal/dialog-speech.tsx";
 import { Select } from "../../../components/select/select.tsx";
-import { DialogText } from "../../dialogs/dialog-buttons.ts";
 import type { ConnectRepoPanelProps } from "./connect-repo.tsx";
 
 /** Where the files of the repository will lie. */

@@ -1,7 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { PrimaryButton } from "../../../components/button/button.tsx";
+import { DialogText } from "../../../components/modal/dialog-speech.tsx";
 import { ModalBody, ModalHeader } from "../../../components/modal/modal-header.tsx";
-import { DialogButtons, DialogText } from "../../dialogs/dialog-buttons.ts";
+import { DialogButtons } from "../../dialogs/dialog-buttons.ts";
 import type { PanelContentProps } from "../../panel-content.ts";
 
 /** Tells how another device becomes a computer of the space. */
