@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import { action, computed, observable, observableRef } from "mobx";
 import type { StreamIntent, ThreadStatus } from "../../types/chat.ts";
 import type { AppRuntime } from "../app-runtime.ts";
@@ -66,6 +67,10 @@ export class Thread {
     const { chat, tabStores } = this.runtime.panes;
     if (tabId === null) return false;
     return chat.tab?.id === tabId || tabStores.some((store) => store.activeTabId === tabId);
+  }
+
+  get agentName(): string {
+    return this.runtime.agents.agentById(this.threadRow?.agent_id)?.name ?? t`Agent`;
   }
 
   /** Its tab is in view, in either pane, and nothing covers it. */

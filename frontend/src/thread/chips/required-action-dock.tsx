@@ -96,7 +96,7 @@ const RequiredActionCard = observer(function RequiredActionCard(props: {
 
   return (
     <DockCard role="group" aria-label={asked.title} onClickCapture={dropSecondClick}>
-      <Texts>
+      <Texts role="alert">
         <CardTitle>{asked.title}</CardTitle>
         {asked.subtitle && <CardDescription>{asked.subtitle}</CardDescription>}
       </Texts>

@@ -10,6 +10,7 @@ import { ComposerDropZone } from "../../composer/attachments/composer-drop-zone.
 import type { ChatInputHandle } from "../../composer/chat-input.tsx";
 import { insertDriveMention } from "../../composer/insert-drive-mention.ts";
 import { IdleDeveloperAids } from "../developer/idle-developer-aids.tsx";
+import { AnswerNews } from "./answer-news.tsx";
 import { ComposerDock } from "./composer-dock.tsx";
 import { ContentLoadStatus, Fading, ProgressPill } from "./load-states.tsx";
 import { ThreadDialogs } from "./thread-dialogs.tsx";
@@ -78,6 +79,7 @@ const Conversation = observer(function Conversation(props: { tab: ThreadTab; thr
         <Fading $isVisible={contentLoad.threadSurfaceVisible}>
           <ThreadTranscript {...{ tab, thread, onSubmitEdit }} />
           <ProgressPill thread={thread} />
+          <AnswerNews thread={thread} />
           {contentLoad.composerVisible && (
             <ComposerDock {...{ tab, thread, chatInput, onSubmitEdit }} />
           )}

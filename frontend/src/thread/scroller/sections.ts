@@ -4,7 +4,8 @@ import type { RowRange } from "./scroll-position.ts";
 /** A question with its answer, or a notice with what follows it: the stretch over which a question stays on top. */
 export interface Section {
   key: string;
-  indexes: number[];
+  /** The rows of each, by their indexes. */
+  messages: number[][];
 }
 
 function opensSection(block: RenderBlock | undefined): boolean {
@@ -34,10 +35,13 @@ export function sectionsOf(blocks: readonly RenderBlock[], range: RowRange): Sec
   const sections: Section[] = [];
   for (let index = range.first; index <= range.last; index++) {
     if (index === range.first || opensSection(blocks[index])) {
-      sections.push({ key: blocks[startOfSection(blocks, index)]?.key ?? "", indexes: [] });
+      sections.push({ key: blocks[startOfSection(blocks, index)]?.key ?? "", messages: [] });
     }
-    sections.at(-1)?.indexes.push(index);
+    const { messages = [] } = sections.at(-1) ?? {};
+    const isNext = blocks[index]?.messageId !== blocks[index - 1]?.messageId;
+    if (isNext || messages.length === 0) messages.push([index]);
+    else messages.at(-1)?.push(index);
   }
-  if (range.lead >= 0) sections[0]?.indexes.unshift(range.lead);
+  if (range.lead >= 0) sections[0]?.messages.unshift([range.lead]);
   return sections;
 }

@@ -17,6 +17,7 @@ import type { OpenTarget } from "#shared/runtime/thread/history/open-target.ts";
 import type { Thread } from "#shared/runtime/thread/thread.ts";
 import { STICKY_QUESTION_HEIGHT } from "../../transcript/index.ts";
 import { MissingTurnsStrip, OlderStepsStrip, OlderTurnsStrip } from "./history-strips.tsx";
+import { MessageArticle } from "./message-article.tsx";
 import { gapBelow } from "./older-history.ts";
 import { isAnsweredQuestion, sectionsOf } from "./sections.ts";
 import { EDGE_INSET_PX, TranscriptList } from "./transcript-list.ts";
@@ -142,6 +143,21 @@ const Transcript = observer(function Transcript(props: ThreadScrollerProps) {
 
   useLayoutEffect(() => list.update());
 
+  const drawRow = (index: number) => {
+    const block = blocks[index] as RenderBlock;
+    const isEdited = block.key === composer.editingMessageId;
+    const missing = gapBelow(store, blocks, index);
+    return (
+      <Row
+        key={block.key}
+        {...{ block, list, renderRow }}
+        gap={rowGapPx(block, blocks[index + 1])}
+        isSticky={isAnsweredQuestion(blocks, index) && !isEdited}
+        strip={block.key === stripKey && <OlderStepsStrip display={display} />}
+        lowerStrip={missing && <MissingTurnsStrip thread={store} gap={missing} />}
+      />
+    );
+  };
   return (
     <Box
       ref={boxRef}
@@ -158,21 +174,14 @@ const Transcript = observer(function Transcript(props: ThreadScrollerProps) {
       </Head>
       <List ref={list.elements.bindList}>
         <Sheet>
-          {sectionsOf(blocks, range).map(({ key, indexes }) => (
+          {sectionsOf(blocks, range).map(({ key, messages }) => (
             <div key={key}>
-              {indexes.map((index) => {
-                const block = blocks[index] as RenderBlock;
-                const isEdited = block.key === composer.editingMessageId;
-                const missing = gapBelow(store, blocks, index);
+              {messages.map((indexes) => {
+                const first = blocks[indexes[0] as number] as RenderBlock;
                 return (
-                  <Row
-                    key={block.key}
-                    {...{ block, list, renderRow }}
-                    gap={rowGapPx(block, blocks[index + 1])}
-                    isSticky={isAnsweredQuestion(blocks, index) && !isEdited}
-                    strip={block.key === stripKey && <OlderStepsStrip display={display} />}
-                    lowerStrip={missing && <MissingTurnsStrip thread={store} gap={missing} />}
-                  />
+                  <MessageArticle key={first.messageId} thread={store} block={first}>
+                    {indexes.map(drawRow)}
+                  </MessageArticle>
                 );
               })}
             </div>
