@@ -119,6 +119,7 @@ export function ChatInput({ ref, ...props }: ChatInputProps) {
       <Box
         ref={box}
         $ring={props.highlight ?? dragOver.kind ?? undefined}
+        data-region="message"
         data-allow-shell-tab-focus="true"
         onPointerDownCapture={syncBeforeSubmit}
         onMouseDown={keepKeyboard}

@@ -1,9 +1,11 @@
 import { textFields } from "../components/field/text-fields.ts";
+import { followArrowKeys } from "./keyboard/arrow-keys.ts";
+import { regionWalk } from "./keyboard/region-walk.ts";
 import { hasOwnTabKey, stepIntoRing, topTabRing } from "./tab-ring.ts";
 
 /**
- * Keeps Tab from walking through the program's chrome, as in a native window. A region that needs
- * it says so with `data-allow-shell-tab-focus="true"`, a page that covers others with `tabRing`.
+ * Keeps Tab from walking through the program's chrome, as in a native window, unless the user has set out
+ * on the way through it with F6. A part that needs Tab says so with `data-allow-shell-tab-focus="true"`, a page that covers others with `tabRing`.
  */
 export function installTabFocusGuard(page: Document) {
   /**
@@ -17,6 +19,7 @@ export function installTabFocusGuard(page: Document) {
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== "Tab" || event.metaKey || event.ctrlKey || event.altKey) return;
+    if (regionWalk.takeTab(event)) return stop(event);
     const target = event.target instanceof Element ? event.target : null;
     const region = target?.closest('[data-allow-shell-tab-focus="true"]');
     const isInField = target?.matches(`${textFields}, select`);
@@ -24,11 +27,17 @@ export function installTabFocusGuard(page: Document) {
     if (ring && hasOwnTabKey(ring)) return;
     const isForBrowser = ring ? !stepIntoRing(ring, target, lastFocus, event.shiftKey) : region;
     if (isForBrowser) return;
-    event.preventDefault();
-    event.stopImmediatePropagation();
+    stop(event);
     const focused = page.activeElement;
     if (!ring && focused instanceof HTMLElement && !isInField) focused.blur();
   };
   page.addEventListener("focusin", onFocusIn, true);
   page.addEventListener("keydown", onKeyDown, true);
+  regionWalk.follow(page);
+  followArrowKeys(page);
+}
+
+function stop(event: Event) {
+  event.preventDefault();
+  event.stopImmediatePropagation();
 }

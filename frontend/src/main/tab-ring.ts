@@ -49,7 +49,7 @@ function isTabStop(element: Element): element is HTMLElement {
   return element.tabIndex >= 0 && !element.matches(":disabled") && isReachable(element);
 }
 
-function isReachable(element: Element): boolean {
+export function isReachable(element: Element): boolean {
   const isInView = element.checkVisibility({ visibilityProperty: true });
   return isInView && !element.closest('[inert], [aria-hidden="true"]');
 }

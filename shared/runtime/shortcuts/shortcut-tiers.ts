@@ -82,12 +82,15 @@ const ofTabs = new Set([
   "ctrl+tab",
   "ctrl+shift+tab",
   "ctrl+f4",
+  // Plain F6 is for the programs in a terminal.
+  "ctrl+f6",
+  "ctrl+shift+f6",
   ...["meta", "ctrl"].flatMap((modifier) =>
     ["w", "shift+w", "shift+t", "shift+[", "shift+]", ...digits].map((key) => `${modifier}+${key}`),
   ),
 ]);
 
-/** Whether the chord changes, opens or closes tabs wherever the keyboard is. */
+/** Whether the chord changes, opens or closes tabs, or leads out of one, wherever the keyboard is. */
 export function isTabKey(key: string): boolean {
   return ofTabs.has(key);
 }

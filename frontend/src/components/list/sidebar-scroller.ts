@@ -1,8 +1,8 @@
 import styled from "styled-components";
 import { sidebarPillGutter } from "../tokens/sidebar-metrics.ts";
 
-/** The list of a tab of the sidebar. Its scrollbar shows under the pointer, in the gutter. */
-export const SidebarScroller = styled.div`
+/** The list of a tab of the sidebar, through which the arrow keys lead. Its scrollbar shows under the pointer, in the gutter. */
+export const SidebarScroller = styled.div.attrs({ "data-arrow-list": "" } as object)`
   flex: 1;
   min-height: 0;
   padding: 0 0 8px ${sidebarPillGutter}px;

@@ -80,7 +80,7 @@ export const ComposerToolbar = observer(function ComposerToolbar(
 
 function ComposerAddButton({ onClick }: { onClick(): void }) {
   return (
-    <RoundButton label={t`Add`} shortcut="mod+@" tabIndex={-1} onClick={onClick}>
+    <RoundButton label={t`Add`} shortcut="mod+@" onClick={onClick}>
       <PlusIcon size={18} />
     </RoundButton>
   );

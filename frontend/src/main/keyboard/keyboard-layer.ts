@@ -13,6 +13,7 @@ import {
 } from "../../composer/composer-scope.ts";
 import { followModifiers } from "./follow-modifiers.ts";
 import { modifierHoldState } from "./modifier-hold-state.ts";
+import { regionWalk } from "./region-walk.ts";
 import { WindowCommands } from "./window-commands.ts";
 
 /** One without a name is not in the list of shortcuts. */
@@ -91,6 +92,12 @@ function windowShortcuts(commands: WindowCommands, { frame }: AppRuntime): Bindi
   const bindings: Binding[] = [
     ["mod+e", t`Toggle sidebar`, () => frame.toggleSidebar()],
     ["mod+shift+n", t`New incognito tab`, () => commands.goIncognito(), { priority: 2000 }],
+    ["f6", t`Next region`, () => regionWalk.step(1)],
+    ["shift+f6", t`Previous region`, () => regionWalk.step(-1)],
+    ["ctrl+f6", t`Next region, also from a terminal`, () => regionWalk.step(1)],
+    ["ctrl+shift+f6", t`Previous region, also from a terminal`, () => regionWalk.step(-1)],
+    // Before the thread's own Escape, which would refuse what the agent is asking.
+    ["escape", undefined, () => regionWalk.end(), { priority: 3500 }],
   ];
   const windowOps = window.tovane?.windowOps;
   // A browser does these two itself.

@@ -94,7 +94,7 @@ const TabContentHost = observer(function TabContentHost({ store }: { store: Tabs
   }, [isFullScreen, sidebarColumnVisible]);
 
   return (
-    <Main>
+    <Main data-region="tab">
       {store.tabCount === 0 && <EmptyWorkArea />}
       <TabLayers store={store} shownTab={store.activeTab} />
     </Main>

@@ -37,7 +37,7 @@ export const AppSurfaceHost = observer(function AppSurfaceHost() {
 
   const isSettings = surface === "settings";
   return (
-    <Surface data-app-surface={surface} {...(isSettings ? tabRing : ownTabKey)}>
+    <Surface data-app-surface={surface} data-region="page" {...(isSettings ? tabRing : ownTabKey)}>
       {isSettings ? <SettingsView /> : <CustomizePanel />}
       <CloseButton $size={26} aria-label={t`Close`} onClick={close}>
         <XIcon />

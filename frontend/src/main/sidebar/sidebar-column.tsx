@@ -28,6 +28,7 @@ export const SidebarColumn = observer(function SidebarColumn(props: { children: 
       >
         <SidebarAside
           aria-label={t`Sidebar`}
+          data-region="sidebar"
           onContextMenu={(event) =>
             event.target instanceof HTMLInputElement || event.preventDefault()
           }

@@ -56,7 +56,7 @@ export function AddButton({ additions }: { additions: Addition[] }) {
       <BrowserDropdownMenu>
         <OverlayTooltip text={label} side="bottom">
           <BrowserDropdownMenuTrigger>
-            <ChromeIconButton $size={chipHeight} aria-label={label} tabIndex={-1}>
+            <ChromeIconButton $size={chipHeight} aria-label={label}>
               <PlusIcon />
             </ChromeIconButton>
           </BrowserDropdownMenuTrigger>

@@ -57,13 +57,14 @@ export const TabStrip = observer(function TabStrip(props: {
     <StripContext value={strip}>
       <Bar
         ref={followModifierHold}
+        data-region="tabs"
         data-pane-focused={panes.activePaneId === paneId}
         style={{ marginRight, ...style }}
         onDoubleClick={actAsTitleBar}
         onPointerLeave={() => strip.hoverCard.hide()}
       >
         <StripStart paneId={paneId} />
-        <Chips role="tablist" aria-label={t`Open tabs`}>
+        <Chips role="tablist" data-arrow-list aria-label={t`Open tabs`}>
           <PinnedDock />
           <TabArea />
         </Chips>

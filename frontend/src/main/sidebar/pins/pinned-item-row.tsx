@@ -62,7 +62,9 @@ export const PinnedItemRow = observer(function PinnedItemRow(props: PinnedItemRo
         aria-current={isActive}
         selected={isActive}
         data-drop-target={isDropTarget || undefined}
+        tabIndex={0}
         onClick={() => sidebarPins.activate(id)}
+        onKeyDown={({ key }) => key === "Enter" && sidebarPins.activate(id)}
       >
         <TreeRow depth={0}>
           <TreeRowIcon>

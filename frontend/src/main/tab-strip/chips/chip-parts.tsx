@@ -63,7 +63,7 @@ export const ChipFace = styled.div`
   min-width: 0;
   height: 100%;
   padding-left: 9px;
-  outline: none;
+  border-radius: inherit;
 `;
 
 export const ChipIconSlot = styled.span`

@@ -7,6 +7,7 @@ import { TabIconView } from "../../../components/icon/tab-icon-view.tsx";
 import { tint } from "../../../components/tokens/colors.ts";
 import { useStrip } from "../strip-context.ts";
 import { Chip, ChipButton, ChipFace, ChipIconSlot, ChipTitle } from "./chip-parts.tsx";
+import { pressChip } from "./press-chip.ts";
 
 const Pin = styled(Chip)`
   flex: none;
@@ -45,7 +46,13 @@ export const PinnedChip = observer(function PinnedChip(props: {
       onContextMenu={(event) => strip.openPinMenu(pin, event)}
       onClick={() => store.activatePin(pin.id)}
     >
-      <ChipFace role="tab" aria-selected={isActive} aria-description={t`Pinned`} tabIndex={-1}>
+      <ChipFace
+        role="tab"
+        aria-selected={isActive}
+        aria-description={t`Pinned`}
+        tabIndex={0}
+        onKeyDown={pressChip}
+      >
         <ChipIconSlot>
           <TabIconView icon={store.getIconForPin(pin)} size={16} />
         </ChipIconSlot>

@@ -10,6 +10,7 @@ import type { StripSlotState } from "../slots/strip-slots.ts";
 import { useStrip } from "../strip-context.ts";
 import { chipHeight, slotGap, slotWidth, stripTransition } from "../strip-metrics.ts";
 import { Chip, ChipButton, ChipFace, TabLabel } from "./chip-parts.tsx";
+import { pressChip } from "./press-chip.ts";
 
 const middleButton = 1;
 
@@ -158,7 +159,12 @@ export const TabSlot = memo(function TabSlot(props: TabSlotProps) {
         onMouseDown={(event) => event.button === middleButton && event.preventDefault()}
         onAuxClick={(event) => event.button === middleButton && close(event)}
       >
-        <ChipFace role={isExiting ? undefined : "tab"} aria-selected={isActive} tabIndex={-1}>
+        <ChipFace
+          role={isExiting ? undefined : "tab"}
+          aria-selected={isActive}
+          tabIndex={0}
+          onKeyDown={pressChip}
+        >
           <TabLabel tab={tab} iconSize={isSingle ? 15 : 16} />
         </ChipFace>
         {canClose && (

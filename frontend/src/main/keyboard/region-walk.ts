@@ -1,0 +1,117 @@
+import { type FocusPlace, focusPlace, returnFocusTo } from "#shared/runtime/page/focus.ts";
+import { textFields } from "../../components/field/text-fields.ts";
+import { isReachable, tabStopsIn } from "../tab-ring.ts";
+
+const arrowList = "[data-arrow-list]";
+const current = '[aria-current="true"], [aria-selected="true"]';
+
+/** Where the keyboard comes to in a region, the best place first. */
+const landings = [current, `${arrowList}, ${arrowList} *, [role=log]`, textFields, "*"];
+
+/** A shell and an editor have a use for Tab themselves. */
+const ownTab = "[data-own-keys]";
+
+/**
+ * The way through the window without a mouse. Its regions are marked with `data-region`, and follow each
+ * other as they do in the page. From the first step on Tab goes round in each, until the user writes or clicks.
+ */
+class RegionWalk {
+  /** Where the user wrote before the first step; null while nobody walks. */
+  private start: FocusPlace | null = null;
+  private isStepping = false;
+
+  /** Answers false where there is nowhere to go. */
+  step(side: 1 | -1): boolean {
+    const regions = [...document.querySelectorAll("[data-region]")].filter(isReachable);
+    if (side < 0) regions.reverse();
+    const from = document.activeElement;
+    const here = regions.indexOf(regionOf(from) as Element);
+    const others = [...regions.slice(here + 1), ...regions.slice(0, Math.max(here, 0))];
+    for (const region of others) {
+      const stops = stopsIn(region);
+      const landing = landings.flatMap((place) => stops.find((stop) => stop.matches(place)) ?? []);
+      if (!landing[0]) continue;
+      if (!this.start) this.setStart(focusPlace(from?.matches(textFields) ? from : null));
+      this.moveTo(landing[0]);
+      return true;
+    }
+    return false;
+  }
+
+  /** Leads back to where the user wrote, or to the message box. Answers false where they are there. */
+  end(): boolean {
+    const { start } = this;
+    this.setStart(null);
+    if (!start || start.element === document.activeElement) return false;
+    returnFocusTo(start);
+    if (start.element && start.element === document.activeElement) return true;
+    const boxes = [...document.querySelectorAll('[data-region="message"]')].filter(isReachable);
+    const field = boxes[0]?.querySelector<HTMLElement>(textFields);
+    field?.focus();
+    return field !== undefined;
+  }
+
+  /** Goes on to the next control of the region. A list is one of them, as the arrow keys lead through it. */
+  takeTab({ target, shiftKey }: KeyboardEvent): boolean {
+    const region = this.start && target instanceof Element && regionOf(target);
+    if (!region || region.matches("[data-tab-ring]") || target.closest(ownTab)) return false;
+    const stops = tabOrder(region, target);
+    if (shiftKey) stops.reverse();
+    const side = shiftKey ? Node.DOCUMENT_POSITION_PRECEDING : Node.DOCUMENT_POSITION_FOLLOWING;
+    // The transcript leads first into its newest message.
+    const from = (!shiftKey && newestMessageIn(target)) || target;
+    const next = stops.find((stop) => from.compareDocumentPosition(stop) & side) ?? stops[0];
+    if (next) this.moveTo(next);
+    return true;
+  }
+
+  /** Whoever clicks, writes or opens something to write in has arrived. */
+  follow(page: Document) {
+    const stop = () => this.setStart(null);
+    page.addEventListener("pointerdown", stop, true);
+    page.addEventListener("input", stop, true);
+    page.addEventListener("focusin", ({ target }) => {
+      if (!this.isStepping && target instanceof Element && target.matches(textFields)) stop();
+    });
+  }
+
+  /** Most controls show that they have the keyboard only then. */
+  private setStart(start: FocusPlace | null) {
+    this.start = start;
+    document.documentElement.toggleAttribute("data-walking", start !== null);
+  }
+
+  private moveTo(stop: HTMLElement) {
+    this.isStepping = true;
+    stop.focus();
+    this.isStepping = false;
+  }
+}
+
+export const regionWalk = new RegionWalk();
+
+function regionOf(element: Element | null): Element | null {
+  return element?.closest("[data-region]") ?? null;
+}
+
+/** Without those of a region within it, as the message box is one of the conversation. */
+function stopsIn(region: Element): HTMLElement[] {
+  return tabStopsIn(region).filter((stop) => regionOf(stop) === region);
+}
+
+function newestMessageIn(element: Element): Element | undefined {
+  return [...element.querySelectorAll("article")].at(-1);
+}
+
+function tabOrder(region: Element, from: Element): HTMLElement[] {
+  const stops = stopsIn(region);
+  const entries = new Map<Element, Element>();
+  for (const stop of stops) {
+    const list = stop.closest(arrowList);
+    if (list && (!entries.has(list) || stop.matches(current))) entries.set(list, stop);
+  }
+  return stops.filter((stop) => {
+    const list = stop.closest(arrowList);
+    return !list || (!list.contains(from) && entries.get(list) === stop);
+  });
+}

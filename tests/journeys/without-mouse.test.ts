@@ -1,0 +1,118 @@
+import type { Page } from "playwright-core";
+import { journey } from "./journey.ts";
+import { chatRow } from "./sidebar.ts";
+import { tabNamed } from "./tab-strip.ts";
+import { messageBox, openMainThread, send, waitForSavedReply } from "./thread-pane.ts";
+
+/** What has the keyboard, by the name that a screen reader tells. */
+const focused = (page: Page) =>
+  page.evaluate(() => {
+    const { ariaLabel, textContent } = document.activeElement ?? {};
+    return ariaLabel ?? textContent ?? "";
+  });
+
+/** Presses a key until it has led to the control of this name. */
+async function reach(page: Page, key: string, name: string) {
+  const passed: string[] = [];
+  while (passed.length < 25) {
+    await page.keyboard.press(key);
+    passed.push(await focused(page));
+    if (passed.at(-1)?.startsWith(name)) return;
+  }
+  throw new Error(`${key} leads to ${passed.join(", ")}, but not to ${name}`);
+}
+
+async function choose(page: Page, entry: string) {
+  await page.locator("[role=menu]:focus-within").last().waitFor();
+  await reach(page, "ArrowDown", entry);
+  await page.keyboard.press("Enter");
+}
+
+journey("the keyboard alone leads everywhere", async ({ page, expect }) => {
+  await openMainThread(page);
+  await reach(page, "F6", "Tovane");
+  await reach(page, "Shift+Tab", "Create");
+  await page.keyboard.press("Enter");
+  await choose(page, "New conversation");
+  // At once, while the conversation opens.
+  await page.keyboard.type("[mock:links]");
+  await expect.poll(() => messageBox(page).innerText()).toBe("[mock:links]");
+  await page.keyboard.press("Enter");
+  await waitForSavedReply(page);
+
+  await reach(page, "Shift+F6", "Messages");
+  await reach(page, "Tab", "Link 2");
+  await page.keyboard.press("Enter");
+  await tabNamed(page, "guide.md").waitFor();
+  await reach(page, "F6", "guide.md");
+  await page.keyboard.press("Delete");
+  await tabNamed(page, "guide.md").waitFor({ state: "detached" });
+
+  await reach(page, "F6", "[mock:links]");
+  await page.keyboard.press("Shift+F10");
+  await choose(page, "Rename");
+  await page.keyboard.type("By hand\n");
+  await chatRow(page, "By hand").waitFor();
+
+  // What the agent asks is not refused by the Escape that leads back.
+  const ask = { title: "Shall I?", elements: [{ id: "yes", type: "button", label: "Yes" }] };
+  await messageBox(page).focus();
+  await page.keyboard.type(`/play ${JSON.stringify([{ tool: "demo", ask }])}\n`);
+  const question = page.getByRole("alert").getByText("Shall I?");
+  await question.waitFor();
+  await reach(page, "F6", "By hand");
+  await page.keyboard.press("Escape");
+  expect(await focused(page)).toContain("Message");
+  expect(await question.isVisible()).toBe(true);
+
+  await reach(page, "F6", "By hand");
+  await reach(page, "Tab", "Account");
+  await page.keyboard.press("Enter");
+  await choose(page, "Log out");
+  await page.getByRole("dialog", { name: /Log out/ }).waitFor();
+});
+
+/** As everything stands at the start: the last press may have hidden, closed or covered a part of it. */
+function restoreWindow(page: Page) {
+  return page.evaluate(() => {
+    const { frame, panes } = window.__TOVANE_RUNTIME__ as NonNullable<
+      typeof window.__TOVANE_RUNTIME__
+    >;
+    frame.showSidebar();
+    panes.closeAppSurfaces();
+    panes.setPaneMaximized("work", false);
+    panes.setWorkVisible(true);
+  });
+}
+
+/** Of the field in use. A menu has a use of its own for letters. */
+const textAtHand = (page: Page) =>
+  page.evaluate(() => {
+    const place = document.activeElement as HTMLInputElement;
+    return place.closest("[role=menu]") ? "abc" : (place.value ?? place.textContent);
+  });
+
+journey("nothing that is typed after a press on a button is lost", async ({ page, expect }) => {
+  await openMainThread(page);
+  await send(page, "[mock:links]");
+  await waitForSavedReply(page);
+  await page.getByRole("link", { name: "Link 7", exact: true }).click();
+  await tabNamed(page, "Vault").waitFor();
+
+  const shown = page.locator("#root").getByRole("button").filter({ visible: true });
+  const names = await shown.evaluateAll((all) =>
+    all.filter((each) => !each.closest("[data-region=tab]")).map((each) => each.ariaLabel),
+  );
+  const buttons = new Set(names.filter((name) => name !== null));
+  expect(buttons.size).toBeGreaterThan(12);
+  for (const name of buttons) {
+    await restoreWindow(page);
+    await shown
+      .and(page.getByRole("button", { name, exact: true }))
+      .first()
+      .click();
+    await page.keyboard.type("abc");
+    await expect.poll(() => textAtHand(page), { message: `after "${name}"` }).toMatch(/abc$/);
+    for (const key of ["Control+a", "Backspace", "Escape"]) await page.keyboard.press(key);
+  }
+});
