@@ -1,6 +1,19 @@
 import { paletteDeclarations, THEME_PALETTES } from "#shared/theme/palettes.ts";
 import { tint } from "../tokens/colors.ts";
 
+/** Grounds and shadows, by which else the focus and the current row are seen, are gone where the system sets the colours. */
+const forcedColors = `
+@media (forced-colors: active) {
+  :is(
+    [aria-current]:not([aria-current="false"]), [aria-selected="true"], [aria-pressed="true"],
+    [data-active="true"], [data-selected="true"], [data-cursor], [data-highlighted]
+  ) { outline: 1px solid Highlight; outline-offset: -1px; }
+  *:focus-visible { outline: 3px solid Highlight !important; outline-offset: -3px; }
+  /* The caret would stand below it. */
+  :is(input, textarea, [contenteditable]):focus-visible { outline-offset: 1px; }
+}
+`;
+
 /**
  * The theme's variables and the reset that every element relies on. Each page's document holds it
  * before any script runs; a change of the theme changes one attribute and renders nothing again.
@@ -64,4 +77,5 @@ export const GlobalThemeStyle = `
 input, button, textarea, select { font: inherit; }
 button { cursor: default; }
 *:focus, *:focus-visible { outline: none; }
+${forcedColors}
 `;
