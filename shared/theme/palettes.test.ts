@@ -1,13 +1,14 @@
 import { expect, test } from "vitest";
+import { luminance } from "./luminance.ts";
 import { mapNeutralColor } from "./neutral-color.ts";
-import { THEME_PALETTES } from "./palettes.ts";
+import { THEME_PALETTES, type ThemePalette } from "./palettes.ts";
 
 test("derives the light colours from the dark ones", () => {
   expect(THEME_PALETTES.light).toMatchObject({
     "--bg-deep": "#ebebeb",
     "--card-bg-hover": "#cfcfcc",
     "--text-primary": "#131313",
-    "--text-muted": "#626262",
+    "--text-muted": "#575757",
     "--border-strong": "rgba(0, 0, 0, 0.22)",
     "--fill-hover": "rgba(0, 0, 0, 0.15)",
     "--glass-bg": "rgba(202, 202, 202, 0.85)",
@@ -16,6 +17,38 @@ test("derives the light colours from the dark ones", () => {
     "--bg-main": "#e1e1e1",
   });
 });
+
+/** How an `#rrggbb` or opaque `rgb()` colour stands out from another one, from 1 to 21. */
+function contrast(one: string, other: string): number {
+  const lightness = [one, other].map((color) => {
+    const [red = 0, green = 0, blue = 0] = color.startsWith("#")
+      ? (color.match(/\w\w/g) ?? []).map((pair) => Number.parseInt(pair, 16))
+      : (color.match(/\d+/g) ?? []).map(Number);
+    return luminance(red, green, blue) + 0.05;
+  });
+  return Math.max(...lightness) / Math.min(...lightness);
+}
+
+test.each(["dark", "light"] as const)(
+  "has readable text on all grounds of the %s theme",
+  (theme) => {
+    const palette = THEME_PALETTES[theme];
+    const valuesOf = (names: string) =>
+      names.split(" ").map((name) => [name, palette[`--${name}` as keyof ThemePalette]] as const);
+    const texts = valuesOf(
+      "text-primary text-secondary text-muted text-sidebar-muted blue cyan purple orange success warning error",
+    );
+    const grounds = valuesOf(
+      "bg-deep bg-sidebar bg-main bg-primary bg-elevated card-bg popover-bg modal-bg",
+    );
+    const unreadable = texts.flatMap(([text, color]) =>
+      grounds
+        .filter(([, ground]) => contrast(color, ground) < 4.5)
+        .map(([ground]) => `${text} on ${ground}`),
+    );
+    expect(unreadable).toEqual([]);
+  },
+);
 
 test.each([
   ["#ABC", "#aabbcc"],

@@ -70,7 +70,7 @@ const dark: ThemePalette = {
   "--card-bg-hover": "#202022",
   "--text-primary": "#ececec",
   "--text-secondary": "#b4b4b4",
-  "--text-muted": "#858585",
+  "--text-muted": "#999999",
   "--text-sidebar": "#e6e6e6",
   "--text-sidebar-muted": "#aaaaaa",
   "--accent": "#ffffff",
@@ -118,14 +118,14 @@ const fixedLight: Partial<ThemePalette> = {
   "--bg-hover": "#dcdcdc",
   "--bg-active": "#d0d0d0",
   "--card-bg": "#d6d6d6",
-  "--blue": "#2563eb",
+  "--blue": "#1d4ed8",
   "--blue-strong": "#1d4ed8",
-  "--cyan": "#0e7490",
-  "--purple": "#7c3aed",
-  "--orange": "#c2410c",
-  "--success": "#16803b",
-  "--warning": "#a16207",
-  "--error": "#dc2626",
+  "--cyan": "#155e75",
+  "--purple": "#6d28d9",
+  "--orange": "#9a3412",
+  "--success": "#166534",
+  "--warning": "#854d0e",
+  "--error": "#a51a1a",
   "--scrim": "rgba(0, 0, 0, 0.30)",
   "--scrim-strong": "rgba(0, 0, 0, 0.55)",
   "--on-media-text": "#ffffff",
@@ -135,7 +135,7 @@ const fixedLight: Partial<ThemePalette> = {
   "--incognito-bg-elevated": "#e2dbea",
   "--incognito-border": "rgba(124, 58, 237, 0.22)",
   "--incognito-text": "#3d246b",
-  "--incognito-text-muted": "rgba(61, 36, 107, 0.68)",
+  "--incognito-text-muted": "rgba(61, 36, 107, 0.80)",
 };
 
 /** Surfaces that lie close together in the dark are spread when they are inverted. */
@@ -154,7 +154,7 @@ const invert = (channel: number) => 255 - channel;
 const invertStretched = (channel: number) => clampChannel(255 - Math.round(channel * 1.5));
 
 /** Muted text needs more contrast on a light ground than plain inversion gives. */
-const invertMuted = (channel: number) => clampChannel(Math.round(invert(channel) * 0.8));
+const invertMuted = (channel: number) => clampChannel(Math.round(invert(channel) * 0.85));
 
 function clampChannel(channel: number): number {
   return Math.min(255, Math.max(0, channel));

@@ -11,6 +11,7 @@ import {
 } from "react";
 import styled from "styled-components";
 import { LOAD_MORE_KEY_PREFIX } from "#shared/runtime/drive/node-keys.ts";
+import { narrowed } from "#shared/runtime/narrowed.ts";
 import { passFocusOn } from "#shared/runtime/page/focus.ts";
 import { SidebarScroller } from "../components/list/sidebar-scroller.ts";
 import { useRowsInView } from "../components/list/use-rows-in-view.ts";
@@ -91,6 +92,7 @@ export const DriveTreeView = observer(function DriveTreeView(props: DriveTreeVie
     element.scrollTop = Math.max(below, Math.min(above, element.scrollTop));
   };
   const { keyToShow } = list.selection;
+  const hasCursor = narrowed(() => list.selection.cursorKey !== null);
   useLayoutEffect(() => {
     const index = keyToShow === null ? -1 : rows.findIndex(({ key }) => key === keyToShow);
     if (index < 0) return;
@@ -145,7 +147,7 @@ export const DriveTreeView = observer(function DriveTreeView(props: DriveTreeVie
       data-drive-list
       aria-label={label}
       aria-multiselectable
-      aria-activedescendant={list.cursorElementId}
+      aria-activedescendant={hasCursor ? list.cursorElementId : undefined}
       tabIndex={0}
       onKeyDown={onKeyDown}
       onClick={onClick}

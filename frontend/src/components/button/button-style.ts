@@ -1,5 +1,5 @@
 import { css } from "styled-components";
-import { dangerTextColor, tint } from "../tokens/colors.ts";
+import { tint } from "../tokens/colors.ts";
 import { smoothCorners } from "../tokens/corners.ts";
 import { spacing } from "../tokens/sizes.ts";
 
@@ -129,7 +129,7 @@ export const variantStyles = {
   danger: css`
     border-color: ${tint("--error", 0.25)};
     background: ${tint("--error", 0.1)};
-    color: ${dangerTextColor};
+    color: var(--error);
 
     ${activeStates} {
       border-color: ${tint("--error", 0.35)};

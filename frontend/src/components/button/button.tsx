@@ -15,6 +15,7 @@ export interface ButtonProps extends Omit<ComponentProps<"button">, "children"> 
   loading?: boolean | string;
   square?: boolean;
   fullWidth?: boolean;
+  /** The key that presses it; no part of its name. */
   subtitle?: ReactNode;
   left?: ReactNode;
   right?: ReactNode;
@@ -33,7 +34,7 @@ const Content = styled.span<{ $isCentred: boolean; $fillsWidth: boolean }>`
 `;
 
 const Subtitle = styled.span`
-  opacity: 0.55;
+  opacity: 0.7;
 `;
 
 const Right = styled.span`
@@ -89,7 +90,7 @@ export function createButton(baseStyle: RuleSet<object>, displayName: string) {
             <>
               {left}
               {children}
-              {subtitle && <Subtitle>{subtitle}</Subtitle>}
+              {subtitle && <Subtitle aria-hidden>{subtitle}</Subtitle>}
             </>
           )}
         </Content>

@@ -126,7 +126,6 @@ export const CatalogShowMoreRow = styled.div`
 
   ${ShowMoreButton} {
     font-size: 13px;
-    opacity: 0.72;
   }
 `;
 

@@ -21,7 +21,7 @@ const Row = styled.div<{ $isBordered: boolean }>`
   ${smoothCorners("18px")}
 
   &[role="button"]:hover {
-    opacity: 0.6;
+    opacity: 0.85;
   }
 
   &:focus-visible {

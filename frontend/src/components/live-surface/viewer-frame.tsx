@@ -1,7 +1,6 @@
 import { t } from "@lingui/core/macro";
 import type { ReactNode, Ref } from "react";
 import styled from "styled-components";
-import { dangerTextColor } from "../tokens/colors.ts";
 
 /** What shows the stream of a screen. Another address is another viewer. */
 export interface ScreenViewerProps {
@@ -28,7 +27,7 @@ const Overlay = styled.div<{ $isError: boolean }>`
   place-items: center;
   padding: 16px;
   background: var(--tovane-shell-surface-bg);
-  color: ${({ $isError }) => ($isError ? dangerTextColor : "var(--text-muted)")};
+  color: var(${({ $isError }) => ($isError ? "--error" : "--text-muted")});
   font-size: 14px;
   text-align: center;
   overflow-wrap: anywhere;

@@ -144,9 +144,12 @@ export function Select({
     });
   }, [prefix, isOpen, inline, options.length, value]);
 
+  const shownValue = selected?.label ?? placeholder;
   const button = (
     <Control
       {...rest}
+      // A button with a name of its own is read by that alone, without what it shows.
+      aria-description={rest["aria-label"] && shownValue}
       ref={control}
       type="button"
       disabled={disabled}
@@ -154,7 +157,7 @@ export function Select({
     >
       {prefix && <Prefix ref={prefixSegment}>{prefix}</Prefix>}
       {selected?.icon}
-      <Value data-placeholder={selected ? undefined : ""}>{selected?.label ?? placeholder}</Value>
+      <Value data-placeholder={selected ? undefined : ""}>{shownValue}</Value>
       <CaretDownIcon size={10} weight="bold" />
     </Control>
   );

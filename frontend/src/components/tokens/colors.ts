@@ -16,16 +16,10 @@ export function raised(role: string): string {
   return themed({ light: "var(--bg-elevated)", dark: `var(${role})` });
 }
 
-/** Readable on a light ground too, where the role alone is too bright. */
-export const dangerTextColor = themed({
-  light: "color-mix(in srgb, var(--error) 80%, black)",
-  dark: "var(--error)",
-});
-
 export const menuColors = {
   text: "var(--text-primary)",
   textMuted: "var(--text-muted)",
-  textDanger: dangerTextColor,
+  textDanger: "var(--error)",
   separator: "var(--fill-hover)",
   hover: "var(--fill-hover)",
 };

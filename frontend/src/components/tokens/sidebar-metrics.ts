@@ -1,5 +1,3 @@
-import { tint } from "./colors.ts";
-
 // The sidebar, tree rows and every list drawn in their manner use these together.
 
 /** Between the list's edge and a row's highlight. */
@@ -15,7 +13,7 @@ export const sidebarActionSize = 22;
 export const sidebarActionOverhang = (sidebarActionSize - sidebarIconSize) / 2;
 export const sidebarAppIconSize = 17;
 export const sidebarListBottomPadding = 10;
-export const sidebarSectionTitleColor = tint("--text-muted", 0.72);
+export const sidebarSectionTitleColor = "var(--text-muted)";
 
 const defaultRowHeight = 28;
 

@@ -5,7 +5,6 @@ import styled from "styled-components";
 import { Button, PrimaryButton } from "../../components/button/button.tsx";
 import { DialogText, useSpokenPart } from "../../components/modal/dialog-speech.tsx";
 import { ModalBody } from "../../components/modal/modal-header.tsx";
-import { dangerTextColor } from "../../components/tokens/colors.ts";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import type { PanelContentProps } from "../panel-content.ts";
@@ -29,7 +28,7 @@ const Header = styled.header`
 
   h2 {
     min-width: 0;
-    color: ${dangerTextColor};
+    color: var(--error);
     font-size: 11px;
     font-weight: 600;
     letter-spacing: 0.04em;

@@ -1,7 +1,6 @@
 import type { ReactNode } from "react";
 import styled from "styled-components";
 import { Spinner } from "../../components/spinner/spinner.tsx";
-import { dangerTextColor } from "../../components/tokens/colors.ts";
 import { fadeIn } from "../../components/tokens/fade-in.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 
@@ -18,7 +17,7 @@ const Note = styled.div`
   overflow-wrap: anywhere;
 
   &[role="alert"] {
-    color: ${dangerTextColor};
+    color: var(--error);
   }
 `;
 

@@ -16,7 +16,7 @@ import type {
 import { IconButton } from "../../components/button/icon-button.tsx";
 import { useSpokenPart } from "../../components/modal/dialog-speech.tsx";
 import { Spinner } from "../../components/spinner/spinner.tsx";
-import { dangerTextColor, raised } from "../../components/tokens/colors.ts";
+import { raised } from "../../components/tokens/colors.ts";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
@@ -123,7 +123,7 @@ const Outcome = styled.output`
   line-height: 1.3;
 
   &[data-failed] {
-    color: ${dangerTextColor};
+    color: var(--error);
   }
 `;
 

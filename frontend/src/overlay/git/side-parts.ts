@@ -1,6 +1,6 @@
 import styled from "styled-components";
 import { TextArea } from "../../components/field/text-input.ts";
-import { dangerTextColor, tint } from "../../components/tokens/colors.ts";
+import { tint } from "../../components/tokens/colors.ts";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 
@@ -58,7 +58,7 @@ export const Failure = styled.p.attrs({ role: "alert" })`
   padding: ${spacing.md}px;
   overflow: auto;
   background: ${tint("--error", 0.1)};
-  color: ${dangerTextColor};
+  color: var(--error);
   white-space: pre-wrap;
   overflow-wrap: anywhere;
   ${smoothCorners("var(--radius-md)")}

@@ -10,7 +10,7 @@ import { useFindBar } from "../../components/find/use-find-bar.ts";
 import { LoadingDots } from "../../components/form/loading-dots.tsx";
 import { selectableTextStyle } from "../../components/prose/selectable-text.ts";
 import { StateDot } from "../../components/status/state-dot.tsx";
-import { dangerTextColor, tint } from "../../components/tokens/colors.ts";
+import { tint } from "../../components/tokens/colors.ts";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import { runtime } from "../../runtime.ts";
@@ -86,7 +86,7 @@ const Lines = styled.div`
   }
 
   [data-stream="stderr"] {
-    color: ${dangerTextColor};
+    color: var(--error);
   }
 
   [data-find-match] {

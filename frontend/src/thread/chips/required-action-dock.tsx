@@ -102,7 +102,7 @@ const RequiredActionCard = observer(function RequiredActionCard(props: {
       </Texts>
       {isTimed && <TimerBar tool={tool} />}
       <Footer>
-        <SecondaryButton aria-label={refusal.label} subtitle="Esc" onClick={() => answer(refusal)}>
+        <SecondaryButton subtitle="Esc" onClick={() => answer(refusal)}>
           {refusal.label}
         </SecondaryButton>
         {asked.isInteractive
@@ -127,7 +127,7 @@ const Offer = observer(function Offer(props: {
   const Button = buttonsByVariant[variant];
   const hint = variant === "primary" && shortcutKeyLabels("mod+enter").join(" ");
   const element = (
-    <Button aria-label={button.label} subtitle={hint} disabled={!enabled} onClick={onClick}>
+    <Button subtitle={hint} disabled={!enabled} onClick={onClick}>
       {button.label}
     </Button>
   );

@@ -1,5 +1,5 @@
 import { compareShallow, compareStructural } from "mobx";
-import { createElement, memo, type ReactNode } from "react";
+import { createElement, memo, type ReactNode, useId } from "react";
 import { type ElementNode, isElement, type MarkdownNode } from "#shared/sync/markdown/nodes.ts";
 import { parseMarkdown } from "#shared/sync/markdown/parse-markdown.ts";
 import { isMessageDeepLink } from "#shared/url/link-checks.ts";
@@ -109,10 +109,15 @@ function drawItem(node: ElementNode, children: ReactNode): ReactNode {
     <ChipDisplayMode value={isLinkRow(node) ? "block" : "inline"}>{children}</ChipDisplayMode>
   );
   if (node.checked === undefined) return <li>{content}</li>;
+  return <TaskItem isDone={node.checked}>{content}</TaskItem>;
+}
+
+function TaskItem({ isDone, children }: { isDone: boolean; children: ReactNode }) {
+  const textId = useId();
   return (
     <li className="task-list-item">
-      <input type="checkbox" checked={node.checked} disabled />
-      <div>{content}</div>
+      <input type="checkbox" checked={isDone} disabled aria-labelledby={textId} />
+      <div id={textId}>{children}</div>
     </li>
   );
 }

@@ -27,7 +27,7 @@ export const UserRowShell = styled.div<{
   $isUnseen?: boolean;
 }>`
   ${column}
-  ${({ $isUnseen }) => $isUnseen && "opacity: 0.45;"}
+  ${({ $isUnseen }) => $isUnseen && "opacity: 0.65;"}
   ${({ $isFadedOut, $isEditing }) => $isFadedOut && !$isEditing && fadedOut}
 `;
 

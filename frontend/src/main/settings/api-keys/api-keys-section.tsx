@@ -36,7 +36,7 @@ const KeyText = styled.div`
   display: contents;
 
   &[data-dimmed] > * {
-    opacity: 0.4;
+    opacity: 0.8;
   }
 `;
 

@@ -32,7 +32,7 @@ const Identity = styled.div`
   min-width: 0;
 
   &[data-unlinked] {
-    opacity: 0.4;
+    opacity: 0.8;
   }
 `;
 
