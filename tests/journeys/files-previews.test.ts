@@ -84,6 +84,10 @@ journey(
     expect(told).toEqual([]);
 
     await page.getByRole("button", { name: "Open in tab" }).last().click();
+    const allow = page.getByRole("button", { name: "Allow", exact: true });
+    await allow.waitFor();
+    expect(told).toEqual([]);
+    await allow.click();
     await expect.poll(() => told).toEqual(["/hunter2"]);
   },
 );

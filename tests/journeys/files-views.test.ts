@@ -149,7 +149,8 @@ journey("each file shows as what it is", async ({ page, expect }) => {
   expect(await latin.textContent()).toMatch(/^Grüße/);
 
   const deck = await open("deck.html");
-  const slide = (text: string) => deck.frameLocator("iframe").getByText(text);
+  const slide = (text: string) =>
+    deck.frameLocator("iframe").frameLocator("iframe").getByText(text);
   await slide("What it is").waitFor();
   await deck.getByRole("button", { name: "Source" }).click();
   await deck.getByRole("textbox").press("ControlOrMeta+a");

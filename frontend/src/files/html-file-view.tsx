@@ -1,9 +1,13 @@
+import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
+import { useState } from "react";
 import styled from "styled-components";
 import type { FileContent } from "#shared/runtime/files/file-content.ts";
 import { fileLocationKey } from "#shared/runtime/files/file-location.ts";
 import type { FileTab } from "#shared/runtime/files/tab/file-tab.ts";
+import { Button } from "../components/button/button.tsx";
 import { PreviewFrame } from "../components/preview-frame/preview-frame.tsx";
+import { fontSizes, spacing } from "../components/tokens/sizes.ts";
 import { ZoomablePreview } from "../components/zoomable-preview/zoomable-preview.tsx";
 import { FileFailure, FileLoading } from "./file-notices.tsx";
 import { FileHeader } from "./header/file-header.tsx";
@@ -12,6 +16,15 @@ import { takesKeys } from "./takes-keys.ts";
 const Area = styled.div`
   flex: 1;
   min-height: 0;
+`;
+
+const Question = styled.div`
+  display: flex;
+  align-items: center;
+  gap: ${spacing.lg}px;
+  padding: ${spacing.md}px ${spacing.lg}px;
+  color: var(--text-secondary);
+  font-size: ${fontSizes.small}px;
 `;
 
 export const HtmlFileView = observer(function HtmlFileView({ tab }: { tab: FileTab }) {
@@ -32,21 +45,32 @@ interface HtmlPreviewProps {
 
 /** A web page as it looks. */
 export const HtmlPreview = observer(function HtmlPreview({ content, active }: HtmlPreviewProps) {
-  const { filePath, fileName, location, previewSrc } = content;
+  const { filePath, fileName, isPreviewClosed, location, previewSrc } = content;
+  const [refusedSrc, setRefusedSrc] = useState<string | null>(null);
   if (content.htmlPreviewMode === "loading") return <FileLoading content={content} />;
   if (!previewSrc) {
     return <FileFailure text={content.loadError} onRetry={() => content.retryPreviewSrc()} />;
   }
   return (
-    <Area>
-      <ZoomablePreview active={active} resetKey={filePath}>
-        <PreviewFrame
-          fill
-          src={previewSrc}
-          title={fileName}
-          uri={location ? fileLocationKey(location) : undefined}
-        />
-      </ZoomablePreview>
-    </Area>
+    <>
+      {refusedSrc === previewSrc && (
+        <Question role="status">
+          {t`This page also uses other sites. They could read the files beside it.`}
+          <Button onClick={() => content.letPreviewOut()}>{t`Allow`}</Button>
+        </Question>
+      )}
+      <Area>
+        <ZoomablePreview active={active} resetKey={filePath}>
+          <PreviewFrame
+            fill
+            src={previewSrc}
+            isClosed={isPreviewClosed}
+            onRefused={() => setRefusedSrc(previewSrc)}
+            title={fileName}
+            uri={location ? fileLocationKey(location) : undefined}
+          />
+        </ZoomablePreview>
+      </Area>
+    </>
   );
 });

@@ -62,6 +62,8 @@ export class FileContent {
   /** Where a frame gets the document. */
   @observable accessor previewSrc: string | null = null;
   @observable accessor previewSrcResolved = false;
+  /** The agent may have opened it. So it uses no other sites before the user says so. */
+  @observable accessor isPreviewClosed = true;
   /** Whether the file can take a text back as it was read. */
   @observable accessor isWritable = true;
   @observable accessor fileTier: FileTier;
@@ -420,6 +422,11 @@ export class FileContent {
     void this.resolvePreviewSrc();
   }
 
+  @action letPreviewOut() {
+    this.isPreviewClosed = false;
+    this.retryPreviewSrc();
+  }
+
   /** The earlier address stays in use until there is a new one. */
   async resolvePreviewSrc(): Promise<void> {
     const { location, runtime } = this;
@@ -427,7 +434,7 @@ export class FileContent {
       location &&
       runtime &&
       (await loadContentCode()
-        .then((code) => code.resolveFilePreviewSrc(runtime, location))
+        .then((code) => code.resolveFilePreviewSrc(runtime, location, this.isPreviewClosed))
         .catch(() => null));
     this.setPreviewSrc(src ?? this.previewSrc);
   }

@@ -7,7 +7,7 @@ import { expectOkResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { readTextBody } from "../files/content/decode-text.ts";
 import { fileLoadErrorText } from "../files/content/file-errors.ts";
-import { createFileHostTokenMinter, resolveFileHostUrl } from "../files/file-host.ts";
+import { closedFileUrl } from "../files/content/read-file.ts";
 import { IMAGE_MIME_BY_EXTENSION, isTextFilePath } from "../files/path-kinds.ts";
 import type { FilePreview, FormField } from "./file-previews.ts";
 
@@ -69,14 +69,13 @@ async function readFile(runtime: AppRuntime, file: DriveFileTarget): Promise<Par
   }
 }
 
-/** Where the frame of a document gets it. Nobody has asked for its scripts to run, so it is closed in there. */
+/** Where the frame of a document gets it. */
 export async function mintPreviewSrc(
   runtime: AppRuntime,
   { containerId, path }: DriveFileTarget,
 ): Promise<string> {
   const spaceId = await spaceOfContainer(runtime, containerId);
-  const mint = createFileHostTokenMinter((address) => runtime.api.fetch(`${address}&closed=1`));
-  return resolveFileHostUrl({ spaceId, containerId, path, isLocalMount: false }, mint);
+  return closedFileUrl(runtime, { type: "container", spaceId, containerId, path });
 }
 
 async function spaceOfContainer({ db, space }: AppRuntime, containerId: string): Promise<string> {

@@ -4,9 +4,9 @@
  * around it can do that.
  */
 export function closedPage(src: string, frameAttributes: string): string {
-  const { href, origin } = new URL(src, location.href);
+  const { host, href, protocol } = new URL(src, location.href);
   return `<!doctype html>
-<meta http-equiv="Content-Security-Policy" content="frame-src ${origin}">
+<meta http-equiv="Content-Security-Policy" content="frame-src ${protocol}//${host}">
 <style>html, body, iframe { display: block; width: 100%; height: 100%; margin: 0; border: 0; overflow: hidden }</style>
 <iframe src="${href.replaceAll("&", "&amp;")}" ${frameAttributes}></iframe>
 <script>${relay}</script>`;

@@ -83,6 +83,15 @@ export function hostedFileUrl(
   return resolveFileHostUrl({ spaceId, containerId, path, isLocalMount }, mint);
 }
 
+/** The same for a document that nobody has let out: it reaches nothing but the files around it. */
+export function closedFileUrl(
+  { api }: AppRuntime,
+  { spaceId, containerId, path }: Extract<FileLocation, { type: "container" }>,
+): Promise<string> {
+  const mint = createFileHostTokenMinter((address) => api.fetch(`${address}&closed=1`));
+  return resolveFileHostUrl({ spaceId, containerId, path, isLocalMount: false }, mint);
+}
+
 /** Null when the container has no such file. */
 async function fetchFile(
   { api }: AppRuntime,
