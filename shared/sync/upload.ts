@@ -7,6 +7,8 @@ export interface SyncUploadOp {
   op: WriteOperation;
   id: string;
   data?: SqlRow;
+  /** What the device held in the table's tracked columns before an update. */
+  previous?: SqlRow;
   /** The folder in which the device has put a drive item. Its path may be another one by now. */
   parentId?: string;
 }

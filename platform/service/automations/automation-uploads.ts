@@ -7,6 +7,16 @@ import { changedAutomation } from "./changed-automation.ts";
 export class AutomationUploads implements UploadRules {
   constructor(private readonly parts: ServiceParts) {}
 
+  /** Else a member could have a prompt run as whoever is just changing its schedule. */
+  refuse(upload: RowUpload, after: SqlRow): string | null {
+    const { before, madeBy, previous } = upload;
+    if (upload.table !== "automations" || !before || before.user_id === madeBy) return null;
+    const { config, user_id } = this.amend(upload, after);
+    const hasSeenPrompt = config !== before.config || config === previous?.config;
+    if (user_id !== madeBy || hasSeenPrompt) return null;
+    return `Somebody has changed the prompt of "${before.name}" meanwhile. Look at it, then try again`;
+  }
+
   amend({ table, before, madeBy }: RowUpload, after: SqlRow): SqlRow {
     if (table !== "automations" || !before) return after;
     return changedAutomation({ userId: madeBy, before, after, now: this.parts.clock.now() });

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
-import type { SqlRow } from "#shared/sync/engine.ts";
+import type { SqlRow, SqlValue } from "#shared/sync/engine.ts";
+import type { SyncUploadResponse } from "#shared/sync/upload.ts";
 import { TestThread } from "../chat/testing.ts";
 import type { TestService } from "../contract.ts";
 import { mainThreadId } from "../sync/derived-ids.ts";
@@ -7,8 +8,8 @@ import type { TestUser } from "../sync/testing.ts";
 
 export interface TestAutomation {
   id: string;
-  /** By its user, unless another one is named. */
-  patch(changes: SqlRow, by?: TestUser): Promise<unknown>;
+  /** By its user, unless another one is named. Their device is in step, unless it shows another config. */
+  patch(changes: SqlRow, by?: TestUser, shownConfig?: SqlValue): Promise<SyncUploadResponse>;
   remove(): Promise<unknown>;
   row(): SqlRow | undefined;
 }
@@ -34,12 +35,15 @@ export async function addAutomation(
     ...values,
   };
   await user.upload([{ table: "automations", op: "PUT", id, data }]);
+  const row = () => thread.service.select("SELECT * FROM automations WHERE id = ?", [id])[0];
   return {
     id,
-    patch: (changes, by = user) =>
-      by.upload([{ table: "automations", op: "PATCH", id, data: changes }]),
+    patch: (changes, by = user, shownConfig = row()?.config ?? null) => {
+      const previous = { config: shownConfig };
+      return by.upload([{ table: "automations", op: "PATCH", id, data: changes, previous }]);
+    },
     remove: () => user.upload([{ table: "automations", op: "DELETE", id }]),
-    row: () => thread.service.select("SELECT * FROM automations WHERE id = ?", [id])[0],
+    row,
   };
 }
 

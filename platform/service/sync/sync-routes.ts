@@ -11,13 +11,16 @@ import { Uploads } from "./uploads.ts";
 /** SQLite would end a text at its first NUL, and lose what comes after it. */
 const text = z.string().transform((value) => value.replaceAll("\0", ""));
 
+const columns = z.record(z.string(), z.union([text, z.number(), z.null()]));
+
 const uploadRequest = z.object({
   ops: z.array(
     z.object({
       table: z.string(),
       op: z.enum(["PUT", "PATCH", "DELETE"]),
       id: z.string(),
-      data: z.record(z.string(), z.union([text, z.number(), z.null()])).optional(),
+      data: columns.optional(),
+      previous: columns.optional(),
       parentId: z.string().optional(),
     }),
   ) satisfies z.ZodType<SyncUploadOp[]>,

@@ -13,10 +13,14 @@ export interface RowUpload {
   before: SqlRow | null;
   /** The columns that the upload names. */
   values: SqlRow;
+  /** What the device held in the table's tracked columns. */
+  previous?: SqlRow;
 }
 
 /** The say that another part of the service has in uploads, within their transaction. */
 export interface UploadRules {
+  /** The sentence for the user when a change may not be made. */
+  refuse?(upload: RowUpload, after: SqlRow): string | null;
   /** The row to write in the place of `after`. What is ignored counts as carried out. */
   amend(upload: RowUpload, after: SqlRow): SqlRow | "ignore";
   /** All changes of a request have been written. */

@@ -165,7 +165,12 @@ export class Uploads {
     const obstacle = runsCode({ table, id, before, after }) ? obstacleToCaller() : null;
     if (obstacle) return obstacle;
 
-    const change = { table, id, op: upload.op, madeBy: caller.identity, before, values };
+    const { op, previous } = upload;
+    const change = { table, id, op, madeBy: caller.identity, before, values, previous };
+    for (const rules of this.rules) {
+      const refused = after && rules.refuse?.(change, after);
+      if (refused) return refused;
+    }
     const amended = after && this.amend(change, after);
     if (amended === "ignore") return null;
     if (table !== "drive_items") this.rows.write(table, id, amended);

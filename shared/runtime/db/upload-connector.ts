@@ -168,6 +168,6 @@ function stampUpdatedAt(ops: CrudEntry[]) {
   }
 }
 
-function toUploadOp({ table, op, id, opData, parentId }: CrudEntry): SyncUploadOp {
-  return { table, op, id, data: opData, parentId };
+function toUploadOp({ table, op, id, opData, previous, parentId }: CrudEntry): SyncUploadOp {
+  return { table, op, id, data: opData, previous, parentId };
 }

@@ -83,6 +83,7 @@ export const automations = syncedTable(
     by_thread: ["thread_id"],
     by_agent: ["agent_id"],
   },
+  { trackedColumns: ["config"] },
 );
 
 export const skills = syncedTable(
