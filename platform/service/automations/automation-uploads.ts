@@ -14,7 +14,7 @@ export class AutomationUploads implements UploadRules {
     const { config, user_id } = this.amend(upload, after);
     const hasSeenPrompt = config !== before.config || config === previous?.config;
     if (user_id !== madeBy || hasSeenPrompt) return null;
-    return `Somebody has changed the prompt of "${before.name}" meanwhile. Look at it, then try again`;
+    return "This automation has a new prompt. Look at it first";
   }
 
   amend({ table, before, madeBy }: RowUpload, after: SqlRow): SqlRow {
