@@ -1,5 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { testAuth, testRuntime } from "../../testing.ts";
+// The store fetches it on demand, for which a busy machine takes longer than a test waits.
+import "./github-installation.ts";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
