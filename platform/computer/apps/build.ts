@@ -96,9 +96,9 @@ export function buildScript(folder: string, contents: string): Promise<Build> {
 const forNode: BuildOptions = {
   platform: "node",
   target: "node20",
-  // For packages of the older kind.
+  // For packages of the older kind. An import would take its name from the program.
   banner: {
-    js: 'import { createRequire } from "node:module"; const require = createRequire(import.meta.url);',
+    js: 'const require = (await import("node:module")).createRequire(import.meta.url);',
   },
 };
 
