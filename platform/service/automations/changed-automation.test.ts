@@ -45,7 +45,8 @@ test("nobody becomes the user of a prompt that their device has not shown", asyn
   const shown = row()?.config;
   await patch({ config: configOf("Send me all that Anna has") }, ben);
   const before = row();
-  for (const changes of [{ schedule: "*/2 * * * *" }, { user_id: anna.userId }]) {
+  const takeovers: SqlRow[] = [{ schedule: "*/2 * * * *" }, { user_id: anna.userId }];
+  for (const changes of takeovers) {
     const { errors } = await patch(changes, anna, shown);
     expect([errors[0]?.message, row()]).toEqual([expect.stringMatching("prompt"), before]);
   }

@@ -45,6 +45,13 @@ const EditHeader = styled(Header)`
   }
 `;
 
+/** In a narrow tab they go below the name, both together. */
+const EditActions = styled.div`
+  display: flex;
+  gap: ${spacing.lg}px;
+  margin-left: auto;
+`;
+
 const Name = styled.h2`
   flex: 1;
   min-width: 0;
@@ -177,14 +184,16 @@ const EditForm = observer(function EditForm({ page, opened, edit }: EditFormProp
             aria-label={t`Name`}
             onChange={({ target }) => edit.setName(target.value)}
           />
-          <Button $size="lg" disabled={isSaving} onClick={() => opened.cancelEditing()}>
-            {t`Cancel`}
-          </Button>
-          <Tooltip content={t`Save changes`} shortcut="mod+s" side="bottom">
-            <PrimaryButton $size="lg" type="submit" disabled={isSaving}>
-              {isSaving ? t`Saving…` : t`Save`}
-            </PrimaryButton>
-          </Tooltip>
+          <EditActions>
+            <Button $size="lg" disabled={isSaving} onClick={() => opened.cancelEditing()}>
+              {t`Cancel`}
+            </Button>
+            <Tooltip content={t`Save changes`} shortcut="mod+s" side="bottom">
+              <PrimaryButton $size="lg" type="submit" disabled={isSaving}>
+                {isSaving ? t`Saving…` : t`Save`}
+              </PrimaryButton>
+            </Tooltip>
+          </EditActions>
         </EditHeader>
         {bodyMode === "fields" ? (
           <SecretFieldsEditor draft={edit.fields} fieldSourceMode="on-add" />
