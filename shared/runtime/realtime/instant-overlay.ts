@@ -80,6 +80,12 @@ export class InstantOverlay extends EmptyModule {
     if (hasReturns) this.returnCount++;
   }
 
+  /** Of what has come back while no news arrived, only sync tells. */
+  @action forgetDeletions() {
+    this.deleted.clear();
+    this.returnCount++;
+  }
+
   /** Shows an edit while `run` carries it out, and the old values when that fails. */
   async optimistic<Result>(edit: OptimisticEdit, run: () => Promise<Result>): Promise<Result> {
     const { table, id, changes, prev } = edit;

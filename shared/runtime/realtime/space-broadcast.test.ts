@@ -111,4 +111,7 @@ test("hands each event to whom it concerns, and drops malformed ones", async () 
   emit("db:changes", { ops: [{ op: "delete", table: "apps", id: "b" }] });
   expect(instant.getOverlay("apps", "a", "name")).toBe("New");
   expect(instant.deletedAt("apps", "b")).toBe(5);
+  // It may be back, which was told while no stream was open.
+  emit("connected");
+  expect(instant.deletedAt("apps", "b")).toBe(null);
 });

@@ -79,6 +79,7 @@ export class SpaceBroadcast extends EmptyModule {
   private receive(spaceId: string, event: BroadcastEvent, payload: unknown) {
     switch (event) {
       case "connected":
+        this.runtime.instant.forgetDeletions();
         for (const listener of this.connectionListeners) listener();
         return;
       case "db:update":

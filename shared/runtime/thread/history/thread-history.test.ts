@@ -52,11 +52,15 @@ test("messages that were deleted and are back show again, though sync brought th
   const { instant } = device.runtime;
   const shown = textsOf(thread);
   const ids = thread.view.messages.map(({ id }) => id);
-  instant.handleBatch(ids.map((id) => ({ op: "delete", table: "messages", id })));
-  await until(() => textsOf(thread).length === 0);
-  instant.handleBatch(ids.map((id) => ({ op: "insert", table: "messages", id, row: {} })));
-  await until(() => textsOf(thread).length > 0);
-  expect(textsOf(thread)).toEqual(shown);
+  const tellReturn = () =>
+    instant.handleBatch(ids.map((id) => ({ op: "insert", table: "messages", id, row: {} })));
+  for (const comeBack of [tellReturn, () => instant.forgetDeletions()]) {
+    instant.handleBatch(ids.map((id) => ({ op: "delete", table: "messages", id })));
+    await until(() => textsOf(thread).length === 0);
+    comeBack();
+    await until(() => textsOf(thread).length > 0);
+    expect(textsOf(thread)).toEqual(shown);
+  }
 });
 
 test("older pages whose turns are over keep no live query", async () => {
