@@ -80,6 +80,24 @@ test("what the service knows of a name that this page does not is told, and all 
   await shows("docs", "deep", "a.txt", "b.txt", "plan.md", "a.txt");
 });
 
+test("a file that is dropped on a folder of the drive itself stays, and is told why", async () => {
+  const { rowsOf, runtime, tree } = await openDrive();
+  const error = vi.spyOn(runtime.toast, "error");
+  await runtime.db.execute(
+    `INSERT INTO drive_items (id, space_id, name, path, parent_path, type)
+     VALUES ('plans', ?, 'Plans', 'Plans', '', 'folder')`,
+    [runtime.space.currentSpaceId],
+  );
+  await vi.waitFor(() => expect(tree.rows.some(({ key }) => key === "plans")).toBe(true));
+  const [file] = rowsOf("a.txt");
+  if (file) tree.dragging.begin(file);
+  tree.dragging.hover(tree.rows.find(({ key }) => key === "plans") ?? null);
+  const { draggedRows, target } = tree.dragging;
+  if (target) await tree.commands.moveInto(draggedRows, target);
+  expect(error.mock.calls.flat()).toEqual([expect.stringContaining(`"Plans" can't hold files`)]);
+  expect(rowsOf("a.txt")).toHaveLength(1);
+});
+
 test("what is copied to another storage shows there at once, as being on its way", async () => {
   const { containerId, keyOf, request, rowsOf, runtime, tree } = await openDrive();
   const storageId = crypto.randomUUID();

@@ -95,7 +95,9 @@ export class DriveDragging {
     // Whoever lets go at once has only meant to click.
     if (row && this.isDragged(row.key)) return null;
     const receiver = row ? receiverOf(tree, row) : tree.base;
-    if (!grabbed) return canReceiveFiles(receiver) || isFolderOfItems(receiver) ? receiver : null;
+    // Who drops a file on such a folder is told that it takes none.
+    if ((!grabbed || grabbed.flags.isFsEntry) && isFolderOfItems(receiver)) return receiver;
+    if (!grabbed) return canReceiveFiles(receiver) ? receiver : null;
     if (!canReceiveRow(tree, grabbed, receiver)) return null;
     const home = folderAbove(tree, grabbed);
     if (receiver === "root" || home === "root" || receiver.key !== home.key) return receiver;

@@ -9,7 +9,7 @@ import { type FsPlace, joinFsPath, parseFsNodeKey, splitFsPath } from "../node-k
 import type { DriveFlatRow } from "../tree/drive-row.ts";
 import { hangsOnItem, rowBehavior } from "../tree/row-behavior.ts";
 import type { RowTree } from "../tree/row-tree.ts";
-import type { DropTarget } from "./drop-target.ts";
+import { type DropTarget, isFolderOfItems } from "./drop-target.ts";
 
 /** Moves rows to where they are dropped. What can't go there stays, and a toast names it. */
 export class RowMoves {
@@ -23,7 +23,12 @@ export class RowMoves {
     const places = outermost(movable).map(({ key }) => parseFsNodeKey(key) as FsPlace);
     const [first] = places;
     if (!first) return this.moveItems(movable, target);
-    if (target !== "root") await this.moveFiles(first.containerId, places, target);
+    if (target === "root") return;
+    if (!isFolderOfItems(target)) return this.moveFiles(first.containerId, places, target);
+    const { name } = target.node;
+    this.runtime.toast.error(
+      t`"${name}" can't hold files. They lie in storages and connected folders.`,
+    );
   }
 
   private async moveItems(rows: readonly DriveFlatRow[], target: DropTarget): Promise<void> {
