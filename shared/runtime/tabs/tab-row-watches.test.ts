@@ -43,6 +43,16 @@ test.each<[string, SqlRow[][], string[]]>([
   expect(tabs.pinnedItems.map(({ title }) => title)).toEqual(expected);
 });
 
+test("a tab with unsaved text asks about a folder that was disconnected before the page began", async () => {
+  const { answer, tabs } = startAnswering();
+  const tab = tabs.openTab(fileConfig("a.md"));
+  tab.content.setText("new");
+  vi.spyOn(tab, "findLostFolder").mockResolvedValue({ name: "website", by: "anna@example.org" });
+  await answer([]);
+  expect(tab.pendingClose).toBe(true);
+  expect(tab.getCloseConfirm()?.title).toBe('anna@example.org has disconnected "website"');
+});
+
 test.each([
   ["that never came", [[]], 1],
   ["that has just been deleted", [[row], []], 0],

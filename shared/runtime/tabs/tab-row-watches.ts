@@ -90,7 +90,8 @@ export class TabRowWatches {
     const isMissing = () =>
       watch.local === "empty" && watch.remote === "ready" && syncStatus.hasSynced;
     const stopChecking = reaction(isMissing, async () => {
-      if (!(hadRow || this.mustHaveRow(id)) || !isMissing()) return;
+      if (!isMissing()) return;
+      if (!(hadRow || this.mustHaveRow(id) || (await this.hasLostFolder(id)))) return;
       // A live query tells of a row a moment after the service has said that all is there.
       const rows = await db.getAll(...(selectRow[table](id) as Statement)).catch(() => null);
       if (rows?.length !== 0 || !isMissing() || isStopped) return;
@@ -110,6 +111,15 @@ export class TabRowWatches {
     return [...tabs, ...pinnedItems].some(
       ({ config }) => config.type !== "file" && tabRowTarget(config)?.id === id,
     );
+  }
+
+  /** Whether a member has disconnected a folder for which a tab has unsaved text, be it before this page began. */
+  private async hasLostFolder(id: string): Promise<boolean> {
+    for (const tab of this.store.tabs) {
+      if (tab.type !== "file" || tab.content.containerId !== id || !tab.content.isDirty) continue;
+      return (await tab.findLostFolder()) !== null;
+    }
+    return false;
   }
 
   /** Whoever has followed a link to it would else see nothing happen. */

@@ -10,6 +10,7 @@ import type { RuntimeStorage } from "../../storage/runtime-storage.ts";
 import { type FakeStores, memoryStorage, testRuntime } from "../../testing.ts";
 import { storageOfWindows } from "../../unsent/testing.ts";
 import { FileContent } from "../file-content.ts";
+import { saveCopy } from "../tab/lost-folder.ts";
 
 afterEach(() => void vi.useRealTimers());
 
@@ -70,6 +71,24 @@ const test = baseTest.extend("browser", () => {
     return { runtime, open, leave };
   };
   return { file, openPage, stored };
+});
+
+test("a copy of a text that was not shown since a reload has all of it", async ({ browser }) => {
+  const page = browser.openPage();
+  (await page.open()).content.setText("one 2 three");
+  await page.leave();
+  browser.file.text = null;
+
+  const { runtime } = browser.openPage();
+  await runtime.unsent.readBack("anna");
+  const upload = vi.fn(async (_files: File[]) => true);
+  const tree = { items: { items: [{ id: "files", isManaged: true }] }, uploads: { upload } };
+  const cache = { fs: { readCachedEntries: async () => [] } };
+  const drive = { cache, tree, openTree: async () => {} } as unknown as AppRuntime["drive"];
+  const content = new FileContent({ spaceId: "s", containerId: "c", filePath: "a.txt" }, runtime);
+  const copying = saveCopy(Object.create(runtime, { drive: { value: drive } }), content);
+  expect(await copying).toBe(true);
+  expect(await upload.mock.calls[0]?.[0][0]?.text()).toBe("one 2 three");
 });
 
 test.for([

@@ -167,14 +167,17 @@ export class FileTab extends SearchableTab implements AsksBeforeClosing {
     if (isThere) return this.setPendingClose(false);
     // Without changes the tab closes, and asks nothing.
     if (!this.content.isDirty) return;
-    void loadContentCode()
-      .then((code) => code.findLostFolder(this.runtime, this.config))
-      .then(
-        action((folder) => {
-          this.lostFolder = folder;
-        }),
-        () => {},
-      );
+    void this.findLostFolder().then(
+      action((folder) => {
+        this.lostFolder = folder;
+      }),
+    );
+  }
+
+  /** Null unless a member has disconnected it. */
+  async findLostFolder(): Promise<LostFolder | null> {
+    const code = await loadContentCode().catch(() => null);
+    return code?.findLostFolder(this.runtime, this.config) ?? null;
   }
 
   /** After a failure to save, the tab stays. */

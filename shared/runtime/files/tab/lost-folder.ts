@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import { firstFreeName } from "../../../sync/free-name.ts";
 import { DriveApi } from "../../api/drive-api.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
@@ -19,18 +20,22 @@ export function findLostFolder(
   return new DriveApi(api).driveDisconnectedFolder(spaceId, containerId).catch(() => null);
 }
 
-/** Puts the text as it is in the editor into the storage that every space has. Answers whether it is there. */
-export async function saveCopy(
-  { drive }: AppRuntime,
-  { fileName, fileText, text }: FileContent,
-): Promise<boolean> {
+/** Puts the text as the user left it into the storage that every space has. Answers whether it is there. */
+export async function saveCopy(runtime: AppRuntime, content: FileContent): Promise<boolean> {
+  const { drive, toast } = runtime;
+  const { fileName } = content;
+  // That of a tab which was not shown since the page began is still to be read.
+  if (content.hasKeptEdit) await content.load(runtime);
   await drive.openTree();
   const storage = drive.tree?.items.items.find(({ isManaged }) => isManaged);
-  if (!drive.tree || !storage || text === null) return false;
+  if (!drive.tree || !storage || content.hasKeptEdit || !content.hasUnsavedText) {
+    toast.error(t`Couldn't save a copy of ${fileName}`);
+    return false;
+  }
   const entries = await drive.cache.fs.readCachedEntries(storage.id, "");
   const [, stem = fileName, ending = ""] = /^(.+?)(\.[^.]*)?$/.exec(fileName) ?? [];
   const isTaken = (name: string) => entries?.some((entry) => entry.name === name) ?? false;
   const name = firstFreeName(stem, isTaken, ending);
-  const file = new File([fileTextFrom(text, fileText)], name);
+  const file = new File([fileTextFrom(content.text, content.fileText)], name);
   return drive.tree.uploads.upload([file], { containerId: storage.id, path: "" });
 }
