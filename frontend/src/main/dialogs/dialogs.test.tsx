@@ -79,7 +79,7 @@ test("a refused login is told of, also when its dialog was closed meanwhile", as
   );
 });
 
-test("a tab that still runs something has three answers", () => {
+test("a tab that still runs something has three answers, also beside the pane in use", () => {
   const { draw, panel, press, dismiss } = screen();
   const ran: string[] = [];
   const labels = { cancel: "Cancel", default: "Keep running", destructive: "Kill terminal" };
@@ -89,7 +89,8 @@ test("a tab that still runs something has three answers", () => {
     run: () => ran.push(label),
   }));
   const activeCloseConfirm = { tab: { id: "tab" }, confirm: { title: "Close?", options } };
-  fake("panes", { activePane: { tabs: { activeCloseConfirm } } });
+  const chat = { tabs: { activeCloseConfirm: null } };
+  fake("panes", { activePane: chat, all: [chat, { tabs: { activeCloseConfirm } }] });
   draw(<TabCloseConfirmHost />);
   expect(panel.contentProps).toMatchObject({
     cancelLabel: "Keep running",

@@ -5,7 +5,10 @@ import { runtime } from "../../runtime.ts";
 
 /** Three choices in two buttons: the tab stays open when the dialog is dismissed. */
 export const TabCloseConfirmHost = observer(function TabCloseConfirmHost() {
-  const pending = runtime.panes.activePane.tabs.activeCloseConfirm;
+  const { activePane, all } = runtime.panes;
+  // Others can take away what a tab shows while the user is at work beside it.
+  const asking = [activePane, ...all].find(({ tabs }) => tabs.activeCloseConfirm);
+  const pending = asking?.tabs.activeCloseConfirm;
   const [stay, keepRunning, stop] = ["cancel", "default", "destructive"].map((kind) =>
     pending?.confirm.options.find((option) => option.kind === kind),
   );

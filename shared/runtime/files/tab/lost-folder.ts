@@ -37,5 +37,7 @@ export async function saveCopy(runtime: AppRuntime, content: FileContent): Promi
   const isTaken = (name: string) => entries?.some((entry) => entry.name === name) ?? false;
   const name = firstFreeName(stem, isTaken, ending);
   const file = new File([fileTextFrom(content.text, content.fileText)], name);
-  return drive.tree.uploads.upload([file], { containerId: storage.id, path: "" });
+  const isThere = await drive.tree.uploads.upload([file], { containerId: storage.id, path: "" });
+  if (isThere) toast.success(t`Saved ${name} in "${storage.name}"`);
+  return isThere;
 }
