@@ -56,7 +56,7 @@ export function settingsSections(): readonly SettingsSection[] {
       id: "profile",
       label: t`My profile`,
       icon: <UserCircleIcon />,
-      keywords: keywordsOf(t`account, email, user, language, picture, log out, logout`),
+      keywords: keywordsOf(t`account, email, user, picture, log out, logout`),
       Component: ProfileSection,
     },
     {
