@@ -1,8 +1,10 @@
 import { spawn } from "node:child_process";
 import { homedir } from "node:os";
+import { join } from "node:path";
 import { z } from "zod";
 import { ownStreams } from "#shared/device/kept-files.ts";
 import { COMPUTER_TOKEN_VARIABLE } from "#shared/types/computer-line.ts";
+import { StartEntry } from "./start-entry.ts";
 
 const credentials = z.object({
   computerId: z.string(),
@@ -16,10 +18,22 @@ export async function linkMachine(url: string, token: string) {
   const body = await answer.json();
   if (!answer.ok) throw new Error(body.error);
   const { computerId, label, machineToken } = credentials.parse(body);
-  const script = process.argv[1] as string;
-  const env = { ...process.env, [COMPUTER_TOKEN_VARIABLE]: machineToken };
-  leaveProgram([script, "--service", url, "--computer", computerId], env);
+  const args = [process.argv[1] as string, "--service", url, "--computer", computerId];
+  const entry = new StartEntry(linkedFolder(computerId), computerId);
+  const way = await entry.add([process.execPath, ...args], machineToken);
+  if (way !== "service") {
+    leaveProgram(args, { ...process.env, [COMPUTER_TOKEN_VARIABLE]: machineToken });
+  }
   console.log(`This machine is "${label}" now, until that is removed from its space.`);
+  if (!way)
+    console.log(
+      "It will be offline once the machine has restarted: there is no systemd, and no cron.",
+    );
+}
+
+/** Where the program keeps what belongs to one of the computers that this machine is. */
+export function linkedFolder(computerId: string): string {
+  return join(homedir(), ".tovane/linked", computerId);
 }
 
 /** Starts a program that goes on when this one has ended, and its terminal is closed. */

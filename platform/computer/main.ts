@@ -12,8 +12,9 @@ import { Computer } from "./computer.ts";
 import { Device } from "./device.ts";
 import { ServiceLine } from "./lines/service-line.ts";
 import { StarterLine } from "./lines/starter-line.ts";
-import { leaveProgram, linkMachine } from "./link-machine.ts";
+import { leaveProgram, linkedFolder, linkMachine } from "./link-machine.ts";
 import { agentEnvironment, deviceEnvironment } from "./shells/environment.ts";
+import { isKeptRunning, StartEntry } from "./start-entry.ts";
 
 const usage = `computer.js --device --home FOLDER [--app-version VERSION]
   | --service URL --computer ID --home FOLDER [--state FOLDER] [--app SCRIPT]
@@ -87,17 +88,23 @@ function guardedEnvironment(home: string): Record<string, string> {
 
 /** Serves the user's own disk under one more name, until the service knows that no longer. */
 function startLinkedComputer(url: string, computerId: string) {
-  const stateFolder = join(homedir(), ".tovane/linked", computerId);
+  const stateFolder = linkedFolder(computerId);
   const computer = new Computer({
     home: homedir(),
     stateFolder,
     environment: deviceEnvironment(),
     restart() {
+      // It counts as failed then.
+      if (isKeptRunning) process.exit(1);
       leaveProgram(process.argv.slice(1), process.env);
       process.exit(0);
     },
   });
-  const service = new ServiceLine(computer, { onRefused: () => process.exit(0) });
+  const onRefused = async () => {
+    await new StartEntry(stateFolder, computerId).remove();
+    process.exit(0);
+  };
+  const service = new ServiceLine(computer, { onRefused });
   const token = process.env[COMPUTER_TOKEN_VARIABLE] ?? "";
   service.connect({ url, computerId, token, isMachineToken: true });
 }

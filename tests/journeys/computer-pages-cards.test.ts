@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Locator, Page } from "playwright-core";
 import { attempt } from "#shared/attempt.ts";
+import { machineEnvironment } from "../programs.ts";
 import { journey } from "./journey.ts";
 import { openSettings } from "./settings-page.ts";
 import { signIn } from "./sign-in.ts";
@@ -102,9 +103,9 @@ journey(
   "a pasted command makes a machine the computer that was added by name, once",
   async ({ context, page, expect, onTestFinished }) => {
     const home = mkdtempSync(join(tmpdir(), "journey-machine-"));
+    const env = machineEnvironment(home);
     const paste = (command: string) =>
       new Promise<string>((resolve) => {
-        const env = { ...process.env, HOME: home };
         execFile("sh", ["-c", command], { env }, (_, stdout, stderr) => resolve(stdout + stderr));
       });
     await context.grantPermissions(["clipboard-read", "clipboard-write"]);

@@ -1,9 +1,9 @@
-import { execFile } from "node:child_process";
-import { mkdtempSync, rmSync } from "node:fs";
+import { execFile, spawn } from "node:child_process";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { computerScript } from "../../../../tests/programs.ts";
+import { computerScript, machineEnvironment } from "../../../../tests/programs.ts";
 import { Tokens } from "../../auth/tokens.ts";
 import type { Database } from "../../database.ts";
 import { sendAway, signInAsMember } from "../../spaces/testing.ts";
@@ -16,6 +16,7 @@ const patiently = { timeout: 20_000 };
 test("a pasted command links this machine under the given name, once, for as long as its user is a member", async () => {
   const home = mkdtempSync(join(tmpdir(), "home-"));
   onTestFinished(() => rmSync(home, { recursive: true }));
+  const env = machineEnvironment(home);
   const service = await startTestService({ computerScript: await computerScript() });
   onTestFinished(service.close);
   const anna = await signIn(service.url, "anna");
@@ -30,7 +31,6 @@ test("a pasted command links this machine under the given name, once, for as lon
   const paste = (id: string, payload = rowOf(id)?.provider_payload) => {
     const command = `curl -fsSL ${service.url}/install | sh -s -- --token ${JSON.parse(String(payload)).token}`;
     return new Promise<string>((resolve) => {
-      const env = { ...process.env, HOME: home };
       execFile("sh", ["-c", command], { env }, (_, stdout, stderr) => resolve(stdout + stderr));
     });
   };
@@ -43,16 +43,28 @@ test("a pasted command links this machine under the given name, once, for as lon
   await expect.poll(() => rowOf(id), patiently).toMatchObject(online);
   const params = { cmd: 'echo "$HOME"; echo $PPID' };
   const { body } = await askSpace(`POST ${id}/rpc`, { method: "process.exec", params });
-  const [folder, pid] = body.result.stdout.split("\n");
+  const [folder, first] = body.result.stdout.split("\n");
+  expect(folder).toBe(home);
+
+  // As when the machine restarts.
+  process.kill(Number(first));
+  await expect.poll(() => rowOf(id)?.connection_state, patiently).toBe("offline");
+  const cronLines = () => readFileSync(join(home, "crontab"), "utf8");
+  spawn("sh", ["-c", cronLines().replace("@reboot", "exec")], {
+    env: { HOME: home },
+    stdio: "ignore",
+  });
+  await expect.poll(() => rowOf(id)?.connection_state, patiently).toBe("online");
+  const again = await askSpace(`POST ${id}/rpc`, { method: "process.exec", params });
+  const pid = Number(again.body.result.stdout.split("\n")[1]);
   const isRunning = () => {
     try {
-      return process.kill(Number(pid), 0);
+      return process.kill(pid, 0);
     } catch {
       return false;
     }
   };
-  onTestFinished(() => void (isRunning() && process.kill(Number(pid))));
-  expect(folder).toBe(home);
+  onTestFinished(() => void (isRunning() && process.kill(pid)));
   expect(await paste(id, payload)).toBe("This install token has been used.\n");
 
   // Else it could link others, which would stay when it leaves.
@@ -69,4 +81,5 @@ test("a pasted command links this machine under the given name, once, for as lon
   await sendAway(service, anna, ben);
   expect(await paste("", unused)).toBe("This install token belongs to no computer.\n");
   await expect.poll(isRunning, patiently).toBe(false);
+  expect(cronLines()).not.toContain("@reboot");
 }, 60_000);
