@@ -14,8 +14,8 @@ const addition = z.object({ label: z.string().trim().min(1) });
 
 /** Makes the computers of a space, and starts, ends and unlinks them. */
 export function lifecycleRoutes(parts: ServiceParts): Hono<ServiceEnv> {
-  const { clock, cloudComputers, computerLifecycle, hostedComputers, remoteComputers, settings } =
-    parts;
+  const { clock, cloudComputers, computerLifecycle, connectedComputers, hostedComputers } = parts;
+  const { remoteComputers, settings } = parts;
   const member = requireMember(parts);
   const reach = withinReach(settings.computers);
   const once = answerOnce(clock);
@@ -45,8 +45,11 @@ export function lifecycleRoutes(parts: ServiceParts): Hono<ServiceEnv> {
       return c.json({});
     })
     .post("/:computerId/repair", member, reach, async (c) => {
-      await computerLifecycle.repair(idOf(c));
-      return c.json({});
+      const id = idOf(c);
+      // Nobody else starts the program of a linked machine.
+      const needsCommand = !connectedComputers.find(id) && remoteComputers.renew(id);
+      if (!needsCommand) await computerLifecycle.repair(id);
+      return c.json({ needsCommand });
     })
     .post("/:computerId/unlink", member, reach, async (c) => {
       await computerLifecycle.unlink(idOf(c));

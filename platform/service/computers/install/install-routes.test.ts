@@ -49,12 +49,14 @@ test("a pasted command links this machine under the given name, once, for as lon
   // As when the machine restarts.
   process.kill(Number(first));
   await expect.poll(() => rowOf(id)?.connection_state, patiently).toBe("offline");
+  expect((await askSpace(`POST ${id}/repair`, {})).body).toEqual({ needsCommand: true });
+  expect(rowOf(id)?.provider_payload).toContain("install_token");
   const cronLines = () => readFileSync(join(home, "crontab"), "utf8");
   spawn("sh", ["-c", cronLines().replace("@reboot", "exec")], {
     env: { HOME: home },
     stdio: "ignore",
   });
-  await expect.poll(() => rowOf(id)?.connection_state, patiently).toBe("online");
+  await expect.poll(() => rowOf(id), patiently).toMatchObject(online);
   const again = await askSpace(`POST ${id}/rpc`, { method: "process.exec", params });
   const pid = Number(again.body.result.stdout.split("\n")[1]);
   const isRunning = () => {

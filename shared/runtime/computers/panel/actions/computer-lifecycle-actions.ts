@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { runInAction, when } from "mobx";
 import { selectMembershipId } from "../../../../sync/queries/computers.ts";
-import { expectOkResponse, readJsonResponse } from "../../../api/responses.ts";
+import { readJsonResponse } from "../../../api/responses.ts";
 import { sendUntilAnswered } from "../../../api/send-until-answered.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import type { ComputerPanel } from "../computer-panel.ts";
@@ -76,7 +76,11 @@ export class ComputerLifecycleActions {
     const notice = toast.info(t`Repairing ${name}…`);
     record.setSetupError(null);
     try {
-      await this.operate(computerId, "repair", "repairing");
+      const answer = await this.operate(computerId, "repair", "repairing");
+      if (answer.needsCommand) {
+        toast.info(t`Run the new command on ${name} to link it again.`);
+        return;
+      }
       toast.success(t`${name} repaired`);
       void this.installDepsOnceListedAsRepaired(computerId);
     } catch (error) {
@@ -136,10 +140,10 @@ export class ComputerLifecycleActions {
     computerId: string,
     step: "wake" | "stop" | "repair",
     operation: string,
-  ): Promise<void> {
+  ): Promise<{ needsCommand?: boolean }> {
     const { api, computerSettings, instant, space } = this.runtime;
     const spaceId = space.currentSpaceId;
-    if (!spaceId) return;
+    if (!spaceId) return {};
     const before = computerSettings.newest(computerId, "lifecycle_operation") ?? "idle";
     const edit = {
       table: "computers",
@@ -148,8 +152,10 @@ export class ComputerLifecycleActions {
       prev: { lifecycle_operation: before },
     };
     const param = { spaceId, computerId };
-    await instant.optimistic(edit, () =>
-      expectOkResponse(api.rpc.post(`${ROUTE}/:computerId/${step}`, { param })),
+    return instant.optimistic(edit, () =>
+      readJsonResponse<{ needsCommand?: boolean }>(
+        api.rpc.post(`${ROUTE}/:computerId/${step}`, { param }),
+      ),
     );
   }
 
