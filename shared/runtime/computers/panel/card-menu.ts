@@ -33,7 +33,7 @@ export function cardMenuAction(card: ComputerCard, actionId: string): MenuAction
     case "stop":
       return {
         kind: "confirm",
-        copy: stopComputerConfirm(label),
+        copy: withEndedShells(card, stopComputerConfirm(label)),
         danger: true,
         run: () => telling(lifecycle.stopComputer(id), t`Failed to stop`),
       };
@@ -45,7 +45,7 @@ export function cardMenuAction(card: ComputerCard, actionId: string): MenuAction
     case "repair":
       return {
         kind: "confirm",
-        copy: repairComputerConfirm(label),
+        copy: withEndedShells(card, repairComputerConfirm(label)),
         danger: false,
         run: () => lifecycle.repairComputer(id),
       };
@@ -62,10 +62,26 @@ export function cardMenuAction(card: ComputerCard, actionId: string): MenuAction
     default:
       return {
         kind: "confirm",
-        copy: card.isDevice ? removeDeviceConfirm() : deleteComputerConfirm(),
+        copy: card.isDevice
+          ? removeDeviceConfirm()
+          : withEndedShells(card, deleteComputerConfirm()),
         danger: true,
         confirmMatch: label,
         run: () => telling(lifecycle.removeComputer(id), t`Failed to remove`),
       };
   }
+}
+
+/** Also names the shells that run there now, and end with the computer. Those of a device go on. */
+function withEndedShells({ id, isDevice, panel }: ComputerCard, copy: Confirmation): Confirmation {
+  const rows = panel.runtime.computerSettings.terminalSessions;
+  const running = rows.filter(({ computer_id }) => computer_id === id);
+  if (isDevice || running.length === 0) return copy;
+  const names = running.map(({ cwd, shell }) => {
+    const name = shell || t`Terminal`;
+    return cwd ? t`${name} in ${cwd}` : name;
+  });
+  const shells = names.join(", ");
+  const warning = t`This ends what runs in its terminals: ${shells}.`;
+  return { ...copy, message: `${copy.message} ${warning}` };
 }

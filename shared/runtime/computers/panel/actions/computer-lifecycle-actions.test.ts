@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { replaceMembers } from "../../../testing.ts";
 import { cardMenuAction } from "../card-menu.ts";
 import { openTestPanel } from "../testing.ts";
 
@@ -20,6 +21,22 @@ test("a computer that can't be woken stands as before, and the reason is told", 
   expect(shown).toEqual(["stopped", "waking", "stopped"]);
   expect(toasts).toEqual(["error: Couldn't wake Blue: No room", "error: Failed to wake"]);
   runtime.instant.clear();
+});
+
+test("who ends a computer is told which shells end with it", async () => {
+  const { panel, runtime } = await openTestPanel();
+  const rows = [
+    { id: "a", computer_id: "c", shell: "bash", cwd: "/srv" },
+    { id: "b", computer_id: "c", shell: "zsh", cwd: null },
+    { id: "d", computer_id: "other", shell: "sh", cwd: null },
+  ];
+  replaceMembers(runtime.computerSettings, { terminalSessions: rows as never });
+  const [card] = panel.cards;
+  for (const id of ["stop", "repair", "remove"]) {
+    const question = card && cardMenuAction(card, id);
+    const message = question?.kind === "confirm" ? question.copy.message : "";
+    expect(message).toContain("terminals: bash in /srv, zsh.");
+  }
 });
 
 test.each([
