@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import { action, computed, observable, observableRef, reaction, runInAction, when } from "mobx";
 import { dedupeById } from "../../sync/dedupe-by-id.ts";
 import { selectSessionSpaces } from "../../sync/queries/spaces.ts";
@@ -144,6 +145,11 @@ export class SpaceList {
     const { firstPrioritySynced } = this.runtime.syncStatus;
     if (rows.length > 0) this.wasEmptied = false;
     else if (firstPrioritySynced && this.watcherRows?.length) this.wasEmptied = true;
+    const lost = this.openSpaceLostIn(rows);
+    if (lost) {
+      const message = t`You no longer have access to ${lost.name}.`;
+      this.runtime.toast.custom({ message, type: "info", duration: 10_000 });
+    }
     this.watcherRows = rows;
     this.seededSpaces = [];
     if (firstPrioritySynced && rows.length > 0) this.spacesReady = true;
@@ -180,6 +186,14 @@ export class SpaceList {
     const rows = this.watcherRows;
     if (!rows) return this.seededSpaces;
     return rows.length > 0 || this.wasEmptied ? rows : this.store.membership.cachedSpaces;
+  }
+
+  /** Somebody has sent the user away from what they look at, or has deleted it. */
+  private openSpaceLostIn(rows: readonly SpaceSummary[]): SpaceSummary | undefined {
+    const { currentSpaceId } = this.store.selection;
+    if (!currentSpaceId || this.removedIds.has(currentSpaceId)) return undefined;
+    if (rows.some(({ id }) => id === currentSpaceId)) return undefined;
+    return this.watcherRows?.find(({ id }) => id === currentSpaceId);
   }
 
   private hasRow(spaceId: string | null): boolean {

@@ -44,8 +44,16 @@ async function openPage(options: { cached?: string[]; stored?: Map<string, strin
     },
   };
   const syncStatus = { localReady: true, firstPrioritySynced: true };
+  const toast = { custom: vi.fn() };
   const { space, accounts, auth } = testRuntime(
-    { session, db, syncStatus, broadcast: { subscribe }, mux: { connect() {}, disconnect() {} } },
+    {
+      session,
+      db,
+      syncStatus,
+      toast,
+      broadcast: { subscribe },
+      mux: { connect() {}, disconnect() {} },
+    },
     { storage: memoryStorage(stored), auth: testAuth("token"), fetch },
   );
   const fetchProfile = vi.spyOn(auth, "fetchSessionProfile");
@@ -64,6 +72,7 @@ async function openPage(options: { cached?: string[]; stored?: Map<string, strin
     session,
     fetchProfile,
     subscribe,
+    toast,
     /** The list, with a star at the open space. */
     shown: () =>
       space.spaces.map(({ id }) => (id === space.currentSpaceId ? `*${id}` : id)).join(" "),
@@ -95,6 +104,21 @@ test("shows what the accounts remember until rows come, and has them remember th
   await deliver("a", "b");
   expect([shown(), space.spacesReady]).toEqual(["a *b", true]);
   expect(remembered()).toEqual(["a", "b"]);
+});
+
+test("tells whoever has lost the open space why another one shows", async () => {
+  const { space, shown, deliver, toast } = await openPage();
+  await deliver("a", "b", "c");
+  await deliver("a", "b");
+  space.list.removeOptimisticSpace("a");
+  await deliver("a", "b");
+  await deliver("b", "d");
+  expect(toast.custom).not.toHaveBeenCalled();
+  await deliver("d");
+  expect([shown(), toast.custom.mock.calls]).toEqual([
+    "*d",
+    [[expect.objectContaining({ message: "You no longer have access to b." })]],
+  ]);
 });
 
 test.each([
