@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
@@ -12,6 +12,7 @@ const bridge = `
     told: () => told,
     ask: (...values) => transport.request("ask", ...values),
     wait: (value) => transport.request("wait", value),
+    read: async (path) => (await transport.requestFile("file", path)).text(),
     say: (value) => transport.message("say", value),
     askNow: () => transport.requestSync("ask-now"),
   });
@@ -110,6 +111,11 @@ describe.each([
     for (const start of ["", "x"]) {
       expect(await isWhole(`"${start}" + "🌍".repeat(200_000)`)).toBe(true);
     }
+
+    const path = join(userData, "für alle.txt");
+    writeFileSync(path, "From the disk");
+    host.ipc.handle("file", (_event, given) => given);
+    expect(await run(`shell.read(${JSON.stringify(path)})`)).toBe("From the disk");
 
     await run("for (let i = 0; i < 5; i++) shell.say(i); shell.ask('after')");
     expect(said).toEqual([0, 1, 2, 3, 4]);

@@ -488,6 +488,8 @@ export interface BridgeScope {
 /** Values that cross are plain data and byte arrays. */
 export interface BridgeTransport {
   request(channel: string, ...values: unknown[]): Promise<unknown>;
+  /** The handler answers a path, and the page gets that file. Its bytes do not pass through the shell. */
+  requestFile(channel: string, ...values: unknown[]): Promise<File>;
   message(channel: string, value?: unknown): void;
   /** Blocks the page until a listener of the shell has set the answer. */
   requestSync(channel: string): unknown;

@@ -20,4 +20,6 @@ export interface DaemonStatus {
 export interface ComputerBridge {
   send(call: { type: "rpc"; id: string; method: string; params?: unknown }): void;
   onMessage(listener: (message: { type: string } & Record<string, unknown>) => void): () => void;
+  /** A file of this device by its whole path, without the daemon. */
+  openFile?(path: string): Promise<File>;
 }

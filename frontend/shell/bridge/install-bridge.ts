@@ -37,5 +37,6 @@ export function installBridge({ transport, expose, pathForFile }: BridgeScope, f
   expose("tovaneComputer", {
     send: (call) => transport.message("computer:send", call),
     onMessage: (callback) => subscribe(transport, "computer:message", callback),
+    openFile: (path) => transport.requestFile("computer:openFile", path),
   } satisfies ComputerBridge);
 }

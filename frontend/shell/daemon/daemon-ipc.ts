@@ -1,3 +1,5 @@
+import { stat } from "node:fs/promises";
+import { isAbsolute } from "node:path";
 import { recordOf, textOf } from "#shared/json.ts";
 import type { Shell } from "../shell.ts";
 
@@ -5,6 +7,12 @@ import type { Shell } from "../shell.ts";
 export function registerDaemonIpc({ calls, daemon }: Shell) {
   calls.handle("daemon:getStatus", () => daemon.status);
   calls.handle("device:getMachineToken", () => daemon.machineToken);
+  calls.handle("computer:openFile", async (_, path: string | undefined) => {
+    const stats = path && isAbsolute(path) ? await stat(path).catch(() => null) : null;
+    // As the daemon says it.
+    if (!stats?.isFile()) throw new Error("file_not_found");
+    return path;
+  });
   calls.on("computer:send", (_, call) => {
     const { type, params, ...names } = recordOf(call);
     const id = textOf(names.id);

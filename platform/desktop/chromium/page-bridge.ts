@@ -5,7 +5,7 @@ import { splitText } from "./split-text.ts";
 
 /** A page's call on its way to the program, and what the program sends to the page. */
 export type PageCall =
-  | ["request", id: number, channel: string, values: unknown[]]
+  | ["request" | "requestFile", id: number, channel: string, values: unknown[]]
   | ["message", channel: string, value: unknown];
 export type ProgramCall =
   | ["answer", id: number, value?: unknown]
@@ -72,12 +72,18 @@ function createBridgeScope(
   const { CustomEvent, XMLHttpRequest, dispatchEvent, queueMicrotask } = window;
   const { open, setRequestHeader, send } = XMLHttpRequest.prototype;
   const { apply } = Reflect;
-  const readerOf = <Type extends object>(type: { prototype: Type }, name: keyof Type) => {
-    const { get } = Object.getOwnPropertyDescriptor(type.prototype, name) as { get(): string };
-    return (object: Type): string => apply(get, object, []);
+  const readerOf = <Type extends object, Name extends keyof Type>(
+    type: { prototype: Type },
+    name: Name,
+  ) => {
+    const { get } = Object.getOwnPropertyDescriptor(type.prototype, name) as { get(): Type[Name] };
+    return (object: Type): Type[Name] => apply(get, object, []);
   };
   const detailOf = readerOf(CustomEvent, "detail");
   const responseTextOf = readerOf(XMLHttpRequest, "responseText");
+  const idOf = readerOf(UIEvent, "detail");
+  const inputOf = readerOf(MouseEvent, "relatedTarget");
+  const filesOf = readerOf(HTMLInputElement, "files");
   const pending = new Map<
     number,
     [resolve: (value: unknown) => void, reject: (e: Error) => void]
@@ -113,14 +119,22 @@ function createBridgeScope(
     queueMicrotask(() => receive(message));
   });
 
+  addEventListener(`${secret}-file`, (event) => {
+    const id = idOf(event as MouseEvent);
+    const file = filesOf(inputOf(event as MouseEvent) as HTMLInputElement)?.[0];
+    queueMicrotask(() => receive(["answer", id, file]));
+  });
+  const ask = (kind: "request" | "requestFile", channel: string, values: unknown[]) =>
+    new Promise<unknown>((resolve, reject) => {
+      const id = ++lastId;
+      pending.set(id, [resolve, reject]);
+      call(kind, id, channel, values);
+    });
+
   return {
     transport: {
-      request: (channel, ...values) =>
-        new Promise((resolve, reject) => {
-          const id = ++lastId;
-          pending.set(id, [resolve, reject]);
-          call("request", id, channel, values);
-        }),
+      request: (channel, ...values) => ask("request", channel, values),
+      requestFile: (channel, ...values) => ask("requestFile", channel, values) as Promise<File>,
       message: (channel, value) => call("message", channel, value),
       requestSync(channel) {
         const origin = location.origin === "null" ? originless : location.origin;

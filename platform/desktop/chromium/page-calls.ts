@@ -59,16 +59,36 @@ export class PageCalls {
     const { ipc } = this.host;
     const call = codec.decode(text) as PageCall;
     if (call[0] === "message") return ipc.takeMessage(this.page, call[1], call[2]);
-    const [, id, channel, values] = call;
+    const [kind, id, channel, values] = call;
     // Later documents of the page count their calls from the beginning again.
     const { uniqueId } = this.page.target.agentContext;
     try {
       const value = await ipc.answerRequest(this.page, channel, values);
+      if (kind === "requestFile") return await this.sendFile(id, String(value), uniqueId);
       // Nothing would arrive as null.
       this.send(value === undefined ? ["answer", id] : ["answer", id, value], uniqueId);
     } catch (error) {
       const message = error instanceof Error ? error.message : String(error);
       this.send(["failure", id, message], uniqueId);
     }
+  }
+
+  /** As if its user had chosen the file: the page reads the disk, and no byte passes through the protocol. */
+  private async sendFile(id: number, path: string, uniqueContextId: string) {
+    const session = await this.page.target.session;
+    const { result } = await session.send("Runtime.evaluate", {
+      expression: `Object.assign(document.createElement("input"), { type: "file" })`,
+      uniqueContextId,
+    });
+    const { objectId = "" } = result;
+    await session.send("DOM.setFileInputFiles", { files: [path], objectId });
+    session.tell("Runtime.callFunctionOn", {
+      objectId,
+      functionDeclaration: `function (name, detail) {
+        dispatchEvent(new MouseEvent(name, { detail, relatedTarget: this }));
+      }`,
+      arguments: [{ value: `${this.secret}-file` }, { value: id }],
+    });
+    session.tell("Runtime.releaseObject", { objectId });
   }
 }

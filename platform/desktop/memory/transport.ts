@@ -1,3 +1,5 @@
+import { readFileSync } from "node:fs";
+import { basename } from "node:path";
 import type { BridgeListener, BridgeTransport, WebContents } from "../contract.ts";
 import type { IpcRegistry } from "../ipc-registry.ts";
 import { createValueCodec } from "../values.ts";
@@ -22,6 +24,11 @@ export class MemoryTransport implements BridgeTransport {
     } catch (error) {
       throw new Error((error as Error).message);
     }
+  }
+
+  async requestFile(channel: string, ...values: unknown[]): Promise<File> {
+    const path = String(await this.request(channel, ...values));
+    return new File([readFileSync(path)], basename(path));
   }
 
   message(channel: string, value?: unknown) {

@@ -4,6 +4,7 @@ import type { SqlRow } from "../../sync/engine.ts";
 import type { SpaceSummary } from "../../types/accounts.ts";
 import { readJsonResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { blobOfBase64 } from "../files/content/base64.ts";
 import type { DeviceFiles } from "../fs/device-files.ts";
 import { EmptyModule } from "../runtime-module.ts";
 import type { DevicePermissions } from "./device/device-permissions.ts";
@@ -108,6 +109,11 @@ export class ComputerStore extends EmptyModule {
     const request = { param: { spaceId, computerId }, json: { method, params, timeoutMs } };
     const answer = api.rpc.post("/spaces/:spaceId/computers/:computerId/rpc", request);
     return (await readJsonResponse<{ result: Result }>(answer)).result;
+  }
+
+  async readFile(computerId: string, filePath: string): Promise<Blob> {
+    const answer = await this.deviceRpc<{ data: string }>(computerId, "fs.read", { filePath });
+    return blobOfBase64(answer.data);
   }
 
   /** Runs a command in the computer's shell. Fails only when it could not run to its end. */

@@ -22,8 +22,7 @@ export interface DeviceFiles {
     path: string,
     options?: { limit?: number; cursor?: string },
   ): Promise<DeviceEntry[] | { entries: DeviceEntry[]; hasMore: boolean; cursor: string | null }>;
-  /** The bytes in base64. */
-  readFile(path: string): Promise<{ content: string }>;
+  readFile(path: string): Promise<Blob>;
   watch(watchId: string, rootPath: string, excludes: readonly string[]): Promise<unknown>;
   unwatch(watchId: string): Promise<unknown>;
   onChanged(listener: (change: DeviceFileChange) => void): Disposer;

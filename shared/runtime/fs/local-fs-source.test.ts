@@ -16,7 +16,7 @@ function openMount(ignored = "*.log\n!keep.log\n") {
     ]),
     readFile: async (path: string) => {
       if (path !== "/home/ann/site/.gitignore") throw new Error("No such file");
-      return { content: btoa(ignored) };
+      return new Blob([ignored]);
     },
     watch: vi.fn(async () => {}),
     unwatch: async () => {},

@@ -61,8 +61,8 @@ export class LocalFsSource implements FsSource {
   }
 
   async readFile(containerId: string, path: string): Promise<Uint8Array> {
-    const { content } = await this.files.readFile(this.absolute(containerId, path));
-    return Uint8Array.from(atob(content), (sign) => sign.charCodeAt(0));
+    const file = await this.files.readFile(this.absolute(containerId, path));
+    return new Uint8Array(await file.arrayBuffer());
   }
 
   private get files(): DeviceFiles {

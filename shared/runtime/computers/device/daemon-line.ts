@@ -1,12 +1,16 @@
 import type { DaemonMessage } from "../../../types/daemon.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { Disposer } from "../../disposers.ts";
+import { blobOfBase64 } from "../../files/content/base64.ts";
 
 interface PendingCall {
   settle(answer: { result?: unknown; error?: string }): void;
 }
 
 const CALL_MS = 30_000;
+
+/** Any other path begins at a place that the daemon knows. */
+const wholePath = /^(\/|[a-z]:[\\/])/i;
 
 /** Calls the daemon of this device. The shell carries that, and hands each message of the daemon to every window. */
 export class DaemonLine {
@@ -48,6 +52,18 @@ export class DaemonLine {
       this.pending.set(id, { settle });
       bridge.send({ type: "rpc", id, method, params });
     });
+  }
+
+  /** From the disk where the page can: a long answer of the daemon takes many times longer, and reaches all windows. */
+  async readFile(filePath: string): Promise<Blob> {
+    const openFile = wholePath.test(filePath) && window.tovaneComputer?.openFile;
+    if (openFile) {
+      const file = await openFile(filePath);
+      // Once it changes on the disk, the file itself can't be read any more.
+      return new Blob([await file.arrayBuffer()]);
+    }
+    const { data } = await this.call<{ data: string }>("fs.read", { filePath });
+    return blobOfBase64(data);
   }
 
   /** Whatever the daemon was doing has ended with it. */

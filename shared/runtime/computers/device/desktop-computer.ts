@@ -117,6 +117,11 @@ export class DesktopComputer extends ComputerStore {
     return super.deviceRpc(computerId, method, params, timeoutMs);
   }
 
+  override readFile(computerId: string, filePath: string): Promise<Blob> {
+    const isHere = this.localControlAvailable && computerId === this.deviceComputerId;
+    return isHere ? this.line.readFile(filePath) : super.readFile(computerId, filePath);
+  }
+
   async spawnLocalTerminal({ cwd, shell }: { cwd?: string; shell?: string }) {
     const { success, id } = await this.terminal.create({ cwd, name: shell, shell });
     return success && id ? { id } : null;

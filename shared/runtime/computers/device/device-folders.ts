@@ -27,9 +27,8 @@ export class DeviceFolders implements DeviceFiles {
     return { success: answer !== null, isDirectory: Array.isArray(answer) };
   }
 
-  async readFile(filePath: string): Promise<{ content: string }> {
-    const { data } = await this.line.call<Answer<"fs.read">>("fs.read", { filePath });
-    return { content: data };
+  readFile(filePath: string): Promise<Blob> {
+    return this.line.readFile(filePath);
   }
 
   async watch(watchId: string, rootPath: string, excludes: readonly string[] = []) {

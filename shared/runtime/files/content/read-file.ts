@@ -8,7 +8,6 @@ import { createFileHostTokenMinter, resolveFileHostUrl } from "../file-host.ts";
 import { extensionOf } from "../file-kinds.ts";
 import { mediaKindFromPath } from "../file-paths.ts";
 import { IMAGE_MIME_BY_EXTENSION, MEDIA_MIME_BY_EXTENSION } from "../path-kinds.ts";
-import { bytesOfBase64 } from "./base64.ts";
 import { type DecodedText, decodeText, readTextBody } from "./decode-text.ts";
 import { FileRefusedError } from "./file-errors.ts";
 import type { ResolvedLocation } from "./locate-file.ts";
@@ -31,11 +30,12 @@ export async function readText(
 ): Promise<TextRead> {
   const { location } = resolved;
   if (location.type === "computer" || resolved.mountPath) {
-    const base64 = await readBase64(runtime, resolved).catch((error) => {
+    const file = await readFromComputer(runtime, resolved).catch((error) => {
       if (toError(error).message === FILE_MISSING) return null;
       throw error;
     });
-    return base64 === null ? { kind: "missing" } : decodeText(bytesOfBase64(base64));
+    if (file === null) return { kind: "missing" };
+    return decodeText(new Uint8Array(await file.arrayBuffer()));
   }
   const response = await fetchFile(runtime, location, signal);
   if (!response) return { kind: "missing" };
@@ -61,8 +61,8 @@ export async function readMedia(
     const localUrl =
       isPlayed && mountPath && runtime.buildLocalMediaUrl(`${mountPath}/${path}`, contentType);
     if (localUrl) return { url: localUrl, contentType };
-    const bytes = await readBase64(runtime, resolved);
-    return { url: `data:${contentType};base64,${bytes}`, contentType };
+    const file = await readFromComputer(runtime, resolved);
+    return { url: URL.createObjectURL(file.slice(0, file.size, contentType)), contentType };
   }
   if (isPlayed) return { url: await hostedFileUrl(runtime, location), contentType };
   const response = await fetchFile(runtime, location, signal);
@@ -106,17 +106,13 @@ async function fetchFile(
   throw new FileRefusedError(status, message);
 }
 
-async function readBase64(
+async function readFromComputer(
   { computer }: AppRuntime,
   { location, mountPath }: ResolvedLocation,
-): Promise<string> {
+): Promise<Blob> {
   const { path } = location;
-  if (location.type === "computer") {
-    const params = { filePath: path };
-    return (await computer.deviceRpc<{ data: string }>(location.computerId, "fs.read", params))
-      .data;
-  }
+  if (location.type === "computer") return computer.readFile(location.computerId, path);
   // Without a daemon the folders of this device are as far away as those of a computer that is off.
   if (!computer.fs) throw new FileRefusedError(404, "computer not found or offline");
-  return (await computer.fs.readFile(`${mountPath}/${path}`)).content;
+  return computer.fs.readFile(`${mountPath}/${path}`);
 }
