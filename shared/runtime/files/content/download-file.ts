@@ -10,12 +10,19 @@ export async function downloadFileContent(content: FileContent, runtime: AppRunt
   const { contentType, fileName, fileTier, isWritable } = content;
   // A text of another encoding would come out as UTF-8.
   if (fileTier !== "text" || !isWritable) {
-    return runtime.downloadFile(fileName, await bytesUrl(content, runtime), contentType);
+    const url = await bytesUrl(content, runtime);
+    runtime.downloadFile(fileName, url, contentType);
+    if (url !== content.text) revokeLater(url);
+    return;
   }
   const text = fileTextFrom(content.text, content.fileText);
   const url = URL.createObjectURL(new Blob([text], { type: contentType ?? "text/plain" }));
   runtime.downloadFile(fileName, url, contentType);
-  // The browser reads it after this task.
+  revokeLater(url);
+}
+
+/** The browser reads it after this task. */
+function revokeLater(url: string) {
   setTimeout(() => URL.revokeObjectURL(url), 60_000);
 }
 
