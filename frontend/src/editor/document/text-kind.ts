@@ -22,11 +22,15 @@ const codeSigns = [
   /\S( {3,}|\t+)\S/,
 ];
 
+/** Who copies from a terminal begins with a command. */
+const prompt = /^\s*(\S+@\S+[$#%]|[$%]) [a-z./]/;
+
 const hasOne = (signs: readonly RegExp[], line: string) => signs.some((sign) => sign.test(line));
 
 /** As what a text was written that comes without a word about it. Where it may as well be code, it is no markdown. */
 export function kindOfText(text: string): "markdown" | "code" | "words" {
   const lines = text.split(/\r\n?|\n/).filter((line) => line.trim());
+  if (prompt.test(lines[0] ?? "")) return "code";
   let [clear, common, code] = [0, 0, 0];
   let isFenced = false;
   for (const [index, line] of lines.entries()) {

@@ -95,10 +95,13 @@ test.each([
 ])("changes one line of a large %s", (_, line, head) => {
   const text = head + Array.from({ length: 500 }, (_, index) => line(index)).join("\n");
   const { markdown, doc } = open(text);
-  const place = linesOf(doc).find((one) => one.line.includes("word 250"));
-  const written = markdown.write(edited(doc, place?.position ?? 0, "letter")).split("\n");
-  const changed = text.split("\n").filter((one, index) => one !== written[index]);
-  expect(changed).toEqual([expect.stringContaining("word 250")]);
+  const { position = 0 } = linesOf(doc).find((one) => one.line.includes("word 250")) ?? {};
+  const atEnd = new Transform(doc).insert(doc.resolve(position).end(), schema.text(" more"));
+  for (const after of [edited(doc, position, "letter"), atEnd.doc]) {
+    const written = markdown.write(after).split("\n");
+    const changed = text.split("\n").filter((one, index) => one !== written[index]);
+    expect(changed).toEqual([expect.stringContaining("word 250")]);
+  }
 });
 
 type Edit = (transform: Transaction, find: (words: string) => number) => void;
@@ -134,6 +137,21 @@ test.each<[string, string, Edit, string]>([
       tr.replaceWith(0, tr.doc.content.size, [bold, list]);
     },
     "**bold**\n\n- a\n- b",
+  ],
+  [
+    "keeps the line below a heading that gets more words",
+    "One\n===\n",
+    (tr, find) => tr.insertText(" two", find("One") + 3),
+    "One two\n===\n",
+  ],
+  [
+    "escapes no more signs than it must behind a break",
+    "one\n",
+    (tr, find) => {
+      const words = [schema.node("hardBreak"), schema.text("# __two__ (at 5.)")];
+      tr.insert(find("one") + 3, words);
+    },
+    "one\\\n\\# \\_\\_two\\_\\_ (at 5.)\n",
   ],
   [
     "keeps signs outside of bold words that a letter follows",

@@ -42,6 +42,8 @@ export function* mergeText(
   const signs = differences.filter((edit) => !isBlank(edit));
   const merged = (...kept: Edit[][]) => applyEdits(before, [...kept.flat(), ...changes]);
   yield merged(signs, blanks);
+  // Words at the end of a cell have its blanks behind them, and those of a heading the line below it.
+  yield applyEdits(before, [...changes.map((edit) => atWordEnd(before, edit)), ...differences]);
   // An item inside another one depends on the blanks of that.
   yield merged(
     signs,
@@ -58,6 +60,13 @@ export function* mergeText(
     yield merged(differences.filter(isElsewhere));
   }
   yield after;
+}
+
+/** What is added behind the blank after a word may as well stand before it. */
+function atWordEnd(text: string, edit: Edit): Edit {
+  const { start, end, insert } = edit;
+  if (start < end || text[start - 1] !== " " || !/^\S.* $/s.test(insert)) return edit;
+  return { start: start - 1, end: end - 1, insert: ` ${insert.slice(0, -1)}` };
 }
 
 function isInLine(text: string, edit: Edit, change: Edit): boolean {

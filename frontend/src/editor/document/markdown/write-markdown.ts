@@ -183,7 +183,7 @@ function writeMarked(nodes: readonly Node[], open: readonly Mark[], writing: Wri
       (a, b) => Number(a.isCode) - Number(b.isCode) || b.end - a.end || a.order - b.order,
     );
     if (!widest) {
-      const leaf = writeLeaf(node, escaping, text === "");
+      const leaf = writeLeaf(node, escaping, !text || text.endsWith("\n"));
       text +=
         escaping === "everything" ? withSeenEnds(leaf, nodes[index - 1], nodes[index + 1]) : leaf;
       index++;
