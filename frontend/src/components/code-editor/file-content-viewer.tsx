@@ -15,7 +15,7 @@ interface FileContentViewerProps {
   diff?: string;
 }
 
-/** The text of a file, read-only, with the lines marked that a diff has changed. */
+/** The text of a file, read-only, with the lines marked that a diff has changed. Begins at the first of them. */
 export function FileContentViewer({ filename, content, diff }: FileContentViewerProps) {
   const frame = useRef<HTMLDivElement>(null);
   const language = languageForFileName(filename);
@@ -30,7 +30,10 @@ export function FileContentViewer({ filename, content, diff }: FileContentViewer
       editorLanguageSupport(language),
       diffOverlayExtensions(hunks),
     ];
-    const view = new EditorView({ doc: content, extensions, parent: frame.current ?? undefined });
+    const parent = frame.current ?? undefined;
+    const [first] = hunks;
+    const scrollTo = first && EditorView.scrollIntoView(first.start, { y: "center" });
+    const view = new EditorView({ doc: content, extensions, parent, scrollTo });
     return () => view.destroy();
   }, [language, content, diff]);
 

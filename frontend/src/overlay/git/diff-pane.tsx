@@ -88,8 +88,9 @@ function FileDiff(file: ShownFile) {
     );
   }
   if (!path || !diff || content === null) return <ListNote>{emptyText}</ListNote>;
-  // Of what is no text, git says just that.
   const [note] = (!content && diff.match(/^(Binary files .*|\(.*\))$/m)) || [];
-  if (note) return <ListNote>{note}</ListNote>;
+  if (note?.startsWith("(")) return <ListNote>{note}</ListNote>;
+  // Git names both versions, one of which may be /dev/null.
+  if (note) return <ListNote>{t`This file can't be shown`}</ListNote>;
   return <FileContentViewer filename={path} content={content} diff={diff} />;
 }

@@ -12,6 +12,17 @@ interface Change {
  * lines of both. Two windows that merge the same texts get the same, whichever each of them calls its own.
  */
 export function mergeTexts(before: string, one: string, other: string): string {
+  return merge(before, one, other, keepBoth) ?? one;
+}
+
+/** The same where each has changed other places; null where both changed one, since only a person can settle that. */
+export function mergeApart(before: string, one: string, other: string): string | null {
+  return merge(before, one, other, () => null);
+}
+
+type Settle = (one: string, other: string) => string | null;
+
+function merge(before: string, one: string, other: string, settle: Settle): string | null {
   if (one === other || other === before) return one;
   if (one === before) return other;
   const [first, second] = one < other ? [one, other] : [other, one];
@@ -27,7 +38,9 @@ export function mergeTexts(before: string, one: string, other: string): string {
     const parts = [changes, otherChanges].map((all) => {
       return withChanges(text, start, end, all.filter(isHere));
     }) as [string, string];
-    merged += text.slice(position, start) + mergePlace(place, ...parts);
+    const both = mergePlace(place, ...parts, settle);
+    if (both === null) return null;
+    merged += text.slice(position, start) + both;
     position = end;
   }
   return (merged + text.slice(position)).replace(/\n$/, "");
@@ -60,7 +73,7 @@ function withChanges(text: string, from: number, to: number, changes: Change[]):
   return result + text.slice(position, to);
 }
 
-function mergePlace(before: string, one: string, other: string): string {
+function mergePlace(before: string, one: string, other: string, settle: Settle): string | null {
   if (one === other || other === before) return one;
   if (one === before) return other;
   // A paragraph is one line, in which both may have written.
@@ -71,7 +84,7 @@ function mergePlace(before: string, one: string, other: string): string {
   if (otherEdit.start + otherEdit.removeCount < edit.start) {
     return applyEdit(applyEdit(before, edit), otherEdit);
   }
-  return keepBoth(one, other);
+  return settle(one, other);
 }
 
 function keepBoth(one: string, other: string): string {

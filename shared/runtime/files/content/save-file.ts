@@ -1,29 +1,40 @@
 import { t } from "@lingui/core/macro";
+import { runInAction } from "mobx";
 import { expectOkResponse } from "../../api/responses.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { editorText } from "../editor-text.ts";
 import type { FileContent } from "../file-content.ts";
 import { base64OfText } from "./base64.ts";
 import { fileLoadErrorText } from "./file-errors.ts";
 import { fileTextFrom } from "./line-ends.ts";
 import { type ResolvedLocation, resolveFileLocation } from "./locate-file.ts";
+import { mergeApart, mergeTexts } from "./merge-texts.ts";
 import { readText, type TextRead } from "./read-file.ts";
 import { cacheFileText } from "./text-cache.ts";
 
-/** Writes a text of the editor into its file. Answers whether that has it now; a toast tells why not. */
+/**
+ * Writes a text of the editor into its file, with what others have written there since the edits began. Answers
+ * whether the file has it now; a toast tells why not.
+ */
 export async function saveFileContent(
   content: FileContent,
   runtime: AppRuntime,
   text: string,
 ): Promise<boolean> {
-  const { fileName, fileText: knownText } = content;
+  const { fileName } = content;
   try {
     const resolved = await resolveFileLocation(runtime, content.target);
     if (!resolved) throw new Error(t`File not found. Missing file location.`);
-    const fileText = fileTextFrom(text, knownText);
-    const isThere = await settleWithFile(runtime, resolved, fileName, knownText, fileText);
-    if (isThere === "refused") return false;
-    if (isThere === "free") await writeText(runtime, resolved, fileText);
-    content.markSaved(fileText, text);
+    const settled = await settleWithFile(runtime, resolved, content, text);
+    if (!settled) return false;
+    const { fileText, isThere } = settled;
+    if (!isThere) await writeText(runtime, resolved, fileText);
+    runInAction(() => {
+      const saved = editorText(fileText);
+      // The user may have typed on meanwhile.
+      if (saved !== text) content.setText(mergeTexts(text, content.text, saved));
+      content.markSaved(fileText, saved);
+    });
     cacheFileText(runtime, resolved.location, fileText);
     return true;
   } catch (error) {
@@ -33,38 +44,56 @@ export async function saveFileContent(
   }
 }
 
-/** Asks before it gives up what others have written since the edits began. */
+interface SettledText {
+  fileText: string;
+  /** The file has it already. */
+  isThere: boolean;
+}
+
+/** Asks before it gives up what others have written in the same place. Null when that is refused. */
 async function settleWithFile(
   runtime: AppRuntime,
   resolved: ResolvedLocation,
-  fileName: string,
-  knownText: string | null,
-  wantedText: string,
-): Promise<"free" | "there" | "refused"> {
+  { fileName, fileText: knownText }: FileContent,
+  text: string,
+): Promise<SettledText | null> {
   let expected = knownText;
+  let fileText = fileTextFrom(text, knownText);
   while (true) {
-    const read = await readText(runtime, resolved);
-    const found = textOf(read);
-    if (found === wantedText) return "there";
-    if (found === expected) return "free";
-    const isGone = found === null;
-    const mayReplace = await runtime.confirm({
-      title: isGone ? t`Create ${fileName} again?` : t`Replace ${fileName}?`,
-      description: isGone
-        ? t`The file was deleted while you were editing it.`
-        : t`The file has changed since you began to edit it. Saving replaces what is there now.`,
-      confirmLabel: isGone ? t`Create` : t`Replace`,
-      danger: !isGone,
-    });
-    if (!mayReplace) return "refused";
+    const found = textOf(await readText(runtime, resolved));
+    if (found === fileText) return { fileText, isThere: true };
+    if (found === expected) return { fileText, isThere: false };
+    const merged = mergeWithFile(expected, fileText, found);
+    if (merged === null) {
+      const isGone = found === null;
+      const mayReplace = await runtime.confirm({
+        title: isGone ? t`Create ${fileName} again?` : t`Replace ${fileName}?`,
+        description: isGone
+          ? t`The file was deleted while you were editing it.`
+          : t`The file has changed since you began to edit it. Saving replaces what is there now.`,
+        confirmLabel: isGone ? t`Create` : t`Replace`,
+        danger: !isGone,
+      });
+      if (!mayReplace) return null;
+    }
+    fileText = merged ?? fileText;
     expected = found;
   }
 }
 
-/** Null without a file. What is no text only has to differ from all texts. */
+function mergeWithFile(before: string | null, own: string, found: string | null): string | null {
+  if (before === null || found === null || found === NO_TEXT) return null;
+  const merged = mergeApart(editorText(before), editorText(own), editorText(found));
+  return merged && fileTextFrom(merged, found);
+}
+
+/** Differs from all texts. */
+const NO_TEXT = "\0";
+
+/** Null without a file. */
 function textOf(read: TextRead): string | null {
   if (read.kind === "text") return read.text;
-  return read.kind === "missing" ? null : "\0";
+  return read.kind === "missing" ? null : NO_TEXT;
 }
 
 async function writeText(

@@ -143,6 +143,18 @@ test("an edit is saved over what others wrote meanwhile only when the user wants
   expect([await content.save(runtime), browser.file.text]).toEqual([true, "mine"]);
 });
 
+test("what others wrote meanwhile in other places is saved along", async ({ browser }) => {
+  browser.file.text = "one\r\ntwo\r\nthree\r\n";
+  const { open, runtime } = browser.openPage();
+  const { content } = await open();
+  content.setText("one\ntwo\n3\n");
+  browser.file.text = "1\r\ntwo\r\nthree\r\n";
+  const saving = content.save(runtime);
+  content.setText("one\ntwo\n3!\n");
+  expect([await saving, browser.file.text]).toEqual([true, "1\r\ntwo\r\n3\r\n"]);
+  expect([content.text, content.savedText]).toEqual(["1\ntwo\n3!\n", "1\ntwo\n3\n"]);
+});
+
 test("two views of a file show one edit, until one saves it", async ({ browser }) => {
   const { open, runtime } = browser.openPage();
   const [{ content: one }, { content: other }] = [await open(), await open()];

@@ -39,9 +39,20 @@ test("a document shows its source while it has conflicts, and stays there once t
   const { tabs } = startPanes(memoryStorage(), { drive: { data } as never });
   const [tab, other] = ["a.md", "b.md"].map((path) => tabs.openTab(fileConfig(path)));
   expect([tab?.editorMode, other?.editorMode]).toEqual(["source", "preview"]);
+  const rows = data.activeRawRows;
   runInAction(() => {
     data.activeRawRows = [];
   });
+  expect(tab?.editorMode).toBe("source");
+
+  // Who is writing when a merge begins goes on in the document, until the file's text comes.
+  tab?.setEditorMode("preview");
+  tab?.content.setText("mine");
+  runInAction(() => {
+    data.activeRawRows = rows;
+  });
+  expect(tab?.editorMode).toBe("preview");
+  tab?.content.setLoaded("<<<<<<< HEAD\nmine\n=======\ntheirs\n>>>>>>> main\n");
   expect(tab?.editorMode).toBe("source");
 });
 

@@ -48,8 +48,8 @@ export class FileTab extends SearchableTab implements AsksBeforeClosing {
     this.content = new FileContent(config, runtime);
     // It stays so once they are solved: whoever does that is still typing.
     this.stopWatchingConflicts = reaction(
-      () => this.hasConflicts,
-      (hasConflicts) => hasConflicts && this.setEditorMode("source"),
+      () => this.hasConflicts && !this.isWritingBesideMerge,
+      (showsConflicts) => showsConflicts && this.setEditorMode("source"),
       { fireImmediately: true },
     );
   }
@@ -229,6 +229,12 @@ export class FileTab extends SearchableTab implements AsksBeforeClosing {
     return recordedFiles(row?.uncommitted_files).some(
       ({ conflictMarkerCount, path }) => path === filePath && Boolean(conflictMarkerCount),
     );
+  }
+
+  /** What the user writes in has no markers yet, and must not go from under the keyboard. */
+  private get isWritingBesideMerge(): boolean {
+    const { hasUnsavedText, savedText } = this.content;
+    return hasUnsavedText && !/^<{7} /m.test(savedText);
   }
 
   /** The lines of the file are meant, and what shows before it is read may be an older text. */
