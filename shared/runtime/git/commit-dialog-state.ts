@@ -228,8 +228,9 @@ export class CommitDialogState {
     const behind = Number(this.row?.commits_behind) || 0;
     // Git pulls nothing before the merge has ended.
     const mode = this.isMerging ? "fetch" : syncModeOf(ahead, behind);
+    const running = this.git.changes.syncing.get(this.itemId ?? "");
+    const displayLabel = running ? busySyncLabel(running) : syncLabel(mode);
     const { gitBusy } = this;
-    const displayLabel = gitBusy ? busySyncLabel(mode) : syncLabel(mode);
     return { mode, icon: mode, displayLabel, ahead, behind, busy: gitBusy, disabled: gitBusy };
   }
 

@@ -89,7 +89,10 @@ test("a commit has what is ticked, and leaves what was written meanwhile", async
   commit.setMessage(" Mend the door ");
 
   const committed = store.commitFromModal();
-  expect(commit.overlayProps).toMatchObject({ committing: true, syncAction: { busy: true } });
+  expect(commit.overlayProps).toMatchObject({
+    committing: true,
+    syncAction: { busy: true, displayLabel: "Fetch" },
+  });
   void store.commitFromModal();
   computer.files = ["a.txt"];
   await committed;

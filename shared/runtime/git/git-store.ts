@@ -129,7 +129,7 @@ export class GitStore {
 
   /** Asks the remote what is new there. */
   fetch(itemId: string): Promise<void> {
-    return this.changes.run(itemId, t`Failed to fetch git status`, async (spaceId) => {
+    return this.changes.sync("fetch", itemId, t`Failed to fetch git status`, async (spaceId) => {
       const status = await this.api.gitStatus(spaceId, itemId, { fetch: true });
       this.commit.takeStatus(itemId, status);
       const pull = { id: "pull", label: t`Pull`, onClick: () => void this.pull(itemId) };
@@ -139,7 +139,7 @@ export class GitStore {
   }
 
   pull(itemId: string): Promise<void> {
-    return this.changes.run(itemId, t`Failed to pull`, async (spaceId) => {
+    return this.changes.sync("pull", itemId, t`Failed to pull`, async (spaceId) => {
       const { conflicts, kind } = await this.api.gitPull(spaceId, itemId);
       if (!conflicts) {
         return this.changes.tell(itemId, kind === "up-to-date" ? t`Up to date` : t`Pulled`);
@@ -157,7 +157,8 @@ export class GitStore {
       this.pushFailure = { title: t`Failed to push`, message, itemId: isBehind ? itemId : null };
     });
     if (Number(this.rowOf(itemId)?.commits_behind) > 0) return fail(pullFirstText());
-    await this.changes.run(
+    await this.changes.sync(
+      "push",
       itemId,
       (reason) => fail(pushFailureText(reason)),
       async (spaceId) => {

@@ -1,17 +1,26 @@
 import { t } from "@lingui/core/macro";
-import { action, observable } from "mobx";
+import { action, observable, runInAction } from "mobx";
 import { failureText } from "../api/failure-text.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { ToastAction } from "../notices/toast-store.ts";
+import type { SyncMode } from "./commit-dialog-props.ts";
 import type { GitStore } from "./git-store.ts";
 
 /** A failure has to be read, and what a toast offers to be reached. */
 const TOAST_MS = 8000;
 
+type Change = [
+  /** The failure in a few words, or who else tells the user. */
+  onFailure: string | ((reason: string) => void),
+  work: (spaceId: string) => Promise<unknown>,
+];
+
 /** Has the service change repositories, and tells where the user looks what has come of it. */
 export class RepositoryChanges {
   /** How many changes of each repository are under way. */
   private readonly running = observable.map<string, number>();
+  /** What of the remote is under way in each. */
+  readonly syncing = observable.map<string, SyncMode>();
   /** The last toast of each repository. What it offers no longer fits after the next change. */
   private readonly toasts = new Map<string, string>();
 
@@ -24,16 +33,8 @@ export class RepositoryChanges {
     return this.running.has(itemId);
   }
 
-  /**
-   * Never fails.
-   *
-   * @param onFailure the failure in a few words, or who else tells the user.
-   */
-  async run(
-    itemId: string,
-    onFailure: string | ((reason: string) => void),
-    work: (spaceId: string) => Promise<unknown>,
-  ): Promise<void> {
+  /** Never fails. */
+  async run(itemId: string, ...[onFailure, work]: Change): Promise<void> {
     const { currentSpaceId } = this.runtime.space;
     if (!currentSpaceId) return;
     const { client, commit } = this.git;
@@ -55,6 +56,13 @@ export class RepositoryChanges {
     await client.distrust(itemId).catch(() => {});
     count(-1);
     this.git.refresh(itemId);
+  }
+
+  /** The same with the remote. */
+  async sync(mode: SyncMode, itemId: string, ...change: Change): Promise<void> {
+    runInAction(() => this.syncing.set(itemId, mode));
+    await this.run(itemId, ...change);
+    runInAction(() => this.syncing.delete(itemId));
   }
 
   /** In the commit dialog, or else in a toast, which also offers what the user may want next. */
