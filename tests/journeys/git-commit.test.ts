@@ -30,10 +30,14 @@ journey(
     for (const name of ["README.md", "index.html", "my notes é.txt"]) {
       writeFileSync(`${folder}/${name}`, "changed\n");
     }
+    writeFileSync(`${folder}/README.md`, `${"\n".repeat(200)}The last line`);
     const summary = "Commit 2 modified files, 1 added";
     await chip(otherPage, "website", summary).waitFor();
     await chip(page, "website", summary).click();
     await dialog(page).getByText("3 of 3 files").waitFor();
+    await dialog(page).locator(".cm-scroller").hover();
+    await page.mouse.wheel(0, 9999);
+    await dialog(page).getByText("The last line").waitFor();
     await page.keyboard.press("ArrowDown");
     await page.keyboard.press("Space");
     await messageField(page).fill("Change the texts");

@@ -18,6 +18,7 @@ const Pane = styled.div`
   display: flex;
   flex: 1;
   min-width: 0;
+  min-height: 0;
   background: var(--code-bg);
 `;
 
