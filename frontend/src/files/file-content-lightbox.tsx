@@ -14,6 +14,7 @@ import { oneLine } from "../components/tokens/one-line.ts";
 import { Tooltip } from "../components/tooltip/tooltip.tsx";
 import { runtime } from "../runtime.ts";
 import { DocumentEditor } from "./editor/document-on-demand.ts";
+import { pictureGateOf } from "./editor/document-pictures.ts";
 import { findPicture } from "./editor/find-picture.ts";
 import { openDocumentLink } from "./editor/open-document-link.ts";
 import { FileFailure, FileLoading, FileNotice } from "./file-notices.tsx";
@@ -143,6 +144,7 @@ export const FileContentPreview = observer(function FileContentPreview({
           if (openDocumentLink(content, href, options) && options.activate) onLeave();
         }}
         resolvePicture={(src) => findPicture(content, src)}
+        pictureGate={pictureGateOf(content)}
       />
     ) : (
       <ReadOnlyText content={content} />

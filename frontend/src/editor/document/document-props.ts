@@ -1,4 +1,5 @@
 import type { PendingFileEdit } from "#shared/diff/edit-hunk.ts";
+import type { PictureGate } from "../../components/picture-gate.ts";
 
 /** A file that the document shows or names from now on, though it may still be on its way. */
 export interface AddedFile {
@@ -37,6 +38,8 @@ export interface DocumentProps {
   addFiles?(files: readonly File[]): Promise<AddedFile[]>;
   /** Finds a picture by the address in the text; null when there is none. */
   resolvePicture?(src: string): Promise<string | null>;
+  /** Unless given, all of them load by themselves. */
+  pictureGate?: PictureGate;
 }
 
 export type CurrentDocumentProps = () => DocumentProps;

@@ -244,8 +244,21 @@ export const documentStyle = css`
   }
 
   hr.ProseMirror-selectednode,
-  img.ProseMirror-selectednode {
+  .ProseMirror-selectednode > :is(img, button) {
     outline: 2px solid var(--blue);
+  }
+
+  /* Stands for a picture that waits for a press. */
+  span > button {
+    min-height: 32px;
+    padding: 4px 12px;
+    border: 1px solid var(--border);
+    border-radius: 8px;
+    background: var(--bg-elevated);
+    color: var(--text-secondary);
+    font-size: 13px;
+    vertical-align: middle;
+    cursor: pointer;
   }
 
   img {

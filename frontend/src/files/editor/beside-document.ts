@@ -3,17 +3,19 @@ import { addFilesBeside } from "#shared/runtime/files/content/add-beside.ts";
 import type { FileContent } from "#shared/runtime/files/file-content.ts";
 import type { AddedFile, DocumentProps } from "../../editor/document/document-props.ts";
 import { runtime } from "../../runtime.ts";
+import { pictureGateOf } from "./document-pictures.ts";
 import { findPicture } from "./find-picture.ts";
 import { openDocumentLink } from "./open-document-link.ts";
 
 /** Binds the editor of a document to the files around that. */
 export function besideDocument(
   content: FileContent,
-): Pick<DocumentProps, "addFiles" | "onLinkOpen" | "resolvePicture"> {
+): Pick<DocumentProps, "addFiles" | "onLinkOpen" | "pictureGate" | "resolvePicture"> {
   const hasFolder = content.containerId !== undefined || content.computerId !== undefined;
   return {
     onLinkOpen: (href, options) => void openDocumentLink(content, href, options),
     resolvePicture: (src) => findPicture(content, src),
+    pictureGate: pictureGateOf(content),
     addFiles: hasFolder ? (files) => addFiles(content, files) : undefined,
   };
 }
