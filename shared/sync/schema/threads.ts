@@ -41,6 +41,7 @@ export const threads = syncedTable(
     by_sidebar_slot: ["space_id", "user_id", "parent_thread_id", "sidebar_slot"],
     by_main: ["space_id", "user_id", "is_main", "sidebar_slot"],
     by_parent: ["parent_thread_id"],
+    by_root: ["root_thread_id"],
   },
 );
 
