@@ -57,11 +57,7 @@ export class DaemonLine {
   /** From the disk where the page can: a long answer of the daemon takes many times longer, and reaches all windows. */
   async readFile(filePath: string): Promise<Blob> {
     const openFile = wholePath.test(filePath) && window.tovaneComputer?.openFile;
-    if (openFile) {
-      const file = await openFile(filePath);
-      // Once it changes on the disk, the file itself can't be read any more.
-      return new Blob([await file.arrayBuffer()]);
-    }
+    if (openFile) return openFile(filePath);
     const { data } = await this.call<{ data: string }>("fs.read", { filePath });
     return blobOfBase64(data);
   }

@@ -62,7 +62,9 @@ export async function readMedia(
       isPlayed && mountPath && runtime.buildLocalMediaUrl(`${mountPath}/${path}`, contentType);
     if (localUrl) return { url: localUrl, contentType };
     const file = await readFromComputer(runtime, resolved);
-    return { url: URL.createObjectURL(file.slice(0, file.size, contentType)), contentType };
+    // One of the disk can't be read any more once it has changed there.
+    const copy = new Blob([await file.arrayBuffer()], { type: contentType });
+    return { url: URL.createObjectURL(copy), contentType };
   }
   if (isPlayed) return { url: await hostedFileUrl(runtime, location), contentType };
   const response = await fetchFile(runtime, location, signal);
