@@ -37,7 +37,7 @@ test("pins and folded sections belong to their space, and the pins to all window
   const other = testRuntime({}, { baseStorage: storage }).panes.sidebarPins;
   other.switchToScope(scope);
   pins.togglePinConfig(folder, "2");
-  runtime.thread.forgetThread("t");
+  runtime.thread.closeEverywhere("t");
   panes.flush();
   other.followStorage(pins.storageKey(scope));
   expect(titles(other)).toBe("34");

@@ -8,6 +8,7 @@ import { selectThreadTitle } from "../../sync/queries/threads.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { Disposer } from "../disposers.ts";
 import { watchRowById } from "../sync/watch-row-by-id.ts";
+import type { ThreadTab } from "../thread/tab/thread-tab.ts";
 import { type TabRowTarget, tabRowTarget } from "./config/tab-identity.ts";
 import { withAppName } from "./pins/pinned-item.ts";
 import type { TabsStore } from "./tabs-store.ts";
@@ -162,7 +163,7 @@ export class TabRowWatches {
 
   /** Turns, uploads and undo all go to the open space, so a thread of another cannot stay in it. */
   private applyThreadRow(threadId: string, row: SqlRow | undefined) {
-    const { panes, space, thread, toast } = this.runtime;
+    const { panes, space, toast } = this.runtime;
     const tab = this.store.getThreadTab(threadId);
     if (!tab) return;
     if (row?.space_id === space.currentSpaceId) return tab.syncFromRow(row);
@@ -172,6 +173,18 @@ export class TabRowWatches {
       else if (!tab.content?.threadRow) toast.error(t`This thread was not found.`);
     }
     if (row) this.store.closeTab(tab.id, { force: true, isGone: true });
-    else thread.forgetThread(threadId);
+    else this.leaveVanishedThread(tab);
+  }
+
+  /** Somebody else has deleted it, or it is out of reach. What was being written there goes on elsewhere. */
+  private leaveVanishedThread(tab: ThreadTab) {
+    const { panes, thread, toast } = this.runtime;
+    const { composerStore, threadId } = tab;
+    if (composerStore?.hasContent && panes.isTabShown(tab.id)) {
+      panes.chat.openNew().takeOver(composerStore);
+      toast.info(t`This chat is gone. What you were writing is kept as a new conversation.`);
+    }
+    // Its draft stays: the chat may come back.
+    thread.closeEverywhere(threadId);
   }
 }

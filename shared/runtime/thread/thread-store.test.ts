@@ -47,7 +47,20 @@ test("a suspended tab follows its row, and closes when another device deletes it
   await other.thread.deleteThread(first);
   await until(() => !page.thread.findThreadTab(first));
   expect([titlesOf(page).length, titlesOf(other)]).toEqual([7, ["Tovane"]]);
-  expect(new ThreadDrafts(page).threadIds()).toEqual([]);
+  // It may come back by an "Undo" there.
+  expect(new ThreadDrafts(page).threadIds()).toEqual([first]);
+});
+
+test("what is being written in a chat that another device deletes goes on as a new conversation", async () => {
+  const { openPage } = await startPages();
+  const [page, other] = [await openPage(), await openPage()];
+  const id = await page.create();
+  page.panes.chat.tab?.content?.composer.input.setText("A plan");
+  const rows = () => other.db.getAll("SELECT 1 FROM threads WHERE id = ?", [id]);
+  await until(async () => (await rows()).length > 0);
+  await other.thread.deleteThread(id);
+  await until(() => !page.thread.findThreadTab(id));
+  expect(page.panes.chat.draft?.input.submitText).toBe("A plan");
 });
 
 test("a deleted chat comes back with its messages, its draft and its pin", async () => {

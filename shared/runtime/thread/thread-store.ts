@@ -14,7 +14,6 @@ import { type ThreadMenuAction, type ThreadMenuItem, threadMenuItems } from "./l
 import { ThreadSelection } from "./list/thread-selection.ts";
 import { LocalMessageCacheEvictor } from "./mirror/local-message-cache-evictor.ts";
 import type { ThreadStream } from "./stream/thread-stream.ts";
-import { ThreadDrafts } from "./tab/thread-drafts.ts";
 import type { ThreadTab } from "./tab/thread-tab.ts";
 import { threadTabConfig } from "./tab/thread-tab-config.ts";
 
@@ -87,13 +86,7 @@ export class ThreadStore implements RuntimeModule {
     return deleteThreads(this.runtime, threadIds);
   }
 
-  /** Ends the tabs, pins and draft of a thread that is deleted, here or elsewhere. */
-  forgetThread(threadId: string) {
-    this.closeEverywhere(threadId);
-    new ThreadDrafts(this.runtime).remove(threadId);
-  }
-
-  /** Ends its tabs and pins. */
+  /** Ends the tabs and pins of a thread that is gone. */
   closeEverywhere(threadId: string) {
     for (const store of this.runtime.panes.tabStores) {
       const tab = store.getThreadTab(threadId);

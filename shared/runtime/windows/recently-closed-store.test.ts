@@ -31,7 +31,7 @@ test("the tab of a deleted thread does not bar the way to older ones", async () 
   const { runtime, tabs, id, strip } = startStrip("A");
   tabs.closeTab(id("A"));
   tabs.openThread("deleted");
-  runtime.thread.forgetThread("deleted");
+  runtime.thread.closeEverywhere("deleted");
   await runtime.recentlyClosed.restoreLast();
   expect(strip()).toBe("A");
 });
