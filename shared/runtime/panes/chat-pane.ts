@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import { action, compareStructural, computed, observable, observableRef, reaction } from "mobx";
 import { textOf } from "../../json.ts";
 import { insertSidebarThread } from "../../sync/queries/threads.ts";
+import type { SpaceSummary } from "../../types/accounts.ts";
 import type { NewTabConfig, TabConfig } from "../../types/tab-config.ts";
 import type { PaneSnapshot } from "../../types/windows.ts";
 import type { AgentView } from "../agents/agent-view.ts";
@@ -27,6 +28,8 @@ export class ChatPane extends Pane {
   @observableRef accessor draft: NewTabStore | null = null;
   @observable accessor homeOpen = false;
   readonly visitorDraft: VisitorDraft;
+  /** The user may still be writing for a space that has gone. No box takes the keyboard by itself then. */
+  waitsForPress = false;
 
   /** What runs for the open scope, or for the lack of one. */
   private readonly scopeWatches = new Disposers();
@@ -203,6 +206,26 @@ export class ChatPane extends Pane {
     this.leaveDraftAndHome();
     super.reset();
     this.scopeWatches.add(this.whileEmpty(() => this.startDraft({ type: "new" })));
+  }
+
+  /** What was being written goes on as a new conversation of the space that opens next. */
+  leaveLostSpace({ name }: SpaceSummary) {
+    const { toast } = this.runtime;
+    const input = this.draft?.input ?? this.tab?.composerStore;
+    const text = input?.submitText ?? "";
+    if (input?.hasContent) this.visitorDraft.input.restore(text, input.pendingFiles, null);
+    const line = toast.info(
+      input?.hasContent
+        ? t`You no longer have access to ${name}. What you were writing is kept as a new conversation.`
+        : t`You no longer have access to ${name}.`,
+      Number.POSITIVE_INFINITY,
+    );
+    this.waitsForPress = true;
+    const goOn = () => {
+      this.waitsForPress = false;
+      toast.dismiss(line);
+    };
+    globalThis.window?.addEventListener("pointerdown", goOn, { capture: true, once: true });
   }
 
   /** Without a main thread no chat is listed, whatever the column shows. */

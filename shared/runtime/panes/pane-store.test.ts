@@ -89,3 +89,18 @@ test("going back opens what a pane showed before, and the way forward stays", ()
   history.forward();
   expect([titles(), history.entries.length, history.index]).toEqual([["c", "b", "a"], 3, 1]);
 });
+
+test("what was being written for a space that is lost goes on as a new conversation of the next", () => {
+  const user = { id: "u", email: "" };
+  const { goTo, panes, runtime } = startPanes(memoryStorage(), {
+    session: { activeSession: { type: "user", userId: "u", email: "" }, user },
+  });
+  const { chat } = panes;
+  chat.openNew().input.type("A plan");
+  chat.leaveLostSpace({ id: "a", identifier: "a", name: "Team", createdAt: 1, updatedAt: 1 });
+  goTo("b");
+  expect([chat.draft?.input.submitText, chat.waitsForPress]).toEqual(["A plan", true]);
+  expect(runtime.toast.messages.map(({ message }) => message)).toEqual([
+    expect.stringContaining("Team"),
+  ]);
+});

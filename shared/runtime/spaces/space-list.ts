@@ -139,6 +139,7 @@ export class SpaceList {
 
   @action syncSpaces(spaces: readonly SpaceSummary[], isLoading = false) {
     const rows = dedupeById(spaces);
+    const openSpace = this.find(this.store.selection.currentSpaceId);
     this.isLoading = isLoading;
     if (isLoading && rows.length === 0 && this.spaces.length > 0) return;
 
@@ -157,6 +158,8 @@ export class SpaceList {
 
     for (const id of this.removedIds) if (!this.hasRow(id)) this.removedIds.delete(id);
     for (const id of this.added.keys()) if (this.hasRow(id)) this.added.delete(id);
+    // Somebody else has deleted it, or has sent the user away.
+    if (openSpace && !this.find(openSpace.id)) this.runtime.panes.chat.leaveLostSpace(openSpace);
     this.reconcileCurrentSpace();
     const { selection } = this.store;
     if (this.hasRow(selection.currentSpaceId)) selection.confirmCurrentSpace();

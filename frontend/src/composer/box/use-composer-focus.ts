@@ -26,6 +26,7 @@ export function useComposerScope(box: Box, editor: Editor) {
     const { shortcut } = runtime;
     const hold = () => {
       scopeHolder = element;
+      runtime.panes.chat.waitsForPress = false;
       shortcut.setActiveScope(COMPOSER_SCOPE);
     };
     const release = () => {
@@ -93,6 +94,7 @@ function hasFocus(box: Box): boolean {
 function isUserBusy(box: Box): boolean {
   if (box.current?.closest("[role=dialog]")) return false;
   return (
+    runtime.panes.chat.waitsForPress ||
     document.activeElement instanceof HTMLInputElement ||
     shownTerminal() !== null ||
     getInlineOverlayBridge().keyboard.hasInteractivePanel ||

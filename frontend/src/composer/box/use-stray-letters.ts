@@ -34,7 +34,7 @@ export function useStrayLetters(
 
 /** The browser puts the letter into whatever has the keyboard once this has ended. */
 function takeStrayLetter(event: KeyboardEvent) {
-  if (!isStrayLetter(event)) return;
+  if (runtime.panes.chat.waitsForPress || !isStrayLetter(event)) return;
   const shown = [...boxes].filter(([box]) => !box.closest("[inert]") && box.checkVisibility());
   const isInActivePane = (box: HTMLElement) =>
     runtime.panes.isActivePaneTab(box.closest<HTMLElement>("[data-tab-id]")?.dataset.tabId ?? "");

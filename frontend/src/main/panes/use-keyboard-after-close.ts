@@ -26,7 +26,7 @@ export function useKeyboardAfterClose({ tabCount }: TabsStore) {
 
 function focusMessageBox() {
   const { chat, isCovered, appSurfaceOpen, work } = runtime.panes;
-  if (isCovered || appSurfaceOpen || work.maximized || chat.homeOpen) return;
+  if (chat.waitsForPress || isCovered || appSurfaceOpen || work.maximized || chat.homeOpen) return;
   const input = chat.draft ? chat.draft.input : chat.shownTab?.composerStore;
   input?.requestFocusEnd();
 }
