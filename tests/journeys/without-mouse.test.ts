@@ -23,8 +23,9 @@ async function reach(page: Page, key: string, name: string) {
 }
 
 async function choose(page: Page, entry: string) {
-  await page.locator("[role=menu]:focus-within").last().waitFor();
-  await reach(page, "ArrowDown", entry);
+  // A menu that is opened by a key begins on its first entry.
+  await page.locator("[role=menuitem]:focus").waitFor();
+  if (!(await focused(page)).startsWith(entry)) await reach(page, "ArrowDown", entry);
   await page.keyboard.press("Enter");
 }
 
