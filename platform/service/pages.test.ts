@@ -28,6 +28,8 @@ afterAll(async () => {
 const page = [200, "text/html; charset=utf-8", "no-cache"];
 const asset = [200, "text/javascript; charset=utf-8", "public, max-age=31536000, immutable"];
 const missing = [404, "application/json", undefined];
+/** For a person. */
+const nothingHere = [404, "text/html; charset=UTF-8", undefined];
 
 test.for([
   ["GET", "/", "*/*", page],
@@ -35,10 +37,10 @@ test.for([
   ["GET", "/app/", "text/html", page],
   ["HEAD", "/app/", "text/html", page],
   ["GET", "/spaces/none", "application/json", missing],
-  ["POST", "/app/", "text/html", missing],
+  ["POST", "/app/", "text/html", nothingHere],
   ["GET", "/assets/main-1a2b.js", "*/*", asset],
-  ["GET", "/assets/main-old.js", "text/html", missing],
-  ["GET", "/old.svg", "text/html", missing],
+  ["GET", "/assets/main-old.js", "text/html", nothingHere],
+  ["GET", "/old.svg", "text/html", nothingHere],
   ["GET", "/../secret.txt", "*/*", missing],
   ["GET", "/assets/..%2f..%2fsecret.txt", "*/*", missing],
 ] as const)("%s %s for %s", async ([method, path, accept, expected]) => {

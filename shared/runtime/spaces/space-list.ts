@@ -1,4 +1,3 @@
-import { t } from "@lingui/core/macro";
 import { action, computed, observable, observableRef, reaction, runInAction, when } from "mobx";
 import { dedupeById } from "../../sync/dedupe-by-id.ts";
 import { selectSessionSpaces } from "../../sync/queries/spaces.ts";
@@ -139,7 +138,6 @@ export class SpaceList {
 
   @action syncSpaces(spaces: readonly SpaceSummary[], isLoading = false) {
     const rows = dedupeById(spaces);
-    const openSpace = this.find(this.store.selection.currentSpaceId);
     this.isLoading = isLoading;
     if (isLoading && rows.length === 0 && this.spaces.length > 0) return;
 
@@ -147,10 +145,6 @@ export class SpaceList {
     if (rows.length > 0) this.wasEmptied = false;
     else if (firstPrioritySynced && this.watcherRows?.length) this.wasEmptied = true;
     const lost = this.openSpaceLostIn(rows);
-    if (lost) {
-      const message = t`You no longer have access to ${lost.name}.`;
-      this.runtime.toast.custom({ message, type: "info", duration: 10_000 });
-    }
     this.watcherRows = rows;
     this.seededSpaces = [];
     if (firstPrioritySynced && rows.length > 0) this.spacesReady = true;
@@ -158,8 +152,7 @@ export class SpaceList {
 
     for (const id of this.removedIds) if (!this.hasRow(id)) this.removedIds.delete(id);
     for (const id of this.added.keys()) if (this.hasRow(id)) this.added.delete(id);
-    // Somebody else has deleted it, or has sent the user away.
-    if (openSpace && !this.find(openSpace.id)) this.runtime.panes.chat.leaveLostSpace(openSpace);
+    if (lost) this.runtime.panes.chat.leaveLostSpace(lost);
     this.reconcileCurrentSpace();
     const { selection } = this.store;
     if (this.hasRow(selection.currentSpaceId)) selection.confirmCurrentSpace();

@@ -44,13 +44,13 @@ async function openPage(options: { cached?: string[]; stored?: Map<string, strin
     },
   };
   const syncStatus = { localReady: true, firstPrioritySynced: true };
-  const toast = { custom: vi.fn() };
+  const leaveLostSpace = vi.fn();
   const { space, accounts, auth } = testRuntime(
     {
       session,
       db,
       syncStatus,
-      toast,
+      panes: { chat: { leaveLostSpace } as never },
       broadcast: { subscribe },
       mux: { connect() {}, disconnect() {} },
     },
@@ -72,7 +72,7 @@ async function openPage(options: { cached?: string[]; stored?: Map<string, strin
     session,
     fetchProfile,
     subscribe,
-    toast,
+    leaveLostSpace,
     /** The list, with a star at the open space. */
     shown: () =>
       space.spaces.map(({ id }) => (id === space.currentSpaceId ? `*${id}` : id)).join(" "),
@@ -106,18 +106,18 @@ test("shows what the accounts remember until rows come, and has them remember th
   expect(remembered()).toEqual(["a", "b"]);
 });
 
-test("tells whoever has lost the open space why another one shows", async () => {
-  const { space, shown, deliver, toast } = await openPage();
+test("knows the open space that somebody else has taken from the user", async () => {
+  const { space, shown, deliver, leaveLostSpace } = await openPage();
   await deliver("a", "b", "c");
   await deliver("a", "b");
   space.list.removeOptimisticSpace("a");
   await deliver("a", "b");
   await deliver("b", "d");
-  expect(toast.custom).not.toHaveBeenCalled();
+  expect(leaveLostSpace).not.toHaveBeenCalled();
   await deliver("d");
-  expect([shown(), toast.custom.mock.calls]).toEqual([
+  expect([shown(), leaveLostSpace.mock.calls]).toEqual([
     "*d",
-    [[expect.objectContaining({ message: "You no longer have access to b." })]],
+    [[expect.objectContaining({ id: "b" })]],
   ]);
 });
 
