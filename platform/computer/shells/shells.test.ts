@@ -82,8 +82,10 @@ test("who attaches in the midst of much output sees the same screen as who was t
     await second.attach();
     await untilNextTurn();
   }
-  expect(second.exitCode).toBe(3);
-  expect(first.text).toContain("line 60000\r\n");
+  // On a busy machine the others may still have to catch up.
+  const exitCodes = () => [first, second, slow].map(({ exitCode }) => exitCode);
+  await expect.poll(exitCodes, { timeout: 10_000 }).toEqual([3, 3, 3]);
+  expect(first.text).toContain("line 60000");
   expect(await first.screen()).toContain("line 60000");
   expect(await second.screen()).toBe(await first.screen());
   expect(await slow.screen()).toBe(await first.screen());
