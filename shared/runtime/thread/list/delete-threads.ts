@@ -25,7 +25,10 @@ export async function deleteThreads(
   runtime: AppRuntime,
   threadIds: readonly string[],
 ): Promise<void> {
-  const returns = runInAction(() => threadIds.map((threadId) => takeLeave(runtime, threadId)));
+  const departures = runInAction(() => threadIds.map((threadId) => takeLeave(runtime, threadId)));
+  const releasing = setTimeout(() => {
+    for (const { release } of departures) release();
+  }, undoPatienceMs);
   const rows = await runtime.db.writeTransaction(async (transaction) => {
     const found: SqlRow[] = [];
     for (const threadId of threadIds) {
@@ -47,15 +50,16 @@ export async function deleteThreads(
       offer(t`Undo failed`);
       return;
     }
+    clearTimeout(releasing);
     runInAction(() => {
-      for (const comeBack of returns) comeBack();
+      for (const { comeBack } of departures) comeBack();
     });
   };
   offer(count === 1 ? t`Deleted "${title}"` : t`Deleted ${count} chats`);
 }
 
-/** Ends the tabs, pins and drafts of a thread. Answers what brings them back. */
-function takeLeave(runtime: AppRuntime, threadId: string): () => void {
+/** Ends the tabs, pins and drafts of a thread. Answers what brings them back, and what gives up the files of its drafts. */
+function takeLeave(runtime: AppRuntime, threadId: string) {
   const { panes } = runtime;
   const scope = panes.scopeKey;
   const panesWithIt = panes.all.filter(({ activeTab }) => {
@@ -63,17 +67,16 @@ function takeLeave(runtime: AppRuntime, threadId: string): () => void {
   });
   const pins = [...pinsOf(panes.work.tabs.pins, threadId), ...pinsOf(panes.sidebarPins, threadId)];
   runtime.thread.closeEverywhere(threadId);
-  const drafts = new ThreadDrafts(runtime).takeOut(threadId);
-  const release = setTimeout(drafts.release, undoPatienceMs);
-  return () => {
-    clearTimeout(release);
-    drafts.putBack();
+  const { putBack, release } = new ThreadDrafts(runtime).takeOut(threadId);
+  const comeBack = () => {
+    putBack();
     if (panes.scopeKey !== scope) return;
     for (const pinAgain of pins) pinAgain();
     for (const { id } of panesWithIt) {
       panes.navigation.openResource({ config: threadTabConfig(threadId), target: id });
     }
   };
+  return { comeBack, release };
 }
 
 function pinsOf<Config extends object>(list: PanePins<Config>, threadId: string): (() => void)[] {
