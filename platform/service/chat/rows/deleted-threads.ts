@@ -1,19 +1,13 @@
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { quoted } from "#shared/sync/schema/table.ts";
 import type { ServiceParts } from "../../parts.ts";
+import { partsOfMessage } from "./message-rows.ts";
 
 /** Whoever has deleted a thread and lost the network may have taken it back since. */
 const KEPT_FOR_MS = 7 * 86_400_000;
 
 /** What goes with a thread, in the order in which it can come back. */
-const syncedContent = [
-  "messages",
-  "segments",
-  "tool_calls",
-  "files",
-  "turn_changes",
-  "turn_change_paths",
-] as const;
+const syncedContent = ["messages", ...partsOfMessage] as const;
 
 const ofThread = "thread_id = ?1";
 

@@ -29,7 +29,7 @@ export interface UserMessage extends OwnedThread {
 }
 
 /** The tables whose rows go with their message. */
-const partsOfMessage = [
+export const partsOfMessage = [
   "segments",
   "tool_calls",
   "files",

@@ -78,10 +78,6 @@ export class EditDrafts {
     this.entries.put(`${threadId}:${messageId}`, draft);
   }
 
-  remove(threadId: string) {
-    for (const id of this.idsOf(threadId)) this.close(id, false);
-  }
-
   /** Answers them by message id. */
   takeOut(threadId: string): ReadonlyMap<string, EditDraft> {
     const edits = new Map<string, EditDraft>();

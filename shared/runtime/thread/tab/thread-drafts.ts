@@ -93,12 +93,6 @@ export class ThreadDrafts {
     return this.entries.ids();
   }
 
-  remove(threadId: string) {
-    this.boxes.releaseFiles(this.entries.get(threadId));
-    this.entries.remove(threadId);
-    this.edits.remove(threadId);
-  }
-
   /** For a box that has moved elsewhere with its files. What another window has written since stays. */
   forgetInput(name: string, { submitText, pendingFiles }: ComposerInput) {
     const id = this.entryOf(name);
