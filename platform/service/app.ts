@@ -41,6 +41,7 @@ import { databaseChangesPage, databaseRoutes } from "./databases/database-routes
 import { devRoutes } from "./dev/dev-routes.ts";
 import { withFaults } from "./dev/faults.ts";
 import { driveRoutes } from "./drive/drive-routes.ts";
+import { SkillUploads } from "./drive/skill-uploads.ts";
 import type { ServiceEnv } from "./env.ts";
 import { fakeProviderRoutes } from "./fake-providers/routes.ts";
 import { fileHostApp } from "./file-host/file-host-app.ts";
@@ -226,6 +227,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
       chat.uploadRules,
       new AutomationUploads(parts),
       new DeviceRemovals(parts.database),
+      new SkillUploads(parts),
     ]),
   );
   app.route("/transcribe", transcriptionRoutes(parts));
