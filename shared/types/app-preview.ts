@@ -113,10 +113,10 @@ export interface AppMethods {
 }
 
 /**
- * With Control or Command these are for the program, also while the keyboard is in a preview. They only show and hide
- * something: the page of an app is anyone's code, and could send them by itself.
+ * These are for the program, also while the keyboard is in the page of an app. They only show and hide something, or
+ * lead out of the page: that is anyone's code, and could send them by itself.
  */
-export const PROGRAM_KEYS = "kpe123456789";
+export const PROGRAM_KEYS = ["f6", "shift+f6", ...[..."kpe123456789"].map((key) => `mod+${key}`)];
 
 /** How the page of an app hands on such a `key`. */
 export const PROGRAM_KEY_MESSAGE = "tovane-preview-key";
