@@ -117,6 +117,11 @@ export class ThreadDrafts {
     };
   }
 
+  /** For a message that another one has taken the place of. */
+  moveEdit(threadId: string, messageId: string, newMessageId: string) {
+    this.edits.move(threadId, messageId, newMessageId);
+  }
+
   clear() {
     this.entries.clear();
     this.edits.clear();
