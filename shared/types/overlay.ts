@@ -88,6 +88,8 @@ export interface WidgetPanel extends PanelBase {
   /** Without `x` and `y` the box sits in the window's bottom-right corner. */
   x?: number;
   y?: number;
+  /** How far it sits above that corner. */
+  rise?: number;
   width: number;
   height: number;
   /** Cut off the box: what remains is drawn and takes input. */
