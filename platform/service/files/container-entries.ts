@@ -44,6 +44,8 @@ interface FoundEntry {
 /** No disk takes longer names. */
 const MAX_NAME_BYTES = 255;
 
+const NOT_DELETED = "This could not be deleted.";
+
 /**
  * Changes the files and folders of containers as members ask for it. Each change is one step of the disk,
  * so a service that is killed leaves the old state or the new one. None replaces anything.
@@ -140,10 +142,13 @@ export class ContainerEntries {
     this.tell(target, stats.isFile());
   }
 
-  /** Puts a file, or a folder with all below it, into the trash. */
-  delete(address: EntryAddress): void {
+  /** Puts a file, or a folder with all below it, into the trash. Answers its id there. */
+  delete(address: EntryAddress): string {
     const entry = this.find(address);
-    this.putIntoTrash(entry.container, [{ entry, stats: requireThere(entry) }]);
+    const ids = this.putIntoTrash(entry.container, [{ entry, stats: requireThere(entry) }]);
+    const id = ids.get(entry.path);
+    if (!id) throw new Refusal(409, NOT_DELETED);
+    return id;
   }
 
   /** The same for many. What is gone already counts as deleted. */
@@ -161,7 +166,7 @@ export class ContainerEntries {
     const ids = this.putIntoTrash(container, there);
     const reasons = new Map(refused);
     for (const { entry } of there) {
-      if (!ids.has(entry.path)) reasons.set(entry.path, "This could not be deleted.");
+      if (!ids.has(entry.path)) reasons.set(entry.path, NOT_DELETED);
     }
     const trashed = paths.flatMap((path): DeletionsReply["trashed"] => {
       const id = ids.get(path) ?? this.trash.newestAt(container.id, path)?.id;
@@ -171,12 +176,12 @@ export class ContainerEntries {
   }
 
   /**
-   * Brings back what was deleted last at a path, with the folders above it. Answers where it lies now: its
-   * name may be taken.
+   * Brings back what was deleted last at a path, or before that under an id, with the folders above it. Answers where
+   * it lies now: its name may be taken.
    */
-  restore({ spaceId, containerId, path }: EntryAddress): string {
+  restore({ spaceId, containerId, path }: EntryAddress, id?: string): string {
     const container = this.containers.reach(spaceId, containerId);
-    const deleted = this.trash.newestAt(container.id, path);
+    const deleted = id ? this.trash.find(id) : this.trash.newestAt(container.id, path);
     const restoredPath = this.bringBack(spaceId, deleted);
     if (deleted) this.trash.forget([deleted.id]);
     return restoredPath;

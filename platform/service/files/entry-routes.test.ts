@@ -126,6 +126,14 @@ test("what was deleted last at a path comes back first, beside what has taken it
   put("a/x.txt", "a/x 2.txt");
   expect(await restore("a/x.txt")).toBe("a/x 3.txt");
   expect(found()).toMatchObject({ "x.txt": "newer", "a 2/": "", "a/x 3.txt": "third" });
+
+  const body = { containerId, path: "x.txt" };
+  const deletion = `POST /spaces/${anna.spaceId}/fs/delete`;
+  const { id } = (await ask(service.url, deletion, body, anna.token)).body;
+  put("x.txt");
+  await remove("x.txt");
+  expect(await change("restore", { path: "x.txt", id })).toBe("x.txt");
+  expect(found()).toMatchObject({ "x.txt": "newer" });
 });
 
 test("the trash lists each file by itself, to be brought back or to go for good", async () => {

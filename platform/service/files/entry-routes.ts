@@ -17,6 +17,7 @@ const newEntry = entry.extend({ type: z.enum(["file", "dir"]) });
 const uploadedFolder = entry.extend({ folder: z.string() });
 const deletions = z.object({ containerId: z.string(), paths: z.array(z.string()) });
 const trashed = z.object({ ids: z.array(z.string()) });
+const restoration = entry.extend({ id: z.string().optional() });
 const renames = z.object({
   containerId: z.string(),
   moves: z.array(z.tuple([z.string(), z.string()])),
@@ -84,15 +85,15 @@ export function entryRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     const asked = await readBody(c, z.union([deletions, entry]));
     if ("paths" in asked)
       return c.json(await entries.deleteAll({ spaceId, ...asked }, asked.paths));
-    entries.delete({ spaceId, ...asked });
-    return c.json({ path: asked.path });
+    return c.json({ path: asked.path, id: entries.delete({ spaceId, ...asked }) });
   });
 
   routes.post("/restore", member, once, async (c) => {
     const { spaceId } = c.req.param();
-    const asked = await readBody(c, z.union([trashed, entry]));
+    const asked = await readBody(c, z.union([trashed, restoration]));
     if ("ids" in asked) return c.json(await entries.restoreAll(spaceId, asked.ids));
-    return c.json({ path: entries.restore({ spaceId, ...asked }) });
+    const { id, ...place } = asked;
+    return c.json({ path: entries.restore({ spaceId, ...place }, id) });
   });
 
   routes.get("/trash", member, (c) => {

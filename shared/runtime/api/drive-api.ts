@@ -1,3 +1,4 @@
+import { textOf } from "../../json.ts";
 import type {
   DeletionsReply,
   MovedEntryReply,
@@ -8,7 +9,7 @@ import type {
 } from "../../types/file-changes.ts";
 import type { FsMove } from "../../types/realtime.ts";
 import { fsContentPath, pathSegment } from "../../url/api-path.ts";
-import { expectOkResponse, readJsonResponse } from "./responses.ts";
+import { expectOkResponse, readBody, readJsonResponse } from "./responses.ts";
 import type { ApiTransport } from "./route-client.ts";
 import { sendUntilAnswered } from "./send-until-answered.ts";
 
@@ -17,6 +18,9 @@ export interface ContainerTransfer {
   targetContainerId: string;
   moves: readonly (readonly [sourcePath: string, targetPath: string])[];
 }
+
+/** What was deleted. A service that answers no id brings back what was deleted last at the path. */
+export type TrashedPlace = Pick<TrashedFile, "containerId" | "path"> & { id?: string };
 
 /** Where the file of a skill lies. */
 export interface SkillPlace {
@@ -30,7 +34,10 @@ export interface CloneResult {
   checkoutPath?: string;
 }
 
-/** What the service does with the files of a space. */
+/**
+ * What the service does with the files of a space. It may know no lists: one file or folder is named by itself, and its
+ * refusal is that of the request. The answer may be empty then.
+ */
 export class DriveApi {
   constructor(private readonly api: ApiTransport) {}
 
@@ -43,13 +50,15 @@ export class DriveApi {
     );
   }
 
-  /** By the old paths. Answers those that stay, with the reasons. */
+  /** By the old paths. Answers those of several that stay, with the reasons. */
   driveRenameFsEntries(
     spaceId: string,
     containerId: string,
     moves: ReadonlyMap<string, string>,
   ): Promise<Map<string, string>> {
-    const request = { param: { spaceId }, json: { containerId, moves: [...moves] } };
+    const [[oldPath, newPath] = [], ...others] = moves;
+    const asked = others.length > 0 ? { moves: [...moves] } : { oldPath, newPath };
+    const request = { param: { spaceId }, json: { containerId, ...asked } };
     const answer = sendUntilAnswered((options) =>
       this.api.rpc.post("/spaces/:spaceId/fs/rename", request, options),
     );
@@ -71,13 +80,22 @@ export class DriveApi {
     spaceId: string,
     containerId: string,
     paths: readonly string[],
-  ): Promise<DeletionsReply> {
-    const request = { param: { spaceId }, json: { containerId, paths } };
-    return readJsonResponse(
-      sendUntilAnswered((options) =>
-        this.api.rpc.post("/spaces/:spaceId/fs/delete", request, options),
-      ),
+  ): Promise<{ trashed: TrashedPlace[]; refused: ReadonlyMap<string, string> }> {
+    const [path = "", ...others] = paths;
+    const asked = others.length > 0 ? { paths } : { path };
+    const request = { param: { spaceId }, json: { containerId, ...asked } };
+    const answer = await sendUntilAnswered((options) =>
+      this.api.rpc.post("/spaces/:spaceId/fs/delete", request, options),
     );
+    if (others.length > 0) {
+      const { trashed, refused } = await readJsonResponse<DeletionsReply>(answer);
+      const places = trashed.map(([path, id]) => ({ containerId, path, id }));
+      return { trashed: places, refused: new Map(refused) };
+    }
+    if (answer.status === 404) return { trashed: [], refused: new Map() };
+    await expectOkResponse(answer);
+    const id = textOf((await readBody(answer)).id);
+    return { trashed: [{ containerId, path, id }], refused: new Map() };
   }
 
   /** Who has disconnected a repository, and its name. */
@@ -92,16 +110,30 @@ export class DriveApi {
     return (await readJsonResponse<TrashedFilesReply>(answer)).files;
   }
 
-  /** By the ids that they have in the trash. Answers by them the paths of those that are back. */
-  async driveRestoreFsEntries(
+  /** Out of the trash. Answers the paths of those that are back. */
+  async driveRestoreFsEntries<File extends TrashedPlace>(
     spaceId: string,
-    ids: readonly string[],
-  ): Promise<Map<string, string>> {
-    const request = { param: { spaceId }, json: { ids } };
+    files: readonly File[],
+  ): Promise<Map<File, string>> {
+    const [file, ...others] = files;
+    if (!file) return new Map();
+    const { containerId, path, id } = file;
+    const json = others.length > 0 ? { ids: files.map(({ id }) => id) } : { containerId, path, id };
+    const request = { param: { spaceId }, json };
     const answer = sendUntilAnswered((options) =>
       this.api.rpc.post("/spaces/:spaceId/fs/restore", request, options),
     );
-    return new Map((await readJsonResponse<RestorationsReply>(answer)).restored);
+    if (others.length === 0) {
+      await expectOkResponse(answer);
+      return new Map([[file, textOf((await readBody(await answer)).path) ?? path]]);
+    }
+    const paths = new Map((await readJsonResponse<RestorationsReply>(answer)).restored);
+    return new Map(
+      files.flatMap((file) => {
+        const path = paths.get(file.id ?? "");
+        return path === undefined ? [] : [[file, path] as const];
+      }),
+    );
   }
 
   /** Deletes them for good. */
@@ -114,13 +146,15 @@ export class DriveApi {
     );
   }
 
-  /** By the old paths. Answers those that were not taken over, with the reasons. */
+  /** By the old paths. Answers those of several that were not taken over, with the reasons. */
   driveCrossContainerOp(
     spaceId: string,
     operation: "move" | "copy",
-    json: ContainerTransfer,
+    { moves, ...containers }: ContainerTransfer,
   ): Promise<Map<string, string>> {
-    const request = { param: { spaceId, operation }, json };
+    const [[sourcePath, targetPath] = [], ...others] = moves;
+    const asked = others.length > 0 ? { moves } : { sourcePath, targetPath };
+    const request = { param: { spaceId, operation }, json: { ...containers, ...asked } };
     const answer = sendUntilAnswered((options) =>
       this.api.rpc.post("/spaces/:spaceId/drive/ops/:operation", request, options),
     );
@@ -188,7 +222,7 @@ export class DriveApi {
     spaceId: string,
     place: { containerId: string; path: string; folder: string },
   ): Promise<boolean> {
-    const request = { param: { spaceId }, json: place };
+    const request = { param: { spaceId }, json: { ...place, type: "dir" } };
     return hasArrived((options) =>
       this.api.rpc.post("/spaces/:spaceId/fs/create", request, options),
     );
@@ -211,7 +245,9 @@ export class DriveApi {
 }
 
 async function refusalsIn(answer: Promise<Response>): Promise<Map<string, string>> {
-  return new Map((await readJsonResponse<RefusalsReply>(answer)).refused);
+  await expectOkResponse(answer);
+  const { refused = [] } = (await readBody(await answer)) as Partial<RefusalsReply>;
+  return new Map(refused);
 }
 
 /** Whether what was uploaded is in its place: the folder that it was meant for may be gone. */

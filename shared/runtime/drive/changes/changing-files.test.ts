@@ -185,6 +185,26 @@ test("a file whose deletion was answered to nobody can be brought back", async (
   await shows("docs", "deep", "plan.md", "a.txt", "b.txt");
 });
 
+test("a service that takes single paths only, and answers nothing, will do for one file", async () => {
+  const { containerId, folder, request, rowsOf, runtime, tree } = await openDrive();
+  const undo = vi.spyOn(runtime.toast, "undo");
+  const send = request.getMockImplementation() as typeof fetch;
+  const asked: object[] = [];
+  request.mockImplementation(async (url, init) => {
+    if (!/\/fs\/(rename|delete|restore)$/.test(String(url))) return send(url, init);
+    asked.push(JSON.parse(String(init?.body)));
+    const { status } = await send(url, init);
+    return new Response(null, { status });
+  });
+  await tree.changes.rename(containerId, "a.txt", "c.txt");
+  await tree.changes.delete(rowsOf("b.txt"));
+  expect(readdirSync(folder).sort()).toEqual(["c.txt", "docs"]);
+  undo.mock.calls[0]?.[1]();
+  await vi.waitFor(() => expect(existsSync(`${folder}/b.txt`)).toBe(true));
+  const place = { containerId, path: "b.txt" };
+  expect(asked).toEqual([{ containerId, oldPath: "a.txt", newPath: "c.txt" }, place, place]);
+});
+
 test("changes whose answers are lost are made once, and never read as failed", async () => {
   const { containerId, folder, request, rowsOf, runtime, shows, tree } = await openDrive();
   const error = vi.spyOn(runtime.toast, "error");

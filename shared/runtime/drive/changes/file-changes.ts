@@ -3,8 +3,7 @@ import { observable, runInAction } from "mobx";
 import { grouped } from "../../../grouped.ts";
 import { lastPathSegment } from "../../../last-path-segment.ts";
 import type { FsEntry, FsEntryType } from "../../../sync/fs-entry.ts";
-import type { TrashedFile } from "../../../types/file-changes.ts";
-import { DriveApi } from "../../api/drive-api.ts";
+import { DriveApi, type TrashedPlace } from "../../api/drive-api.ts";
 import { failureText } from "../../api/failure-text.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { followMovedFile } from "../../files/follow-moved-file.ts";
@@ -15,8 +14,6 @@ import { ContainerQueues } from "./container-queues.ts";
 
 /** The reasons of the service, by the paths that it has left where they were. */
 export type Refusals = ReadonlyMap<string, string>;
-
-type TrashedPlace = Pick<TrashedFile, "id" | "containerId" | "path">;
 
 /** A file or folder that is to go, with what brings it back to the list. */
 interface ListedFile {
@@ -165,8 +162,8 @@ export class FileChanges {
         const paths = ofContainer.map(({ path }) => path);
         const refusals = await this.ask(containerId, paths, async () => {
           const answer = await new DriveApi(api).driveDeleteFsEntries(spaceId, containerId, paths);
-          trashed.push(...answer.trashed.map(([path, id]) => ({ id, containerId, path })));
-          return new Map(answer.refused);
+          trashed.push(...answer.trashed);
+          return answer.refused;
         });
         refused.push(...ofContainer.filter(({ path }) => refusals.has(path)));
       },
@@ -183,18 +180,17 @@ export class FileChanges {
     });
   }
 
-  /** Out of the trash, to where they lay. Answers by their ids the paths of those that are back. */
-  async bringBack(
+  /** Out of the trash, to where they lay. Answers the paths of those that are back. */
+  async bringBack<File extends TrashedPlace>(
     spaceId: string,
-    files: readonly TrashedPlace[],
-  ): Promise<ReadonlyMap<string, string>> {
+    files: readonly File[],
+  ): Promise<ReadonlyMap<File, string>> {
     const { api, drive } = this.runtime;
     const byContainer = grouped(files, ({ containerId }) => containerId);
     const restorations = [...byContainer].map(async ([containerId, ofContainer]) => {
-      const ids = ofContainer.map(({ id }) => id);
       const paths = await this.queues
-        .run(containerId, () => new DriveApi(api).driveRestoreFsEntries(spaceId, ids))
-        .catch(() => new Map<string, string>());
+        .run(containerId, () => new DriveApi(api).driveRestoreFsEntries(spaceId, ofContainer))
+        .catch(() => new Map<File, string>());
       for (const dirPath of new Set([...paths.values()].map((path) => splitFsPath(path).dirPath))) {
         // They are back, also when the page can't note that any more.
         await drive.cache.fs.invalidateDirectory(containerId, dirPath).catch(() => {});
@@ -232,7 +228,7 @@ export class FileChanges {
 
   private async undoDeletion(spaceId: string, files: readonly TrashedPlace[]): Promise<void> {
     const restored = await this.bringBack(spaceId, files);
-    const left = files.filter(({ id }) => !restored.has(id));
+    const left = files.filter((file) => !restored.has(file));
     if (left.length === 0) return;
     this.runtime.toast.undo(t`Undo failed`, () => void this.undoDeletion(spaceId, left));
   }

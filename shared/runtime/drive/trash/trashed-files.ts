@@ -86,7 +86,10 @@ export class TrashedFiles {
   /** Answers the names that those have which are back. */
   async restore(ids: readonly string[]): Promise<string[]> {
     const files = this.withIds(ids);
-    const paths = await this.remove(files, () => this.changes.bringBack(this.spaceId, files));
+    const paths = await this.remove(files, async () => {
+      const restored = await this.changes.bringBack(this.spaceId, files);
+      return new Map([...restored].map(([{ id }, path]) => [id, path]));
+    });
     return [...paths.values()].map((path) => splitFsPath(path).entryName);
   }
 
