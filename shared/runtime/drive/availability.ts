@@ -1,3 +1,4 @@
+import type { ComputerDisplayState } from "../computers/computer-states.ts";
 import { type DriveItem, isGitBackedMount } from "./drive-items.ts";
 
 /** What a row says of the files below it; nothing when there is nothing to say. */
@@ -6,8 +7,11 @@ export interface FsNodeState {
   fsUnavailableReason?: "no-computer" | "unlinked" | "offline" | "unreachable" | "not-synced";
 }
 
-/** What the state of its computer says of a container; nothing when its files can be asked for. */
-export function obstacleOf(item: DriveItem, computerState: string | undefined): FsNodeState {
+/** What the state of its computer says of a container; nothing when that tells no more than the files themselves. */
+export function obstacleOf(
+  item: DriveItem,
+  computerState: ComputerDisplayState | undefined,
+): FsNodeState {
   // The service has the files of storages, and answers for an app whose computer is off.
   if (item.type === "storage") return {};
   if (computerState === "waking") return { fsStatus: "waking" };
@@ -25,7 +29,7 @@ export function obstacleOf(item: DriveItem, computerState: string | undefined): 
   return { fsStatus: "unavailable", fsUnavailableReason: "not-synced" };
 }
 
-/** Nothing is asked of such a container: trying would not help. */
-export function isBlocked({ fsStatus }: FsNodeState): boolean {
-  return fsStatus === "unavailable" || fsStatus === "cloning";
+/** Nothing is asked of such a container: trying would not help. The files of an app can be read while its computer wakes. */
+export function isBlocked({ type }: DriveItem, { fsStatus }: FsNodeState): boolean {
+  return type === "mount" && fsStatus !== undefined;
 }

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { OpenOptions } from "../panes/open-defaults.ts";
-import { canReceiveRow, type DropTarget } from "./dragging/drop-target.ts";
+import type { DropTarget } from "./dragging/drop-target.ts";
 import { type DroppedFiles, FileDrops } from "./dragging/file-drops.ts";
 import { RowMoves } from "./dragging/row-moves.ts";
 import { createMenu } from "./menu/create-menu.ts";
@@ -59,15 +59,13 @@ export class RowCommands {
     return true;
   }
 
-  /** Puts them where they were dropped. What was deleted goes back to where it lay, wherever that is. */
+  /** Puts them into the folder on which they were dropped. */
   moveInto(rows: readonly DriveFlatRow[], target: DropTarget): Promise<void> {
-    if (rows[0]?.node.item.deletedAt) return this.restore(rows);
-    if (target !== "trash") return this.moves.moveInto(rows, target);
-    return this.moveToTrash(rows.filter((row) => canReceiveRow(this.tree, row, target)));
+    return this.moves.moveInto(rows, target);
   }
 
   takeFiles(files: DroppedFiles, target: DropTarget | null): Promise<void> {
-    return this.fileDrops.take(files, target === "trash" ? null : target);
+    return this.fileDrops.take(files, target);
   }
 
   canDelete(row: DriveFlatRow): boolean {

@@ -6,6 +6,7 @@ import type { FileLocation, FileTabConfig } from "../../types/tab-config.ts";
 import { failureText } from "../api/failure-text.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { fetchCode } from "../page/fetch-code.ts";
+import type { LoadOptions } from "./content/load-file.ts";
 import type { OpenedFile } from "./content/opened-file.ts";
 import { editorText } from "./editor-text.ts";
 import { extensionOf } from "./file-kinds.ts";
@@ -246,11 +247,11 @@ export class FileContent {
    * Reads the file. A text that shows already stays until there is a newer one, or for good when the user has
    * changed it. Never fails: a failure ends in `loadError`.
    */
-  @action load(runtime: AppRuntime, { force = false } = {}): Promise<void> {
+  @action load(runtime: AppRuntime, { force = false, isAwaited = true } = {}): Promise<void> {
     if (this.loading) return this.loading;
     if (this.isDisposed || (!force && !this.isOutdated && this.isRead)) return Promise.resolve();
     this.runtime = runtime;
-    const loading = this.read(runtime, this.getAbortSignal(), force);
+    const loading = this.read(runtime, { signal: this.getAbortSignal(), force, isAwaited });
     this.loading = loading;
     return loading;
   }
@@ -482,12 +483,13 @@ export class FileContent {
     return this.hasKeptEdit || this.source.length !== savedText.length || this.text !== savedText;
   }
 
-  private async read(runtime: AppRuntime, signal: AbortSignal, force: boolean): Promise<void> {
+  private async read(runtime: AppRuntime, options: LoadOptions): Promise<void> {
+    const { signal } = options;
     try {
       const code = await loadContentCode();
       if (signal.aborted) return;
       this.opened ??= new code.OpenedFile(this, runtime);
-      await this.opened.load({ force, signal });
+      await this.opened.load(options);
     } catch (error) {
       if (!signal.aborted && this.loadState !== "loaded") this.setLoadError(toError(error).message);
     } finally {

@@ -159,6 +159,20 @@ export class ComputerSettingsStore implements RuntimeModule {
     return instant.get("computers", computerId, column, row?.[column], Number(row?.updated_at));
   }
 
+  /** For who waits for something on it. Settles once it is up, or can't be woken: a toast tells why. */
+  async wakeIfAsleep(computerId: string): Promise<void> {
+    try {
+      const panel = await this.openPanel();
+      const card = panel.card(computerId);
+      const isAsleep = card?.displayState === "offline" || card?.displayState === "stopped";
+      if (isAsleep && card.isProvisioned && card.canWake) {
+        await panel.actions.lifecycle.wakeComputer(computerId);
+      }
+    } catch (error) {
+      this.runtime.logger.warn("computers", "A computer could not be woken", { error });
+    }
+  }
+
   isTreeExpanded(key: string, byDefault = true): boolean {
     return this.treeExpanded.get(key) ?? byDefault;
   }

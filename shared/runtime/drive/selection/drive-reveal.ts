@@ -79,6 +79,7 @@ export class DriveReveal {
     if (isHidden) expansion.toggleBrowseFiles(containerId);
     this.show({ spaceId, itemId: containerId, path });
     expansion.expand(path ? fsNodeKey(containerId, path) : containerId);
+    this.tree.wakeComputerOf(containerId);
   }
 
   /** Of the work area, while the user can see the tree, or a pinned folder with its file. */

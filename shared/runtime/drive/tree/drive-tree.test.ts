@@ -3,6 +3,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { createSyncEngineTwin } from "#platform/sync-engine/node/twin.ts";
 import type { SqlRow } from "../../../sync/engine.ts";
 import type { FsEntry } from "../../../sync/fs-entry.ts";
+import { displayStateOf } from "../../computers/computer-states.ts";
 import { FsCacheDirectoryNotFoundError } from "../../fs/fs-source.ts";
 import { memoryStorage, testRuntime } from "../../testing.ts";
 import type { DriveFlatRow } from "./drive-row.ts";
@@ -38,7 +39,13 @@ async function openDrive({ storage = memoryStorage(), computer = {} as SqlRow } 
       session: { activeSession: { type: "user", userId: "anna", email: "" } },
       space: observable({ currentSpaceId: "home" }),
       syncStatus: { hasSynced: true },
-      computerSettings: { displayComputers: [computer as never], computerLabelMap: new Map() },
+      computerSettings: {
+        displayComputers: [computer as never],
+        computerLabelMap: new Map(),
+        displayState: () =>
+          displayStateOf(computer.lifecycle_operation, computer.connection_state, false),
+        wakeIfAsleep: async () => {},
+      },
       fs: {
         openContainer: (id) => load(id, ""),
         loadDirectory: load,
@@ -102,7 +109,9 @@ function lineOf({ depth, hasChildren, isExpanded, node }: DriveFlatRow): string 
     "  ".repeat(depth),
     sign,
     node.name,
-    node.fsUnavailableReason && ` (${node.fsUnavailableReason})`,
+    node.fsStatus &&
+      node.fsStatus !== "loading" &&
+      ` (${node.fsUnavailableReason ?? node.fsStatus})`,
   ]
     .filter(Boolean)
     .join("");
@@ -227,11 +236,14 @@ test("a directory that has more ends with a row that loads the next page", async
 });
 
 test.each([
-  ["online", "+ Work"],
-  ["offline", "Work (offline)"],
-  ["unlinked", "Work (unlinked)"],
-])("a folder of a computer that is %s shows as %s", async (connection_state, line) => {
-  const { add, shows, asked } = await openDrive({ computer: { id: "laptop", connection_state } });
+  [{ connection_state: "online" }, "+ Work"],
+  [{ connection_state: "offline" }, "Work (offline)"],
+  [{ connection_state: "offline", lifecycle_operation: "stopped" }, "Work (offline)"],
+  [{ connection_state: "offline", lifecycle_operation: "repairing" }, "Work (offline)"],
+  [{ connection_state: "offline", lifecycle_operation: "waking" }, "Work (waking)"],
+  [{ connection_state: "offline", lifecycle_operation: "unlinked" }, "Work (unlinked)"],
+])("a folder of a computer with %j shows as %s", async (state, line) => {
+  const { add, shows, asked } = await openDrive({ computer: { id: "laptop", ...state } });
   await add({
     id: "work",
     name: "Work",
@@ -241,7 +253,30 @@ test.each([
   });
   await add({ id: "lost", name: "Lost", type: "mount" });
   await shows("+ Files", "Lost (no-computer)", line);
-  expect(asked).toHaveLength(connection_state === "online" ? 2 : 1);
+  expect(asked).toHaveLength(state.connection_state === "online" ? 2 : 1);
+});
+
+test("a folder of a computer that sleeps opens once that is awake, which a click on it sees to", async () => {
+  const computer = observable({
+    id: "cloud",
+    connection_state: "offline",
+    lifecycle_operation: "stopped",
+  });
+  const { add, shows, runtime, tree } = await openDrive({ computer });
+  const wake = vi.spyOn(runtime.computerSettings, "wakeIfAsleep");
+  await add({ id: "site", name: "site", type: "mount", branch: "main", computer_id: "cloud" });
+  await shows("+ Files", "site (offline)");
+  expect(wake).not.toHaveBeenCalled();
+  tree.toggleExpanded("site");
+  expect(wake).toHaveBeenCalledExactlyOnceWith("cloud");
+  runInAction(() => {
+    computer.lifecycle_operation = "waking";
+  });
+  await shows("+ Files", "site (waking)");
+  runInAction(() =>
+    Object.assign(computer, { connection_state: "online", lifecycle_operation: "idle" }),
+  );
+  await shows("+ Files", "- site", "  + docs", "  a.txt", "  b.txt");
 });
 
 test("the files of a repository are asked for once it has been fetched", async () => {
@@ -250,7 +285,7 @@ test("the files of a repository are asked for once it has been fetched", async (
   const repo = { type: "mount", repo_url: "https://code.test/site.git", computer_id: "office" };
   await add({ id: "site", name: "site", ...repo });
   await add({ id: "wrong", name: "wrong", ...repo, sync_error: "not found" });
-  await shows("+ Files", "site", "wrong (not-synced)");
+  await shows("+ Files", "site (cloning)", "wrong (not-synced)");
   expect(asked).toHaveLength(1);
   await runtime.db.execute("UPDATE drive_items SET branch = 'main' WHERE id = 'site'");
   await shows("+ Files", "+ site", "wrong (not-synced)");

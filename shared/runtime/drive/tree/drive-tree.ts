@@ -1,5 +1,4 @@
 import { action, computed, computedStruct, observable, observableRef } from "mobx";
-import { textOf } from "../../../json.ts";
 import type { Directory } from "../../../sync/queries/fs-listings.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { DriveFolderPinConfig } from "../../sidebar/sidebar-pins.ts";
@@ -74,7 +73,6 @@ export class DriveTree {
       this.itemChanges,
       new TrashedFiles(runtime, this.changes, this.itemChanges.leavingIds),
       this.warning,
-      this.dragging,
     );
     this.listings = new DirectoryListings(runtime, () => this.directories);
     this.loader = new DirectoryLoader(
@@ -150,6 +148,7 @@ export class DriveTree {
   }
 
   toggleExpanded(key: string) {
+    if (this.wakeComputerOf(key)) return this.expansion.expand(key);
     this.expansion.toggle(key);
     if (this.isExpanded(key)) this.lookInto(key);
   }
@@ -222,7 +221,20 @@ export class DriveTree {
     // This device reads its own folders.
     if (computer.fs && item.mountPath && computerId === computer.deviceComputerId) return {};
     const row = computerSettings.displayComputers.find(({ id }) => id === computerId);
-    return obstacleOf(item, textOf(row?.connection_state));
+    const state = row && computerSettings.displayState(row.id);
+    // It is also out of reach while it is being repaired or updated.
+    const isOff = row?.connection_state === "offline" && state !== "unlinked" && state !== "waking";
+    return obstacleOf(item, isOff ? "offline" : state);
+  }
+
+  /** The files of a computer of the cloud that sleeps show once it is up. Answers whether the item has such files. */
+  wakeComputerOf(itemId: string): boolean {
+    const item = this.items.items.find(({ id }) => id === itemId);
+    const isAsleep = item && this.obstacleTo(item).fsUnavailableReason === "offline";
+    if (!isAsleep) return false;
+    const computerId = item.checkoutComputerId || item.computerId || "";
+    void this.runtime.computerSettings.wakeIfAsleep(computerId);
+    return true;
   }
 
   computerLabel({ computerId }: DriveItem): string | undefined {
@@ -251,7 +263,7 @@ export class DriveTree {
     const isShown = (item: DriveItem) =>
       this.showsFiles(item) || folders.some(({ place }) => place.containerId === item.id);
     const reachable = this.items.items.filter(
-      (item) => isShown(item) && !isBlocked(this.obstacleTo(item)),
+      (item) => isShown(item) && !isBlocked(item, this.obstacleTo(item)),
     );
     return reachable.flatMap(({ id }) => [
       { containerId: id, path: "" },

@@ -80,7 +80,7 @@ export class ItemLevel extends TreeLevel {
 
   /** While that is not known, there may be some. */
   private hasFiles(item: DriveItem): boolean {
-    if (isBlocked(this.tree.obstacleTo(item))) return false;
+    if (isBlocked(item, this.tree.obstacleTo(item))) return false;
     if (this.tree.nameField.newEntryIn(item.id, "")) return true;
     const entries = this.tree.listings.get(fsNodeKey(item.id, ""))?.entries;
     if (entries === null || entries === undefined) {

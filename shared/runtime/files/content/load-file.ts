@@ -10,6 +10,7 @@ import { readMedia, readText } from "./read-file.ts";
 import { cacheFileText, invalidateCachedFileText, readCachedFileText } from "./text-cache.ts";
 import { followUnheardMove } from "./unheard-move.ts";
 import type { UnsavedText } from "./unsaved-text.ts";
+import { wakeComputerOf } from "./wake-computer.ts";
 
 /** Before each try. */
 const waitsMs = [0, 2000, 3000];
@@ -19,6 +20,8 @@ export interface LoadOptions {
   force: boolean;
   /** Aborted once another load counts. */
   signal: AbortSignal;
+  /** The user wants to see it, also when its computer has to be woken for that. */
+  isAwaited: boolean;
 }
 
 /** Shows what is known of a file, and then what the file has. */
@@ -26,7 +29,7 @@ export async function loadFileContent(
   content: FileContent,
   runtime: AppRuntime,
   unsaved: UnsavedText | null,
-  { force, signal }: LoadOptions,
+  { force, signal, isAwaited }: LoadOptions,
 ): Promise<void> {
   // A change that is told from now on may come after the reading.
   runInAction(() => {
@@ -59,7 +62,10 @@ export async function loadFileContent(
     if (text === null) invalidateCachedFileText(runtime, location);
     else cacheFileText(runtime, location, text);
   };
-  await untilRead(content, read, signal);
+  // What shows already is no reason to wake anything.
+  const wake = async () =>
+    isAwaited && content.loadState === "loading" && wakeComputerOf(content, runtime, signal);
+  await untilRead(content, read, wake, signal);
 }
 
 /** Attachments may have a name without an extension, and a type all the same. */
@@ -68,9 +74,15 @@ function kindOf({ contentType = "", fileExtension, filePath }: FileContent) {
   return isMedia ? "media" : fileKindFromPath(filePath);
 }
 
-async function untilRead(content: FileContent, read: () => Promise<void>, signal: AbortSignal) {
+/** `wake` answers whether it has just got the computer of the file up. */
+async function untilRead(
+  content: FileContent,
+  read: () => Promise<void>,
+  wake: () => Promise<boolean>,
+  signal: AbortSignal,
+) {
   for (const waitMs of waitsMs) {
-    if (waitMs > 0) {
+    if (waitMs > 0 && !(await wake())) {
       content.setStatusDetail(t`Reconnecting...`);
       await new Promise((resolve) => setTimeout(resolve, waitMs));
     }

@@ -42,7 +42,7 @@ export class PlanChip {
     const { containerDriveItemId: containerId, filePath } = reference;
     const config = { type: "file", spaceId, containerId, filePath, readOnly: true } as const;
     this.file = new FileContent(config, runtime);
-    void this.file.load(runtime);
+    void this.file.load(runtime, { isAwaited: false });
   }
 
   @action close() {

@@ -1,0 +1,34 @@
+import { t } from "@lingui/core/macro";
+import { when } from "mobx";
+import { textOf } from "../../../json.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import type { FileContent } from "../file-content.ts";
+
+/** A computer of the cloud is up within seconds. */
+const PATIENCE_MS = 60_000;
+
+/** Has the computer woken on which a file lies, or waits for whoever does that. Answers whether it is up since then. */
+export async function wakeComputerOf(
+  content: FileContent,
+  runtime: AppRuntime,
+  signal: AbortSignal,
+): Promise<boolean> {
+  const { computerSettings, drive } = runtime;
+  await Promise.all([drive.data.whenRead(), computerSettings.whenRead()]);
+  const container = drive.data.activeRawRows.find(({ id }) => id === content.containerId);
+  const computerId =
+    content.computerId ??
+    (textOf(container?.checkout_computer_id) || textOf(container?.computer_id));
+  if (!computerId || signal.aborted) return false;
+  const state = () => computerSettings.displayState(computerId);
+  if (state() === "online") return false;
+
+  const stopTelling = when(
+    () => state() === "waking",
+    () => signal.aborted || content.setStatusDetail(t`Waking computer...`),
+  );
+  await computerSettings.wakeIfAsleep(computerId);
+  await when(() => state() !== "waking", { timeout: PATIENCE_MS, signal }).catch(() => {});
+  stopTelling();
+  return state() === "online";
+}
