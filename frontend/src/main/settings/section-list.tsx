@@ -14,7 +14,7 @@ import type { SectionGroup, SectionView, SettingsSection } from "./settings-sect
 const Place = styled.div`
   padding-bottom: 104px;
 
-  &:last-child {
+  &:last-of-type {
     min-height: calc(100cqh - var(--head-height));
     padding-bottom: 0;
   }

@@ -7,8 +7,6 @@ import type {
 import { prefersStillness } from "../../components/tokens/motion.ts";
 import { runtime } from "../../runtime.ts";
 
-/** The section that is read begins or goes on here: below the search field, and not past a third of the page. */
-const readingBand = "-80px 0px -70% 0px";
 /** Sections above the one that was opened have grown to their height by then. */
 const settledAfterMs = 1200;
 /** By these the user takes the page in hand. */
@@ -26,8 +24,6 @@ interface Goal extends Omit<SettingsPlace, "top"> {
  */
 export class SectionScroll {
   private goal: Goal | null = null;
-  private readonly inBand = new Set<Element>();
-  private readonly sight: IntersectionObserver;
   private readonly growth = new ResizeObserver(() => this.approach());
   private readonly reactions = new Disposers();
   private settling: ReturnType<typeof setTimeout> | undefined;
@@ -36,17 +32,9 @@ export class SectionScroll {
     private readonly area: HTMLElement,
     private readonly navigation: SettingsNavigation,
   ) {
-    this.sight = new IntersectionObserver((crossings) => this.look(crossings), {
-      root: area,
-      rootMargin: readingBand,
-    });
-    this.growth.observe(area);
-    for (const section of this.sections) {
-      this.sight.observe(section);
-      this.growth.observe(section);
-    }
+    for (const element of [area, ...this.sections]) this.growth.observe(element);
     for (const gesture of gestures) area.addEventListener(gesture, this.release, { passive: true });
-    area.addEventListener("scroll", this.settle, { passive: true });
+    area.addEventListener("scroll", this.onScroll, { passive: true });
 
     if (navigation.place) this.lead({ ...navigation.place, behavior: "instant" });
     this.reactions.add(
@@ -70,7 +58,6 @@ export class SectionScroll {
       top: this.topOf(section),
     };
     this.reactions.dispose();
-    this.sight.disconnect();
     this.growth.disconnect();
     clearTimeout(this.settling);
   }
@@ -110,18 +97,20 @@ export class SectionScroll {
   }
 
   private approach() {
-    const section = this.goal && this.find(this.goal.id);
-    if (!this.goal || !section) return;
+    if (!this.goal) return this.follow();
+    const section = this.find(this.goal.id);
+    if (!section) return;
     const { behavior, top = this.headHeight } = this.goal;
     this.area.scrollTo({ top: this.area.scrollTop + this.topOf(section) - top, behavior });
     this.settle();
   }
 
-  private readonly settle = () => {
-    if (!this.goal) return;
+  private readonly onScroll = () => (this.goal ? this.settle() : this.follow());
+
+  private settle() {
     clearTimeout(this.settling);
     this.settling = setTimeout(this.release, settledAfterMs);
-  };
+  }
 
   private readonly release = () => {
     if (!this.goal) return;
@@ -131,16 +120,12 @@ export class SectionScroll {
     this.follow();
   };
 
-  private look(crossings: IntersectionObserverEntry[]) {
-    for (const { isIntersecting, target } of crossings) {
-      if (isIntersecting) this.inBand.add(target);
-      else this.inBand.delete(target);
-    }
-    if (!this.goal) this.follow();
-  }
-
+  /** The section that is read is the first that goes on below the head. One that the search hides has no height. */
   private follow() {
-    const section = this.sections.find((section) => this.inBand.has(section));
+    const { headHeight } = this;
+    const section = this.sections.find(
+      (section) => this.topOf(section) + section.offsetHeight > headHeight,
+    );
     if (section?.dataset.section) this.navigation.follow(section.dataset.section);
   }
 }
