@@ -14,6 +14,13 @@ export interface ConfirmOptions {
   danger?: boolean;
 }
 
+export interface ChoiceOptions extends ConfirmOptions {
+  /** A third answer. */
+  secondaryLabel?: string;
+}
+
+export type Choice = "confirm" | "secondary" | "cancel";
+
 export interface CachedAsset {
   uri: string;
   contentType: string | null;
@@ -117,6 +124,10 @@ export class PlatformHooks extends StoreHolder {
 
   async confirm(_options: ConfirmOptions): Promise<boolean> {
     return true;
+  }
+
+  async choose(_options: ChoiceOptions): Promise<Choice> {
+    return "cancel";
   }
 
   async prompt(_title: string, _message?: string, _defaultValue?: string): Promise<string | null> {

@@ -53,14 +53,14 @@ journey(
     await page.waitForTimeout(1000);
     expect(await lines(page)).toEqual(edited);
 
-    const answers = ["dismiss", "accept"] as const;
-    for (const answer of answers) {
-      const asked = page.waitForEvent("dialog").then((dialog) => dialog[answer]());
+    const answer = async (name: string) => {
       await editor(page).press("ControlOrMeta+s");
-      await asked;
-      if (answer === "dismiss")
-        expect([read(), await unsaved(page).count()]).toEqual(["theirs", 1]);
-    }
+      await page.getByRole("dialog").getByRole("button", { name }).click();
+      await page.getByRole("dialog").waitFor({ state: "detached" });
+    };
+    await answer("Cancel");
+    expect([read(), await unsaved(page).count()]).toEqual(["theirs", 1]);
+    await answer("Replace");
     await expect.poll(read).toBe(before.replace("two", "2two"));
     await unsaved(page).waitFor({ state: "detached" });
     writeFileSync(path, "theirs again");

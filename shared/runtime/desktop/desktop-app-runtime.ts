@@ -19,7 +19,6 @@ import {
 import { DesktopTerminalStore } from "../terminal/desktop-terminal-store.ts";
 import { DesktopUpdatesStore } from "../updates/desktop-updates-store.ts";
 import { DesktopWindowsStore } from "../windows/desktop-windows-store.ts";
-import { confirmInOverlay } from "./confirm-in-overlay.ts";
 import { pushContextMenuLabels } from "./context-menu-labels.ts";
 import { wireDebugGlobal } from "./debug-global.ts";
 import { DesktopRuntimeUtils } from "./desktop-runtime-utils.ts";
@@ -57,8 +56,8 @@ export class DesktopAppRuntime extends PageRuntime {
     );
   }
 
-  override confirm(options: ConfirmOptions): Promise<boolean> {
-    return confirmInOverlay(options);
+  override async confirm(options: ConfirmOptions): Promise<boolean> {
+    return (await this.choose(options)) === "confirm";
   }
 
   override async chooseLocalFolder(): Promise<string | null> {
@@ -117,7 +116,7 @@ export class DesktopAppRuntime extends PageRuntime {
   }
 
   protected override async start(): Promise<void> {
-    wireDebugGlobal(this);
+    wireDebugGlobal(this.debug);
     // The next start makes up for a sweep that fails.
     this.cleanOrphanedKeys().catch(() => {});
     await super.start();

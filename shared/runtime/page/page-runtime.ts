@@ -14,8 +14,10 @@ import { MicrophoneAudioStore } from "../audio/microphone-audio-store.ts";
 import { AuthClient } from "../auth/auth-client.ts";
 import { dataClearedKey } from "../dev-tools/data-cleared-key.ts";
 import type { Disposer } from "../disposers.ts";
+import { askInOverlay } from "../overlay/ask-in-overlay.ts";
 import { getOverlayClient } from "../overlay/overlay-client.ts";
 import { OverlayToasts } from "../overlay/overlay-toasts.ts";
+import type { Choice, ChoiceOptions } from "../platform-hooks.ts";
 import type { RuntimeOptions } from "../runtime-options.ts";
 import type { StoreFactories } from "../runtime-stores.ts";
 import { safeLocalStorage } from "../storage/page-storage.ts";
@@ -60,6 +62,10 @@ export class PageRuntime extends AppRuntime {
       ...platformOptions,
     };
     super(options, { audio: (runtime) => new MicrophoneAudioStore(runtime), ...stores });
+  }
+
+  override choose(options: ChoiceOptions): Promise<Choice> {
+    return askInOverlay(options);
   }
 
   override detectDeviceLocale(): string | null {

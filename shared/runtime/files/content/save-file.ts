@@ -54,9 +54,10 @@ interface SettledText {
 async function settleWithFile(
   runtime: AppRuntime,
   resolved: ResolvedLocation,
-  { fileName, fileText: knownText }: FileContent,
+  content: FileContent,
   text: string,
 ): Promise<SettledText | null> {
+  const { fileName, fileText: knownText } = content;
   let expected = knownText;
   let fileText = fileTextFrom(text, knownText);
   while (true) {
@@ -66,19 +67,27 @@ async function settleWithFile(
     const merged = mergeWithFile(expected, fileText, found);
     if (merged === null) {
       const isGone = found === null;
-      const mayReplace = await runtime.confirm({
+      const canShowBoth = expected !== null && !isGone && found !== NO_TEXT;
+      const answer = await runtime.choose({
         title: isGone ? t`Create ${fileName} again?` : t`Replace ${fileName}?`,
         description: isGone
           ? t`The file was deleted while you were editing it.`
           : t`The file has changed since you began to edit it. Saving replaces what is there now.`,
         confirmLabel: isGone ? t`Create` : t`Replace`,
+        secondaryLabel: canShowBoth ? t`Show both versions` : undefined,
         danger: !isGone,
       });
-      if (!mayReplace) return null;
+      if (answer === "secondary") showBoth(content, expected ?? "", found ?? "");
+      if (answer !== "confirm") return null;
     }
     fileText = merged ?? fileText;
     expected = found;
   }
+}
+
+/** Where both have written, the editor has the lines of both from now on, for the user to choose from. */
+function showBoth(content: FileContent, before: string, found: string) {
+  content.restoreEdit(found, mergeTexts(editorText(before), content.text, editorText(found)));
 }
 
 function mergeWithFile(before: string | null, own: string, found: string | null): string | null {

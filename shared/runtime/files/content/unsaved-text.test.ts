@@ -132,15 +132,38 @@ test("an edit is saved over what others wrote meanwhile only when the user wants
   browser.file.text = "theirs";
 
   const { open, runtime } = browser.openPage();
-  const ask = vi.spyOn(runtime, "confirm").mockResolvedValue(false);
+  const ask = vi.spyOn(runtime, "choose").mockResolvedValue("cancel");
   const { content } = await open();
   expect([await content.save(runtime), content.text, browser.file.text]).toEqual([
     false,
     "mine",
     "theirs",
   ]);
-  ask.mockResolvedValue(true);
+  ask.mockResolvedValue("confirm");
   expect([await content.save(runtime), browser.file.text]).toEqual([true, "mine"]);
+});
+
+test("what two have written in one place can be looked at together, and is saved without a question", async ({
+  browser,
+}) => {
+  browser.file.text = "one\r\ntwo\r\n";
+  const { open, runtime, leave } = browser.openPage();
+  const { content } = await open();
+  content.setText("mine\ntwo\n");
+  browser.file.text = "theirs\r\ntwo\r\n";
+  const ask = vi.spyOn(runtime, "choose").mockResolvedValue("secondary");
+  expect(await content.save(runtime)).toBe(false);
+  const both = content.text;
+  expect(both.split("\n").sort()).toEqual(["", "mine", "theirs", "two"]);
+  expect([browser.file.text, content.isDirty]).toEqual(["theirs\r\ntwo\r\n", true]);
+  await leave();
+
+  const next = browser.openPage();
+  const { content: restored } = await next.open();
+  expect([restored.text, ask.mock.calls.length]).toEqual([both, 1]);
+  restored.setText("mine, theirs\ntwo\n");
+  expect(await restored.save(next.runtime)).toBe(true);
+  expect(browser.file.text).toBe("mine, theirs\r\ntwo\r\n");
 });
 
 test("what others wrote meanwhile in other places is saved along", async ({ browser }) => {
