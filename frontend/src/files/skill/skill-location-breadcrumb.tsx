@@ -19,6 +19,7 @@ export const SkillLocationBreadcrumb = observer(function SkillLocationBreadcrumb
     <FileBreadcrumb
       ariaLabel={t`Skill location`}
       segments={editorMode === "source" ? segments : segments.slice(0, -1)}
+      onReveal={(path) => content.revealInDrive(path)}
       rootIcon={
         app ? (
           <AppIcon appId={app.id} appName={app.name} iconUrl={app.iconUrl} size={15} />
