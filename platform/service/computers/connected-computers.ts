@@ -1,4 +1,5 @@
 import { EventEmitter } from "node:events";
+import type { SqlRow } from "#shared/sync/engine.ts";
 import type { ComputerReport } from "#shared/types/computer-line.ts";
 import type { TimerClock } from "../contract.ts";
 import type { Database } from "../database.ts";
@@ -80,14 +81,18 @@ export class ConnectedComputers {
     this.lines.set(computerId, line);
     line.send({ type: "welcome" });
     this.tellMetadata(line);
-    this.computers.write(computerId, { ...report, connection_state: "online" });
+    this.computers.write(computerId, {
+      ...this.valuesOf(computerId, report),
+      connection_state: "online",
+    });
     this.events.emit(computerId);
     this.events.emit("connected", line);
   }
 
   note(line: ComputerLine, report: ComputerReport): void {
     const { computerId } = line;
-    if (this.find(computerId) === line) this.computers.write(computerId, { ...report });
+    if (this.find(computerId) !== line) return;
+    this.computers.write(computerId, this.valuesOf(computerId, report));
   }
 
   /** Ends the connection of a program, which comes back unless the code is one of `COMPUTER_REFUSED`. */
@@ -104,6 +109,12 @@ export class ConnectedComputers {
     this.lines.delete(computerId);
     this.computers.write(computerId, { connection_state: "offline" });
     this.events.emit("gone", line);
+  }
+
+  /** A device only proposes where the agent works on it: its user may have chosen another folder. */
+  private valuesOf(computerId: string, report: ComputerReport): SqlRow {
+    const { type, workspace_path } = this.computers.read(computerId) ?? {};
+    return { ...report, ...(type === "device" && workspace_path && { workspace_path }) };
   }
 
   private tellMetadata(line: ComputerLine) {
