@@ -153,6 +153,7 @@ journey(
   async ({ page, ownService: { url }, expect }) => {
     const { spaceId } = await openVault(page, { url });
     await send(page, "[mock:vault]");
+    await page.getByRole("button", { name: /^Apps/, expanded: false }).click();
     await button(page, "Shop").click({ button: "right" });
     await page.getByRole("menuitem", { name: "Delete" }).click();
     const path = `/spaces/${spaceId}/secrets/collections/*`;

@@ -108,7 +108,7 @@ export const CollectionsSidebar = observer(function CollectionsSidebar({
 }) {
   const { collections } = page.vault;
   const { ofUser, appGroups } = collections;
-  const [showsApps, setShowsApps] = useState(true);
+  const [showsApps, setShowsApps] = useState(false);
   const openMenu = useActionMenu();
   const create = newCollectionAction(page);
   return (
