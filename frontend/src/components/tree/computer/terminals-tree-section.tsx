@@ -33,7 +33,7 @@ export const TerminalsTreeSection = observer(function TerminalsTreeSection({
       id={`terminals-${computerId}`}
       title={t`Terminals`}
       icon={<TerminalIcon size={12} />}
-      tooltip={t`Terminal sessions running on this computer`}
+      tooltip={t`Command-line sessions running on this computer`}
       lineLevels={lineLevels}
       items={terminal.treeRows.map((row) => toTreeItem(row, terminal))}
     />
