@@ -8,7 +8,6 @@ import type {
   StreamParams,
   SyncConnector,
   SyncDatabase,
-  SyncEngineListener,
   SyncEngineStatus,
   SyncStream,
   WatchHandler,
@@ -76,7 +75,7 @@ export class WindowDatabase implements SyncDatabase {
   private readonly queries = new Map<number, LiveQuery>();
   private readonly readMarks = new WeakMap<readonly SqlRow[], ReadMark>();
   private readonly holds = new Map<number, HeldStream>();
-  private readonly listeners = new Set<SyncEngineListener>();
+  private readonly listeners = new Set<{ statusChanged(status: SyncEngineStatus): void }>();
 
   constructor(private readonly access: EngineAccess) {}
 
@@ -201,7 +200,7 @@ export class WindowDatabase implements SyncDatabase {
     await session?.close();
   }
 
-  registerListener(listener: SyncEngineListener): Stop {
+  registerListener(listener: { statusChanged(status: SyncEngineStatus): void }): Stop {
     this.listeners.add(listener);
     return () => this.listeners.delete(listener);
   }
@@ -253,16 +252,12 @@ export class WindowDatabase implements SyncDatabase {
 
   private readonly window: EngineWindow = {
     queryResult: (number, result) => this.queries.get(number)?.handler.onResult(result),
-    queryFailed: (number, error) => {
-      this.noteFailure(error);
-      this.queries.get(number)?.handler.onError?.(error);
-    },
+    queryFailed: (number, error) => this.queries.get(number)?.handler.onError?.(error),
     statusChanged: (status) => {
-      this.noteFailure(status.dataFlowStatus.downloadError);
       if (status.connected || status.dataFlowStatus.downloadError) this.isMovingLine = false;
       const line = this.isMovingLine && { connected: true, connecting: false };
       this.currentStatus = { ...status, ...line };
-      for (const listener of this.listeners) listener.statusChanged?.(this.currentStatus);
+      for (const listener of this.listeners) listener.statusChanged(this.currentStatus);
     },
     fetchCredentials: async () => this.connected().fetchCredentials(),
     uploadData: async () => this.connected().uploadData(this),
@@ -282,10 +277,7 @@ export class WindowDatabase implements SyncDatabase {
         const isAnswered = () => session === this.session && this.pending.delete(call);
         question(session).then(
           (answer) => isAnswered() && resolve(answer),
-          (error) => {
-            this.noteFailure(error);
-            if (isAnswered()) reject(error);
-          },
+          (error) => isAnswered() && reject(error),
         );
       };
       const call: PendingCall = { askAgain, reject };
@@ -298,11 +290,6 @@ export class WindowDatabase implements SyncDatabase {
   /** Tells the present core what the next one learns anyway. */
   private tell(what: (session: EngineSession) => Promise<void>) {
     if (this.session) what(this.session).catch(() => {});
-  }
-
-  private noteFailure(error: Error | null) {
-    if (!error || !brokenFile.test(error.message)) return;
-    for (const listener of this.listeners) listener.fileBroken?.(error);
   }
 
   private writeCall(): WriteCall {
@@ -361,9 +348,6 @@ export class WindowDatabase implements SyncDatabase {
     this.holds.clear();
   }
 }
-
-/** In SQLite's words. A full disk or a failed statement leaves the file whole. */
-const brokenFile = /database disk image is malformed|file is not a database/;
 
 /** Whoever uses the database recognises these words. */
 const closedError = () => new Error("The database has already been closed");

@@ -48,18 +48,15 @@ await bootstrapLocale(
 );
 
 window.__TOVANE_VIEW_ROOT__.render(
-  <PageServicesContext value={runtime}>
-    <ErrorBoundary>
+  <ErrorBoundary catchGlobal>
+    <PageServicesContext value={runtime}>
       <RootDialogHosts />
       <TooltipGroup>
-        <ErrorBoundary catchGlobal>
-          <PageRoute>
-            <AppGate />
-          </PageRoute>
-        </ErrorBoundary>
-        {/* Outside, since the error screen has a menu, and questions of its own. */}
+        <PageRoute>
+          <AppGate />
+        </PageRoute>
         <PagePanels />
       </TooltipGroup>
-    </ErrorBoundary>
-  </PageServicesContext>,
+    </PageServicesContext>
+  </ErrorBoundary>,
 );

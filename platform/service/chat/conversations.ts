@@ -14,7 +14,9 @@ import type { StreamAnswer } from "./stream/event-response.ts";
 import { type Admission, type AdmissionParts, underWay } from "./turns/admission.ts";
 import { segmentIdOfCall } from "./turns/reply.ts";
 import type { Stops } from "./turns/stops.ts";
-import { cancelButton } from "./turns/turn.ts";
+
+/** The button that clients offer beside those of every question. */
+const cancelButton = { id: "__cancel__", input: { decision: "cancel" } };
 
 /** What a user can ask of a thread, and which events that is answered with. */
 export class Conversations {

@@ -1,5 +1,5 @@
 import { action, computed, observable, observableRef, runInAction, when } from "mobx";
-import { toError } from "../../to-error.ts";
+import { failureText } from "../api/failure-text.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { Disposer } from "../disposers.ts";
 import { ChatAppChannels } from "../onboarding/chat-app-channels.ts";
@@ -189,9 +189,9 @@ export class AgentPage {
   /** A failure is told on the page. */
   @action private async attempt(work: () => Promise<unknown>): Promise<boolean> {
     this.error = null;
-    const failure = await work().then(() => null, toError);
+    const failure = await work().then(() => null, failureText);
     runInAction(() => {
-      if (failure) this.error = failure.message;
+      this.error = failure;
     });
     return failure === null;
   }

@@ -10,8 +10,8 @@ import {
   type NewThread,
   selectAgentMainThread,
 } from "../../sync/queries/threads.ts";
-import { toError } from "../../to-error.ts";
 import { DEFAULT_THREAD_TITLE } from "../../types/chat.ts";
+import { failureText } from "../api/failure-text.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { writeAll } from "../db/sql-writer.ts";
 import { Disposers } from "../disposers.ts";
@@ -214,11 +214,11 @@ export class AgentsStore implements RuntimeModule {
     if (this.saving) return;
     this.saving = true;
     this.error = null;
-    const failure = await work().then(() => null, toError);
+    const failure = await work().then(() => null, failureText);
     runInAction(() => {
       this.saving = false;
       if (!failure) return;
-      this.error = failure.message;
+      this.error = failure;
       onFailure?.();
     });
   }

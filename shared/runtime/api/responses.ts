@@ -1,3 +1,5 @@
+import { t } from "@lingui/core/macro";
+
 /** There is no sign-in that a request could use; the account gate takes over. */
 export class AuthRequiredError extends Error {
   override readonly name = "AuthRequiredError";
@@ -19,10 +21,17 @@ type PendingResponse = Response | Promise<Response>;
  */
 export async function expectOkResponse(
   pending: PendingResponse,
-  fallback = (status: number) => `HTTP ${status}`,
+  fallback = wordlessRefusal,
 ): Promise<void> {
   const response = await pending;
   if (!response.ok) throw new Error(errorText(await readBody(response), fallback(response.status)));
+}
+
+/** Mostly that of something between the page and the service. */
+function wordlessRefusal(status: number): string {
+  return status >= 500
+    ? t`The server has a problem (HTTP ${status}). Try again in a moment.`
+    : t`The server has refused this (HTTP ${status}).`;
 }
 
 /** The body of an answer that is ok; fails as `expectOkResponse` does. */

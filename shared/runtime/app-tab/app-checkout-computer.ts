@@ -1,12 +1,12 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observable, runInAction } from "mobx";
-import { toError } from "../../to-error.ts";
 import { DriveApi } from "../api/drive-api.ts";
+import { failureText } from "../api/failure-text.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { canHostAppWorkspace, canWakeComputer } from "../computers/computer-capabilities.ts";
 import type { ComputerRow } from "../computers/list/computer-settings-store.ts";
 import type { AppTabData } from "./app-tab-data.ts";
-import type { SimpleIssue } from "./preview-issue.ts";
+import type { PreviewIssue } from "./preview-issue.ts";
 
 /** The computer on which the files of an app lie, and the choice of another one. */
 export class AppCheckoutComputer {
@@ -44,7 +44,7 @@ export class AppCheckoutComputer {
   }
 
   /** Why the app can't run where its files lie, or has none. */
-  issue(startPreview: () => void): SimpleIssue | null {
+  issue(startPreview: () => void): PreviewIssue | null {
     const { checkoutComputerId, folderMissingPath } = this.app.data;
     const anotherComputer = (title: string, description: string, isFailure = false) =>
       ({
@@ -54,7 +54,7 @@ export class AppCheckoutComputer {
         showComputerPicker: true,
         severity: isFailure ? "failure" : "warning",
         actions: [{ label: t`Start preview`, variant: "primary", handler: startPreview }],
-      }) satisfies SimpleIssue;
+      }) satisfies PreviewIssue;
 
     if (!checkoutComputerId) {
       return anotherComputer(t`No computer selected`, t`Choose a computer to run this preview.`);
@@ -100,10 +100,10 @@ export class AppCheckoutComputer {
       this.isCloning = true;
       this.cloneError = null;
     });
-    const error = await this.cloneTo(cloneComputerId).then(() => null, toError);
+    const error = await this.cloneTo(cloneComputerId).then(() => null, failureText);
     runInAction(() => {
       this.isCloning = false;
-      this.cloneError = error?.message ?? null;
+      this.cloneError = error;
     });
     return error === null;
   }

@@ -1,5 +1,4 @@
 import { t } from "@lingui/core/macro";
-import { keywordsOf } from "../palette/global-actions.ts";
 import type { PaletteAction } from "../palette/palette-records.ts";
 import type { AppTab } from "./app-tab.ts";
 import type { OpenApp } from "./open-app.ts";
@@ -8,24 +7,15 @@ import { draftCommands } from "./releases/draft-commands.ts";
 /** What an open app offers to the command palette. */
 export function appCommands(app: OpenApp, tab: AppTab): PaletteAction[] {
   const control = app.intentControl;
-  const toggle =
-    control?.action === "start"
-      ? {
-          label: t`Start draft preview`,
-          iconName: "play",
-          keywords: keywordsOf(t`start, preview, draft, run, dev, launch`),
-        }
-      : {
-          label: t`Stop draft preview`,
-          iconName: "stop",
-          keywords: keywordsOf(t`stop, preview, draft, kill, shutdown`),
-        };
+  const views = ["show", "manage", "preview", "switch"];
   return [
     ...(control
       ? [
           {
             id: "app-workspace:preview-toggle",
-            ...toggle,
+            label: control.action === "start" ? t`Start draft preview` : t`Stop draft preview`,
+            iconName: control.action === "start" ? "play" : "stop",
+            keywords: ["preview", "draft", "run", control.action],
             canExecute: () => !control.disabled,
             onSelect: () => void app.preview[control.action]().catch(() => {}),
           },
@@ -36,7 +26,7 @@ export function appCommands(app: OpenApp, tab: AppTab): PaletteAction[] {
           id: "app-workspace:show-preview",
           label: t`Open draft preview`,
           iconName: "desktop",
-          keywords: keywordsOf(t`show, preview, draft, view, switch`),
+          keywords: views,
           canExecute: () => !app.isWithoutPage,
           onSelect: () => tab.setViewMode("preview"),
         }
@@ -44,7 +34,7 @@ export function appCommands(app: OpenApp, tab: AppTab): PaletteAction[] {
           id: "app-workspace:show-manage",
           label: t`Manage app`,
           iconName: "gear",
-          keywords: keywordsOf(t`show, manage, details, settings, config, switch`),
+          keywords: views,
           onSelect: () => tab.setViewMode("manage"),
         },
     ...draftCommands(app),

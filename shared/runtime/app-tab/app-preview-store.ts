@@ -1,7 +1,6 @@
 import { action, compareStructural, computed, observable, reaction, runInAction } from "mobx";
 import { expectOkResponse } from "../api/responses.ts";
 import { Disposers } from "../disposers.ts";
-import { startObstacle } from "./app-issue.ts";
 import { AppWebView, isGatewayStatus } from "./app-web-view.ts";
 import type { OpenApp } from "./open-app.ts";
 import { PreviewAccess } from "./preview-access.ts";
@@ -133,9 +132,7 @@ export class AppPreviewStore {
     const { app } = this;
     if (this.wantsRunning || !app.hasContent || app.data.repoMissing) return;
     this.forgetFailures();
-    const obstacle = startObstacle(app);
-    if (!obstacle) await setAppPreviewDesiredState(app, "running");
-    else if (obstacle.showComputerPicker) await app.cloneAndStart();
+    if (!app.issue) await setAppPreviewDesiredState(app, "running");
   }
 
   async stop(): Promise<void> {

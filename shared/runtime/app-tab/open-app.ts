@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { computed } from "mobx";
 import { textOf } from "../../json.ts";
-import { toError } from "../../to-error.ts";
 import type { AppLogsTabConfig } from "../../types/tab-config.ts";
+import { failureText } from "../api/failure-text.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { catalogOf } from "../apps/app-catalog.ts";
 import type { AppCatalogEntry } from "../apps/catalog-entry.ts";
@@ -124,9 +124,7 @@ export class OpenApp {
 
   /** Until its configuration is read, an app counts as one with a page. */
   get isWithoutPage(): boolean {
-    const { data, details, issue } = this;
-    if (issue?.kind === "simple" && issue.isAboutConfig) return true;
-    return data.config !== null && !details.hasUiComponent;
+    return this.data.config !== null && !this.details.hasUiComponent;
   }
 
   @computed get issue(): PreviewIssue | null {
@@ -222,7 +220,7 @@ export class OpenApp {
     try {
       await use(await this.preview.access.freshUrl());
     } catch (error) {
-      this.runtime.toast.error(toError(error).message);
+      this.runtime.toast.error(failureText(error));
     }
   }
 }

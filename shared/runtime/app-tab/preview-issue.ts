@@ -22,8 +22,6 @@ export interface SimpleIssue {
   /** Another computer would help. */
   showComputerPicker: boolean;
   severity?: "warning" | "failure";
-  /** Nothing says what the app is made of, so it can't be tried at all. */
-  isAboutConfig?: boolean;
   actions: readonly IssueAction[];
 }
 

@@ -1,5 +1,4 @@
 import { t } from "@lingui/core/macro";
-import { startObstacle } from "./app-issue.ts";
 import type { OpenApp } from "./open-app.ts";
 import type { PreviewIssue } from "./preview-issue.ts";
 
@@ -76,20 +75,12 @@ export function pagelessText(): string {
 
 /** Null for an app that can't be tried. */
 export function previewIntentControl(app: OpenApp): PreviewIntentControl | null {
-  const { computer, preview } = app;
+  const { preview } = app;
   if (!app.canPreview || !app.hasContent) return null;
   const start = { action: "start", label: t`Start` } as const;
   const stop = { action: "stop", label: t`Stop` } as const;
   if (preview.isStopping) return { ...stop, title: t`Stopping draft preview…`, disabled: true };
-  if (computer.isCloning) {
-    return { ...start, title: t`Loading app code onto this computer…`, disabled: true };
-  }
-  if (!preview.wantsRunning) {
-    const obstacle = startObstacle(app);
-    const canStart = !obstacle || (obstacle.showComputerPicker && computer.cloneComputerId !== "");
-    const title = canStart ? t`Start draft preview` : obstacle.title;
-    return { ...start, title, disabled: !canStart };
-  }
+  if (!preview.wantsRunning) return { ...start, title: t`Start draft preview`, disabled: false };
   return isStartPending(app)
     ? { ...start, title: t`Starting draft preview…`, disabled: true }
     : { ...stop, title: t`Stop draft preview`, disabled: false };

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { action, autorun, computed, observable, reaction, runInAction } from "mobx";
 import type { SqlRow } from "../../sync/engine.ts";
-import { toError } from "../../to-error.ts";
+import { failureText } from "../api/failure-text.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { insertSyncedRow } from "../db/synced-rows.ts";
 import { Disposers } from "../disposers.ts";
@@ -135,7 +135,7 @@ export class AutomationEditor extends AutomationForm {
     const { notificationPriority } = this.prompt;
     this.isSaving = true;
     const failure = await this.write().catch(
-      (error) => toError(error).message || t`Failed to create automation`,
+      (error) => failureText(error) || t`Failed to create automation`,
     );
     runInAction(() => {
       this.isSaving = false;

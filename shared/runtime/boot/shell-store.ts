@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observable, reaction, runInAction } from "mobx";
 import { isNetworkError } from "../../http/network-error.ts";
-import { toError } from "../../to-error.ts";
+import { failureText } from "../api/failure-text.ts";
 import { readJsonResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { Disposers } from "../disposers.ts";
@@ -119,7 +119,7 @@ export class ShellStore implements RuntimeModule {
     } catch (error) {
       this.isCreateSpaceUnanswered = isNetworkError(error);
       runInAction(() => {
-        this.createSpaceError = toError(error).message || t`Failed to create space`;
+        this.createSpaceError = failureText(error) || t`Failed to create space`;
       });
       void this.loadSpaceCapacity();
       return null;

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { settleTurnChangePath } from "../../sync/queries/turn-changes.ts";
-import { toError } from "../../to-error.ts";
 import type { ChangeScope } from "../../types/changes.ts";
+import { failureText } from "../api/failure-text.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { writeAll } from "../db/sql-writer.ts";
 import type { RestoreOptions } from "./change-backends.ts";
@@ -56,7 +56,7 @@ export class ChangeDecisions {
   ): Promise<RestoreResult> {
     const { service, index } = this.store;
     const result = await service.restore(change, scope, options).catch((error) => {
-      this.showError(toError(error).message);
+      this.showError(failureText(error));
       throw error;
     });
     const asked =

@@ -1,6 +1,6 @@
 import { reaction } from "mobx";
-import { toError } from "../../to-error.ts";
 import type { ChatFileRef } from "../../types/chat.ts";
+import { failureText } from "../api/failure-text.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { Disposer } from "../disposers.ts";
 import { chatFileRef } from "../files/file-client.ts";
@@ -68,7 +68,7 @@ export class AttachmentTracker {
       await runtime.files.startUpload(id, file ?? uri, name, mimeType, spaceId, this.threadId());
       input.updateFile(id, { status: "ready", progress: 100 });
     } catch (error) {
-      const errorMessage = toError(error).message || "Upload failed";
+      const errorMessage = failureText(error) || "Upload failed";
       input.updateFile(id, { status: "error", errorMessage });
     }
   }

@@ -1,7 +1,7 @@
 import { action, computed, observable } from "mobx";
-import { toError } from "../../to-error.ts";
 import type { ChatFileRef } from "../../types/chat.ts";
 import { pathSegment } from "../../url/api-path.ts";
+import { failureText } from "../api/failure-text.ts";
 import { readJsonResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
@@ -66,7 +66,7 @@ export class FileClient implements RuntimeModule {
       this.registerResult(attachmentId, result);
       return result;
     } catch (error) {
-      this.setUpload(attachmentId, { status: "error", errorMessage: toError(error).message });
+      this.setUpload(attachmentId, { status: "error", errorMessage: failureText(error) });
       throw error;
     }
   }

@@ -1,4 +1,3 @@
-import { t } from "@lingui/core/macro";
 import { action, compareStructural, observableRef, reaction } from "mobx";
 import { FIND_BAR_SIZE, type FindBarProps } from "../../types/find.ts";
 import { type PanelAction, PanelContentKey, type PanelRect } from "../../types/overlay.ts";
@@ -43,7 +42,6 @@ export class FindOverlayStore extends EmptyModule {
     void client.openPanel({
       ...panel,
       ...placeIn(content),
-      label: t`Find`,
       contentKey: PanelContentKey.FindBar,
       contentProps: propsOf(target.find),
       side: "bottom",

@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observable, observableRef, reaction, when } from "mobx";
-import { toError } from "../../to-error.ts";
 import type { DesktopTabConfig } from "../../types/tab-config.ts";
 import { deepLinkPath } from "../../url/build-deep-link.ts";
+import { failureText } from "../api/failure-text.ts";
 import { expectOkResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { LiveSessionRecord } from "../computers/panel/actions/session-actions.ts";
@@ -206,7 +206,7 @@ export class DesktopTab implements AsksBeforeClosing {
       else this.fail(t`Live session is not ready to open yet`);
     } catch (thrown) {
       if (this.config === config) {
-        this.fail(toError(thrown).message || t`Failed to open live session`);
+        this.fail(failureText(thrown) || t`Failed to open live session`);
       }
     }
   }
@@ -249,7 +249,7 @@ export class DesktopTab implements AsksBeforeClosing {
       this.hasFocusedTarget = true;
       this.setFocusError(null);
     } catch (thrown) {
-      this.setFocusError(toError(thrown).message);
+      this.setFocusError(failureText(thrown));
     }
   }
 

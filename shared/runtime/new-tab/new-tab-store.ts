@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observable, when } from "mobx";
-import { toError } from "../../to-error.ts";
 import type { NewTabConfig } from "../../types/tab-config.ts";
+import { failureText } from "../api/failure-text.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { type ComposerAttachment, ComposerInput } from "../composer/composer-input.ts";
 import type { Disposer } from "../disposers.ts";
@@ -177,7 +177,7 @@ export class NewTabStore {
     );
     await this.context
       .onTabConvert(request)
-      .catch((error) => runtime.toast.error(toError(error).message));
+      .catch((error) => runtime.toast.error(failureText(error)));
     stopWaiting();
     return threadInput();
   }

@@ -2,8 +2,8 @@ import { t } from "@lingui/core/macro";
 import { action, computed, observable, observableRef, runInAction } from "mobx";
 import type { SqlRow } from "../../sync/engine.ts";
 import { selectMessagingAccounts } from "../../sync/queries/agents.ts";
-import { toError } from "../../to-error.ts";
 import type { AgentView } from "../agents/agent-view.ts";
+import { failureText } from "../api/failure-text.ts";
 import { readJsonResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { Disposer } from "../disposers.ts";
@@ -96,7 +96,7 @@ export class ChatAppChannels {
       const { url } = await readJsonResponse<{ url: string }>(started);
       if (!utils.openUrl(url)) failure = this.offer(provider, url);
     } catch (error) {
-      failure = toError(error).message;
+      failure = failureText(error);
     }
     runInAction(() => {
       this.error = failure;

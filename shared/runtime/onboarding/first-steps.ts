@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, runInAction, when } from "mobx";
-import { toError } from "../../to-error.ts";
 import type { AnalyticsProperties } from "../../types/analytics.ts";
+import { failureText } from "../api/failure-text.ts";
 import { expectOkResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { catalogOf } from "../apps/app-catalog.ts";
@@ -149,11 +149,11 @@ export class FirstSteps {
     if (onboarding[flag]) return;
     onboarding[flag] = true;
     onboarding.error = null;
-    const failure = await work().then(() => null, toError);
+    const failure = await work().then(() => null, failureText);
     runInAction(() => {
       onboarding[flag] = false;
-      if (failure && onboarding.currentStep) onboarding.error = failure.message;
-      else if (failure) toast.error(failure.message);
+      if (failure && onboarding.currentStep) onboarding.error = failure;
+      else if (failure) toast.error(failure);
     });
   }
 

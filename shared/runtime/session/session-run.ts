@@ -23,9 +23,8 @@ export class SessionRun {
   private opened: Promise<unknown> = Promise.resolve();
   private generation: Promise<string | undefined | Error> | null = null;
   private stopWaitingForToken: Disposer | null = null;
-  private stopFollowingFile: Disposer | null = null;
 
-  /** @param onLateFailure hears of a start that had to wait for its token and failed then, and of a broken file. */
+  /** @param onLateFailure hears of a start that had to wait for its token, and failed then. */
   constructor(
     private readonly runtime: AppRuntime,
     private readonly identity: ActiveSession,
@@ -51,7 +50,6 @@ export class SessionRun {
     void sync.reconcilePersistedSubscriptions();
     syncStatus.init();
     sinceOpen("syncStatus.init");
-    this.followFile();
 
     const sinceStatus = bootStopwatch(analytics);
     const result = await token;
@@ -72,20 +70,7 @@ export class SessionRun {
   async stop(): Promise<void> {
     this.isStopped = true;
     this.stopWaitingForToken?.();
-    this.stopFollowingFile?.();
     await this.opened;
-  }
-
-  /** Else the page would show less and less, and nobody would know why. */
-  private followFile() {
-    const { db } = this.runtime;
-    if (!db.hasEngine) return;
-    this.stopFollowingFile = db.engine.registerListener({
-      fileBroken: (error) => {
-        this.stopFollowingFile?.();
-        this.onLateFailure(error);
-      },
-    });
   }
 
   private async connect(): Promise<void> {

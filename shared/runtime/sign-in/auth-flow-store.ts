@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import { action, observable, runInAction } from "mobx";
 import type { SignInStep } from "../../types/account-panels.ts";
 import type { SignInResult } from "../../types/sign-in.ts";
+import { failureText } from "../api/failure-text.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { RuntimeModule } from "../runtime-module.ts";
 import {
@@ -124,7 +125,7 @@ export class AuthFlowStore implements RuntimeModule {
     try {
       return await operation(update);
     } catch (error) {
-      update({ error: error instanceof Error ? error.message : unknownFailure });
+      update({ error: error instanceof Error ? failureText(error) : unknownFailure });
       throw error;
     } finally {
       update({ isLoading: false });

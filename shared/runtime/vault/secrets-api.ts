@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import type {
   GroupNames,
   GroupPlace,
@@ -36,7 +37,8 @@ export class SecretsApi {
 
   async reveal(secretId: string): Promise<SecretValues> {
     const answer = this.rpc.get(this.path(secretId, "reveal"));
-    return (await readJsonResponse<{ payload: SecretValues }>(answer)).payload;
+    const failure = () => t`Failed to load secret values`;
+    return (await readJsonResponse<{ payload: SecretValues }>(answer, failure)).payload;
   }
 
   create(json: NewSecret): Promise<{ id: string }> {
@@ -58,7 +60,11 @@ export class SecretsApi {
   /** Makes a collection, or an environment in one. */
   createGroup(json: GroupNames, collectionId?: string): Promise<{ id: string; slug: string }> {
     const within = collectionId ? [collectionId, "environments"] : [];
-    return this.make(this.path("collections", ...within), json);
+    return this.make(this.path("collections", ...within), json, () =>
+      collectionId
+        ? t`Failed to create environment. Please try again.`
+        : t`Failed to create collection. Please try again.`,
+    );
   }
 
   renameGroup(scope: GroupPlace, json: GroupNames): Promise<void> {
@@ -70,8 +76,9 @@ export class SecretsApi {
   }
 
   /** Whoever gets no answer would try again, and have it twice. */
-  private make<Made>(path: `/${string}`, json: object): Promise<Made> {
-    return readJsonResponse(sendUntilAnswered((options) => this.rpc.post(path, { json }, options)));
+  private make<Made>(path: `/${string}`, json: object, failure?: () => string): Promise<Made> {
+    const answer = sendUntilAnswered((options) => this.rpc.post(path, { json }, options));
+    return readJsonResponse(answer, failure);
   }
 
   private get rpc() {

@@ -4,7 +4,7 @@ import { CountPill } from "../form/count-pill.ts";
 import { ShowMoreButton } from "../form/show-more-list.tsx";
 import { smoothCorners } from "../tokens/corners.ts";
 import { oneLine } from "../tokens/one-line.ts";
-import { openRow, RowOpener } from "./row-opener.tsx";
+import { clickable } from "./clickable.ts";
 
 const columnGap = 32;
 
@@ -55,16 +55,25 @@ const GridItem = styled.div`
   min-width: 0;
   min-height: ${gridItemHeight}px;
   padding: 8px;
+  outline: none;
   ${smoothCorners("12px")}
 
   &:hover,
-  &:has(> [data-opens-row]:focus-visible) {
+  &:focus-visible {
     background: var(--fill-faint);
   }
 
-  &:has(> [data-opens-row]:focus-visible) {
+  &:focus-visible {
     box-shadow: inset 0 0 0 1px var(--border-visible);
   }
+`;
+
+const ItemText = styled.div`
+  display: flex;
+  flex: 1;
+  flex-direction: column;
+  gap: 3px;
+  min-width: 0;
 `;
 
 const ItemName = styled.div`
@@ -75,7 +84,6 @@ const ItemName = styled.div`
 `;
 
 const ItemDescription = styled.div`
-  margin-top: 3px;
   color: var(--text-secondary);
   font-size: 13px;
   ${oneLine}
@@ -94,12 +102,12 @@ interface CatalogGridItemProps {
 export function CatalogGridItem(props: CatalogGridItemProps) {
   const { icon, name, description, action, label, onClick } = props;
   return (
-    <GridItem role="group" aria-label={name} onClick={openRow}>
+    <GridItem aria-label={label} {...(onClick && clickable(onClick))}>
       {icon}
-      <RowOpener label={label} onOpen={onClick}>
+      <ItemText>
         <ItemName>{name}</ItemName>
         <ItemDescription>{description}</ItemDescription>
-      </RowOpener>
+      </ItemText>
       {action}
     </GridItem>
   );

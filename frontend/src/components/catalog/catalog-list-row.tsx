@@ -1,8 +1,9 @@
 import type { ReactNode } from "react";
 import styled from "styled-components";
+import { ListRowText } from "../page/list-row.tsx";
 import { smoothCorners } from "../tokens/corners.ts";
 import { oneLine } from "../tokens/one-line.ts";
-import { openRow, RowOpener } from "./row-opener.tsx";
+import { clickable } from "./clickable.ts";
 
 const padding = 12;
 
@@ -11,6 +12,7 @@ const Row = styled.div<{ $isBordered: boolean }>`
   align-items: center;
   gap: 14px;
   padding: ${padding}px;
+  outline: none;
   ${({ $isBordered }) =>
     $isBordered
       ? "margin: 6px 0; border: 1px solid var(--border); background: var(--fill-faint);"
@@ -18,11 +20,11 @@ const Row = styled.div<{ $isBordered: boolean }>`
         `margin: 0 -${padding}px;`}
   ${smoothCorners("18px")}
 
-  &:has(> [data-opens-row]):hover {
+  &[role="button"]:hover {
     opacity: 0.85;
   }
 
-  &:has(> [data-opens-row]:focus-visible) {
+  &:focus-visible {
     box-shadow: inset 0 0 0 1px var(--border-visible);
   }
 `;
@@ -54,12 +56,12 @@ interface CatalogListRowProps {
 export function CatalogListRow(props: CatalogListRowProps) {
   const { leading, title, subtitle, trailing, bordered = false, label, onClick } = props;
   return (
-    <Row role="group" aria-label={title} $isBordered={bordered} onClick={openRow}>
+    <Row $isBordered={bordered} aria-label={label} {...(onClick && clickable(onClick))}>
       {leading}
-      <RowOpener label={label} onOpen={onClick}>
+      <ListRowText>
         <Title title={title}>{title}</Title>
         {subtitle && <Subtitle title={subtitle}>{subtitle}</Subtitle>}
-      </RowOpener>
+      </ListRowText>
       {trailing}
     </Row>
   );

@@ -47,7 +47,6 @@ export interface CodeEditorProps {
 
 const editing: Extension = [
   editorAppearance,
-  EditorView.contentAttributes.of({ "data-own-keys": "" }),
   history(),
   keymap.of([...defaultKeymap, ...historyKeymap, indentWithTab]),
   restingSelection,
@@ -62,7 +61,7 @@ const folding = foldGutter({ openText: "▾", closedText: "▸" });
 const reading: Extension = [
   EditorState.readOnly.of(true),
   EditorView.editable.of(false),
-  EditorView.contentAttributes.of({ tabindex: "0" }),
+  EditorView.contentAttributes.of({ tabindex: "0", "data-own-keys": "" }),
 ];
 
 /** What may change while an editor runs. */

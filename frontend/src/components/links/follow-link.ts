@@ -2,8 +2,8 @@ import type { MouseEvent } from "react";
 import { openLink } from "../link/open-link.ts";
 
 /** Opens what was clicked; with Command or Control held, in the background. */
-export function followLink(event: MouseEvent, href: string, open = openLink) {
+export function followLink(event: MouseEvent, href: string) {
   event.preventDefault();
   event.stopPropagation();
-  open(href, { activate: !event.metaKey && !event.ctrlKey && event.button === 0 });
+  openLink(href, { activate: !event.metaKey && !event.ctrlKey });
 }

@@ -36,7 +36,8 @@ export const LinkIcon = observer(function LinkIcon({ view, faviconSize = 14 }: L
   if (descriptor.kind !== "app") {
     return <DriveTypeIcon icon={descriptor} size={descriptor.kind === "file-type" ? 17 : size} />;
   }
-  const { appId, appName, iconUrl } = descriptor;
+  const { appId, appName } = descriptor;
+  const iconUrl = descriptor.iconUrl ?? runtime.drive.data.driveItemIconMap.get(appId ?? "");
   return <AppIcon {...{ appId, appName, iconUrl, size }} />;
 });
 

@@ -1,4 +1,3 @@
-import { t } from "@lingui/core/macro";
 import { Slot } from "radix-ui";
 import { type ReactElement, type Ref, useImperativeHandle, useRef, useState } from "react";
 import styled from "styled-components";
@@ -82,7 +81,6 @@ export function ModelMenu({
         kind: "menu",
         contentKey: PanelContentKey.ModelSelectPanel,
         contentProps,
-        label: t`Model`,
         surface: "bare",
         trigger: "click",
         anchor: roundedRect(anchor.current),

@@ -5,7 +5,6 @@ import {
   AnchoredPopoverTrigger,
   PopoverContent,
 } from "./anchored-popover.tsx";
-import { buttonName } from "./button-name.ts";
 import type { ButtonPopoverState } from "./button-popover.tsx";
 
 interface ButtonPopoverSurfaceProps extends ComponentProps<typeof PopoverContent> {
@@ -21,7 +20,7 @@ export function ButtonPopoverSurface({ state, ...props }: ButtonPopoverSurfacePr
         <StandingButton button={button} />
       </AnchoredPopoverTrigger>
       <AnchoredPopoverPortal>
-        <PopoverContent aria-label={buttonName(button.current)} {...props} />
+        <PopoverContent {...props} />
       </AnchoredPopoverPortal>
     </AnchoredPopover>
   );

@@ -11,7 +11,6 @@ import {
   AnchoredPopoverTrigger,
   PopoverContent,
 } from "../popover/anchored-popover.tsx";
-import { buttonName } from "../popover/button-name.ts";
 import { OverlayPopoverTrigger } from "../popover/overlay-popover-trigger.tsx";
 import { smoothCorners } from "../tokens/corners.ts";
 import { oneLine } from "../tokens/one-line.ts";
@@ -199,7 +198,6 @@ export function Select({
         <AnchoredPopoverTrigger asChild>{button}</AnchoredPopoverTrigger>
         <AnchoredPopoverPortal>
           <PopoverContent
-            aria-label={buttonName(control.current)}
             {...placement}
             collisionPadding={8}
             onOpenAutoFocus={(event) => event.preventDefault()}

@@ -1,10 +1,10 @@
 import { t } from "@lingui/core/macro";
 import { runInAction } from "mobx";
+import { failureText } from "#shared/runtime/api/failure-text.ts";
 import type { ComposerAttachment, ComposerInput } from "#shared/runtime/composer/composer-input.ts";
 import type { FileClient } from "#shared/runtime/files/file-client.ts";
 import { fileKindFromMime, isSvgFile } from "#shared/runtime/files/file-kinds.ts";
 import type { ChatFileType } from "#shared/runtime/files/thread-files.ts";
-import { toError } from "#shared/to-error.ts";
 import { prepareAttachmentFile } from "./prepare-attachment-file.ts";
 
 export interface AddFilesOptions {
@@ -68,7 +68,7 @@ async function finish(
   const { id } = attachment;
   const update = (patch: Partial<ComposerAttachment>) => input.updateFile(id, patch);
   const fail = (error: unknown, otherwise: string) =>
-    update({ status: "error", errorMessage: toError(error).message || otherwise });
+    update({ status: "error", errorMessage: failureText(error) || otherwise });
 
   const prepared = await prepareAttachmentFile(source, (percent) =>
     update({ progress: Math.round(percent / 2) }),

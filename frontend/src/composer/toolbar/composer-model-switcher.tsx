@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { useContext, useEffect, useRef } from "react";
+import { failureText } from "#shared/runtime/api/failure-text.ts";
 import { shortModelLabel } from "#shared/runtime/models/model-ids.ts";
 import { ModelMenu, type ModelMenuHandle } from "../../components/model-picker/model-menu.tsx";
 import { buildModelMenuRows, type ModelChoice } from "../../components/model-picker/model-rows.ts";
@@ -77,7 +78,7 @@ export const ComposerModelSwitcher = observer(function ComposerModelSwitcher({
 
 function prepareList() {
   const { modelPreferences, toast } = runtime;
-  modelPreferences.loadOptions().catch((error: Error) => toast.error(error.message));
+  modelPreferences.loadOptions().catch((error) => toast.error(failureText(error)));
   void modelPreferences.refreshModelCatalog();
 }
 

@@ -17,13 +17,7 @@ export const TrashFiles = observer(function TrashFiles({
 }) {
   const { commands, trash } = tree;
   const [list] = useState(
-    () =>
-      new DriveList(trash, {
-        open() {},
-        menuOf: (...rows) => commands.menuOf(...rows),
-        moveInto: (...drop) => commands.moveInto(...drop),
-        takeFiles: (...drop) => commands.takeFiles(...drop),
-      }),
+    () => new DriveList(trash, { open() {}, menuOf: (...rows) => commands.menuOf(...rows) }),
   );
   useImperativeHandle(listRef, () => list, [list]);
   const { files, rows } = trash;

@@ -9,20 +9,15 @@ import { runtime } from "../../runtime.ts";
 
 /** What this device still needs, and what runs on it. */
 export const DeviceTrees = observer(function DeviceTrees() {
-  const { computer, computerSettings, syncStatus } = runtime;
+  const { computer, computerSettings } = runtime;
   const deviceId = computer.deviceComputerId;
-  const { panel } = computerSettings;
-  const card = deviceId && panel?.card(deviceId);
-  const isLoading = !deviceId || !panel || !computerSettings.isRead;
-  const isCutOff = syncStatus.downloadError !== null || syncStatus.connectionOutageConfirmed;
+  const card = deviceId && computerSettings.panel?.card(deviceId);
   return (
     <SidebarScroller>
       <div>
-        {!card && isLoading && (
+        {!deviceId && (
           <GuidedRow lineLevels={[]} disabled>
-            <TreeRowLabelText>
-              {isCutOff ? t`Not connected to server` : t`Loading sessions`}
-            </TreeRowLabelText>
+            <TreeRowLabelText>{t`Loading sessions`}</TreeRowLabelText>
           </GuidedRow>
         )}
         {card && (

@@ -1,5 +1,4 @@
 import { useLayoutEffect, useRef } from "react";
-import { ErrorScreenMenu } from "./error-screen-menu.tsx";
 import { paintErrorScreen } from "./paint-error-screen.ts";
 
 /** Stands in place of every screen when one has failed; only a new page helps. */
@@ -8,10 +7,5 @@ export function RouterErrorScreen({ error }: { error: Error }) {
   useLayoutEffect(() => {
     paintErrorScreen(host.current, error, null, () => location.reload());
   }, [error]);
-  return (
-    <>
-      <ErrorScreenMenu onLoggedOut={() => location.reload()} />
-      <div className="error-screen-host" ref={host} />
-    </>
-  );
+  return <div className="error-screen-host" ref={host} />;
 }

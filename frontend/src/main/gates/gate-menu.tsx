@@ -33,11 +33,10 @@ const Place = styled.div`
 interface GateMenuProps {
   showLogout: boolean;
   placement?: "fixed" | "inline";
-  onLoggedOut?(): void;
 }
 
 /** The ways out for whoever cannot get past a gate. */
-export function GateMenu({ showLogout, placement = "fixed", onLoggedOut }: GateMenuProps) {
+export function GateMenu({ showLogout, placement = "fixed" }: GateMenuProps) {
   const [showsUpdates, setShowsUpdates] = useState(false);
   const [isLoggingOut, setLoggingOut] = useState(false);
   const { platform, updates } = runtime;
@@ -68,12 +67,7 @@ export function GateMenu({ showLogout, placement = "fixed", onLoggedOut }: GateM
         </BrowserDropdownMenuContent>
       </BrowserDropdownMenu>
       {isLoggingOut && (
-        <SignOutConfirm
-          hasAgreed
-          surface="glass"
-          onClose={() => setLoggingOut(false)}
-          onSignedOut={onLoggedOut}
-        />
+        <SignOutConfirm hasAgreed surface="glass" onClose={() => setLoggingOut(false)} />
       )}
       {showsUpdates && <AppUpdatesDialog onClose={() => setShowsUpdates(false)} />}
     </Place>

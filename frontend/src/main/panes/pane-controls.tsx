@@ -28,7 +28,7 @@ export const PaneControls = observer(function PaneControls() {
   const { panes } = runtime;
   const { visible, maximized } = panes.work;
   return (
-    <Corner data-region="panes">
+    <Corner>
       {visible && (
         <Control
           label={maximized ? t`Restore work area` : t`Maximize work area`}

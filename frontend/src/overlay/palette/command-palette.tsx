@@ -28,15 +28,7 @@ const Hint = styled.span`
   pointer-events: none;
 `;
 
-const Notes = styled.div`
-  padding-inline: 6px;
-
-  &:not(:empty) {
-    padding-top: 6px;
-  }
-`;
-
-const List = styled.div`
+const Scroller = styled.div`
   max-height: 390px;
   padding: 6px;
   overflow-y: auto;
@@ -66,7 +58,7 @@ const keepFocus = (event: MouseEvent) => event.preventDefault();
 export function CommandPalette(props: CommandPaletteProps) {
   const { query, results, selectedIndex, onAction } = props;
   const listId = useId();
-  const listRef = useRef<HTMLDivElement>(null);
+  const scroller = useRef<HTMLDivElement>(null);
   /** The pointer's choice is in view already, and scrolling would pull another row under it. */
   const isPointing = useRef(false);
   const pointerAt = useRef<string | null>(null);
@@ -79,7 +71,7 @@ export function CommandPalette(props: CommandPaletteProps) {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: these say when the selection has moved
   useLayoutEffect(() => {
-    const list = listRef.current;
+    const list = scroller.current;
     if (isPointing.current || !list) return;
     if (selectedIndex === 0) list.scrollTop = 0;
     else list.querySelector("[aria-selected=true]")?.scrollIntoView({ block: "nearest" });
@@ -134,33 +126,31 @@ export function CommandPalette(props: CommandPaletteProps) {
       >
         {!props.isPicker && <Hint>{formatShortcutDisplay(TOGGLE_KEY)}</Hint>}
       </SearchRow>
-      <Notes role="status" onMouseDown={keepFocus}>
-        {props.contentSearchStatus && <Note>{props.contentSearchStatus}</Note>}
-        {/* Files and threads come a moment after the query, most often before it would show. */}
-        {props.emptyMessage && (
-          <EmptyNote $mayBeEarly={query !== ""}>{props.emptyMessage}</EmptyNote>
-        )}
-      </Notes>
-      {/* It scrolls itself, as the keys in the query line lead through it. */}
-      <List
-        ref={listRef}
-        id={listId}
-        role="listbox"
-        aria-label={props.pickerTitle ?? t`Results`}
+      <Scroller
+        ref={scroller}
         tabIndex={-1}
         onMouseDown={keepFocus}
         onMouseMove={onMouseMove}
         onClick={(event) => point("select", event)}
       >
-        {results.map((row) => (
-          <PaletteRow
-            key={row.id}
-            row={row}
-            elementId={elementIdOf(row.id)}
-            isSelected={row.id === selectedId}
-          />
-        ))}
-      </List>
+        <div role="status">
+          {props.contentSearchStatus && <Note>{props.contentSearchStatus}</Note>}
+          {/* Files and threads come a moment after the query, most often before it would show. */}
+          {props.emptyMessage && (
+            <EmptyNote $mayBeEarly={query !== ""}>{props.emptyMessage}</EmptyNote>
+          )}
+        </div>
+        <div id={listId} role="listbox" aria-label={props.pickerTitle ?? t`Results`}>
+          {results.map((row) => (
+            <PaletteRow
+              key={row.id}
+              row={row}
+              elementId={elementIdOf(row.id)}
+              isSelected={row.id === selectedId}
+            />
+          ))}
+        </div>
+      </Scroller>
     </>
   );
 }

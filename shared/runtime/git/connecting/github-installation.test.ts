@@ -74,5 +74,5 @@ test("a second run ends the first one, and an address that can't be had ends its
   const failing = expect(offline.runGitHubInstall({ spaceId: "home" })).rejects.toThrow();
   await vi.advanceTimersByTimeAsync(5000);
   await failing;
-  expect(offline.state).toMatchObject({ status: "error", error: "Failed to fetch" });
+  expect(offline.state).toMatchObject({ status: "error", error: "Couldn't reach the server" });
 });

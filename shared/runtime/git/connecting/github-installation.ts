@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { isNetworkError } from "../../../http/network-error.ts";
-import { toError } from "../../../to-error.ts";
+import { failureText } from "../../api/failure-text.ts";
 import { readJsonResponse } from "../../api/responses.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 
@@ -60,7 +60,7 @@ export async function installGithubApp(
     if (!run.isActive()) return null;
     run.update({
       status: "error",
-      error: toError(error).message || t`Failed to open GitHub install`,
+      error: failureText(error) || t`Failed to open GitHub install`,
     });
     throw error;
   }

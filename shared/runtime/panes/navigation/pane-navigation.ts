@@ -2,11 +2,11 @@ import { t } from "@lingui/core/macro";
 import { action } from "mobx";
 import { selectAppDriveItem } from "../../../sync/queries/drive.ts";
 import type { Statement } from "../../../sync/queries/sql.ts";
-import { toError } from "../../../to-error.ts";
 import type { TabConfig, TabType } from "../../../types/tab-config.ts";
 import { type LinkTarget, parseLinkTarget } from "../../../url/deep-link.ts";
 import { decideGuestNavigation, type GuestNavRequest } from "../../../url/guest-navigation.ts";
 import { isWebUrl } from "../../../url/own-addresses.ts";
+import { failureText } from "../../api/failure-text.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { tabConfigsEqual } from "../../tabs/config/tab-identity.ts";
 import type { OpenTab, OpenTabOf } from "../../tabs/open-tab.ts";
@@ -113,7 +113,7 @@ export class PaneNavigation {
    */
   smartOpenUrl(url: string, options: SmartOpenOptions = {}): Promise<LinkTarget> {
     const opening = this.openLink(url, options);
-    opening.catch((error) => this.runtime.toast.error(toError(error).message));
+    opening.catch((error) => this.runtime.toast.error(failureText(error)));
     return opening;
   }
 

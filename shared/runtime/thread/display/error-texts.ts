@@ -1,4 +1,5 @@
 import { t } from "@lingui/core/macro";
+import { parseRecord, textOf } from "../../../json.ts";
 import { isWatchHandoffText } from "../protocol/failure-texts.ts";
 
 export type BannerHandler = "retry" | "continue" | "sign-in";
@@ -103,10 +104,17 @@ export function localizeServiceUnavailable(text: string): string {
 }
 
 export function normalizeFailureText(failure: string | null | undefined): string | null {
-  const text = failure?.trim();
+  const text = wordsIn(failure?.trim() ?? "");
   if (!text) return null;
   // Words of the protocol mean nothing to a reader.
   return isWatchHandoffText(text)
     ? t`The live connection dropped before a reply was saved.`
     : localizeServiceUnavailable(text);
+}
+
+/** What refuses a request may answer with a record, and what stands before the service with a page of its own. */
+function wordsIn(answer: string): string | undefined {
+  if (/^(<|Server returned HTTP \d+$)/.test(answer)) return undefined;
+  const record = parseRecord(answer);
+  return record ? (textOf(record.message) ?? textOf(record.error)) : answer;
 }

@@ -2,6 +2,7 @@ import { action, computed, computedStruct, observable, reaction } from "mobx";
 import { childThreadDisplay } from "../../../tools/child-thread-display.ts";
 import { toolAction } from "../../../tools/tool-input.ts";
 import type { Disposer } from "../../disposers.ts";
+import { plainTextOf } from "../records/messages.ts";
 import { isActiveToolCall, isToolCall, type Segment } from "../records/segments.ts";
 import type { Thread } from "../thread.ts";
 import { deriveTurn, type TurnPhase, type TurnSummary } from "./derive-turn.ts";
@@ -193,9 +194,14 @@ export class TurnStatus {
     }
   }
 
+  /** Sends the message again, as an edit that changes nothing. */
   async retryErroredTurn(userMessageId: string): Promise<void> {
-    const message = this.thread?.view.messages.findLast(({ id }) => id === userMessageId);
-    if (message?.role === "user") await this.thread?.composer.sendAgain(message);
+    if (!this.thread) return;
+    const { composer, view } = this.thread;
+    const message = view.messages.findLast(({ id }) => id === userMessageId);
+    if (message?.role !== "user") return;
+    composer.startEditMessage(userMessageId, plainTextOf(message), message.files);
+    await composer.requestEditSubmit(userMessageId);
   }
 
   @action continueErroredTurn() {

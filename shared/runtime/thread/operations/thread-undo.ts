@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observableRef, runInAction } from "mobx";
-import { toError } from "../../../to-error.ts";
 import type { NewerText, UndoReply } from "../../../types/changes.ts";
+import { failureText } from "../../api/failure-text.ts";
 import { expectOkResponse, readBody, readJsonResponse } from "../../api/responses.ts";
 import type { RestoreOptions } from "../../changes/change-backends.ts";
 import { distinct } from "../../changes/restore-warning.ts";
@@ -204,7 +204,7 @@ export class ThreadUndo {
       const undone = await undoReplyIn(response, operation);
       if (isCurrent()) this.settle(undone);
     } catch (error) {
-      runtime.toast.error(toError(error).message || failureText(operation));
+      runtime.toast.error(failureText(error) || refusalText(operation));
       if (isCurrent()) this.clear();
     }
   }
@@ -245,7 +245,7 @@ export class ThreadUndo {
   }
 }
 
-function failureText({ action }: UndoOperation): string {
+function refusalText({ action }: UndoOperation): string {
   return action === "undo" ? t`Couldn't undo the file changes` : t`Couldn't redo the file changes`;
 }
 

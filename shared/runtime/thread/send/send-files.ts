@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { when } from "mobx";
-import { toError } from "../../../to-error.ts";
+import { failureText } from "../../api/failure-text.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { ComposerAttachment } from "../../composer/composer-input.ts";
 import { type FileClient, isLocalUrl } from "../../files/file-client.ts";
@@ -47,7 +47,7 @@ export async function uploadMissingFiles(runtime: AppRuntime, pending: PendingSe
     try {
       patch(file.id, { status: "ready", uploadResult: await upload(runtime, file, pending) });
     } catch (error) {
-      patch(file.id, { status: "error", errorMessage: toError(error).message });
+      patch(file.id, { status: "error", errorMessage: failureText(error) });
     }
   }
 }

@@ -10,7 +10,7 @@ export interface AutomationCard {
   action: "create" | "update" | "run";
   title: string;
   subtitle: string;
-  rows: { label: string; value: string; leadsToThread?: boolean }[];
+  rows: { label: string; value: string }[];
   isRunning: boolean;
   isError: boolean;
   /** The thread of a run. */
@@ -66,11 +66,7 @@ export function automationCardFor(
     action === "run"
       ? [
           { label: t`Outcome`, value: automationOutcomeLabel(trimmedText(row.outcome)) },
-          {
-            label: t`Thread`,
-            value: targetThreadId ? t`Open run thread` : "",
-            leadsToThread: true,
-          },
+          { label: t`Thread`, value: targetThreadId ? t`Open run thread` : "" },
           schedule,
         ]
       : [

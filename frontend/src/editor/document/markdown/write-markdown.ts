@@ -11,8 +11,6 @@ export interface Writing {
   formOf(node: Node): string | null;
   /** No other mark goes on from the words before a link into it. */
   splitsAtLinks?: boolean;
-  /** The sign of the list around, with which a new one in it goes on. */
-  bullet?: string;
 }
 
 const escaped: Record<Escaping, (text: string) => string> = {
@@ -27,10 +25,9 @@ const escaped: Record<Escaping, (text: string) => string> = {
 };
 
 /** The sign before each item, with the blanks around it. */
-export function markersOf(list: Node, isInItem: boolean, bullet = "-"): string[] {
+export function markersOf(list: Node, isInItem: boolean): string[] {
   const { start, step, isInner } = list.attrs;
-  const [, blanks = "", sign = "-", behind = ""] =
-    /^( *)(\S)( *)$/.exec(signOf(list, bullet)) ?? [];
+  const [, blanks = "", sign = "-", behind = ""] = /^( *)(\S)( *)$/.exec(signOf(list)) ?? [];
   const isOrdered = list.type.name === "orderedList" || sign === "." || sign === ")";
   const before = isInner === isInItem ? blanks : "";
   return list.children.map((item, index) => {
@@ -42,7 +39,7 @@ export function markersOf(list: Node, isInItem: boolean, bullet = "-"): string[]
 }
 
 /** A new list that has met another one goes on with its sign. */
-function signOf({ type, attrs, children }: Node, bullet: string): string {
+function signOf({ type, attrs, children }: Node): string {
   const isOrdered = type.name === "orderedList";
   if (attrs.sign) return attrs.sign;
   const sign = isOrdered ? /^( *)\d+([.)])( *)/ : /^( *)([-+*])( *)/;
@@ -50,7 +47,7 @@ function signOf({ type, attrs, children }: Node, bullet: string): string {
     const [, ...own] = sign.exec(attrs.source?.text ?? "") ?? [];
     if (own.length > 0) return own.join("");
   }
-  return isOrdered ? "." : bullet;
+  return isOrdered ? "." : "-";
 }
 
 export function writeItem(item: Node, marker: string, writing: Writing): string {
@@ -58,8 +55,7 @@ export function writeItem(item: Node, marker: string, writing: Writing): string 
   const box = item.type.name === "taskItem" ? `[${checked ? "x" : isStarted ? "~" : " "}] ` : "";
   const form = writing.formOf(item);
   if (form !== null) return marker + indented(form, " ".repeat(marker.length));
-  const [bullet = writing.bullet] = /[-+*]/.exec(marker) ?? [];
-  const text = writeBlocks(item, { ...writing, bullet });
+  const text = writeBlocks(item, writing);
   // With the sign of the item, three of the same would be a rule across the page.
   const content = item.firstChild?.type.name === "horizontalRule" ? `___${text.slice(3)}` : text;
   return (marker + box + indented(content, " ".repeat(marker.length))).replace(/[ \n]+$/, "");
@@ -90,7 +86,7 @@ export function writeBlock(block: Node, writing: Writing): string {
     case "bulletList":
     case "orderedList":
     case "taskList": {
-      const markers = markersOf(block, true, writing.bullet);
+      const markers = markersOf(block, true);
       return block.children
         .map((item, index) => writeItem(item, markers[index] ?? "", writing))
         .join("\n");

@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import { XIcon } from "@phosphor-icons/react/X";
 import { type MouseEvent, memo } from "react";
 import styled from "styled-components";
@@ -161,14 +162,13 @@ export const TabSlot = memo(function TabSlot(props: TabSlotProps) {
         <ChipFace
           role={isExiting ? undefined : "tab"}
           aria-selected={isActive}
-          aria-keyshortcuts={canClose ? "Delete" : undefined}
           tabIndex={0}
           onKeyDown={pressChip}
         >
           <TabLabel tab={tab} iconSize={isSingle ? 15 : 16} />
         </ChipFace>
         {canClose && (
-          <CloseButton onClick={close}>
+          <CloseButton aria-label={t`Close tab`} onClick={close}>
             <XIcon size={11} weight="bold" />
           </CloseButton>
         )}

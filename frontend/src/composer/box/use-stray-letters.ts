@@ -1,9 +1,10 @@
-import { type RefObject, useEffectEvent, useLayoutEffect } from "react";
+import { type RefObject, useLayoutEffect } from "react";
 import { getInlineOverlayBridge } from "#shared/runtime/overlay/inline-overlay-bridge.ts";
+import { textFields } from "../../components/field/text-fields.ts";
+import type { RichTextInputHandle } from "../../editor/rich-text-input.tsx";
 import { runtime } from "../../runtime.ts";
-import { textFields } from "./text-fields.ts";
 
-/** What has a field for letters that nothing else takes, each with what gives that the keyboard. */
+/** The boxes that take the keyboard by themselves, each with what gives it to them. */
 const boxes = new Map<HTMLElement, () => void>();
 
 /** What has keys of its own, also for letters. A dialog keeps them, a mere popover only for a field in it. */
@@ -13,23 +14,22 @@ const takesLetters = [
   `[role=dialog]:has(${textFields})`,
 ].join(", ");
 
-/** A letter that is typed while nothing takes letters, as after a press on a button, goes to the field of the box. */
+/** A letter that is typed while nothing takes letters, as after a press on a button, goes to the box. */
 export function useStrayLetters(
   box: RefObject<HTMLElement | null>,
-  focusField: () => void,
-  isWanted = true,
+  editor: RefObject<RichTextInputHandle | null>,
+  isWanted = false,
 ) {
-  const focus = useEffectEvent(focusField);
   useLayoutEffect(() => {
     const element = box.current;
     if (!element || !isWanted) return;
     if (boxes.size === 0) window.addEventListener("keydown", takeStrayLetter);
-    boxes.set(element, () => focus());
+    boxes.set(element, () => editor.current?.focusEnd());
     return () => {
       boxes.delete(element);
       if (boxes.size === 0) window.removeEventListener("keydown", takeStrayLetter);
     };
-  }, [box, isWanted]);
+  }, [box, editor, isWanted]);
 }
 
 /** The browser puts the letter into whatever has the keyboard once this has ended. */
