@@ -30,21 +30,24 @@ async function launch(): Promise<number> {
   const isInstalling = environment.installArgs !== null;
   if (!isInstalling && (await handOverToOwner(userData, { argv, data: { argv } }))) return 0;
 
-  // What is missing is said before the wait for a build.
-  findBrowser();
-  if (!environment.isHeadless && !isInstalling) findDisplay();
-
-  const owner = await findPortOwner(Number(servicePort), process.env.SERVICE_DATA || ".data");
-  if (owner === "stranger") throw new Error(strangerMessage);
-  const needsService = owner === "nobody";
+  const needsService = !isInstalling && (await isServiceMissing(environment.isHeadless));
   await Promise.all([
     needsService ? build("scripts/build.ts").then(startService) : buildShellAlone(),
     isPackaged &&
       build("scripts/build-packaged.ts", { API_URL: serviceUrl, SYNC_SERVICE_URL: serviceUrl }),
   ]);
-  if (!isPackaged) console.log(serviceUrl);
+  if (!isPackaged && !isInstalling) console.log(serviceUrl);
   const script = `dist/${isPackaged ? "packaged" : "desktop"}/shell/main.js`;
   return exitCodeOf(run([script, ...argv], variables));
+}
+
+/** What the program can't run without is said before the wait for a build. */
+async function isServiceMissing(isHeadless: boolean): Promise<boolean> {
+  findBrowser();
+  if (!isHeadless) findDisplay();
+  const owner = await findPortOwner(Number(servicePort), process.env.SERVICE_DATA || ".data");
+  if (owner === "stranger") throw new Error(strangerMessage);
+  return owner === "nobody";
 }
 
 async function build(script: string, settings = {}) {

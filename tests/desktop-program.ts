@@ -155,9 +155,17 @@ export class DesktopProgram {
     await this.quit();
   }
 
+  /** The program that is the device ends a moment later, and still writes what its shells have shown. */
   async remove() {
     await this.quit();
-    rmSync(this.folder, { recursive: true, force: true, maxRetries: 10 });
+    for (let triesLeft = 50; ; triesLeft--) {
+      try {
+        return rmSync(this.folder, { recursive: true, force: true });
+      } catch (error) {
+        if (triesLeft === 0) throw error;
+        await wait(100);
+      }
+    }
   }
 
   private get portFile() {

@@ -48,7 +48,7 @@ async function main() {
     resourcesPath,
     argv: launch.argv,
     command: launchCommand(environment),
-    headless: environment.isHeadless || environment.installArgs !== null,
+    headless: environment.isHeadless,
     reachesLoopback: !launch.isPackaged || environment.tovaneEnv === "local",
   });
   // The engine needs a moment to write what the pages have stored. "disconnect" is the launcher's end.

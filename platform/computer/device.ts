@@ -5,7 +5,7 @@ import { type Credentials, DeviceIdentity } from "./device-identity.ts";
 import { DeviceLine } from "./lines/device-line.ts";
 import { ServiceLine } from "./lines/service-line.ts";
 
-interface DeviceOptions extends ComputerOptions {
+export interface DeviceOptions extends ComputerOptions {
   /** A program of this machine has connected. */
   onProgram?(): void;
 }
@@ -43,6 +43,11 @@ export class Device {
         return [...(this.identity.news ? [this.identity.news] : []), this.snapshot()];
       },
     );
+  }
+
+  /** Shells run in this program, and would end with it. */
+  get isBusy(): boolean {
+    return this.computer.shells.list.length > 0;
   }
 
   /** Answers false when another program serves this device already. Without credentials it uses what was stored. */

@@ -1,8 +1,6 @@
-import { spawn } from "node:child_process";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { z } from "zod";
-import { ownStreams } from "#shared/device/kept-files.ts";
 import { COMPUTER_TOKEN_VARIABLE } from "#shared/types/computer-line.ts";
 import { StartEntry } from "./start-entry.ts";
 
@@ -18,12 +16,13 @@ export async function linkMachine(url: string, token: string) {
   const body = await answer.json();
   if (!answer.ok) throw new Error(body.error);
   const { computerId, label, machineToken } = credentials.parse(body);
-  const args = [process.argv[1] as string, "--service", url, "--computer", computerId];
   const entry = new StartEntry(linkedFolder(computerId), computerId);
-  const way = await entry.add([process.execPath, ...args], machineToken);
-  if (way !== "service") {
-    leaveProgram(args, { ...process.env, [COMPUTER_TOKEN_VARIABLE]: machineToken });
-  }
+  const args = ["--service", url, "--computer", computerId];
+  const way = await entry.add({
+    command: [process.execPath, process.argv[1] as string, ...args],
+    variables: { [COMPUTER_TOKEN_VARIABLE]: machineToken },
+  });
+  if (way !== "service") entry.start();
   console.log(`This machine is "${label}" now, until that is removed from its space.`);
   if (!way)
     console.log(
@@ -34,11 +33,4 @@ export async function linkMachine(url: string, token: string) {
 /** Where the program keeps what belongs to one of the computers that this machine is. */
 export function linkedFolder(computerId: string): string {
   return join(homedir(), ".tovane/linked", computerId);
-}
-
-/** Starts a program that goes on when this one has ended, and its terminal is closed. */
-export function leaveProgram(args: string[], env: NodeJS.ProcessEnv) {
-  const stdio = ownStreams("ignore", "ignore", "ignore");
-  const options = { cwd: homedir(), env, detached: true, stdio };
-  spawn(process.execPath, args, options).unref();
 }

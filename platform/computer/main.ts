@@ -9,27 +9,38 @@ import { appEnvironment, appFolder } from "./app/app-environment.ts";
 import { DesktopApp } from "./app/desktop-app.ts";
 import { Apps } from "./apps/apps.ts";
 import { Computer } from "./computer.ts";
-import { Device } from "./device.ts";
+import { Device, type DeviceOptions } from "./device.ts";
+import { InstalledDevice } from "./installed-device.ts";
 import { ServiceLine } from "./lines/service-line.ts";
 import { StarterLine } from "./lines/starter-line.ts";
-import { leaveProgram, linkedFolder, linkMachine } from "./link-machine.ts";
+import { linkedFolder, linkMachine } from "./link-machine.ts";
 import { agentEnvironment, deviceEnvironment } from "./shells/environment.ts";
-import { isKeptRunning, StartEntry } from "./start-entry.ts";
+import { leave, StartEntry } from "./start-entry.ts";
 
-const usage = `computer.js --device --home FOLDER [--app-version VERSION]
+const usage = `computer.js --device --home FOLDER [--app-version VERSION] [--installed TASK]
   | --service URL --computer ID --home FOLDER [--state FOLDER] [--app SCRIPT]
   | --releases --home FOLDER
   | --link URL --token TOKEN`;
 
-/** Serves the user's own disk. The folder is where the desktop program keeps what belongs to the device. */
-async function startDevice(folder: string, appVersion: string | undefined) {
-  const device = new Device({
-    home: homedir(),
-    stateFolder: join(folder, "daemon"),
-    environment: deviceEnvironment(),
-  });
-  device.report({ current_app_version: appVersion });
-  if (!(await device.open())) process.exit(0);
+/**
+ * Serves the user's own disk. The folder is where the desktop program keeps what belongs to the device. A task is for
+ * the program that the system starts.
+ */
+async function startDevice(folder: string, appVersion: string | undefined, task?: string) {
+  const environment = deviceEnvironment();
+  const open = async (options?: Partial<DeviceOptions>) => {
+    const stateFolder = join(folder, "daemon");
+    const device = new Device({ home: homedir(), stateFolder, environment, ...options });
+    device.report({ current_app_version: appVersion });
+    return (await device.open()) ? device : null;
+  };
+  const installed = new InstalledDevice(folder, appVersion);
+  if (task === "run") return installed.run(open, environment);
+  if (task === "install") await installed.install();
+  else if (task === "repair") await installed.repair();
+  else if (task === "uninstall") await installed.uninstall();
+  else if (await open()) return;
+  process.exit(0);
 }
 
 /** Serves a folder as the disk of one of the agent's computers. */
@@ -89,19 +100,17 @@ function guardedEnvironment(home: string): Record<string, string> {
 /** Serves the user's own disk under one more name, until the service knows that no longer. */
 function startLinkedComputer(url: string, computerId: string) {
   const stateFolder = linkedFolder(computerId);
+  const entry = new StartEntry(stateFolder, computerId);
   const computer = new Computer({
     home: homedir(),
     stateFolder,
     environment: deviceEnvironment(),
-    restart() {
-      // It counts as failed then.
-      if (isKeptRunning) process.exit(1);
-      leaveProgram(process.argv.slice(1), process.env);
-      process.exit(0);
-    },
+    restart: () => entry.restart(),
   });
+  // Whoever pastes a new command wants this program replaced.
+  entry.follow(leave);
   const onRefused = async () => {
-    await new StartEntry(stateFolder, computerId).remove();
+    await entry.remove();
     process.exit(0);
   };
   const service = new ServiceLine(computer, { onRefused });
@@ -130,6 +139,7 @@ async function start() {
       state: { type: "string" },
       app: { type: "string" },
       "app-version": { type: "string" },
+      installed: { type: "string" },
       link: { type: "string" },
       token: { type: "string" },
     },
@@ -138,7 +148,7 @@ async function start() {
   // The shell that has begun this one may have ended its input already.
   if (link && token) return linkMachine(link, token);
   endWithStarter();
-  if (device && home) return startDevice(resolve(home), values["app-version"]);
+  if (device && home) return startDevice(resolve(home), values["app-version"], values.installed);
   if (releases && home) return startReleases(resolve(home));
   if (service && computer && home) {
     mkdirSync(home, { recursive: true });

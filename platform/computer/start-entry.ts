@@ -1,65 +1,110 @@
-import { mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { spawn } from "node:child_process";
+import { existsSync, mkdirSync, readFileSync, rmSync, watch, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
+import { ownStreams } from "#shared/device/kept-files.ts";
 import { runProcess } from "#shared/device/run-process.ts";
-import { COMPUTER_TOKEN_VARIABLE } from "#shared/types/computer-line.ts";
+import { deviceEnvironment } from "./shells/environment.ts";
 
 /** Set where the system starts the program again after it has failed. */
 const KEPT_VARIABLE = "TOVANE_KEPT_RUNNING";
 
-export const isKeptRunning = process.env[KEPT_VARIABLE] === "1";
+const isKeptRunning = process.env[KEPT_VARIABLE] === "1";
 
-/** By which way the program of a linked machine starts with it: one that the system keeps running, or a line for cron. */
+/** Ends this program for the next one. The system starts that once this one counts as failed. */
+export function leave(): never {
+  return process.exit(isKeptRunning ? 1 : 0);
+}
+
+/** By which way a program starts with its machine: one that the system keeps running, or a line for cron. */
 export type StartWay = "service" | "cron" | null;
 
 /** What the programs that the user starts have, and those of the system lack. */
 const passedOn = ["PATH", "HOME", "LANG", "SHELL", "USER"];
 
-/** Has the system start the program of a linked machine, of which several may run here. */
+/** A changed script is written in more than one step. */
+const WRITING_MS = 300;
+
+export interface Program {
+  /** Two files, and what the first is told beside the second. */
+  command: readonly [program: string, script: string, ...args: string[]];
+  variables?: Record<string, string>;
+}
+
+/** Has the system start a program of a computer, of which several may run on this machine. */
 export class StartEntry {
   private readonly script: string;
   private readonly unit: string;
 
   constructor(
     private readonly folder: string,
-    computerId: string,
+    name: string,
   ) {
     this.script = join(folder, "start.sh");
-    this.unit = `tovane-${computerId}.service`;
+    this.unit = `tovane-${name}.service`;
   }
 
   /** As a service the program runs from now on; by cron it first starts with the machine. */
-  async add(command: readonly string[], token: string): Promise<StartWay> {
+  async add(program: Program): Promise<StartWay> {
     mkdirSync(this.folder, { recursive: true, mode: 0o700 });
-    const values = passedOn.flatMap((name) =>
-      process.env[name] ? [[name, process.env[name]]] : [],
-    );
-    const variables = [...values, [COMPUTER_TOKEN_VARIABLE, token]].map(
-      ([name, value]) => `export ${name}=${quoted(String(value))}`,
-    );
-    const lines = ["#!/bin/sh", ...variables, `exec ${command.map(quoted).join(" ")}`];
-    writeFileSync(this.script, `${lines.join("\n")}\n`, { mode: 0o700 });
+    writeFileSync(this.script, scriptFor(program), { mode: 0o700 });
     if (await this.addService()) return "service";
     return (await this.changeCron((lines) => [...lines, this.cronLine])) ? "cron" : null;
   }
 
-  /** The machine is no computer of any space any more. */
+  /** The program ends as soon as it sees that. */
   async remove(): Promise<void> {
     await this.removeService();
     await this.changeCron((lines) => lines);
     rmSync(this.script, { force: true });
   }
 
+  /** Whether it starts this very program. Its variables may be those of another shell. */
+  isFor({ command }: Program): boolean {
+    const script = existsSync(this.script) ? readFileSync(this.script, "utf8") : "";
+    return script.endsWith(lastLine(command));
+  }
+
+  /** For the program that this entry has started: it ends when that is removed, and is to make room for the next when it was written anew. */
+  follow(makeRoom: () => void) {
+    let timer: NodeJS.Timeout | undefined;
+    const check = () => (existsSync(this.script) ? makeRoom() : process.exit(0));
+    const checkSoon = () => {
+      clearTimeout(timer);
+      timer = setTimeout(check, WRITING_MS);
+    };
+    try {
+      watch(this.script, { persistent: false }, checkSoon).on("error", () => {});
+    } catch {
+      // It has gone already.
+      checkSoon();
+    }
+  }
+
+  /** Ends this program, which the entry has started, and has it begin anew. */
+  restart(): never {
+    if (!isKeptRunning) this.start();
+    return leave();
+  }
+
+  /** The program goes on when this one has ended, and its terminal is closed. */
+  start() {
+    const stdio = ownStreams("ignore", "ignore", "ignore");
+    const options = { cwd: homedir(), detached: true, stdio };
+    spawn("/bin/sh", [this.script], options).unref();
+  }
+
   private async addService(): Promise<boolean> {
     mkdirSync(unitFolder(), { recursive: true });
     const unit = `[Unit]
 Description=Makes this machine a computer of a Tovane space
+StartLimitIntervalSec=0
 
 [Service]
 Environment=${KEPT_VARIABLE}=1
 ExecStart=/bin/sh "${this.script.replaceAll("%", "%%")}"
 Restart=on-failure
-RestartSec=2
+RestartSec=1
 
 [Install]
 WantedBy=default.target
@@ -68,7 +113,7 @@ WantedBy=default.target
     const isStarted =
       (await succeeds("systemctl", "--user", "daemon-reload")) &&
       (await succeeds("systemctl", "--user", "enable", this.unit)) &&
-      (await succeeds("systemctl", "--user", "restart", this.unit));
+      (await succeeds("systemctl", "--user", "start", this.unit));
     // Else it would wait until the user signs in.
     if (isStarted) await succeeds("loginctl", "enable-linger");
     else await this.removeService();
@@ -78,6 +123,7 @@ WantedBy=default.target
   private async removeService() {
     await succeeds("systemctl", "--user", "disable", this.unit);
     rmSync(join(unitFolder(), this.unit), { force: true });
+    await succeeds("systemctl", "--user", "daemon-reload");
   }
 
   private get cronLine(): string {
@@ -95,6 +141,25 @@ WantedBy=default.target
     if (after.join("\n") === before.join("\n")) return true;
     return (await run("crontab", ["-"], `${after.join("\n")}\n`)).exitCode === 0;
   }
+}
+
+function scriptFor({ command, variables = {} }: Program): string {
+  const own = deviceEnvironment();
+  const values = { ...Object.fromEntries(passedOn.map((name) => [name, own[name]])), ...variables };
+  const exports = Object.entries(values).flatMap(([name, value]) =>
+    value ? [`export ${name}=${quoted(value)}`] : [],
+  );
+  const [program, script] = command.map(quoted);
+  return `#!/bin/sh
+# Without its files the program was removed, and it is no failure.
+[ -e ${program} ] && [ -e ${script} ] || exit 0
+${exports.join("\n")}
+# The input that cron gives has ended already, and the program would end with it.
+${lastLine(command)}`;
+}
+
+function lastLine(command: Program["command"]): string {
+  return `exec ${command.map(quoted).join(" ")} </dev/null\n`;
 }
 
 function unitFolder(): string {

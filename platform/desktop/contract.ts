@@ -70,7 +70,6 @@ export interface App extends Emitter<AppEvents> {
   setUserDataPath(path: string): void;
   /** Kept until Chromium starts; without effect afterwards. */
   setSwitch(name: string, value?: string): void;
-  disableGpu(): void;
   /** False when another process holds the user-data folder; that one then gets `data`. */
   requestSingleInstanceLock(data: unknown): Promise<boolean>;
   /** Starts Chromium; rejects with one sentence when Chromium or a display is missing. */

@@ -8,6 +8,8 @@ import { previewHostApp, previewHostName } from "./apps/preview-host.ts";
 import { appHost } from "./apps/releases/app-host.ts";
 import { releaseRoutes } from "./apps/releases/release-routes.ts";
 import { startApps } from "./apps/start-apps.ts";
+import { webhooksPath } from "./apps/webhooks/webhook-addresses.ts";
+import { webhookAddressRoute, webhookHost } from "./apps/webhooks/webhook-routes.ts";
 import { accountRoutes } from "./auth/account-routes.ts";
 import { providerRoutes } from "./auth/provider-routes.ts";
 import { signInRoutes } from "./auth/sign-in-routes.ts";
@@ -41,6 +43,7 @@ import { databaseChangesPage, databaseRoutes } from "./databases/database-routes
 import { devRoutes } from "./dev/dev-routes.ts";
 import { withFaults } from "./dev/faults.ts";
 import { driveRoutes } from "./drive/drive-routes.ts";
+import { SkillUploads } from "./drive/skill-uploads.ts";
 import type { ServiceEnv } from "./env.ts";
 import { fakeProviderRoutes } from "./fake-providers/routes.ts";
 import { fileHostApp } from "./file-host/file-host-app.ts";
@@ -165,6 +168,8 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
     if (messengerHostName.test(host)) return messenger.fetch(c.req.raw, c.env);
     return fileHostName(host) ? fileHosts.fetch(c.req.raw, c.env) : next();
   });
+  // Anybody may send there, from anywhere and in any form.
+  app.route(webhooksPath, webhookHost(parts));
   app.use(async ({ env, req }, next) => {
     // Without a connection of its own it came on a socket, whose page is known.
     if (!env?.incoming || req.method === "GET") return next();
@@ -188,6 +193,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   app.route("/", catalogRoutes(parts));
   app.route("/apps", appRoutes(parts));
   app.route("/apps", releaseRoutes(parts));
+  app.route("/apps", webhookAddressRoute(parts));
   app.route("/spaces", appStartRoute(parts));
   app.route("/spaces", spaceRoutes(parts));
   app.route("/spaces", memberRoutes(parts));
@@ -226,6 +232,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
       chat.uploadRules,
       new AutomationUploads(parts),
       new DeviceRemovals(parts.database),
+      new SkillUploads(parts),
     ]),
   );
   app.route("/transcribe", transcriptionRoutes(parts));

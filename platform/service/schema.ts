@@ -382,4 +382,13 @@ export const schemaSteps: Record<string, string> = {
       computer_id TEXT NOT NULL,
       PRIMARY KEY (space_id, computer_id)
     ) STRICT, WITHOUT ROWID;`,
+
+  // By which programs outside call a process of an app.
+  webhook_keys: `
+    CREATE TABLE webhook_keys (
+      key TEXT PRIMARY KEY,
+      item_id TEXT NOT NULL,
+      component_name TEXT NOT NULL,
+      UNIQUE (item_id, component_name)
+    ) STRICT, WITHOUT ROWID;`,
 };

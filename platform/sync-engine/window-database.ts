@@ -8,6 +8,7 @@ import type {
   StreamParams,
   SyncConnector,
   SyncDatabase,
+  SyncEngineListener,
   SyncEngineStatus,
   SyncStream,
   WatchHandler,
@@ -75,7 +76,7 @@ export class WindowDatabase implements SyncDatabase {
   private readonly queries = new Map<number, LiveQuery>();
   private readonly readMarks = new WeakMap<readonly SqlRow[], ReadMark>();
   private readonly holds = new Map<number, HeldStream>();
-  private readonly listeners = new Set<{ statusChanged(status: SyncEngineStatus): void }>();
+  private readonly listeners = new Set<SyncEngineListener>();
 
   constructor(private readonly access: EngineAccess) {}
 
@@ -200,7 +201,7 @@ export class WindowDatabase implements SyncDatabase {
     await session?.close();
   }
 
-  registerListener(listener: { statusChanged(status: SyncEngineStatus): void }): Stop {
+  registerListener(listener: SyncEngineListener): Stop {
     this.listeners.add(listener);
     return () => this.listeners.delete(listener);
   }
@@ -252,12 +253,16 @@ export class WindowDatabase implements SyncDatabase {
 
   private readonly window: EngineWindow = {
     queryResult: (number, result) => this.queries.get(number)?.handler.onResult(result),
-    queryFailed: (number, error) => this.queries.get(number)?.handler.onError?.(error),
+    queryFailed: (number, error) => {
+      this.noteFailure(error);
+      this.queries.get(number)?.handler.onError?.(error);
+    },
     statusChanged: (status) => {
+      this.noteFailure(status.dataFlowStatus.downloadError);
       if (status.connected || status.dataFlowStatus.downloadError) this.isMovingLine = false;
       const line = this.isMovingLine && { connected: true, connecting: false };
       this.currentStatus = { ...status, ...line };
-      for (const listener of this.listeners) listener.statusChanged(this.currentStatus);
+      for (const listener of this.listeners) listener.statusChanged?.(this.currentStatus);
     },
     fetchCredentials: async () => this.connected().fetchCredentials(),
     uploadData: async () => this.connected().uploadData(this),
@@ -277,7 +282,10 @@ export class WindowDatabase implements SyncDatabase {
         const isAnswered = () => session === this.session && this.pending.delete(call);
         question(session).then(
           (answer) => isAnswered() && resolve(answer),
-          (error) => isAnswered() && reject(error),
+          (error) => {
+            this.noteFailure(error);
+            if (isAnswered()) reject(error);
+          },
         );
       };
       const call: PendingCall = { askAgain, reject };
@@ -290,6 +298,11 @@ export class WindowDatabase implements SyncDatabase {
   /** Tells the present core what the next one learns anyway. */
   private tell(what: (session: EngineSession) => Promise<void>) {
     if (this.session) what(this.session).catch(() => {});
+  }
+
+  private noteFailure(error: Error | null) {
+    if (!error || !brokenFile.test(error.message)) return;
+    for (const listener of this.listeners) listener.fileBroken?.(error);
   }
 
   private writeCall(): WriteCall {
@@ -348,6 +361,9 @@ export class WindowDatabase implements SyncDatabase {
     this.holds.clear();
   }
 }
+
+/** In SQLite's words. A full disk or a failed statement leaves the file whole. */
+const brokenFile = /database disk image is malformed|file is not a database/;
 
 /** Whoever uses the database recognises these words. */
 const closedError = () => new Error("The database has already been closed");

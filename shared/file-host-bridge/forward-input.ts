@@ -22,12 +22,12 @@ export function forwardInput(
   document.addEventListener(
     "keydown",
     (event) => {
-      const { key, metaKey, ctrlKey, altKey, target } = event;
+      const { key, metaKey, ctrlKey, altKey, shiftKey, target } = event;
       const isTyped =
         target instanceof HTMLElement &&
         (target.isContentEditable || target.matches("input, textarea"));
-      if (key === "Escape" && !metaKey && !ctrlKey && !altKey) {
-        post({ type: "tovane-preview-escape" });
+      if ((key === "Escape" || key === "F6") && !metaKey && !ctrlKey && !altKey) {
+        post({ type: "tovane-preview-key", key, shiftKey });
       } else if ((metaKey || ctrlKey) && ["=", "+", "-", "_", "0"].includes(key)) {
         post({ type: "tovane-preview-zoom-key", key });
       } else if (metaKey || ctrlKey || altKey || isTyped || pages().count < 2) {

@@ -27,7 +27,7 @@ export type PreviewDocumentMessage =
   | { type: "tovane-vault"; id: number; secrets: Record<string, string> }
   | { type: "tovane-preview-wheel"; deltaX: number; deltaY: number }
   | { type: "tovane-preview-page"; dir: 1 | -1 }
-  | { type: "tovane-preview-escape" }
+  | { type: "tovane-preview-key"; key: "Escape" | "F6"; shiftKey: boolean }
   | { type: "tovane-preview-zoom"; deltaY: number; clientX: number; clientY: number }
   | { type: "tovane-preview-zoom-key"; key: string }
   | { type: "tovane-preview-zoom-dblclick"; clientX: number; clientY: number }

@@ -32,6 +32,12 @@ export interface WatchHandler {
   onError?(error: Error): void;
 }
 
+export interface SyncEngineListener {
+  statusChanged?(status: SyncEngineStatus): void;
+  /** Something in the file can't be read any more, though it has opened. */
+  fileBroken?(error: Error): void;
+}
+
 /** The local database of one identity, which the engine keeps in step with the service. */
 export interface SyncDatabase extends SqlExecutor {
   readonly ready: boolean;
@@ -64,7 +70,7 @@ export interface SyncDatabase extends SqlExecutor {
   clearAllBut(tables: readonly string[]): Promise<boolean>;
   close(options?: { disconnect?: boolean }): Promise<void>;
 
-  registerListener(listener: { statusChanged(status: SyncEngineStatus): void }): Stop;
+  registerListener(listener: SyncEngineListener): Stop;
   syncStream(name: string, params: StreamParams): SyncStream;
 
   /** The oldest local transaction that still has to reach the service. */

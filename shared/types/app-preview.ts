@@ -17,7 +17,9 @@ export interface WantedComponent {
   type: "ui" | "process";
   /** Below the app's folder. */
   path: string;
-  /** When a process runs, each as five fields. Without any it runs all the time. */
+  /** A process that runs when it is due or called, and not all the time. */
+  isTriggered: boolean;
+  /** When it is due, each as five fields. */
   schedules: string[];
   /** A process whose work never ends, whatever it says when it does. */
   isPersistent: boolean;
@@ -43,11 +45,11 @@ export interface AppLogLine {
   stream: "stdout" | "stderr";
 }
 
-/** A process that runs by a schedule has begun or ended. */
+/** One time that a triggered process runs. It begins and ends. */
 export interface AppProcessRun {
   id: string;
   componentId: string;
-  triggeredBy: "manual" | "schedule";
+  triggeredBy: "manual" | "schedule" | "webhook";
   startedAt: number;
   finishedAt?: number;
   exitCode?: number;
@@ -104,17 +106,17 @@ export interface AppMethods {
     result: AppBuild;
   };
   "apps.page": { params: { componentId: string; path: string }; result: PreviewFile };
-  /** Has a process run now that else runs by its schedule. */
-  "apps.run": { params: { componentId: string }; result: null };
+  /** Has a triggered process run, with the request of a webhook at its input. False while too many runs wait already. */
+  "apps.run": { params: { componentId: string; input?: string }; result: boolean };
   /** Sends a log in pieces, each the base64 of a list of lines: that of a part, or of a run that has not ended. */
   "apps.log": { params: { sourceId: string; follow: boolean }; result: null };
 }
 
 /**
- * With Control or Command these are for the program, also while the keyboard is in a preview. They only show and hide
- * something: the page of an app is anyone's code, and could send them by itself.
+ * These are for the program, also while the keyboard is in the page of an app. They only show and hide something, or
+ * lead out of the page: that is anyone's code, and could send them by itself.
  */
-export const PROGRAM_KEYS = "kpe123456789";
+export const PROGRAM_KEYS = ["f6", "shift+f6", ...[..."kpe123456789"].map((key) => `mod+${key}`)];
 
 /** How the page of an app hands on such a `key`. */
 export const PROGRAM_KEY_MESSAGE = "tovane-preview-key";

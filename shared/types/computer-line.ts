@@ -26,6 +26,22 @@ export type ComputerAnswer =
   | { type: "rpc-response"; id: string; result: unknown }
   | { type: "rpc-response"; id: string; error: string };
 
+/**
+ * By these a command reaches the windows and keys of who has signed in to the device. A program that starts with the
+ * machine lacks them, until a desktop program tells it.
+ */
+export const SESSION_VARIABLES = [
+  "DBUS_SESSION_BUS_ADDRESS",
+  "DESKTOP_SESSION",
+  "DISPLAY",
+  "SSH_AUTH_SOCK",
+  "WAYLAND_DISPLAY",
+  "XAUTHORITY",
+  "XDG_CURRENT_DESKTOP",
+  "XDG_RUNTIME_DIR",
+  "XDG_SESSION_TYPE",
+] as const;
+
 /** Takes a `PlayedAnswer`. */
 export const SET_ANSWER_METHOD = "dev.setAnswer";
 

@@ -31,6 +31,8 @@ interface AnchoredPanel extends PanelBase {
 
 export interface MenuPanel extends AnchoredPanel {
   kind: "menu";
+  /** Names one that also holds a search. To screen readers that is a dialog, with the menu in it. */
+  label?: string;
   alignOffset?: number;
   minWidth?: number;
   /** "bare": the content paints its own surface. */
@@ -42,6 +44,8 @@ export interface MenuPanel extends AnchoredPanel {
 
 export interface PopoverPanel extends AnchoredPanel {
   kind: "popover";
+  /** Its name for screen readers. */
+  label?: string;
   alignOffset?: number;
   matchAnchorWidth?: boolean;
   /** Bounds the host to this rectangle, so that the rest of the window stays usable. */
@@ -84,6 +88,8 @@ export interface WidgetPanel extends PanelBase {
   /** Without `x` and `y` the box sits in the window's bottom-right corner. */
   x?: number;
   y?: number;
+  /** How far it sits above that corner. */
+  rise?: number;
   width: number;
   height: number;
   /** Cut off the box: what remains is drawn and takes input. */

@@ -1,3 +1,6 @@
+/** On the host of each app. */
+export const APP_LOADER_PATH = "/__tovane/loader";
+
 /** Where a released app opens. Below "localhost" the service itself shows it, at its own port and without a certificate. */
 export function appHostUrl(hostname: string, apiBaseUrl: string): string {
   if (!hostname.endsWith(".localhost")) return `https://${hostname}`;

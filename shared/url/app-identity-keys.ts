@@ -1,4 +1,5 @@
 import { SERVICE_APP_DOMAIN } from "../settings/public-addresses.ts";
+import { APP_LOADER_PATH } from "./app-address.ts";
 import { parseUrl } from "./own-addresses.ts";
 
 const INSTALL_ID_RE = /[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}/i;
@@ -20,6 +21,12 @@ export function identityKeyOfAddress(address: string): string | null {
   const installId = INSTALL_ID_RE.exec(url.host)?.[0];
   if (installId) return installId.toLowerCase();
   return isAppHost(url) ? `host:${url.hostname}` : null;
+}
+
+/** What the frame of an app loads first: it asks who uses the app, and leads on to it. Other addresses stay as they are. */
+export function appLoaderUrl(address: string): string {
+  const url = parseUrl(address);
+  return url && isAppHost(url) ? `${url.origin}${APP_LOADER_PATH}` : address;
 }
 
 function isAppHost({ protocol, hostname }: URL): boolean {

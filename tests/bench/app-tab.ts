@@ -47,7 +47,7 @@ export async function measureAppTab(url: string): Promise<Figure[]> {
       await alone.bringToFront();
       const loadMs = await loadTime(alone);
       await page.bringToFront();
-      await page.getByRole("button", { name: "Close tab" }).click();
+      await page.getByRole("tab").press("Delete");
       await frame.waitFor({ state: "detached" });
       await page.waitForTimeout(500);
       await page.evaluate(noteFirstPage);

@@ -31,7 +31,7 @@ export async function measureSpaceSettings(url: string): Promise<Figure[]> {
     const shownKeys = await keyRows();
     const promoted = await rowsDrawnBy(page, "member", async () => {
       await page
-        .getByRole("button", { name: /^Options for .*…/ })
+        .getByRole("button", { name: /^Options for colleague-/ })
         .first()
         .click();
       await page.getByRole("menuitem", { name: "Promote to admin" }).click();

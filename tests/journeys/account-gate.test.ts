@@ -2,7 +2,8 @@ import type { Page } from "playwright-core";
 import { expect, inject } from "vitest";
 import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
-import { hasDatabase, waitForSync } from "./local-database.ts";
+import { breakDatabase, hasDatabase, waitForSync } from "./local-database.ts";
+import { openSettings } from "./settings-page.ts";
 import { accountButton, chooseInAccountMenu, openSpace, signedInAddress } from "./sidebar.ts";
 import {
   askForCode,
@@ -233,4 +234,46 @@ journey("stays in its session when the gate's code cannot be fetched", async ({ 
   await chooseInAccountMenu(page, "Switch account", "Manage accounts");
   await page.getByText("Couldn't load your accounts").waitFor();
   await waitForShell(page, email, "Home");
+});
+
+journey("deletes an account whose address is typed, with a space and without", async ({ page }) => {
+  const account = await signIn(page);
+  const { email } = account;
+  const address = page.getByRole("dialog").getByLabel(email);
+  await openSettings(page);
+  await button(page, "Delete account").click();
+  await address.fill("somebody@test.example");
+  await page.keyboard.press("Enter");
+  await page.getByRole("alert").getByText("Email did not match").waitFor();
+  await address.fill(` ${email.toUpperCase()}`);
+  await page.keyboard.press("Enter");
+
+  // Nothing on the device offers the account any more.
+  const code = await askForCode(page, email);
+  expect([await tokenStatus(account), await hasDatabase(page, account)]).toEqual([401, false]);
+  await enterCode(page, code);
+  await page.getByRole("heading", { name: "How did you hear about Tovane?" }).waitFor();
+  await button(page, "Delete account").click();
+  await address.fill(email);
+  await page.keyboard.press("Enter");
+  await page.locator("input[type=email]:focus").waitFor();
+});
+
+journey("lets a user log out whose database is broken, and sign in anew", async ({ page }) => {
+  const account = await signIn(page);
+  await page.goto("/dev/inbox");
+  await breakDatabase(page, account);
+  await page.goto("/");
+  await page.getByText("Something went wrong").waitFor();
+  await page.getByRole("button", { name: "More options" }).click();
+  await page.getByRole("menuitem", { name: "Log out" }).click();
+  await page.getByText("can't be read, and would be lost").waitFor();
+  await page.getByRole("button", { name: "Log out anyway" }).click();
+
+  await page.getByText("Choose an account to continue").waitFor();
+  expect(await hasDatabase(page, account)).toBe(false);
+  await page.getByRole("button", { name: "Add user account" }).click();
+  await enterCode(page, await askForCode(page, account.email));
+  await openSpace(page, "Home").waitFor();
+  await waitForSync(page);
 });

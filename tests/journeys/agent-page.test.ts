@@ -47,7 +47,7 @@ journey(
     await button(page, "Save").click();
     await page.getByText("An agent with this name already exists in this space.").waitFor();
     // Neither closing its tab nor a new page loses what was typed.
-    await button(page, "Close tab").click();
+    await page.getByRole("tab").press("Delete");
     await button(page, "Keep editing").click();
     await page.reload();
     expect(await name.inputValue()).toBe("TOVANE");
@@ -64,7 +64,8 @@ journey(
     await openAda(page, otherPage);
     await row(page, "Apps").click();
     await button(page, "Connect a new app").click();
-    await page.getByRole("button", { name: "Open Daybook" }).first().getByRole("button").click();
+    const daybook = page.getByRole("group", { name: "Daybook", exact: true }).first();
+    await daybook.getByRole("button", { name: "Connect account" }).click();
     await button(page, "Daybook options").waitFor();
     await page.evaluate(async () => {
       const { customize, db, space } = window.__TOVANE_RUNTIME__ ?? {};

@@ -53,13 +53,18 @@ journey(
   },
 );
 
-journey("clicks on the agent's automation and its run lead there", async ({ page }) => {
+journey("the agent's calls say when an automation runs, and lead there", async ({ page }) => {
   await openMainThread(page);
   await send(page, "[mock:automation]");
   await transcript(page).getByText("I look at your notes").waitFor();
   await waitForSavedReply(page);
   await openActivity(page);
-  await transcript(page).getByText("Create automation Morning check").click();
+  const links = transcript(page).getByRole("link", { name: "Morning check" });
+  await transcript(page)
+    .getByText("Created automation")
+    .click({ position: { x: 5, y: 5 } });
+  await transcript(page).getByText("Every Monday, Tuesday").waitFor();
+  await links.first().click();
   await field(page, "Name").fill("Evening check");
   // A press beside the dialog asks first, and leaves the keyboard in it.
   await page.mouse.click(5, 300);
@@ -68,7 +73,7 @@ journey("clicks on the agent's automation and its run lead there", async ({ page
   await page.getByRole("dialog").locator(":focus").waitFor();
   await button(page, "Close").click();
   await button(page, "Discard").click();
-  await transcript(page).getByText("Ran Morning check").click();
+  await links.last().click();
   await transcript(page).getByText("Is there anything new in these notes?").waitFor();
 });
 

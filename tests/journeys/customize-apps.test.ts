@@ -7,7 +7,7 @@ journey(
   async ({ expect, page }) => {
     const { email } = await signIn(page, { spaces: ["Home", "Work"] });
     const button = (name: string) => page.getByRole("button", { name, exact: true });
-    const recipes = page.getByRole("button", { name: /^Recipe box/ });
+    const recipes = page.getByRole("group", { name: "Recipe box" });
     const badge = recipes.getByRole("img", { name: "Installed" });
 
     await openSignedIn(page, "/ref/store");

@@ -6,8 +6,9 @@ import { settings } from "./settings-page.ts";
 import { signIn } from "./sign-in.ts";
 import { button, openMainThread, play } from "./thread-pane.ts";
 
-const card = (page: Page, name: string) =>
-  page.getByRole("button", { name: `Open ${name}`, exact: true }).first();
+const card = (page: Page, name: string) => page.getByRole("group", { name, exact: true }).first();
+const connect = (page: Page, name: string) =>
+  card(page, name).getByRole("button", { name: "Connect account" });
 
 async function openIntegrations(page: Page) {
   await page.keyboard.press("Control+Shift+X");
@@ -26,7 +27,7 @@ journey(
     const { email, spaceId, url } = await signIn(page);
     await signIn(otherPage, { email });
     for (const each of [page, otherPage]) await openIntegrations(each);
-    await card(page, "Postbox").getByRole("button").click();
+    await connect(page, "Postbox").click();
     await page.locator("input:focus").waitFor();
     await page.keyboard.press("Enter");
     const alert = page.getByRole("alert");
@@ -38,7 +39,7 @@ journey(
     await page.keyboard.type("right\n");
     await button(otherPage, "Postbox options").waitFor({ timeout: 10_000 });
 
-    for (const each of [page, otherPage]) await card(each, "Postbox").press("Enter");
+    for (const each of [page, otherPage]) await button(each, "Open Postbox").first().press("Enter");
     const account = (each: Page) => each.getByText("ada@example.com");
     await account(otherPage).waitFor();
     const installationId = await page.evaluate(async () => {
@@ -68,7 +69,7 @@ journey(
   async ({ expect, page }) => {
     await signIn(page);
     await openIntegrations(page);
-    await card(page, "Postbox").getByRole("button").dblclick();
+    await connect(page, "Postbox").dblclick();
     const address = page.getByLabel("Email address");
     await address.fill("ada@example.com");
     const question = page.getByRole("dialog", { name: "Discard changes?" });
@@ -90,20 +91,20 @@ journey(
   async ({ context, page }) => {
     await signIn(page);
     await openIntegrations(page);
-    const connect = async (name: string) => {
+    const pageFor = async (name: string) => {
       const opened = context.waitForEvent("page");
-      await card(page, name).getByRole("button", { name: "Connect account" }).click();
+      await connect(page, name).click();
       return opened;
     };
-    const outside = await connect("Notion");
+    const outside = await pageFor("Notion");
     await outside.getByLabel("Account").fill("Ada’s notes");
     await button(outside, "Allow").click();
     await outside.getByText("Ada’s notes is connected.").waitFor();
     await button(page, "Notion options").waitFor({ timeout: 10_000 });
 
-    await connect("Dropbox");
+    await pageFor("Dropbox");
     await card(page, "Dropbox").getByRole("button", { name: "Cancel connection" }).click();
-    await card(page, "Dropbox").getByRole("button", { name: "Connect account" }).waitFor();
+    await connect(page, "Dropbox").waitFor();
   },
 );
 

@@ -63,7 +63,7 @@ journey("the arrows lead from its search to the cards, and Enter opens one", asy
     .first()
     .and(focused)
     .press("ArrowRight");
-  await surface(page).locator("[role=button] button:focus").press("ArrowLeft");
+  await page.getByRole("button", { name: "Connect account" }).and(focused).press("ArrowLeft");
   await page
     .getByRole("button", { name: /^Open / })
     .first()

@@ -129,6 +129,25 @@ journey(
   },
 );
 
+journey("rows are dropped on the trash, and dragged out of it", async ({ page, expect }) => {
+  const folder = await openFiles(page, "a", "b");
+  await drag(page, "a", row(page, "b"), page.getByText("Move to Trash"));
+  await page.mouse.up();
+  await expect.poll(() => readdirSync(folder)).toEqual(["b"]);
+  await sidebar(page).getByRole("button", { name: "More" }).click();
+  await page.getByRole("menuitem", { name: "Open trash" }).click();
+  const trash = page.getByRole("tree", { name: "Trash" });
+  await trash.getByRole("treeitem").hover();
+  await page.mouse.down();
+  for (const target of [trash, page.getByText("Restore", { exact: true })]) {
+    await target.hover();
+    await target.hover();
+  }
+  await page.mouse.up();
+  await expect.poll(() => readdirSync(folder)).toEqual(["a", "b"]);
+  await page.getByText("Trash is empty").waitFor();
+});
+
 journey("between storages a drop asks whether to move or to copy", async ({ page, expect }) => {
   const folder = await openFiles(page, "one", "two");
   await page.evaluate(async () => {

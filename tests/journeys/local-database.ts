@@ -68,3 +68,27 @@ export async function hasDatabase(page: Page, { userId }: { userId: string }): P
     return false;
   }, userId);
 }
+
+/** Spoils the database as a failing disk would, from a page that does not have it open. */
+export function breakDatabase(page: Page, { userId }: { userId: string }): Promise<void> {
+  return page.evaluate(async (id) => {
+    const spoil = async (folder: FileSystemDirectoryHandle) => {
+      for await (const entry of folder.values()) {
+        if (entry instanceof FileSystemDirectoryHandle) await spoil(entry);
+        else {
+          // The storage's own notes on the file stand in front of it.
+          const writer = await (entry as FileSystemFileHandle).createWritable({
+            keepExistingData: true,
+          });
+          await writer.write({ type: "write", position: 4096, data: "spoilt ".repeat(2000) });
+          await writer.close();
+        }
+      }
+    };
+    const storage = await navigator.storage.getDirectory();
+    const databases = await storage.getDirectoryHandle("sync-engine");
+    for await (const [name, entry] of databases.entries()) {
+      if (name.includes(id)) await spoil(entry as FileSystemDirectoryHandle);
+    }
+  }, userId);
+}

@@ -5,7 +5,7 @@ import { journey } from "./journey.ts";
 import { waitForRows } from "./local-database.ts";
 import { openSettings } from "./settings-page.ts";
 import { chooseInAccountMenu, openSpace, openSpaceForm, switchSpace } from "./sidebar.ts";
-import { openSignedIn, signIn, storeAccount } from "./sign-in.ts";
+import { apiTokenOf, openSignedIn, signIn, storeAccount } from "./sign-in.ts";
 import { messageBox, textIn } from "./thread-pane.ts";
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
@@ -175,4 +175,18 @@ journey("the window's own buttons cover none of the page's", async ({ page, ownS
   await page.evaluate(() => window.__TOVANE_RUNTIME__?.settings.open());
   await button(page, "Close").click();
   await page.locator("[data-app-surface]").waitFor({ state: "detached" });
+});
+
+journey("who loses their only space while writing finds the text in the next", async ({ page }) => {
+  const account = await signIn(page);
+  await messageBox(page).click();
+  await page.keyboard.type("Half a thought");
+  const token = await apiTokenOf(account);
+  await ask(account.url, `DELETE /spaces/${account.spaceId}`, null, token);
+  await button(page, "Skip").waitFor();
+  await page.reload();
+  await button(page, "Skip").click();
+  await button(page, "Skip for now").click();
+  await button(page, "Chat here in Tovane").click();
+  await messageBox(page).getByText("Half a thought").waitFor();
 });

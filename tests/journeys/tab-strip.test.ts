@@ -1,7 +1,7 @@
 import type { Page, Route } from "playwright-core";
 import { journey } from "./journey.ts";
 import { signIn } from "./sign-in.ts";
-import { chooseInTabMenu, middleOfTab, openBoxes, tabNamed } from "./tab-strip.ts";
+import { buttonOfTab, chooseInTabMenu, middleOfTab, openBoxes, tabNamed } from "./tab-strip.ts";
 
 /** The numbers of the boxes, as in "3 1 2". */
 const boxes = async (page: Page, options: { selected?: boolean } = {}) =>
@@ -99,7 +99,7 @@ journey("keeps a pin in front, closed too, and only in its space", async ({ page
   await drag(page, "Box 4", "Box 9");
   expect(await boxes(page)).toBe("2 9 1 3 4 5");
   await chooseInTabMenu(page, "Box 9", "Unpin");
-  await page.getByRole("tablist").getByRole("button", { name: "Unpin" }).click();
+  await buttonOfTab(page, "Box 2").click();
   await expect.poll(() => boxes(page)).toBe("1 2 3 4 5 9");
 });
 
@@ -130,7 +130,7 @@ journey("selects, drags and closes several tabs at once", async ({ page, expect 
 
 journey("closes one tab after the other under a resting pointer", async ({ page, expect }) => {
   await openWithBoxes(page, 10);
-  await tabNamed(page, "Box 6").locator("..").getByRole("button", { name: "Close tab" }).hover();
+  await buttonOfTab(page, "Box 6").hover();
   await stopClock(page);
   for (const _click of [1, 2]) {
     await page.mouse.down();

@@ -1,6 +1,8 @@
 import type { Page } from "playwright-core";
 
 export const tabNamed = (page: Page, name: string) => page.getByRole("tab", { name, exact: true });
+/** At the end of a tab or a pin, which it closes or unpins. */
+export const buttonOfTab = (page: Page, name: string) => tabNamed(page, name).locator("~ button");
 
 /** Opens the tabs "Box 1", "Box 2" and so on. */
 export async function openBoxes(page: Page, count: number) {

@@ -103,10 +103,25 @@ journey(
     await page.keyboard.press("Control+Enter");
     await waitForSavedReply(page, 2);
     expect(decisions).toEqual(["cancel", "approve"]);
+  },
+);
 
-    await send(page, "[mock:approval,800]");
-    await waitForSavedReply(page, 4);
-    expect(decisions).toEqual(["cancel", "approve", "cancel"]);
+journey(
+  "a question ends when its time is over, also behind another chat",
+  async ({ page, expect }) => {
+    await openMainThread(page);
+    await send(page, "[mock:approval,3000]");
+    await button(page, "Allow").waitFor();
+    await newConversation(page);
+    let answers = 0;
+    page.on("request", (request) => {
+      if (request.url().endsWith("/chat/resume")) answers++;
+    });
+    const mainStatus = () => page.evaluate(() => window.__TOVANE_RUNTIME__?.thread.main.status);
+    await expect.poll(mainStatus).toBe("idle");
+    await page.getByText("Tovane", { exact: true }).first().click();
+    await expect.poll(() => lastText(page)).toContain("The decision was cancel.");
+    expect(answers).toBe(0);
   },
 );
 

@@ -81,6 +81,7 @@ test("carries calls to the daemon, and what that says to every window", async ()
   await hear({ type: "rpc-response", id: "3", result: "fs.list" });
   expect(daemon.heard.mock.calls.map(([{ method }]) => method)).toEqual([
     "computer.setNotifyUsers",
+    "computer.joinSession",
     "fs.list",
   ]);
 

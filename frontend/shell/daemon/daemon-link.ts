@@ -1,19 +1,20 @@
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { connect, type Socket } from "node:net";
 import { join } from "node:path";
 import { attempt } from "#shared/attempt.ts";
 import { readJsonLines } from "#shared/device/json-lines.ts";
 import { recordOf } from "#shared/json.ts";
 import { toError } from "#shared/to-error.ts";
-import type {
-  ComputerAnswer,
-  ComputerCall,
-  DeviceToProgram,
-  ProgramToDevice,
+import {
+  type ComputerAnswer,
+  type ComputerCall,
+  type DeviceToProgram,
+  type ProgramToDevice,
+  SESSION_VARIABLES,
 } from "#shared/types/computer-line.ts";
 import type { DaemonMessage, DaemonStatus } from "#shared/types/daemon.ts";
 import type { Clock } from "../clock.ts";
-import type { RunDeviceProgram } from "./device-program.ts";
+import type { InstallationTask, RunDeviceProgram } from "./device-program.ts";
 
 const NOT_CONNECTED = "Tovane background service is not connected";
 
@@ -27,6 +28,9 @@ const RETRY_MS = 200;
 const FIRST_START_MS = 2000;
 const RESTART_MS = 1000;
 const MAX_RESTART_MS = 30_000;
+
+/** An installed program starts with the machine, which this one need not wait for. */
+const REPAIR_MS = 10_000;
 
 /** A program that has lived for so long did not fail because of how it was started. */
 const SOUND_MS = 10_000;
@@ -90,6 +94,14 @@ export class DaemonLink {
     this.isOpen = true;
     this.isAwaited = isAwaited;
     this.connect();
+    this.clock.after(REPAIR_MS, () => {
+      if (existsSync(join(this.home, "daemon", "start.sh"))) void this.change("repair");
+    });
+  }
+
+  /** Has the system start the program from now on, or no longer. Answers what is in the way. */
+  change(task: InstallationTask): Promise<string | null> {
+    return this.runProgram(this.home, task);
   }
 
   /** Rejects with the daemon's own text, or when there is no answer in time. */
@@ -140,6 +152,11 @@ export class DaemonLink {
     this.bootstrapError = null;
     for (const line of this.waitingLines.splice(0)) socket.write(line);
     this.tellStatus();
+    const variables = Object.fromEntries(
+      SESSION_VARIABLES.map((name) => [name, process.env[name]]),
+    );
+    // One that this program has started knows them, and not the method.
+    this.call("computer.joinSession", { variables }).catch(() => {});
   }
 
   /** The daemon may live on: it also ends the line when its user has taken its token back. */

@@ -2,17 +2,21 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { toError } from "#shared/to-error.ts";
 
-/** Runs the program of this device until it ends, and answers why; null when it ended as it should. */
-export type RunDeviceProgram = (home: string) => Promise<string | null>;
+/** What is to become of the program that the system starts without a desktop program. */
+export type InstallationTask = "install" | "repair" | "uninstall";
+
+/** Runs the program of this device, or a task of it, until it ends. Answers why; null when it ended as it should. */
+export type RunDeviceProgram = (home: string, task?: InstallationTask) => Promise<string | null>;
 
 const MAX_REASON_LENGTH = 2000;
 
 /** It ends with this process, however that goes: by the end of the channel. */
 export function deviceProgram(script: string, appVersion: string): RunDeviceProgram {
-  return async (home) => {
+  return async (home, task) => {
     let printed = "";
     try {
       const args = ["--device", "--home", home, "--app-version", appVersion];
+      if (task) args.push("--installed", task);
       const child = spawn(process.execPath, [script, ...args], {
         stdio: ["ignore", "ignore", "pipe", "ipc"],
       });

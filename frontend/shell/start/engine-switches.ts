@@ -3,7 +3,7 @@ import type { ShellEnvironment } from "./environment.ts";
 
 /** Tells the browser engine how to run; it has no effect once that has started. */
 export function setEngineSwitches(app: App, environment: ShellEnvironment) {
-  const { debugsExtensions, platform, variables, installArgs, debugPort } = environment;
+  const { debugsExtensions, platform, variables, debugPort } = environment;
   // Fatal errors only.
   if (!debugsExtensions) app.setSwitch("log-level", "3");
   app.setSwitch("disable-quic");
@@ -17,15 +17,5 @@ export function setEngineSwitches(app: App, environment: ShellEnvironment) {
   }
   app.setSwitch("enable-features", features.join());
 
-  if (installArgs && platform === "linux") runWithoutGpu(app);
   if (debugPort) app.setSwitch("remote-debugging-port", debugPort);
-}
-
-/** On a machine that has only just started, the process for graphics can abort the whole program. */
-function runWithoutGpu(app: App) {
-  app.disableGpu();
-  app.setSwitch("disable-gpu-compositing");
-  app.setSwitch("disable-software-rasterizer");
-  app.setSwitch("in-process-gpu");
-  app.setSwitch("disable-dev-shm-usage");
 }

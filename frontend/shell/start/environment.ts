@@ -32,11 +32,12 @@ export interface ShellEnvironment extends Launch {
   debugPort: string | null;
   /** 0 for none. */
   idleTimeoutMs: number;
-  /** Set when the program only installs the daemon. */
+  /** Set when the program only installs the daemon, or removes it. */
   installArgs: InstallArgs | null;
 }
 
 export interface InstallArgs {
+  task: "install" | "uninstall";
   statusPath: string | null;
   token: string | null;
 }
@@ -92,12 +93,16 @@ function debugPortOf(tovaneEnv: string, variables: Variables): string | null {
 }
 
 function parseInstallArgs(argv: string[], variables: Variables): InstallArgs | null {
-  if (!argv.includes("--install-daemon") && variables.TOVANE_INSTALL_DAEMON !== "1") return null;
+  const isRemoval = argv.includes("--uninstall-daemon");
+  const isInstallation =
+    argv.includes("--install-daemon") || variables.TOVANE_INSTALL_DAEMON === "1";
+  if (!isInstallation && !isRemoval) return null;
   const after = (name: string) => {
     const value = argv.find((_, index) => argv[index - 1] === name);
     return value?.startsWith("--") ? undefined : value;
   };
   return {
+    task: isRemoval ? "uninstall" : "install",
     statusPath: after("--status-file") || variables.TOVANE_INSTALL_STATUS_FILE || null,
     token: after("--token") || variables.TOVANE_INSTALL_TOKEN || null,
   };

@@ -28,8 +28,3 @@ export const drawAutomationBadge = nothingYet;
 export const installAppUpdateRpc = nothingYet;
 export const setUpUpdater = nothingYet;
 export const setupE2EIdleTimeout = nothingYet;
-
-/** Answers the exit code: there is no daemon to install. */
-export async function runInstallTask(_shell: Shell): Promise<number> {
-  return 1;
-}

@@ -21,10 +21,6 @@ export async function runReadyPhase(shell: Shell) {
   if (environment.debugsExtensions) {
     process.stderr.write(`[ext-timing] ready after ${Math.round(process.uptime() * 1000)} ms\n`);
   }
-  if (environment.installArgs) {
-    host.app.dock?.hide();
-    return host.app.exit(await later.runInstallTask(shell));
-  }
 
   later.registerBrowserWebAuthnIpc(shell);
   if (environment.isPackaged) {

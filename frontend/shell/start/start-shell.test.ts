@@ -1,6 +1,7 @@
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { linksSentBy, printedLines, settle, testShell } from "../testing.ts";
 import { ExtensionRuntime } from "./extension-runtime.ts";
 import { servePageFolder } from "./schemes.ts";
@@ -45,9 +46,30 @@ test("a second start opens nothing: the first takes its link, or just comes forw
   expect(linksSentBy(host)).toEqual(["tovane-local://settings"]);
 
   const install = await start({ variables, argv: ["--install-daemon", "tovane-local://x"] });
-  expect(install.onExit.mock.calls).toEqual([[1]]);
+  expect(install.onExit.mock.calls).toEqual([[0]]);
+  expect(install.host.app.isReady()).toBe(false);
   expect(install.host.windows.all()).toEqual([]);
   expect(linksSentBy(host)).toHaveLength(1);
+});
+
+test.each([
+  { error: null, file: "status.json", code: 0 },
+  { error: "No room", file: "status.json", code: 1 },
+  { error: null, file: "missing/status.json", code: 1 },
+])("an installation that ends with $error has the code $code", async ({ error, file, code }) => {
+  const said = vi.spyOn(process.stderr, "write").mockReturnValue(true);
+  onTestFinished(() => said.mockRestore());
+  const folder = mkdtempSync(join(tmpdir(), "status-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const path = join(folder, file);
+  const { onExit } = await start({
+    argv: ["--install-daemon", "--status-file", path, "--token", "t"],
+    runDevice: async (_, task) => (task === "install" ? error : "Another task"),
+  });
+  expect(onExit.mock.calls).toEqual([[code]]);
+  expect(said).toHaveBeenCalledTimes(code);
+  if (file.includes("/")) return;
+  expect(JSON.parse(readFileSync(path, "utf8"))).toEqual({ ok: !error, error, token: "t" });
 });
 
 test("stops without an extension runtime; with one, its errors reach the pages", async () => {

@@ -1,3 +1,4 @@
+import { runInstallTask } from "../daemon/install-task.ts";
 import type { Shell } from "../shell.ts";
 import { runLoadPhase } from "./load-phase.ts";
 import { runReadyPhase } from "./ready-phase.ts";
@@ -6,6 +7,9 @@ import { runReadyPhase } from "./ready-phase.ts";
 export async function startShell(shell: Shell) {
   const { app } = shell.host;
   if (!(await runLoadPhase(shell))) return app.quit();
+  // It needs neither browser nor display, and a machine that has only just started may lack both.
+  const { installArgs } = shell.environment;
+  if (installArgs) return app.exit(await runInstallTask(shell.daemon, installArgs));
   await app.whenReady();
   await runReadyPhase(shell);
 }

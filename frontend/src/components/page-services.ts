@@ -1,4 +1,5 @@
 import { createContext, useContext } from "react";
+import type { DriveData } from "#shared/runtime/drive/drive-data.ts";
 import type { AssetRenderCache } from "#shared/runtime/images/asset-render-cache.ts";
 import type { ShortcutStore } from "#shared/runtime/shortcuts/shortcut-store.ts";
 
@@ -9,12 +10,18 @@ import type { ShortcutStore } from "#shared/runtime/shortcuts/shortcut-store.ts"
 export interface PageServices {
   assetCache: AssetRenderCache;
   shortcut?: Pick<ShortcutStore, "pushLayer">;
+  /** Knows the apps of the open space. */
+  drive?: { data: Pick<DriveData, "driveItemIconMap" | "driveItemNameMap"> };
 }
 
 export const PageServicesContext = createContext<PageServices | null>(null);
 
-export function useAssetCache(): AssetRenderCache {
+export function usePictureServices(): PageServices {
   const services = useContext(PageServicesContext);
   if (!services) throw new Error("Pictures need the services of a page around them");
-  return services.assetCache;
+  return services;
+}
+
+export function useAssetCache(): AssetRenderCache {
+  return usePictureServices().assetCache;
 }

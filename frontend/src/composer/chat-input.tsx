@@ -13,6 +13,7 @@ import {
 import type { ComposerAttachment, ComposerInput } from "#shared/runtime/composer/composer-input.ts";
 import type { Mention } from "#shared/types/mention.ts";
 import { hasFileDrag } from "../components/drag/file-drag.ts";
+import { useStrayLetters } from "../components/field/use-stray-letters.ts";
 import type { RichTextInputProps } from "../editor/field.ts";
 import { RichTextInput, type RichTextInputHandle } from "../editor/rich-text-input.tsx";
 import { runtime } from "../runtime.ts";
@@ -25,7 +26,6 @@ import { Box, Content } from "./box/box-style.ts";
 import { ComposerToolbar, type ComposerToolbarOptions } from "./box/composer-toolbar.tsx";
 import { MentionActions } from "./box/mention-actions.tsx";
 import { useComposerFocus, useComposerScope } from "./box/use-composer-focus.ts";
-import { useStrayLetters } from "./box/use-stray-letters.ts";
 
 export interface ChatInputHandle {
   /** With the caret at the end. */
@@ -155,7 +155,7 @@ const Keyboard = observer(function Keyboard({ box, editor, store, autoFocus }: K
   useComposerScope(box, editor);
   const isWanted = autoFocus?.();
   useComposerFocus(box, editor, store, isWanted);
-  useStrayLetters(box, editor, isWanted);
+  useStrayLetters(box, () => editor.current?.focusEnd(), isWanted ?? false);
   return null;
 });
 

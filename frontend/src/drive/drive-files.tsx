@@ -8,6 +8,7 @@ import { DriveList } from "./drive-list.ts";
 import { DriveTreeView } from "./drive-tree-view.tsx";
 import { LoadingFiles } from "./loading-files.tsx";
 import { TrashFiles } from "./trash/trash-files.tsx";
+import { TrashZone } from "./trash/trash-zone.tsx";
 
 /** The files of the open space. */
 export const DriveFiles = observer(function DriveFiles({ listRef }: { listRef: Ref<DriveList> }) {
@@ -19,7 +20,12 @@ export const DriveFiles = observer(function DriveFiles({ listRef }: { listRef: R
     return <LoadingFiles />;
   }
   const Files = drive.tree.trash.isOpen ? TrashFiles : Tree;
-  return <Files key={currentSpaceId} tree={drive.tree} listRef={listRef} />;
+  return (
+    <>
+      <TrashZone tree={drive.tree} />
+      <Files key={currentSpaceId} tree={drive.tree} listRef={listRef} />
+    </>
+  );
 });
 
 function Tree({ tree, listRef }: { tree: DriveTree; listRef: Ref<DriveList> }) {

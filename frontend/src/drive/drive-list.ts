@@ -1,5 +1,6 @@
 import { observable, runInAction, when } from "mobx";
 import type { Named } from "#shared/runtime/drive/changes/name-field.ts";
+import type { DropTarget } from "#shared/runtime/drive/dragging/drop-target.ts";
 import type { DriveMenu } from "#shared/runtime/drive/menu/menu-entry.ts";
 import { LOAD_MORE_KEY_PREFIX } from "#shared/runtime/drive/node-keys.ts";
 import type { RowCommands } from "#shared/runtime/drive/row-commands.ts";
@@ -15,7 +16,12 @@ export type RowsOfDrive = Pick<
   DriveTree,
   "rows" | "selection" | "toggleExpanded" | "loadMore" | "warning"
 > &
-  Partial<Pick<DriveTree, "nameField" | "uploads" | "dragging"> & Pick<DriveTrash, "leavingIds">>;
+  Partial<
+    Pick<DriveTree, "nameField" | "uploads" | "dragging"> & Pick<DriveTrash, "leavingIds">
+  > & {
+    /** What is dropped beside the rows; the top of the drive unless given. */
+    base?: DropTarget;
+  };
 
 export type CommandsOfDrive = Pick<RowCommands, "open"> & Partial<RowCommands>;
 
@@ -153,6 +159,11 @@ export class DriveList {
 
   private get selectedRows(): DriveFlatRow[] {
     return this.drive.rows.filter(({ key }) => this.selection.isSelected(key));
+  }
+
+  /** Of one row, for the button in it. */
+  menuOf(row: DriveFlatRow): DriveMenu | undefined {
+    return this.commands.menuOf?.(row, [row]);
   }
 
   private async loadMore(row: DriveFlatRow) {

@@ -16,6 +16,7 @@ import {
   TreeSubRow,
 } from "../components/tree/tree-row.tsx";
 import { TreeRowContainer } from "../components/tree/tree-row-container.tsx";
+import { AppOptionsButton } from "./app-options-button.tsx";
 import { dragProps } from "./dragging/drag-props.ts";
 import { canExpand, type DriveList } from "./drive-list.ts";
 import { GuideLines } from "./guide-lines.tsx";
@@ -99,8 +100,13 @@ export const DriveRow = observer(function DriveRow({ row, list }: DriveRowProps)
           ) : (
             <RowStatus row={row} isUploading={isUploading} />
           )}
-          {/* Only the pointer shows it, and thousands of rows pass by without one. */}
-          {wasPointedAt && !isNamed && <PinButton row={row} />}
+          {/* Only the pointer shows them, and thousands of rows pass by without one. */}
+          {wasPointedAt && !isNamed && (
+            <>
+              <PinButton row={row} />
+              <AppOptionsButton row={row} list={list} />
+            </>
+          )}
         </TreeSubRow>
       </TreeRowContainer>
     </OverlayTooltip>

@@ -28,6 +28,7 @@ import { runtime } from "../runtime.ts";
 import { dropProps } from "./dragging/drag-props.ts";
 import type { DriveList } from "./drive-list.ts";
 import { DriveRow } from "./drive-row.tsx";
+import { driveKeyNames } from "./key-names.ts";
 import { LoadMoreRow } from "./load-more-row.tsx";
 import { RowWarning } from "./row-warning.tsx";
 import { rowsToDraw } from "./rows-to-draw.ts";
@@ -99,6 +100,8 @@ export const DriveTreeView = observer(function DriveTreeView(props: DriveTreeVie
     list.scrollTo(index);
     list.selection.forgetKeyToShow();
   }, [list, rows, keyToShow]);
+
+  useEffect(() => runtime.shortcut.listKeys("Drive", driveKeyNames()), []);
 
   const { dragging } = list.drive;
   useEffect(

@@ -5,6 +5,7 @@ import styled from "styled-components";
 import type { DriveItem } from "#shared/runtime/drive/drive-items.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import { OverlayPopoverTrigger } from "../components/popover/overlay-popover-trigger.tsx";
+import { OverlayTooltip } from "../components/tooltip/overlay-tooltip.tsx";
 import { TreeRowTrailing, TreeStatusPill } from "../components/tree/tree-row.tsx";
 import { runtime } from "../runtime.ts";
 
@@ -62,24 +63,27 @@ export function SyncErrorBadge({ item }: { item: DriveItem }) {
 /** Offers to remove a folder that no computer has any more. */
 export function RemovedComputerBadge({ item }: { item: DriveItem }) {
   const [isOpen, setOpen] = useState(false);
+  const reason = t`Computer was removed from Tovane`;
   const remove = () => {
     setOpen(false);
     void runtime.drive.tree?.itemChanges.delete([item.id]);
   };
   return (
     <Badge>
-      <OverlayPopoverTrigger
-        {...place}
-        open={isOpen}
-        onOpenChange={setOpen}
-        focusOnOpen="by-key"
-        contentKey={PanelContentKey.RemovedDriveItem}
-        onAction={remove}
-      >
-        <Mark aria-label={t`Computer was removed from Tovane`}>
-          <WarningIcon size={14} weight="fill" color="var(--orange)" />
-        </Mark>
-      </OverlayPopoverTrigger>
+      <OverlayTooltip text={reason} disabled={isOpen}>
+        <OverlayPopoverTrigger
+          {...place}
+          open={isOpen}
+          onOpenChange={setOpen}
+          focusOnOpen="by-key"
+          contentKey={PanelContentKey.RemovedDriveItem}
+          onAction={remove}
+        >
+          <Mark aria-label={reason}>
+            <WarningIcon size={14} weight="fill" color="var(--orange)" />
+          </Mark>
+        </OverlayPopoverTrigger>
+      </OverlayTooltip>
     </Badge>
   );
 }

@@ -1,6 +1,5 @@
 import type { DriveFlatRow } from "#shared/runtime/drive/tree/drive-row.ts";
 import { driveItemIcon } from "#shared/runtime/icons/drive-item-icon.ts";
-import { runtime } from "../runtime.ts";
 
 export function rowIcon({ flags, hasChildren, isExpanded, node }: DriveFlatRow) {
   const { item, name } = node;
@@ -10,7 +9,6 @@ export function rowIcon({ flags, hasChildren, isExpanded, node }: DriveFlatRow) 
     type: item.type,
     appId: item.id,
     appName: name,
-    iconUrl: item.type === "app" ? runtime.drive.data.driveItemIconMap.get(item.id) : null,
     hasChildren,
     isExpanded,
   });

@@ -2,9 +2,13 @@ import { t } from "@lingui/core/macro";
 import { CloudSlashIcon } from "@phosphor-icons/react/CloudSlash";
 import { SpinnerGapIcon } from "@phosphor-icons/react/SpinnerGap";
 import { WarningIcon } from "@phosphor-icons/react/Warning";
+import { WifiSlashIcon } from "@phosphor-icons/react/WifiSlash";
+import { observer } from "mobx-react-lite";
 import styled, { keyframes } from "styled-components";
 import type { DriveFlatRow, DriveTreeNode } from "#shared/runtime/drive/tree/drive-row.ts";
+import { OverlayTooltip } from "../components/tooltip/overlay-tooltip.tsx";
 import { TreeRowSpinner, TreeRowTrailing } from "../components/tree/tree-row.tsx";
+import { runtime } from "../runtime.ts";
 import { RepoChip } from "./git/repo-chip.tsx";
 import { RemovedComputerBadge, SyncErrorBadge } from "./mount-badges.tsx";
 
@@ -30,7 +34,29 @@ interface RowStatusProps {
 }
 
 /** How the files behind a row stand, at its end. The row says the same in words. */
-export function RowStatus({ row: { flags, node }, isUploading }: RowStatusProps) {
+export function RowStatus(props: RowStatusProps) {
+  if (!props.row.flags.isGitBacked) return <FilesStatus {...props} />;
+  return (
+    <>
+      <OfflineMark />
+      <FilesStatus {...props} />
+    </>
+  );
+}
+
+/** A repository can be read without a network, but neither pushed nor pulled. */
+const OfflineMark = observer(function OfflineMark() {
+  if (runtime.server.reachable) return null;
+  return (
+    <OverlayTooltip text={t`No connection`}>
+      <TreeRowTrailing>
+        <WifiSlashIcon size={14} />
+      </TreeRowTrailing>
+    </OverlayTooltip>
+  );
+});
+
+function FilesStatus({ row: { flags, node }, isUploading }: RowStatusProps) {
   const { fsStatus = isUploading ? "loading" : undefined, fsUnavailableReason, item } = node;
   const isRemoved = fsUnavailableReason === "unlinked" || fsUnavailableReason === "no-computer";
   if (flags.isGitBacked && item.syncError) return <SyncErrorBadge item={item} />;

@@ -48,15 +48,18 @@ await bootstrapLocale(
 );
 
 window.__TOVANE_VIEW_ROOT__.render(
-  <ErrorBoundary catchGlobal>
-    <PageServicesContext value={runtime}>
+  <PageServicesContext value={runtime}>
+    <ErrorBoundary>
       <RootDialogHosts />
       <TooltipGroup>
-        <PageRoute>
-          <AppGate />
-        </PageRoute>
+        <ErrorBoundary catchGlobal>
+          <PageRoute>
+            <AppGate />
+          </PageRoute>
+        </ErrorBoundary>
+        {/* Outside, since the error screen has a menu, and questions of its own. */}
         <PagePanels />
       </TooltipGroup>
-    </PageServicesContext>
-  </ErrorBoundary>,
+    </ErrorBoundary>
+  </PageServicesContext>,
 );

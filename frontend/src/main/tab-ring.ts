@@ -5,7 +5,7 @@ export const tabRing = { "data-allow-shell-tab-focus": "true", "data-tab-ring": 
 /** The same for a page that does something of its own at Tab. */
 export const ownTabKey = { ...tabRing, "data-tab-ring": "own-key" } as const;
 
-const focusable = `a[href], button, select, ${textFields}, [tabindex]`;
+const focusable = `a[href], button, select, iframe, ${textFields}, [tabindex]`;
 
 /** The page that covers all others, if one does. */
 export function topTabRing(page: Document): Element | undefined {

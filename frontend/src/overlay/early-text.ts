@@ -2,7 +2,10 @@ import { useLayoutEffect, useRef } from "react";
 import { textFields } from "../components/field/text-fields.ts";
 import { useEarlyKeys } from "../components/overlay/use-early-keys.ts";
 
-/** Stands in for a dialog whose code is on its way. What is typed meanwhile goes into the field that it opens with. */
+/**
+ * Stands in for a dialog or popover whose code is on its way. What is typed meanwhile goes into the field that it
+ * opens with, or from a popover without one to the message box, as all letters do there.
+ */
 export function EarlyText() {
   const text = useRef("");
   useEarlyKeys(
@@ -13,10 +16,15 @@ export function EarlyText() {
   );
 
   useLayoutEffect(() => {
+    const isInField = () => document.activeElement?.matches(textFields);
     const handOver = () => {
-      const hasField = document.activeElement?.matches(`[role=dialog] :is(${textFields})`);
+      const key = text.current[0];
+      const panel = document.activeElement?.closest("[role=dialog]");
+      if (!key || !panel) return;
+      // The page gives the message box the keyboard at a letter that nothing else takes.
+      if (!isInField()) panel.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true }));
       // As if it were typed, so that the field's owner hears of it.
-      if (text.current && hasField) document.execCommand("insertText", false, text.current);
+      if (isInField()) document.execCommand("insertText", false, text.current);
     };
     // The dialog comes as this goes, and has the keyboard right after.
     return () => queueMicrotask(handOver);

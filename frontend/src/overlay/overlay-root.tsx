@@ -1,6 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { Suspense, useEffect, useLayoutEffect, useState } from "react";
 import type { Disposer } from "#shared/runtime/disposers.ts";
+import { isInteractivePanel, type PanelSpec } from "#shared/types/overlay.ts";
 import type { OverlayHostBridge } from "#shared/types/overlay-host.ts";
 import { PanelLayer } from "../components/overlay/inside-panel.ts";
 import { fontSizes } from "../components/tokens/sizes.ts";
@@ -45,7 +46,7 @@ export const OverlayRoot = observer(function OverlayRoot({ host }: { host: Overl
         <TooltipGroup>
           {panels.list.map((panel) => (
             <PanelErrorBoundary key={panel.spec.id} panelId={panel.spec.id} panels={panels}>
-              <Suspense fallback={panel.spec.kind === "modal" && <EarlyText />}>
+              <Suspense fallback={takesText(panel.spec) && <EarlyText />}>
                 <PanelFrame panel={panel} panels={panels} />
               </Suspense>
             </PanelErrorBoundary>
@@ -56,6 +57,11 @@ export const OverlayRoot = observer(function OverlayRoot({ host }: { host: Overl
     </div>
   );
 });
+
+/** A menu has a use of its own for letters. */
+function takesText(spec: PanelSpec): boolean {
+  return isInteractivePanel(spec) && (spec.kind === "modal" || spec.kind === "popover");
+}
 
 function keepPageFromScrolling(): Disposer {
   const { style } = document.body;

@@ -16,6 +16,7 @@ const component = z.object({
   name: z.string(),
   type: z.enum(["ui", "process"]),
   path: z.string(),
+  isTriggered: z.boolean(),
   schedules: z.array(z.string()),
   isPersistent: z.boolean(),
   attempt: z.number(),
@@ -73,10 +74,12 @@ export class Apps {
         if (page instanceof PageComponent) return page.answer(path);
         throw new Error("This preview does not run.");
       }),
-      "apps.run": method(named, ({ componentId }) => {
-        const process = this.find(componentId);
+      "apps.run": method(named.extend({ input: z.string().optional() }), (params) => {
+        const process = this.find(params.componentId);
         if (!(process instanceof ProcessComponent)) throw new Error("This preview does not run.");
-        void process.run("manual");
+        if (process.runs.isFull) return false;
+        void process.runs.begin(params.input === undefined ? "manual" : "webhook", params.input);
+        return true;
       }),
       "apps.log": method(
         z.object({ sourceId: z.string(), follow: z.boolean() }),

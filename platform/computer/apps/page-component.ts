@@ -67,6 +67,7 @@ export class PageComponent implements Component {
       `<title>${escaped(this.wanted.name)}</title>`,
       '<link rel="icon" href="data:,">',
       `<script>(${refuseDrops})()</script>`,
+      keyScript,
       this.parts.isReleased ? "" : previewScript(build.id),
       style || "",
       script || "",
@@ -80,7 +81,19 @@ function isPage(path: string): boolean {
   return !path.slice(path.lastIndexOf("/")).includes(".");
 }
 
-/** Follows the builds, and leaves the program its keys. */
+/** Leaves the program its keys, in whose tab the page may be shown. */
+const keyScript = `<script>
+    addEventListener("keydown", (event) => {
+      const isCommand = /^Mac/.test(navigator.platform) ? event.metaKey : event.ctrlKey;
+      const key = (isCommand ? "mod+" : "") + (event.shiftKey ? "shift+" : "") + event.key?.toLowerCase();
+      if (parent === window || event.defaultPrevented || event.altKey) return;
+      if (!${JSON.stringify(PROGRAM_KEYS)}.includes(key)) return;
+      event.preventDefault();
+      parent.postMessage({ type: "${PROGRAM_KEY_MESSAGE}", key }, "*");
+    });
+  </script>`;
+
+/** Follows the builds. */
 function previewScript(buildId: string): string {
   return `<script>{
     const follow = () => {
@@ -90,14 +103,6 @@ function previewScript(buildId: string): string {
       news.onerror = () => news.readyState === EventSource.CLOSED && setTimeout(follow, 5000);
     };
     follow();
-    addEventListener("keydown", (event) => {
-      const { key, altKey, ctrlKey, metaKey, shiftKey, defaultPrevented } = event;
-      const isCommand = /^Mac/.test(navigator.platform) ? metaKey : ctrlKey;
-      if (parent === window || defaultPrevented || !isCommand || altKey || shiftKey) return;
-      if (!"${PROGRAM_KEYS}".includes(key)) return;
-      event.preventDefault();
-      parent.postMessage({ type: "${PROGRAM_KEY_MESSAGE}", key }, "*");
-    });
   }</script>`;
 }
 

@@ -74,10 +74,6 @@ export class ChromiumApp implements App {
     this.host.switches.set(name, value);
   }
 
-  disableGpu() {
-    this.setSwitch("disable-gpu");
-  }
-
   requestSingleInstanceLock(data: unknown): Promise<boolean> {
     return this.instance.request(this.paths.userData, { argv: this.options.argv, data });
   }

@@ -52,7 +52,6 @@ export class MemoryApp extends NotedEmitter<AppEvents> implements App {
   }
 
   setSwitch() {}
-  disableGpu() {}
 
   async requestSingleInstanceLock(data: unknown): Promise<boolean> {
     const owner = lockOwners.get(this.paths.userData);

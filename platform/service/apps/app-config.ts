@@ -4,14 +4,20 @@ import { parseJson } from "../parse-json.ts";
 
 const name = z.string().trim().min(1);
 
+const trigger = z.looseObject({
+  name: z.string(),
+  kind: z.string(),
+  schedule: z.string().optional(),
+  /** Of a webhook. */
+  path: z.string().optional(),
+});
+
 const component = z.looseObject({
   name,
   type: z.enum(["ui", "process", "skill"]),
   path: z.string(),
   processMode: z.string().optional(),
-  triggers: z
-    .array(z.looseObject({ name: z.string(), kind: z.string(), schedule: z.string().optional() }))
-    .optional(),
+  triggers: z.array(trigger).optional(),
 });
 
 /** What an app says of itself, in its `tovane.config.ts` and in the row of its drive item. */
@@ -42,14 +48,26 @@ export function runnableComponents(column: unknown): AppComponent[] {
   return (data?.components ?? []).filter((part): part is AppComponent => part.type !== "skill");
 }
 
-/** When a process runs that does not run all the time. */
-export function schedulesOf({ triggers = [] }: AppComponent): string[] {
-  return triggers.flatMap(({ kind, schedule }) => (kind === "schedule" && schedule) || []);
+/** Whether a process runs now and then, and not all the time. */
+export function isTriggered({ triggers = [] }: AppComponent): boolean {
+  return triggers.length > 0;
+}
+
+export function webhooksOf({ triggers = [] }: AppComponent): z.infer<typeof trigger>[] {
+  return triggers.filter(({ kind }) => kind === "webhook");
 }
 
 /** A part of an app, as its computer is to run it. */
 export function wantedComponent(part: AppComponent, id: string, attempt: number): WantedComponent {
-  const { name, path, processMode, type } = part;
-  const isPersistent = processMode === "persistent";
-  return { id, name, type, path, schedules: schedulesOf(part), isPersistent, attempt };
+  const { name, path, processMode, triggers = [], type } = part;
+  return {
+    id,
+    name,
+    type,
+    path,
+    isTriggered: isTriggered(part),
+    schedules: triggers.flatMap(({ kind, schedule }) => (kind === "schedule" && schedule) || []),
+    isPersistent: processMode === "persistent",
+    attempt,
+  };
 }

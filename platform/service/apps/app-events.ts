@@ -10,7 +10,7 @@ const error: z.ZodType<AppRuntimeError> = z.object({
 const run: z.ZodType<AppProcessRun> = z.object({
   id: z.uuid(),
   componentId: z.string(),
-  triggeredBy: z.enum(["manual", "schedule"]),
+  triggeredBy: z.enum(["manual", "schedule", "webhook"]),
   startedAt: z.number(),
   finishedAt: z.number().optional(),
   exitCode: z.number().optional(),

@@ -7,7 +7,7 @@ import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
 import { requireMember } from "../spaces/require-member.ts";
-import { type AppComponent, schedulesOf } from "./app-config.ts";
+import { type AppComponent, isTriggered } from "./app-config.ts";
 import { findApp, type KnownApp } from "./known-app.ts";
 import { linesFrom, logResponse } from "./log-response.ts";
 import { appNotFound, memberApp } from "./member-app.ts";
@@ -84,10 +84,7 @@ export function appRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   routes.post("/process/run", async (c) => {
     const app = appOf(c);
     await refuseOutsiders(settings.computers, c);
-    const row = appPreviews.find(
-      app.id,
-      firstProcess(app, (process) => schedulesOf(process).length > 0),
-    );
+    const row = appPreviews.find(app.id, firstProcess(app, isTriggered));
     const line = connectedComputers.find(String(row?.computer_id));
     if (row?.observed_state !== "running" || !line) {
       throw new Refusal(409, "Start the draft preview first.");

@@ -1,7 +1,7 @@
 import { Hono } from "hono";
 import { html, raw } from "hono/html";
 import { readAppDefinition } from "#shared/types/app-definition.ts";
-import { appHostUrl } from "#shared/url/app-address.ts";
+import { APP_LOADER_PATH, appHostUrl } from "#shared/url/app-address.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { plainPage } from "../plain-page.ts";
@@ -12,15 +12,22 @@ const hostPattern = new RegExp(`^installed-([\\da-f-]{36})\\.${appDomain.replace
 
 const tokenHeader = "x-tovane-app-token";
 
-/** Asks the program around it who uses the app, and shows the answer. */
-const script = `
-addEventListener("message", async ({ source, data }) => {
+/** Asks the program around it who uses the app, and leads on to the app with the answer. */
+const loaderScript = `
+addEventListener("message", ({ source, data }) => {
   if (source !== parent || data?.type !== "tovane-app-identity") return;
-  const answer = await fetch("/visitor", { headers: { "${tokenHeader}": data.token } });
-  const { email, space } = await answer.json();
-  document.querySelector("output").textContent = email + " uses it in " + space + ".";
+  sessionStorage.setItem("token", data.token);
+  location.replace("/");
 });
 parent.postMessage({ type: "tovane-loader-ready" }, "*");`;
+
+/** Shows who uses the app. */
+const appScript = `
+const token = sessionStorage.getItem("token");
+if (token) fetch("/visitor", { headers: { "${tokenHeader}": token } }).then(async (answer) => {
+  const { email, space } = await answer.json();
+  document.querySelector("output").textContent = email + " uses it in " + space + ".";
+});`;
 
 /** The installed app that a request's `Host` leads to. */
 export function installedAppId(host: string): string | null {
@@ -57,16 +64,25 @@ export function installedAppHost(parts: ServiceParts): Hono<ServiceEnv> {
     return c.json({ email: user.email, space });
   });
 
+  const framed = `frame-ancestors ${settings.pageOrigins.join(" ")}`;
+
+  host.get(APP_LOADER_PATH, (c) => {
+    const { app } = itemOf(c.req.header("Host"));
+    c.header("Content-Security-Policy", framed);
+    const content = html`<p>Opening …</p><script>${raw(loaderScript)}</script>`;
+    return c.html(plainPage(String(app.title || app.slug), content));
+  });
+
   return host.get("/", (c) => {
     const { app } = itemOf(c.req.header("Host"));
     const tools = readAppDefinition(app.definition).toolNames.join(", ");
-    c.header("Content-Security-Policy", `frame-ancestors ${settings.pageOrigins.join(" ")}`);
+    c.header("Content-Security-Policy", framed);
     return c.html(
       plainPage(
         String(app.title || app.slug),
         html`<p>This page stands in for the app. <output></output></p>
           ${tools && html`<p>Your AI can use: ${tools}</p>`}
-          <script>${raw(script)}</script>`,
+          <script>${raw(appScript)}</script>`,
       ),
     );
   });

@@ -70,6 +70,17 @@ test("an answer that the question does not offer changes nothing", async () => {
   expect([response.status, askedCall()?.status]).toEqual([400, "awaiting_action"]);
 });
 
+test("a question that nobody answers in its time is refused, and the turn goes on", async () => {
+  const { toolCallId } = await thread.ask("[mock:approval,90000]");
+  service.clock.advance(29_999);
+  expect(thread.row?.status).toBe("awaiting_action");
+  service.clock.advance(1);
+  expect(thread.row?.status).toBe("streaming");
+  const late = await thread.finish(thread.resume({ toolCallId, elementId: "approve" }));
+  expect(late.text).toBe("The decision was cancel.");
+  expect(thread.row?.status).toBe("idle");
+});
+
 test.each([
   [CANCELLED_TEXT, () => thread.stop()],
   [SUPERSEDED_TEXT, () => thread.post("[mock:text-only,50]")],

@@ -14,9 +14,7 @@ import type { StreamAnswer } from "./stream/event-response.ts";
 import { type Admission, type AdmissionParts, underWay } from "./turns/admission.ts";
 import { segmentIdOfCall } from "./turns/reply.ts";
 import type { Stops } from "./turns/stops.ts";
-
-/** The button that clients offer beside those of every question. */
-const cancelButton = { id: "__cancel__", input: { decision: "cancel" } };
+import { cancelButton } from "./turns/turn.ts";
 
 /** What a user can ask of a thread, and which events that is answered with. */
 export class Conversations {

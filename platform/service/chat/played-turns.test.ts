@@ -81,9 +81,9 @@ test.each([
   ["__cancel__", "cancel", { status: "error", errorText: REJECTED_TEXT }],
 ])("an approval that is answered with %s names the decision", async (elementId, decision, call) => {
   const postedAt = service.clock.time;
-  const { line, toolCallId } = await thread.ask("[mock:approval,30000]");
+  const { line, toolCallId } = await thread.ask("[mock:approval,90000]");
   expect(line.all("tool_action_required")).toMatchObject([
-    { requiredAction: { timeoutMs: 30_000, expiresAt: postedAt + 30_000 } },
+    { requiredAction: { timeoutMs: 90_000, expiresAt: postedAt + 90_000 } },
   ]);
   await thread.finish(thread.resume({ toolCallId, elementId }));
   expect(lastReply()).toMatchObject([call, { text: `The decision was ${decision}.` }]);

@@ -88,6 +88,13 @@ test("a question is still open, and can be read and answered", async () => {
   expect(thread.replies).toMatchObject([{ turn_outcome: "completed", segment_count: 5 }]);
 });
 
+test("the time of a question runs on", async () => {
+  await thread.ask("[mock:approval,90000]");
+  await restart();
+  thread.service.clock.advance(150_000);
+  expect(thread.transcript.at(-1)).toContain("The decision was cancel.");
+});
+
 test("a message of somebody who may not reach computers still counts as such", async () => {
   const { service, user } = thread;
   const checkout = join(folder, "computers", "office", user.spaceId, "app");

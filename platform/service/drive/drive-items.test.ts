@@ -268,6 +268,27 @@ test("a skill goes with its folder, and has the name that its file says", async 
   expect(skill()).toBe("Weekly news at skills 2/News/SKILL.md");
 });
 
+test("a deleted skill takes its folder along, and an undo brings both back, to where there is room", async () => {
+  const post = (route: string, body: object) =>
+    ask(service.url, `POST /spaces/${anna.spaceId}/${route}`, body, anna.token);
+  const id = randomUUID();
+  const { containerId } = (await post(`skills/${id}/init`, { name: "Digest" })).body;
+  const names = async () => {
+    const address = `GET /spaces/${anna.spaceId}/fs?containerId=${containerId}&path=skills`;
+    const { body } = await ask(service.url, address, null, anna.token);
+    return body.entries.map(({ name }: { name: string }) => name);
+  };
+  const put = (deleted_at: number | null) =>
+    upload({ table: "skills", op: "PATCH", id, data: { deleted_at } });
+  await put(5);
+  expect(await names()).toEqual([]);
+  await post("fs/create", { containerId, path: "skills/Digest", type: "dir" });
+  await put(null);
+  expect(await names()).toEqual(["Digest", "Digest 2"]);
+  const rows = service.select("SELECT id, file_path FROM skills WHERE deleted_at IS NULL");
+  expect(rows).toEqual([{ id, file_path: "skills/Digest 2/SKILL.md" }]);
+});
+
 test("a folder with a SKILL.md that comes into the skills is one, be it that of a deleted skill", async () => {
   const post = (route: string, body: object) =>
     ask(service.url, `POST /spaces/${anna.spaceId}/${route}`, body, anna.token);
@@ -277,8 +298,7 @@ test("a folder with a SKILL.md that comes into the skills is one, be it that of 
     service
       .select("SELECT id, name, file_path FROM skills WHERE deleted_at IS NULL ORDER BY file_path")
       .map(({ id, name, file_path }) => [id === skillId, `${name} at ${file_path}`]);
-  const deleted = { table: "skills", op: "PATCH", id: skillId, data: { deleted_at: 5 } } as const;
-  await upload(deleted);
+  service.writeRow("skills", skillId, { deleted_at: 5 });
   await post("fs/create", { containerId, path: "skills/Digest/notes.txt", type: "file" });
   expect(skills()).toEqual([]);
   await post("fs/delete", { containerId, path: "skills/Digest" });

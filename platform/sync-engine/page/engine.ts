@@ -9,16 +9,25 @@ import { deleteStorageFolder } from "./storage-folder.ts";
 /** The sync engine of a page; loaded when the page opens its first database. */
 export const SyncDatabase: SyncEngineModule["SyncDatabase"] = class extends WindowDatabase {
   private readonly host: HostAccess;
+  private readonly dbFilename: string;
 
   constructor(options: SyncDatabaseOptions) {
     const host = new HostAccess(options);
     super(host);
     this.host = host;
+    this.dbFilename = options.database.dbFilename;
   }
 
   override async disconnectAndClear() {
-    await super.disconnectAndClear();
-    this.host.close();
+    try {
+      await super.disconnectAndClear();
+      this.host.close();
+    } catch {
+      // A file that no core can open is deleted as it lies there.
+      await this.close();
+      const { dbFilename } = this;
+      await navigator.locks.request(fileName(dbFilename), () => deleteStorageFolder(dbFilename));
+    }
   }
 
   override async close() {

@@ -207,19 +207,23 @@ export class AccountGateStore implements RuntimeModule {
   }
 
   async completeComputerHandoff(enter: () => Promise<string>): Promise<void> {
-    const failure = t`Could not open this computer. Try again.`;
     runInAction(() => {
       this.beginHandoff();
       this.turnToPicker();
     });
     try {
-      if ((await enter()) === "no-computer") this.failHandoff(failure);
+      if ((await enter()) === "no-computer") this.failComputerHandoff();
     } catch (error) {
       this.runtime.logger.error("account-gate", "computer handoff failed", error);
-      this.failHandoff(failure);
+      this.failComputerHandoff();
     } finally {
       this.endHandoff();
     }
+  }
+
+  /** Also for a computer's session that was to go on by itself. */
+  failComputerHandoff() {
+    this.failHandoff(t`Could not open this computer. Try again.`);
   }
 
   async logOutAccount(userId: string, options?: { revokeComputer?: boolean }): Promise<void> {

@@ -85,6 +85,14 @@ export class AppsApi {
     return ok === true && Array.isArray(runs) ? runs : [];
   }
 
+  /** Where other programs call a process that has a webhook. */
+  async getWebhookUrl(driveItemId: string, name: string): Promise<string> {
+    const { url } = await readJsonResponse<{ url: string }>(
+      this.rpc.get("/apps/:driveItemId/process/:name/webhook", { param: { driveItemId, name } }),
+    );
+    return url;
+  }
+
   /** Only "run" takes an input. */
   async callProcessAction(
     driveItemId: string,

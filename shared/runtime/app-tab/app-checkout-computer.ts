@@ -6,7 +6,7 @@ import type { AppRuntime } from "../app-runtime.ts";
 import { canHostAppWorkspace, canWakeComputer } from "../computers/computer-capabilities.ts";
 import type { ComputerRow } from "../computers/list/computer-settings-store.ts";
 import type { AppTabData } from "./app-tab-data.ts";
-import type { PreviewIssue } from "./preview-issue.ts";
+import type { SimpleIssue } from "./preview-issue.ts";
 
 /** The computer on which the files of an app lie, and the choice of another one. */
 export class AppCheckoutComputer {
@@ -44,7 +44,7 @@ export class AppCheckoutComputer {
   }
 
   /** Why the app can't run where its files lie, or has none. */
-  issue(startPreview: () => void): PreviewIssue | null {
+  issue(startPreview: () => void): SimpleIssue | null {
     const { checkoutComputerId, folderMissingPath } = this.app.data;
     const anotherComputer = (title: string, description: string, isFailure = false) =>
       ({
@@ -54,7 +54,7 @@ export class AppCheckoutComputer {
         showComputerPicker: true,
         severity: isFailure ? "failure" : "warning",
         actions: [{ label: t`Start preview`, variant: "primary", handler: startPreview }],
-      }) satisfies PreviewIssue;
+      }) satisfies SimpleIssue;
 
     if (!checkoutComputerId) {
       return anotherComputer(t`No computer selected`, t`Choose a computer to run this preview.`);

@@ -1,4 +1,5 @@
 import { t } from "@lingui/core/macro";
+import { keywordsOf } from "../palette/global-actions.ts";
 import type { PaletteAction } from "../palette/palette-records.ts";
 import type { AppTab } from "./app-tab.ts";
 import type { OpenApp } from "./open-app.ts";
@@ -7,15 +8,24 @@ import { draftCommands } from "./releases/draft-commands.ts";
 /** What an open app offers to the command palette. */
 export function appCommands(app: OpenApp, tab: AppTab): PaletteAction[] {
   const control = app.intentControl;
-  const views = ["show", "manage", "preview", "switch"];
+  const toggle =
+    control?.action === "start"
+      ? {
+          label: t`Start draft preview`,
+          iconName: "play",
+          keywords: keywordsOf(t`start, preview, draft, run, dev, launch`),
+        }
+      : {
+          label: t`Stop draft preview`,
+          iconName: "stop",
+          keywords: keywordsOf(t`stop, preview, draft, kill, shutdown`),
+        };
   return [
     ...(control
       ? [
           {
             id: "app-workspace:preview-toggle",
-            label: control.action === "start" ? t`Start draft preview` : t`Stop draft preview`,
-            iconName: control.action === "start" ? "play" : "stop",
-            keywords: ["preview", "draft", "run", control.action],
+            ...toggle,
             canExecute: () => !control.disabled,
             onSelect: () => void app.preview[control.action]().catch(() => {}),
           },
@@ -26,7 +36,7 @@ export function appCommands(app: OpenApp, tab: AppTab): PaletteAction[] {
           id: "app-workspace:show-preview",
           label: t`Open draft preview`,
           iconName: "desktop",
-          keywords: views,
+          keywords: keywordsOf(t`show, preview, draft, view, switch`),
           canExecute: () => !app.isWithoutPage,
           onSelect: () => tab.setViewMode("preview"),
         }
@@ -34,7 +44,7 @@ export function appCommands(app: OpenApp, tab: AppTab): PaletteAction[] {
           id: "app-workspace:show-manage",
           label: t`Manage app`,
           iconName: "gear",
-          keywords: views,
+          keywords: keywordsOf(t`show, manage, details, settings, config, switch`),
           onSelect: () => tab.setViewMode("manage"),
         },
     ...draftCommands(app),

@@ -13,18 +13,20 @@ const maxFailureTextLength = 180;
 export function appIssue(app: OpenApp): PreviewIssue | null {
   // An app that is not read yet has no computer either.
   if (app.data.driveLoading) return null;
+  return startObstacle(app) ?? slotsIssue(app) ?? pageIssue(app) ?? runtimeIssue(app);
+}
+
+/** Why the preview could not run, however often it is started. */
+export function startObstacle(app: OpenApp): SimpleIssue | null {
   return (
     serviceIssue(app) ??
     app.computer.issue(() => void app.cloneAndStart()) ??
     repositoryIssue(app) ??
-    configIssue(app) ??
-    slotsIssue(app) ??
-    pageIssue(app) ??
-    runtimeIssue(app)
+    configIssue(app)
   );
 }
 
-function serviceIssue({ preview, runtime }: OpenApp): PreviewIssue | null {
+function serviceIssue({ preview, runtime }: OpenApp): SimpleIssue | null {
   const { session, syncStatus } = runtime;
   const isOut = syncStatus.localReady && syncStatus.connectionOutageConfirmed;
   if (!isOut || !session.user || preview.isLoaded) return null;
@@ -35,7 +37,7 @@ function serviceIssue({ preview, runtime }: OpenApp): PreviewIssue | null {
   );
 }
 
-function repositoryIssue({ data, name }: OpenApp): PreviewIssue | null {
+function repositoryIssue({ data, name }: OpenApp): SimpleIssue | null {
   if (!data.repoMissing) return null;
   return previewFailure(
     t`Source repo is gone`,
@@ -45,11 +47,19 @@ function repositoryIssue({ data, name }: OpenApp): PreviewIssue | null {
 
 /** Why it is not known what the app is made of now. */
 export function configIssue(app: OpenApp): SimpleIssue | null {
-  const { configError, configState } = app.data;
-  if (configError !== null) {
-    return previewFailure(t`tovane.config.ts has an error`, configError, [
-      { label: t`Open file`, variant: "primary", handler: () => app.openFile("tovane.config.ts") },
-    ]);
+  const { configState } = app.data;
+  const configError =
+    app.data.configError ??
+    (configState === "missing-or-invalid" &&
+      t`tovane.config.ts is missing or invalid in the current checkout.`);
+  if (configError) {
+    const open = () => app.openFile("tovane.config.ts");
+    return {
+      ...previewFailure(t`tovane.config.ts has an error`, configError, [
+        { label: t`Open file`, variant: "primary", handler: open },
+      ]),
+      isAboutConfig: true,
+    };
   }
   if (configState !== "unreachable") return null;
   return previewFailure(

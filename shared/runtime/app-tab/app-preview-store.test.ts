@@ -188,3 +188,24 @@ test("a refused token can be asked for again", async () => {
   await showPage(opened);
   expect(shown(opened)[0]).toBe("running");
 });
+
+test('"Start" brings the files of an app to a computer first, if there is one', async () => {
+  const openWith = (...displayComputers: object[]) => {
+    const computerSettings = { displayComputers, displayState: () => "online" } as never;
+    return openTestApp({
+      item: { checkout_computer_id: null },
+      rows: [],
+      fakes: { computerSettings },
+    });
+  };
+  const lacking = { title: "No computer selected", disabled: true };
+  expect(previewIntentControl(openWith().app)).toMatchObject(lacking);
+  const { app, post } = openWith({
+    id: "c",
+    type: "vorn-sandbox",
+    config: '{"canRunProcesses":true}',
+  });
+  expect(previewIntentControl(app)).toMatchObject({ label: "Start", disabled: false });
+  await app.preview.start();
+  expect(post.mock.calls.map(([path]) => path.split("/").at(-1))).toContain("clone-to-computer");
+});

@@ -1,6 +1,7 @@
 import { action, compareStructural, computed, observable, reaction, runInAction } from "mobx";
 import { expectOkResponse } from "../api/responses.ts";
 import { Disposers } from "../disposers.ts";
+import { startObstacle } from "./app-issue.ts";
 import { AppWebView, isGatewayStatus } from "./app-web-view.ts";
 import type { OpenApp } from "./open-app.ts";
 import { PreviewAccess } from "./preview-access.ts";
@@ -132,7 +133,9 @@ export class AppPreviewStore {
     const { app } = this;
     if (this.wantsRunning || !app.hasContent || app.data.repoMissing) return;
     this.forgetFailures();
-    if (!app.issue) await setAppPreviewDesiredState(app, "running");
+    const obstacle = startObstacle(app);
+    if (!obstacle) await setAppPreviewDesiredState(app, "running");
+    else if (obstacle.showComputerPicker) await app.cloneAndStart();
   }
 
   async stop(): Promise<void> {

@@ -53,7 +53,7 @@ export class AppTabData {
     this.disposers.add(
       db.watchQuery(
         () => selectDriveItemById(this.appId),
-        ([row = null]) => this.syncDriveRow(row),
+        ([row]) => row && this.syncDriveRow(row),
         runInAction,
       ),
       db.watchQuery(
@@ -68,7 +68,7 @@ export class AppTabData {
     this.disposers.dispose();
   }
 
-  /** An item that is gone takes its tab along. */
+  /** An item that is gone takes its tab along, at once or after a release. Until then the last row stays. */
   get driveLoading(): boolean {
     return this.driveRow === null;
   }
@@ -238,9 +238,9 @@ export class AppTabData {
     return this.newest(row, "observed_at") ?? null;
   }
 
-  private syncDriveRow(row: SqlRow | null) {
+  private syncDriveRow(row: SqlRow) {
     this.driveRow = row;
-    if (!row || this.config || !this.checkoutComputerId || this.hasAskedForConfig) return;
+    if (this.config || !this.checkoutComputerId || this.hasAskedForConfig) return;
     this.hasAskedForConfig = true;
     void this.askForConfig();
   }

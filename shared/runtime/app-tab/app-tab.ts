@@ -122,6 +122,11 @@ export class AppTab {
     return this.content?.preview.view.isUsed ?? false;
   }
 
+  /** A release may take its row away for a moment. */
+  shouldExist(): boolean {
+    return this.content?.draft.isPublishing ?? false;
+  }
+
   /** Its view, which shows it first, brings the code along. */
   @action open(App: OpenAppClass) {
     if (this.content) return;

@@ -124,7 +124,9 @@ export class OpenApp {
 
   /** Until its configuration is read, an app counts as one with a page. */
   get isWithoutPage(): boolean {
-    return this.data.config !== null && !this.details.hasUiComponent;
+    const { data, details, issue } = this;
+    if (issue?.kind === "simple" && issue.isAboutConfig) return true;
+    return data.config !== null && !details.hasUiComponent;
   }
 
   @computed get issue(): PreviewIssue | null {

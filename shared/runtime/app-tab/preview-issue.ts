@@ -22,6 +22,8 @@ export interface SimpleIssue {
   /** Another computer would help. */
   showComputerPicker: boolean;
   severity?: "warning" | "failure";
+  /** Nothing says what the app is made of, so it can't be tried at all. */
+  isAboutConfig?: boolean;
   actions: readonly IssueAction[];
 }
 

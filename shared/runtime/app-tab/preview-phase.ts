@@ -1,4 +1,5 @@
 import { t } from "@lingui/core/macro";
+import { startObstacle } from "./app-issue.ts";
 import type { OpenApp } from "./open-app.ts";
 import type { PreviewIssue } from "./preview-issue.ts";
 
@@ -75,12 +76,20 @@ export function pagelessText(): string {
 
 /** Null for an app that can't be tried. */
 export function previewIntentControl(app: OpenApp): PreviewIntentControl | null {
-  const { preview } = app;
+  const { computer, preview } = app;
   if (!app.canPreview || !app.hasContent) return null;
   const start = { action: "start", label: t`Start` } as const;
   const stop = { action: "stop", label: t`Stop` } as const;
   if (preview.isStopping) return { ...stop, title: t`Stopping draft preview…`, disabled: true };
-  if (!preview.wantsRunning) return { ...start, title: t`Start draft preview`, disabled: false };
+  if (computer.isCloning) {
+    return { ...start, title: t`Loading app code onto this computer…`, disabled: true };
+  }
+  if (!preview.wantsRunning) {
+    const obstacle = startObstacle(app);
+    const canStart = !obstacle || (obstacle.showComputerPicker && computer.cloneComputerId !== "");
+    const title = canStart ? t`Start draft preview` : obstacle.title;
+    return { ...start, title, disabled: !canStart };
+  }
   return isStartPending(app)
     ? { ...start, title: t`Starting draft preview…`, disabled: true }
     : { ...stop, title: t`Stop draft preview`, disabled: false };

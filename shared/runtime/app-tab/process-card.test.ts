@@ -13,6 +13,7 @@ const config = {
       type: "process",
       triggers: [{ name: "Morning", kind: "schedule", schedule: "0 8 * * *" }],
     },
+    { name: "Orders", type: "process", triggers: [{ name: "New", kind: "webhook" }] },
   ],
 };
 
@@ -57,6 +58,16 @@ test.each([
 ])("%s with %j: %s", (name, fields, tooltip, hasLog) => {
   const { card } = openCard(name, fields);
   expect([card.statusTooltip, card.hasLog]).toEqual([tooltip, hasLog]);
+});
+
+test("the address of a process with a webhook is asked for once somebody copies it", async () => {
+  const { app, card, post } = openCard("Orders", { observed_state: "running" });
+  expect([card.hasUrl, openCard("Report", {}).card.hasUrl]).toEqual([true, false]);
+  const copy = vi.spyOn(app.runtime, "copyToClipboard");
+  post.mockResolvedValueOnce({ url: "https://hooks.example/1" });
+  await card.copyUrl();
+  expect([card.isUrlCopied, copy.mock.lastCall]).toEqual([true, ["https://hooks.example/1"]]);
+  expect(post.mock.calls.at(-1)?.[0]).toMatch(/\/process\/Orders\/webhook$/);
 });
 
 test("a run opens its log, which goes on while the run can", () => {

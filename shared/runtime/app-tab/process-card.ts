@@ -1,6 +1,9 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observable } from "mobx";
 import { textOf } from "../../json.ts";
+import { AppsApi } from "../api/apps-api.ts";
+import { failureText } from "../api/failure-text.ts";
+import { BriefMark } from "../brief-mark.ts";
 import type { Disposer } from "../disposers.ts";
 import type { AppComponent, AppTrigger } from "./app-config.ts";
 import type { OpenApp } from "./open-app.ts";
@@ -11,6 +14,7 @@ import { runtimeErrorReason, runtimeErrorRecord } from "./runtime-error.ts";
 /** What the user sees of one process of an app. It stays as they have left it while other things show. */
 export class ProcessCard {
   @observable accessor runsOpen = true;
+  private readonly copied = new BriefMark(1500);
 
   constructor(
     private readonly app: OpenApp,
@@ -61,8 +65,36 @@ export class ProcessCard {
     return !this.isTriggered && ["running", "error"].includes(this.status);
   }
 
+  get logTooltip(): string {
+    return this.status === "error"
+      ? t`Open logs to see why this process stopped.`
+      : t`Open the live log stream for this process.`;
+  }
+
   openLog() {
     if (this.row) this.app.openLog({ logSourceId: this.row.id, follow: true });
+  }
+
+  // ---- its address
+
+  /** Other programs can call it. */
+  get hasUrl(): boolean {
+    return this.row !== null && this.triggers.some(({ kind }) => kind === "webhook");
+  }
+
+  get isUrlCopied(): boolean {
+    return this.copied.value !== null;
+  }
+
+  async copyUrl(): Promise<void> {
+    const { appId, runtime } = this.app;
+    try {
+      const url = await new AppsApi(runtime.api.rpc).getWebhookUrl(appId, this.name);
+      runtime.copyToClipboard(url);
+      this.copied.show(this.name);
+    } catch (error) {
+      runtime.toast.error(failureText(error));
+    }
   }
 
   // ---- runs

@@ -1,13 +1,11 @@
 import { plural, t } from "@lingui/core/macro";
 import { computed } from "mobx";
 import { formatRelativeAge } from "../../locale/relative-age.ts";
-import { formatDayTimeLabel } from "../../locale/twelve-hour-texts.ts";
 import { nextRunTime } from "../../schedules/next-run.ts";
 import type { SqlRow } from "../../sync/engine.ts";
 import type { AutomationPanel } from "./automation-panel.ts";
-import { describeCronSchedule } from "./cron-schedule.ts";
 import { nextRunLabel } from "./next-run-text.ts";
-import { withTimezone } from "./timezones.ts";
+import { scheduleLabel } from "./schedule-label.ts";
 
 /** By a cron expression, or once at a set time. */
 export type ScheduleKind = "cron" | "once";
@@ -77,9 +75,7 @@ export class ListedAutomation {
   }
 
   get scheduleLabel(): string {
-    const { run_at, schedule, schedule_kind, schedule_timezone } = this.row ?? {};
-    if (schedule_kind === "once") return run_at ? formatDayTimeLabel(run_at) : t`One-off`;
-    return withTimezone(describeCronSchedule(schedule ?? ""), schedule_timezone);
+    return scheduleLabel(this.row ?? {});
   }
 
   /** Whose it is, when it runs next or why it does not, and what became of the last run. */

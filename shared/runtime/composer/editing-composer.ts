@@ -5,6 +5,7 @@ import type { ChatConfig, ChatFileRef, ThreadMode } from "../../types/chat.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { plainTextOf, type ThreadMessage } from "../thread/records/messages.ts";
 import { modelIdOfConfig } from "../thread/send/chat-config.ts";
+import { ThreadDrafts } from "../thread/tab/thread-drafts.ts";
 import { normalizeThreadMode } from "../thread/thread-mode.ts";
 import { AttachmentTracker } from "./attachment-tracker.ts";
 import { type ComposerAttachment, type ComposerFields, ComposerInput } from "./composer-input.ts";
@@ -15,6 +16,8 @@ export type EditResendChoice = "cancel" | "keep" | "revert";
 interface PendingEditChoice {
   messageId: string;
   hasChanges: boolean;
+  /** The message as it was, for one that is sent again. Without it, its open edit is sent. */
+  again?: ComposerInput;
   /** What others have written since, which goes only when the user says so again. */
   newerText?: NewerText;
 }
@@ -157,23 +160,11 @@ export class EditingComposer {
     const kept = this.keptEdits.get(messageId);
     const input = kept ?? new ComposerInput();
     const tracker = new AttachmentTracker(this.runtime, input, () => this.thread.threadId);
-    const config = this.configForMessage(messageId);
-    const mode = {
-      mode: config?.mode ?? this.input.mode,
-      modeExplicit: Boolean(config?.mode) || this.input.modeExplicit,
-    };
     if (kept) {
-      input.applyOverrides(mode);
+      input.applyOverrides(this.modeOf(messageId));
       this.keptEdits.delete(messageId);
     } else {
-      input.setup({
-        editTargetMessageId: messageId,
-        text,
-        serializedText: text,
-        files: [...tracker.rehydrate(files), ...this.unsentFilesOf(messageId, files)],
-        selectedModelId: modelIdOfConfig(config) ?? this.input.modelId,
-        ...mode,
-      });
+      this.fill(input, tracker, messageId, text, files);
     }
     this.editInputs.set(messageId, input);
     this.editAttachments.set(messageId, tracker);
@@ -212,12 +203,22 @@ export class EditingComposer {
     else if (this.getEditInput(messageId)?.hasContent) this.cancelEditMessage(messageId);
   }
 
-  @action async requestEditSubmit(messageId: string): Promise<void> {
+  /** Sends a message as it was. What the user has begun to make of it becomes an edit of the new one. */
+  @action async sendAgain(message: ThreadMessage): Promise<void> {
+    const { id } = message;
+    if (this.isAnyEditing) this.closeEdits();
+    const input = new ComposerInput();
+    const tracker = new AttachmentTracker(this.runtime, input, () => this.thread.threadId);
+    this.fill(input, tracker, id, plainTextOf(message), message.files);
+    await this.requestEditSubmit(id, input);
+  }
+
+  @action async requestEditSubmit(messageId: string, again?: ComposerInput): Promise<void> {
     const hasChanges = this.thread.operations.hasPendingChangesAfterMessage(messageId);
     if (hasChanges || this.hasLaterQuestions(messageId)) {
-      this.pendingEditChoice = { messageId, hasChanges };
+      this.pendingEditChoice = { messageId, hasChanges, again };
     } else {
-      await this.submitEditAndSend(messageId);
+      await this.submitEditAndSend(messageId, again);
     }
   }
 
@@ -230,28 +231,72 @@ export class EditingComposer {
     runInAction(() => {
       this.pendingEditChoice = null;
     });
-    if (choice !== "cancel") await this.submitEditAndSend(messageId);
+    if (choice !== "cancel") await this.submitEditAndSend(messageId, pending.again);
   }
 
-  @action async submitEditAndSend(messageId: string): Promise<void> {
+  @action async submitEditAndSend(messageId: string, again?: ComposerInput): Promise<void> {
     const { operations, stream } = this.thread;
-    const input = this.getEditInput(messageId);
+    const input = again ?? this.getEditInput(messageId);
     if (!input) return;
     if (operations.undo.isLoading || operations.undo.isActive) {
-      input.setError(t`Finish the current file changes before sending your edit.`);
+      const shown = again ? this.input : input;
+      shown.setError(t`Finish the current file changes before sending your edit.`);
       return;
     }
     if (!this.runtime.space.currentSpaceId || !input.hasContent) return;
     stream.session.preStreamError = null;
     input.setError(null);
     input.setLastFailedContent(input.submitText.trim());
-    // An edit that was turned away keeps its input just as one that has failed.
-    if (await this.thread.startTurn({ source: input }).catch(() => false)) {
+    const isSent = await this.thread.startTurn({ source: input }).catch(() => false);
+    if (again) {
+      if (isSent) return this.moveKeptEdit(messageId);
+      this.setEditingMessageId(null);
+      this.input.setError(t`Couldn't send your message. Try again.`);
+    } else if (isSent) {
       this.forgetEdit(messageId);
     } else if (this.getEditInput(messageId) === input) {
+      // An edit that was turned away keeps its input just as one that has failed.
       this.setEditingMessageId(messageId);
       input.setError(t`Couldn't send your edit. Try again.`);
     }
+  }
+
+  private modeOf(messageId: string): ComposerFields {
+    const config = this.configForMessage(messageId);
+    return {
+      mode: config?.mode ?? this.input.mode,
+      modeExplicit: Boolean(config?.mode) || this.input.modeExplicit,
+    };
+  }
+
+  /** With a message as it is. */
+  private fill(
+    input: ComposerInput,
+    tracker: AttachmentTracker,
+    messageId: string,
+    text: string,
+    files: readonly ChatFileRef[] = [],
+  ) {
+    input.setup({
+      editTargetMessageId: messageId,
+      text,
+      serializedText: text,
+      files: [...tracker.rehydrate(files), ...this.unsentFilesOf(messageId, files)],
+      selectedModelId: modelIdOfConfig(this.configForMessage(messageId)) ?? this.input.modelId,
+      ...this.modeOf(messageId),
+    });
+  }
+
+  /** To the message that has taken the place of this one. */
+  @action private moveKeptEdit(messageId: string) {
+    const kept = this.keptEdits.get(messageId);
+    const sent = [...this.runtime.send.pendingSends.values()];
+    const newId = sent.findLast(({ edit }) => edit?.cut.id === messageId)?.messageId;
+    if (!kept || !newId) return;
+    kept.editTargetMessageId = newId;
+    this.keptEdits.delete(messageId);
+    this.keptEdits.set(newId, kept);
+    new ThreadDrafts(this.runtime).moveEdit(this.thread.threadId, messageId, newId);
   }
 
   /** The files of a message whose uploads have not ended, which its row does not name. */

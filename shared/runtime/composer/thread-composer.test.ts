@@ -1,6 +1,7 @@
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { attachment, SendingDevice } from "../../../tests/sending-device.ts";
 import { TurnChangesStore } from "../changes/turn-changes-store.ts";
+import type { ThreadMessage } from "../thread/records/messages.ts";
 
 async function open(turns = 0) {
   const device = new SendingDevice();
@@ -58,6 +59,31 @@ test("a given text, and the retry of it when it is refused, leave the draft alon
   void composer.retryLastMessage();
   await expect.poll(() => device.posts[1]?.rerunMessageId).toBe(device.posts[0]?.userMessageId);
   expect([device.messages.length, input.text]).toEqual([1, "draft"]);
+});
+
+test("a given text that was refused offline goes out with a retry, beside the draft", async () => {
+  const { composer, input, runtime, shown, thread } = await open();
+  const isOnline = vi.spyOn(runtime.utils, "isOnline").mockReturnValue(false);
+  input.setText("half a sen");
+  await composer.sendMessage("start this plan");
+  expect([shown(), thread.stream.session.preStreamError?.code]).toEqual([[], "offline"]);
+  isOnline.mockReturnValue(true);
+  await composer.retryLastMessage();
+  expect([shown(), input.text]).toEqual([["start this plan"], "half a sen"]);
+});
+
+test("sends a message again as it was, and keeps what was begun of its edit for the new one", async () => {
+  const { composer, device, runtime, shown } = await open(2);
+  composer.startEditMessage("q2", "q2");
+  composer.getEditInput("q2")?.type("half an edit");
+  const [, , message] = runtime.send.getThread("t")?.view.messages ?? [];
+  await composer.sendAgain(message as ThreadMessage);
+  await expect.poll(() => device.posts.length).toBe(1);
+  expect([shown(), composer.isAnyEditing]).toEqual([["q1", "a1", "q2"], false]);
+
+  const sentId = device.posts[0]?.userMessageId ?? "";
+  composer.startEditMessage(sentId, "q2");
+  expect(composer.getEditInput(sentId)?.text).toBe("half an edit");
 });
 
 test("follows the thread's model until the user chooses, and never sends one that is gone", async () => {

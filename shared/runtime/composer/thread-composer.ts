@@ -18,6 +18,8 @@ import { EditingComposer } from "./editing-composer.ts";
 /** Decides whether what the user has written in a thread may be sent, and tries it again. */
 export class ThreadComposer extends EditingComposer {
   readonly attachments: AttachmentTracker;
+  /** Was refused and stands in no box, such as the start of a plan. */
+  private refusedText: string | null = null;
 
   constructor(thread: ComposerThread, runtime: AppRuntime) {
     super(thread, runtime);
@@ -96,32 +98,34 @@ export class ThreadComposer extends EditingComposer {
   async sendMessage(text: string, options: { onAuthRequired?(): void } = {}): Promise<void> {
     const { session, space, utils } = this.runtime;
     if (!this.mayBegin() || !this.thread.threadId || !space.currentSpaceId) return;
-    if (!utils.isOnline()) {
-      this.refuse("offline", text);
-    } else if (session.isLoggedIn) {
+    if (utils.isOnline() && session.isLoggedIn) {
       await this.send(text, { text, files: [] });
-    } else {
-      this.refuse("auth_required", text);
-      options.onAuthRequired?.();
+      return;
     }
+    this.refuse(utils.isOnline() ? "auth_required" : "offline", text);
+    this.refusedText = text;
+    if (utils.isOnline()) options.onAuthRequired?.();
   }
 
   @action dismissError() {
     const { stream, threadId } = this.thread;
     this.input.dismissError();
+    this.refusedText = null;
     stream.session.preStreamError = null;
     stream.session.storage.clearPreStreamError(threadId);
   }
 
-  /** Runs a stored message again. Where nothing was stored, sends the box, else the failed text. */
+  /** Runs a stored message again. Where nothing was stored, sends what was refused, or else the box. */
   @action async retryLastMessage(): Promise<void> {
     const { input, runtime, thread } = this;
     const messageId = thread.stream.session.preStreamError?.userMessageId;
     const failedText = input.lastFailedContent;
+    const { refusedText } = this;
     // The failed text may be nowhere else.
     if (!runtime.space.currentSpaceId) return;
     this.dismissError();
     if (messageId) await this.rerun(messageId);
+    else if (refusedText !== null) await this.sendMessage(refusedText);
     else if (failedText !== null) await this.submitComposer(input.hasContent ? "" : failedText);
   }
 
@@ -134,6 +138,7 @@ export class ThreadComposer extends EditingComposer {
 
   @action private refuse(code: "auth_required" | "no_space" | "offline", text: string): false {
     this.thread.stream.session.preStreamError = { code, message: "" };
+    this.refusedText = null;
     this.input.setLastFailedContent(text);
     return false;
   }
@@ -154,6 +159,7 @@ export class ThreadComposer extends EditingComposer {
     const { input, thread } = this;
     const { undo } = thread.operations;
     const wasUndone = undo.isActive;
+    this.refusedText = null;
     input.setError(null);
     thread.stream.session.preStreamError = null;
     input.setLastFailedContent(text);

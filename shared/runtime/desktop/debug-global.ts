@@ -1,15 +1,27 @@
+import type { AppRuntime } from "../app-runtime.ts";
+import type { UpdateOption } from "../computers/setup/version-rows.ts";
 import type { DebugStore } from "../dev-tools/debug-store.ts";
+import type { VersionRow } from "./click-version-row.ts";
 
 declare global {
   interface DebugGlobal {
     breakpoints?: ReturnType<typeof breakpointsOf>;
+    computerUpdate?: ReturnType<typeof computerUpdateOf>;
   }
 }
 
-/** Lets a developer, or a program that drives the page, stop the runtime at its named steps. */
-export function wireDebugGlobal(debug: DebugStore) {
+/** Lets a developer, or a program that drives the page, stop the runtime at its named steps, and update computers. */
+export function wireDebugGlobal(runtime: AppRuntime) {
   window.__TOVANE_DEBUG__ ??= {};
-  window.__TOVANE_DEBUG__.breakpoints = breakpointsOf(debug);
+  window.__TOVANE_DEBUG__.breakpoints = breakpointsOf(runtime.debug);
+  window.__TOVANE_DEBUG__.computerUpdate = computerUpdateOf(runtime);
+}
+
+function computerUpdateOf(runtime: AppRuntime) {
+  return {
+    clickVersionRow: async (computerId: string, row: VersionRow, action?: UpdateOption["action"]) =>
+      (await import("./click-version-row.ts")).clickVersionRow(runtime, computerId, row, action),
+  };
 }
 
 function breakpointsOf(debug: DebugStore) {

@@ -116,7 +116,7 @@ export class DesktopAppRuntime extends PageRuntime {
   }
 
   protected override async start(): Promise<void> {
-    wireDebugGlobal(this.debug);
+    wireDebugGlobal(this);
     // The next start makes up for a sweep that fails.
     this.cleanOrphanedKeys().catch(() => {});
     await super.start();

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { OpenOptions } from "../panes/open-defaults.ts";
-import type { DropTarget } from "./dragging/drop-target.ts";
+import { canReceiveRow, type DropTarget } from "./dragging/drop-target.ts";
 import { type DroppedFiles, FileDrops } from "./dragging/file-drops.ts";
 import { RowMoves } from "./dragging/row-moves.ts";
 import { createMenu } from "./menu/create-menu.ts";
@@ -59,13 +59,15 @@ export class RowCommands {
     return true;
   }
 
-  /** Puts them into the folder on which they were dropped. */
+  /** Puts them where they were dropped. What was deleted goes back to where it lay, wherever that is. */
   moveInto(rows: readonly DriveFlatRow[], target: DropTarget): Promise<void> {
-    return this.moves.moveInto(rows, target);
+    if (rows[0]?.node.item.deletedAt) return this.restore(rows);
+    if (target !== "trash") return this.moves.moveInto(rows, target);
+    return this.moveToTrash(rows.filter((row) => canReceiveRow(this.tree, row, target)));
   }
 
   takeFiles(files: DroppedFiles, target: DropTarget | null): Promise<void> {
-    return this.fileDrops.take(files, target);
+    return this.fileDrops.take(files, target === "trash" ? null : target);
   }
 
   canDelete(row: DriveFlatRow): boolean {

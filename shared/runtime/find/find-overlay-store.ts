@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import { action, compareStructural, observableRef, reaction } from "mobx";
 import { FIND_BAR_SIZE, type FindBarProps } from "../../types/find.ts";
 import { type PanelAction, PanelContentKey, type PanelRect } from "../../types/overlay.ts";
@@ -42,6 +43,7 @@ export class FindOverlayStore extends EmptyModule {
     void client.openPanel({
       ...panel,
       ...placeIn(content),
+      label: t`Find`,
       contentKey: PanelContentKey.FindBar,
       contentProps: propsOf(target.find),
       side: "bottom",

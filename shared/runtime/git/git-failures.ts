@@ -36,6 +36,16 @@ export function pushFailureText(message: string): string {
   );
 }
 
+/** The same for a repository that the chosen way does not open. */
+export function connectFailureText(message: string, isPublic: boolean): string {
+  const isClosed =
+    /authentication failed|could not read (username|password)|permission denied|access denied/i;
+  if (!isClosed.test(message)) return message;
+  return isPublic
+    ? t`This repository is private, or it doesn't exist. Choose an account, a token or an SSH key that can read it.`
+    : t`The chosen credential can't read this repository.`;
+}
+
 export function pullFirstText(): string {
   return t`The repository has been updated since you last pulled. Try pulling before pushing.`;
 }

@@ -11,6 +11,7 @@ import {
   folderAccentRgb,
   iconForItemType,
 } from "../icons/drive-item-icon.ts";
+import { fileTypeIconName } from "../icons/file-type-icon.ts";
 import { itemSubtitle } from "../icons/item-subtitle.ts";
 import { appAccentRgb } from "../icons/seeded-avatar.ts";
 
@@ -92,9 +93,18 @@ const routeLooks = {
 
 const internalChip = { showTabMarker: false, isInternal: true, isChip: true, accent: null };
 
+/** Whether an address names a file by nothing but its path. "plan.md" does, though it could be a host too. */
+export function isFilePath(address: string): boolean {
+  if (/^([a-z][a-z\d+.-]*:|\/\/|www\.|[#?]|$)/i.test(address)) return false;
+  const [first = "", ...rest] = address.replace(/[?#].*/, "").split("/");
+  const isHost = /^([a-z\d-]+\.)+[a-z]{2,}$/i.test(first);
+  return !isHost || (rest.length === 0 && fileTypeIconName(first) !== "file");
+}
+
 export function linkChipViewFor(link: Mention | string, text = ""): LinkChipView {
   if (typeof link !== "string") return mentionChipView(link, fileHoverKey(link.url ?? ""));
   const label = text || link;
+  if (isFilePath(link)) return { ...fileView(link), label, href: link, hoverKey: null };
   const mention = parseMentionLink(link, label);
   if (mention) return mentionChipView(mention, fileHoverKey(link));
 
@@ -107,12 +117,7 @@ export function linkChipViewFor(link: Mention | string, text = ""): LinkChipView
   }
   const href = target.url;
   if (target.type === "drive-file") {
-    const iconDescriptor = {
-      kind: "drive",
-      descriptor: fileItemIcon(target.path.split("/").at(-1)),
-    } as const;
-    const hoverKey = fileHoverKey(href);
-    return { ...internalChip, kind: "file", isChip: false, label, href, iconDescriptor, hoverKey };
+    return { ...fileView(target.path), label, href, hoverKey: fileHoverKey(href) };
   }
   return {
     kind: "external",
@@ -125,6 +130,17 @@ export function linkChipViewFor(link: Mention | string, text = ""): LinkChipView
     accent: null,
     hoverKey: href,
   };
+}
+
+function fileView(path: string) {
+  const descriptor = fileItemIcon(
+    path
+      .replace(/[?#].*/, "")
+      .split("/")
+      .at(-1),
+  );
+  const iconDescriptor = { kind: "drive", descriptor } as const;
+  return { ...internalChip, kind: "file", isChip: false, iconDescriptor } as const;
 }
 
 export function mentionChipView(mention: Mention, hoverKey: string | null): LinkChipView {

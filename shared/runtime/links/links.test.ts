@@ -29,6 +29,9 @@ test.each([
     { isInternal: true, iconDescriptor: { kind: "drive", descriptor: { iconName: "table" } } },
   ],
   [ref("file/c/docs?kind=mount"), "docs", { kind: "folder", accent: "100, 210, 255" }],
+  ["docs/plan.md#L3", "", { kind: "file", isInternal: true, href: "docs/plan.md#L3" }],
+  ["plan.md", "", { iconDescriptor: { kind: "drive", descriptor: { iconName: "markdown" } } }],
+  ["example.com/plan.md", "", { kind: "external", href: "https://example.com/plan.md" }],
   [ref("tab/browser/1?url=https://a.example"), "A", { showTabMarker: true, subtitle: "Tab" }],
 ])("knows what %s is", (url, label, view) => {
   expect(linkChipViewFor(url, label)).toMatchObject(view);

@@ -6,6 +6,9 @@ export function draftNameIn({ space }: AppRuntime): string {
   return `new:${space.currentSpaceId}`;
 }
 
+/** Under which the user's text is kept that was meant for a space they have lost, until another one opens. */
+export const homelessDraftName = "new:homeless";
+
 /** Whether the user has written for a new conversation, and has gone to another before it was sent. */
 export function hasLeftDraft(runtime: AppRuntime): boolean {
   if (runtime.panes.chat.draft) return false;

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { type PanelAction, PanelContentKey, type PanelSpec } from "../../types/overlay.ts";
 import type { ToastMessage } from "../notices/toast-store.ts";
 import { createInlineOverlayBridge, type InlineOverlayBridge } from "./inline-overlay-bridge.ts";
@@ -101,6 +101,25 @@ test("brings a toast back once whose panel was closed under it, and then with th
   expect(panel).toBeNull();
   toasts.present(toast("b"));
   expect(shown()).toEqual(["a", "b"]);
+});
+
+test("what Escape has closed comes back with the next one, for a minute", () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const pressEscape = () => {
+    panel = null;
+    bridge.host.emit({ type: "panel:close", panelId, reason: "escape" });
+  };
+  toasts.present(toast("a", { type: "undo", onUndo() {} }));
+  pressEscape();
+  toasts.dismiss("other");
+  expect(panel).toBeNull();
+  toasts.present(toast("b"));
+  expect(shown()).toEqual(["a", "b"]);
+  pressEscape();
+  vi.advanceTimersByTime(60_001);
+  toasts.present(toast("c"));
+  expect(shown()).toEqual(["c"]);
 });
 
 test("leaves no panel behind when a close is answered late", () => {

@@ -8,22 +8,28 @@ import type { Disposer } from "../disposers.ts";
 import type { ToastMessage } from "../notices/toast-store.ts";
 import { type ToastHostAction, toToastView, undoActionId } from "../notices/toast-view.ts";
 import { getOverlayClient } from "./overlay-client.ts";
+import { riseAbove, watchRoom } from "./toast-room.ts";
 
 const panel = { id: "toast-host-panel", kind: "widget" } as const;
 const width = 396;
 const firstToastHeight = 120;
 const nextToastHeight = 72;
+/** What Escape has closed comes back with the next toast, while the user still knows what it was about. */
+const closedToastsLastMs = 60_000;
 
 /** Shows the page's toasts in one panel, above everything else in the window. */
 export class OverlayToasts {
   /** Oldest first. */
   private toasts: ToastMessage[] = [];
   private isPanelOpen = false;
+  private closedAt = 0;
   /** Once for each toast: a panel that can't be drawn closes at every try. */
   private mayReopen = false;
   private stopListening: Disposer | null = null;
+  private stopWatching: Disposer | null = null;
 
   present(toast: ToastMessage) {
+    if (!this.isPanelOpen && Date.now() - this.closedAt > closedToastsLastMs) this.toasts = [];
     this.stopListening ??= getOverlayClient()?.onEvent((event) => this.onEvent(event)) ?? null;
     this.toasts = [...this.toasts.filter((other) => !isReplacedBy(other, toast)), toast];
     this.mayReopen = true;
@@ -32,7 +38,7 @@ export class OverlayToasts {
 
   dismiss(id: string) {
     this.toasts = this.toasts.filter((toast) => toast.id !== id);
-    this.sync();
+    if (this.isPanelOpen || this.toasts.length === 0) this.sync();
   }
 
   close() {
@@ -53,9 +59,8 @@ export class OverlayToasts {
 
   /** Whoever closes all panels of the window does not mean a toast that has just come. */
   private onPanelClosed(reason: PanelCloseReason) {
-    this.isPanelOpen = false;
-    if (reason === "escape") this.toasts = [];
-    if (!this.mayReopen) return;
+    this.markClosed();
+    if (!this.mayReopen || reason === "escape") return;
     this.mayReopen = false;
     queueMicrotask(() => this.sync());
   }
@@ -74,13 +79,15 @@ export class OverlayToasts {
     if (this.toasts.length === 0) {
       // Even if it seems closed: the answer to an earlier close may come after the panel was opened again.
       void client.closePanel(panel.id);
-      this.isPanelOpen = false;
+      this.markClosed();
       return;
     }
-    const content: Pick<WidgetPanel, "contentProps" | "width" | "height"> = {
+    const height = firstToastHeight + nextToastHeight * (this.toasts.length - 1);
+    const content: Pick<WidgetPanel, "contentProps" | "width" | "height" | "rise"> = {
       contentProps: { toasts: this.toasts.map(toToastView) },
       width,
-      height: firstToastHeight + nextToastHeight * (this.toasts.length - 1),
+      height,
+      rise: riseAbove(width, height),
     };
     if (this.isPanelOpen) {
       void client.updatePanel({ ...panel, ...content });
@@ -94,6 +101,14 @@ export class OverlayToasts {
       focusOnOpen: false,
       preserveFocusOnInteraction: true,
     });
+    this.stopWatching = watchRoom(() => this.sync());
+  }
+
+  private markClosed() {
+    this.isPanelOpen = false;
+    this.closedAt = Date.now();
+    this.stopWatching?.();
+    this.stopWatching = null;
   }
 }
 

@@ -27,6 +27,7 @@ test.each<[string, Box, PanelRect]>([
   ["a box with insets", grabStrip, rect(390, 40, 20, 560)],
   ["a solid box", hoverCard, rect(0, 76, 800, 240)],
   ["a box without a place", toasts, rect(404, 480, 396, 120)],
+  ["a box that rises", { ...toasts, rise: 150 }, rect(404, 330, 396, 120)],
   ["a box higher than the window", messenger, rect(328, 20, 472, 580)],
   ["a box beyond the edge", { x: 700, y: 590, width: 300, height: 100 }, rect(500, 500, 300, 100)],
   ["a box with only a top", { y: 100, width: 200, height: 50 }, rect(0, 100, 200, 50)],

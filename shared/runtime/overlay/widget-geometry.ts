@@ -2,7 +2,7 @@ import type { PanelRect, PanelSpec, WidgetPanel } from "../../types/overlay.ts";
 
 // The host covers exactly what the page draws: both compute it here.
 
-type WidgetBox = Pick<WidgetPanel, "x" | "y" | "width" | "height" | "hitTestInsets">;
+type WidgetBox = Pick<WidgetPanel, "x" | "y" | "rise" | "width" | "height" | "hitTestInsets">;
 
 interface WindowSize {
   width: number;
@@ -41,7 +41,7 @@ export function widgetHitRect(spec: WidgetBox, window: WindowSize): PanelRect {
   if (spec.x === undefined && spec.y === undefined) {
     return {
       x: Math.max(0, window.width - boxWidth + inset("left")),
-      y: Math.max(0, window.height - boxHeight + inset("top")),
+      y: Math.max(0, window.height - boxHeight - (spec.rise ?? 0) + inset("top")),
       width,
       height,
     };

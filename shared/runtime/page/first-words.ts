@@ -67,6 +67,7 @@ function addField(id: string): HTMLTextAreaElement {
   const field = document.createElement("textarea");
   field.id = id;
   field.style.cssText = "position:fixed;opacity:0";
+  field.ariaLabel = "Type ahead";
   document.body.append(field);
   return field;
 }

@@ -8,6 +8,7 @@ import type { PaneSnapshot } from "../../types/windows.ts";
 import type { AgentView } from "../agents/agent-view.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { Disposers } from "../disposers.ts";
+import { draftNameIn, homelessDraftName } from "../new-tab/left-draft.ts";
 import { NewTabStore } from "../new-tab/new-tab-store.ts";
 import { VisitorDraft } from "../new-tab/visitor-draft.ts";
 import { readJson } from "../storage/read-json.ts";
@@ -195,6 +196,8 @@ export class ChatPane extends Pane {
       this.whileEmpty(() => this.showMainThread()),
     );
     if (!this.runtime.session.user) return;
+    const drafts = new ThreadDrafts(this.runtime);
+    if (drafts.handOver(homelessDraftName, draftNameIn(this.runtime))) this.openNew();
     this.scopeWatches.add(
       this.visitorDraft.handOver(() => this.openNew()),
       this.whileMainThreadIsMissing(() => this.makeMainThread(() => false)),
@@ -208,12 +211,15 @@ export class ChatPane extends Pane {
     this.scopeWatches.add(this.whileEmpty(() => this.startDraft({ type: "new" })));
   }
 
-  /** What was being written goes on as a new conversation of the space that opens next. */
+  /** What was being written goes on as a new conversation of the user's next space, whenever they get one. */
   leaveLostSpace({ name }: SpaceSummary) {
     const { toast } = this.runtime;
     const input = this.draft?.input ?? this.tab?.composerStore;
-    const text = input?.submitText ?? "";
-    if (input?.hasContent) this.visitorDraft.input.restore(text, input.pendingFiles, null);
+    if (input?.hasContent) {
+      const drafts = new ThreadDrafts(this.runtime);
+      drafts.storeBeside(homelessDraftName, input);
+      if (this.draft) drafts.forgetInput(draftNameIn(this.runtime), input);
+    }
     const line = toast.info(
       input?.hasContent
         ? t`You no longer have access to ${name}. What you were writing is kept as a new conversation.`

@@ -90,17 +90,27 @@ test("going back opens what a pane showed before, and the way forward stays", ()
   expect([titles(), history.entries.length, history.index]).toEqual([["c", "b", "a"], 3, 1]);
 });
 
-test("what was being written for a space that is lost goes on as a new conversation of the next", () => {
-  const user = { id: "u", email: "" };
-  const { goTo, panes, runtime } = startPanes(memoryStorage(), {
-    session: { activeSession: { type: "user", userId: "u", email: "" }, user },
-  });
+test("what was being written for a space that is lost goes on as a new conversation of the next", async () => {
+  const storage = memoryStorage();
+  const open = (id: string) =>
+    startPanes(storage, {
+      session: { activeSession: { type: "user", userId: id, email: "" }, user: { id, email: "" } },
+    });
+  const { goTo, panes, runtime } = open("u");
   const { chat } = panes;
+  const team = { id: "a", identifier: "a", name: "Team", createdAt: 1, updatedAt: 1 };
   chat.openNew().input.type("A plan");
-  chat.leaveLostSpace({ id: "a", identifier: "a", name: "Team", createdAt: 1, updatedAt: 1 });
+  chat.leaveLostSpace(team);
   goTo("b");
   expect([chat.draft?.input.submitText, chat.waitsForPress]).toEqual(["A plan", true]);
   expect(runtime.toast.messages.map(({ message }) => message)).toEqual([
     expect.stringContaining("Team"),
   ]);
+
+  // It was their last one, and the next comes another day. It is for nobody else on this device.
+  chat.leaveLostSpace(team);
+  goTo(null);
+  await runtime.unsent.flush();
+  const textOfNext = (userId: string) => open(userId).panes.chat.draft?.input.submitText;
+  expect([textOfNext("v"), textOfNext("u")]).toEqual([undefined, "A plan"]);
 });

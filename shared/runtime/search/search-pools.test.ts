@@ -78,7 +78,7 @@ test.each<[string, Partial<PoolSearch>, string[]]>([
 test("says where a thing lies, and when an automation runs", async () => {
   expect(await search("plan")).toMatchObject({
     driveItems: [{ parentPath: "docs", iconName: "file" }],
-    automations: [{ sublabel: "Disabled" }, { sublabel: "0 9 * * *" }],
+    automations: [{ sublabel: "Disabled" }, { sublabel: "Every day at 9:00 AM" }],
     fsEntries: [{ id: "fs:docs:2026/plan.txt", sublabel: "Docs/2026", isDir: false }],
   });
 });

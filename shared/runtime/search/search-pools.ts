@@ -12,6 +12,8 @@ import {
 } from "../../sync/queries/search.ts";
 import type { Maybe, Query } from "../../sync/queries/sql.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import type { AutomationRow } from "../automations/listed-automation.ts";
+import { scheduleLabel } from "../automations/schedule-label.ts";
 import { readRows } from "../db/read-rows.ts";
 import { DRIVE_ITEM_ICON_NAMES, parentPathOf } from "../mentions/drive-mentions.ts";
 import { matchesWordsInOrder, searchLikePattern } from "./search-text.ts";
@@ -136,7 +138,7 @@ function toSkill(row: SqlRow): PoolSkill {
 }
 
 function toAutomation(row: SqlRow): PoolAutomation {
-  const sublabel = row.enabled ? text(row.schedule) : t`Disabled`;
+  const sublabel = row.enabled ? scheduleLabel(row as AutomationRow) : t`Disabled`;
   return { id: text(row.id), label: text(row.name), sublabel };
 }
 

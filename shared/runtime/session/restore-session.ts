@@ -26,7 +26,11 @@ export async function restoreSession(runtime: AppRuntime, transitions: SessionTr
   if (daemonLaunched || wasComputer) {
     const identity = computer.loadComputerIdentity();
     const { isLate } = await waitAtMost(computerIdentityTimeoutMs, identity);
-    if (!isLate && computer.hasMachineToken) return void (await transitions.enterComputer());
+    if (!isLate && computer.hasMachineToken) {
+      if ((await transitions.enterComputer()) === "ok") return;
+      accountGate.failComputerHandoff();
+      return openForNobody();
+    }
     if (isLate && wasComputer) {
       // A device that has just started takes its time. Unless somebody begins to sign in, it goes on as it was.
       void identity.then(() => {

@@ -23,8 +23,9 @@ export class SessionRun {
   private opened: Promise<unknown> = Promise.resolve();
   private generation: Promise<string | undefined | Error> | null = null;
   private stopWaitingForToken: Disposer | null = null;
+  private stopFollowingFile: Disposer | null = null;
 
-  /** @param onLateFailure hears of a start that had to wait for its token, and failed then. */
+  /** @param onLateFailure hears of a start that had to wait for its token and failed then, and of a broken file. */
   constructor(
     private readonly runtime: AppRuntime,
     private readonly identity: ActiveSession,
@@ -50,6 +51,7 @@ export class SessionRun {
     void sync.reconcilePersistedSubscriptions();
     syncStatus.init();
     sinceOpen("syncStatus.init");
+    this.followFile();
 
     const sinceStatus = bootStopwatch(analytics);
     const result = await token;
@@ -70,7 +72,20 @@ export class SessionRun {
   async stop(): Promise<void> {
     this.isStopped = true;
     this.stopWaitingForToken?.();
+    this.stopFollowingFile?.();
     await this.opened;
+  }
+
+  /** Else the page would show less and less, and nobody would know why. */
+  private followFile() {
+    const { db } = this.runtime;
+    if (!db.hasEngine) return;
+    this.stopFollowingFile = db.engine.registerListener({
+      fileBroken: (error) => {
+        this.stopFollowingFile?.();
+        this.onLateFailure(error);
+      },
+    });
   }
 
   private async connect(): Promise<void> {

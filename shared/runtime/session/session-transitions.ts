@@ -225,10 +225,9 @@ export class SessionTransitions {
   @action private failStart(run: SessionRun, reason: unknown) {
     if (run.isStopped) return;
     const error = toError(reason);
-    const what = this.userId ? "startUserSession" : "startComputerSession";
     this.startupError = error;
-    logFailure(`enter ${what}`)(reason);
-    console.error(`[session] ${what}:error`, error.message);
+    logFailure("enter startUserSession")(reason);
+    console.error("[session] startUserSession:error", error.message);
   }
 
   private async changeToComputer(spaceId?: string): Promise<Entry> {
@@ -255,9 +254,19 @@ export class SessionTransitions {
       this.runtime.computer.configureComputerAuth();
       await Promise.all([run.start(), this.openSpace(spaceId)]);
     } catch (error) {
-      this.failStart(run, error);
+      return this.leaveFailedComputer(run, error);
     }
     return "ok";
+  }
+
+  /** An error screen would come back with every start; at the account gate one can do something else. */
+  private async leaveFailedComputer(run: SessionRun, reason: unknown): Promise<SessionEnterResult> {
+    if (run.isStopped) return "ok";
+    logFailure("enter computer")(reason);
+    await this.changes.take(async () => {
+      if (this.run === run) await this.leave();
+    });
+    return "no-computer";
   }
 
   private async makeRoom(): Promise<void> {
@@ -270,7 +279,12 @@ export class SessionTransitions {
   }
 
   private begin(identity: ActiveSession): SessionRun {
-    const onLateFailure = (error: unknown) => this.failStart(run, error);
+    const onLateFailure = (error: unknown) => {
+      if (identity.type === "user") return this.failStart(run, error);
+      this.leaveFailedComputer(run, error).then((outcome) => {
+        if (outcome === "no-computer") this.runtime.accountGate.failComputerHandoff();
+      }, logFailure("leave computer"));
+    };
     const run: SessionRun = new SessionRun(this.runtime, identity, onLateFailure);
     this.run = run;
     this.activeSession = identity;
@@ -292,7 +306,8 @@ export class SessionTransitions {
       await this.run.stop();
       if (this.userId) await this.forgetUser();
     }
-    if (db.hasEngine) {
+    // One that has not opened would be tried once more for it.
+    if (db.hasEngine && !this.startupError) {
       const what = this.userId ? "disconnect sync" : "disconnect computer sync";
       // The line is given up on purpose; the user, who is still shown, is not to read "Offline".
       syncStatus.close();
@@ -325,7 +340,8 @@ export class SessionTransitions {
     analytics.reset();
     panes.reset();
     audio.close();
-    // Another window may have wiped the database already, or it did not even open.
+    if (this.startupError) return;
+    // Another window may have wiped the database already.
     const clearing = drive.cache.fs.clearAllLocalCaches();
     await waitAtMost(disconnectTimeoutMs, clearing).catch(() => {});
   }

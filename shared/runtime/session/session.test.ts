@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { closeSync, mkdtempSync, openSync, readdirSync, rmSync, writeSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { reaction } from "mobx";
@@ -7,12 +7,14 @@ import type { TestService } from "#platform/service/contract.ts";
 import { signIn, type TestUser } from "#platform/service/sync/testing.ts";
 import { ask } from "#platform/service/test-requests.ts";
 import { startTestService } from "#platform/service/testing.ts";
+import { NodeSqlite } from "#platform/sync-engine/node/node-sqlite.ts";
 import { createSyncEngineTwin } from "#platform/sync-engine/node/twin.ts";
 import { until } from "#platform/sync-engine/testing.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { AuthClient } from "../auth/auth-client.ts";
 import type { RuntimeOptions } from "../runtime-options.ts";
 import { memoryStorage, replaceMembers, testRuntime } from "../testing.ts";
+import { deleteAccount } from "./delete-account.ts";
 
 let service: TestService;
 let anna: TestUser;
@@ -191,6 +193,15 @@ const transitions: Record<string, Transition> = {
       return (await ask(service.url, "GET /auth/token", null, anna.sessionToken)).status;
     },
     answers: 401,
+    path: [null],
+    signedIn: ["ben"],
+    files: [],
+  },
+  "nobody, by deleting the account": {
+    act: async (tab) => {
+      await deleteAccount(tab);
+      await until(() => !tab.accounts.findById(anna.userId));
+    },
     path: [null],
     signedIn: ["ben"],
     files: [],
@@ -383,26 +394,56 @@ test("a start that is refused in the background ends at that account's sign-in",
   expect([session.activeSession, authFlow.email]).toEqual([null, anna.email]);
 });
 
-test.each([
-  ["a user", ({ session }: AppRuntime) => session.enter(anna.userId)],
-  ["the computer", ({ session }: AppRuntime) => session.enterComputer()],
-])(
-  "a database that does not open is the start's error for %s, who can still log out",
-  async (_, enter) => {
-    silenceErrors();
-    const failure = new Error("disk full");
-    const tab = newTab({ loadSyncEngine: () => Promise.reject(failure) });
-    linkComputer(tab);
-    const { session } = await start(tab);
-    expect(await enter(tab)).toBe("ok");
-    expect(session.startupError).toBe(failure);
-    // The next start tries the same again.
-    const { type } = session.activeSession ?? {};
-    expect(JSON.parse(device.storage.get("last_active_session") ?? "")).toMatchObject({ type });
-    await session.logOut();
-    expect([session.startupError, session.activeSession]).toEqual([null, null]);
-  },
-);
+test("a database that does not open is the start's error for a user, who can still log out", async () => {
+  silenceErrors();
+  const failure = new Error("disk full");
+  const { session } = await start(newTab({ loadSyncEngine: () => Promise.reject(failure) }));
+  expect(await session.enter(anna.userId)).toBe("ok");
+  expect(session.startupError).toBe(failure);
+  // The next start tries the same again.
+  expect(device.storage.get("last_active_session")).toBe(lastWas(anna));
+  await session.logOut();
+  expect([session.startupError, session.activeSession]).toEqual([null, null]);
+});
+
+test("a database of which a part is broken is the start's error too, and goes with a log-out", async () => {
+  silenceErrors();
+  const tab = await tabOf(anna);
+  await tab.session.exit();
+  const path = join(
+    device.folder,
+    readdirSync(device.folder).find((file) => file.endsWith(".db")) ?? "",
+  );
+  const sqlite = new NodeSqlite(path);
+  const [table] = sqlite.run("SELECT rootpage FROM sqlite_schema WHERE name = 'spaces'").rows;
+  sqlite.close();
+  const file = openSync(path, "r+");
+  writeSync(file, "spoilt ".repeat(500), (Number(table?.rootpage) - 1) * 4096);
+  closeSync(file);
+
+  expect(await tab.session.enter(anna.userId)).toBe("ok");
+  await until(() => tab.session.startupError?.message.includes("malformed") ?? false);
+  await tab.session.logOut();
+  expect([tab.session.startupError, filesOnDevice()]).toEqual([null, []]);
+});
+
+test("a computer whose database does not open leads to the account gate", async () => {
+  silenceErrors();
+  device.storage.set("last_active_session", '{"type":"computer"}');
+  const tab = newTab({ loadSyncEngine: () => Promise.reject(new Error("disk full")) });
+  linkComputer(tab);
+  const { accountGate, session } = await start(tab);
+  expect([session.activeSession, session.startupError, session.isLoading]).toEqual([
+    null,
+    null,
+    false,
+  ]);
+  expect([accountGate.open, accountGate.handoffError]).toEqual([
+    true,
+    "Could not open this computer. Try again.",
+  ]);
+  expect(device.storage.get("last_active_session")).toBeNull();
+});
 
 test.each([
   ["token", "/auth/token", false],

@@ -8,6 +8,8 @@ import { Outbox } from "../thread/send/outbox.ts";
 export interface WaitingWork {
   messages: number;
   changes: number;
+  /** The database could not be read, and may hold more. */
+  isUnreadable?: boolean;
 }
 
 /** Parts of a message, and read marks, of which the user knows nothing. */
@@ -30,9 +32,11 @@ export async function countWaitingWork(runtime: AppRuntime, actorId: string): Pr
     .filter(({ isStored, needsPost, status }) => !isStored || needsPost || status);
   const messageIds = new Set<unknown>(unsent.map(({ messageId }) => messageId));
   const threadIds = new Set<unknown>(unsent.map(({ threadId }) => threadId));
-  // A database that hangs must not keep anybody from leaving.
-  const read = await waitAtMost(uploadPatienceMs, runtime.db.getAll(...selectWaitingRows()));
-  const rows = read.isLate ? [] : read.value;
+  // A database that hangs or is broken must not keep anybody from leaving.
+  const reading = runtime.db.getAll(...selectWaitingRows());
+  const read = await waitAtMost(uploadPatienceMs, reading).catch(() => null);
+  const isRead = read !== null && !read.isLate;
+  const rows = isRead ? read.value : [];
   for (const { name, id, thread_id } of rows) {
     if (name !== "messages" || thread_id === null) continue;
     messageIds.add(id);
@@ -42,5 +46,6 @@ export async function countWaitingWork(runtime: AppRuntime, actorId: string): Pr
     if (uncounted.has(name) || messageIds.has(id)) return false;
     return name !== "threads" || !threadIds.has(id);
   });
-  return { messages: messageIds.size, changes: changes.length };
+  const counted = { messages: messageIds.size, changes: changes.length };
+  return isRead ? counted : { ...counted, isUnreadable: true };
 }

@@ -219,6 +219,12 @@ test("lists what has a name or a scope, and sums up its state", () => {
     { key: "alt+k", name: "Search", scope: undefined },
     { key: "escape", name: "Drive", scope: "Drive" },
   ]);
+  const [stop, stopOther] = [1, 2].map(() => store.listKeys("Drive", { "Ctrl+Enter": "Open" }));
+  stop?.();
+  expect(store.allShortcuts.at(-1)).toEqual({ key: "ctrl+enter", name: "Open", scope: "Drive" });
+  expect(store.registeredKeys).not.toContain("ctrl+enter");
+  stopOther?.();
+  expect(store.allShortcuts).toHaveLength(2);
   expect(store.debugState.keys).toMatchObject([
     { key: "alt+j", count: 1 },
     { key: "alt+k", count: 2, global: true, passthrough: false },

@@ -77,6 +77,7 @@ export class ShortcutStore implements RuntimeModule {
   });
   /** An open dialog or palette takes the keys from the page; only the topmost is asked. */
   private readonly layers = observable.array<ShortcutLayer>([], { deep: false });
+  private readonly listed = observable.set<readonly ShortcutListItem[]>([], { deep: false });
   private readonly scopes = new ShortcutScopes(() => this.syncKeys());
   private readonly held = new HeldShortcuts((id) => this.options.focusBrowserTab(id));
   private readonly attachedDocs = new Set<Document>();
@@ -125,6 +126,15 @@ export class ShortcutStore implements RuntimeModule {
       entries.sort((a, b) => (b.options.priority ?? 0) - (a.options.priority ?? 0)),
     );
     return () => this.keepEntries(key, (entry) => entry.handler !== handler);
+  }
+
+  /** Has keys that a view handles by itself in the list of shortcuts. Answers what takes them out again. */
+  @action listKeys(scope: string, names: Readonly<Record<string, string>>): Disposer {
+    const items = Object.entries(names).map(([written, name]) => {
+      return { key: normalizeShortcutKey(written), name, scope };
+    });
+    this.listed.add(items);
+    return action(() => void this.listed.delete(items));
   }
 
   unregister(key: string) {
@@ -230,6 +240,7 @@ export class ShortcutStore implements RuntimeModule {
       const name = options.name || scope;
       if (name) items.set(`${scope || "global"} ${key}`, { key, name, scope });
     }
+    for (const item of [...this.listed].flat()) items.set(`${item.scope} ${item.key}`, item);
     return [...items.values()];
   }
 

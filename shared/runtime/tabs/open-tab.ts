@@ -1,4 +1,3 @@
-import type { SqlRow } from "../../sync/engine.ts";
 import type { SingletonTabType, TabConfigOf, TabType } from "../../types/tab-config.ts";
 import type { AgentTab } from "../agents/agent-tab.ts";
 import type { AppTab } from "../app-tab/app-tab.ts";
@@ -43,8 +42,8 @@ export interface TabBase<Type extends TabType> extends TabMarks {
   readonly tabSubtitle?: string;
   readonly tabIcon: TabIcon;
   dispose?(): void;
-  /** Decides in place of the list whether the tab outlives its row, which may be gone altogether. */
-  shouldExist?(row: SqlRow | undefined): boolean;
+  /** Whether the tab stays open for now though its row is gone. Observable. */
+  shouldExist?(): boolean;
 }
 
 export interface AsksBeforeClosing {

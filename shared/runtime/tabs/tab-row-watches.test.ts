@@ -66,6 +66,30 @@ test.each([
   expect(toast.error).toHaveBeenCalledTimes(messages);
 });
 
+test("an app's tab and pin outlive its row only while the app is published", async () => {
+  const { answer, panes, tabs, titles } = startAnswering();
+  panes.navigation.openResource({
+    config: { type: "app", appId: "c", appName: "Shop", spaceId: "a" },
+  });
+  const [tab] = tabs.tabs;
+  const draft = observable({ isPublishing: true });
+  const content = { draft, data: { name: "Shop" }, close() {} };
+  runInAction(() => {
+    if (tab?.type === "app") tab.content = content as never;
+  });
+  tabs.pinTab(tab?.id ?? "");
+  const counts = () => [titles().length, tabs.pinnedItems.length];
+  for (const rows of [[row], []]) await answer(rows);
+  expect(counts()).toEqual([1, 1]);
+  await answer([row]);
+  runInAction(() => (draft.isPublishing = false));
+  expect(counts()).toEqual([1, 1]);
+  runInAction(() => (draft.isPublishing = true));
+  await answer([]);
+  runInAction(() => (draft.isPublishing = false));
+  expect(counts()).toEqual([0, 0]);
+});
+
 test("an app's tab and pin take the name of its row", () => {
   let onRows: SyncWatchOptions["onRows"];
   const watch = (_: string, options: SyncWatchOptions) => {

@@ -79,13 +79,23 @@ export class TabRowWatches {
     const { table, id } = target;
     let isStopped = false;
     let hadRow = false;
+    let news: { row: SqlRow | undefined } | null = null;
+    const hear = (row: SqlRow | undefined) => {
+      news = { row };
+      const isGone = !row || row.deleted_at;
+      if (!isGone || !this.outlivesRow(id)) this.applyRow(target, row);
+    };
+    const stopHolding = reaction(
+      () => this.outlivesRow(id),
+      () => news && hear(news.row),
+    );
     const watch = watchRowById(this.runtime, table, id, {
       scope: () => (space.currentSpaceId ? { type: "space", id: space.currentSpaceId } : null),
       protectWhile: () => true,
       onRows: ([row]) => {
         if (!row) return;
         hadRow = true;
-        this.applyRow(target, row);
+        hear(row);
       },
     });
     const isMissing = () =>
@@ -97,13 +107,22 @@ export class TabRowWatches {
       const rows = await db.getAll(...(selectRow[table](id) as Statement)).catch(() => null);
       if (rows?.length !== 0 || !isMissing() || isStopped) return;
       if (!hadRow) this.tellMissingApp(id);
-      this.applyRow(target, undefined);
+      hear(undefined);
     });
     return () => {
       isStopped = true;
+      stopHolding();
       stopChecking();
       watch.dispose();
     };
+  }
+
+  /** Whether a tab stays open without its row, which may come back. */
+  private outlivesRow(rowId: string): boolean {
+    return this.store.tabs.some(
+      (tab) =>
+        "shouldExist" in tab && tab.shouldExist?.() && tabRowTarget(tab.config)?.id === rowId,
+    );
   }
 
   /** Threads and apps are deleted for good. A file's container may never have had a row, as the default one has not. */
@@ -145,10 +164,9 @@ export class TabRowWatches {
     for (const tab of store.tabs) {
       if (tabRowTarget(tab.config)?.id !== id) continue;
       if (tab.type === "file") tab.noteFolder(Boolean(row && !row.deleted_at));
-      const mayStay = ("shouldExist" in tab && tab.shouldExist?.(row)) || (row && !row.deleted_at);
       // A second request would close a tab that is still asking.
       const isAsking = "pendingClose" in tab && tab.pendingClose;
-      if (!mayStay && !isAsking) store.closeTab(tab.id, { isGone: true });
+      if ((!row || row.deleted_at) && !isAsking) store.closeTab(tab.id, { isGone: true });
     }
   }
 

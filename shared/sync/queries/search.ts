@@ -45,7 +45,8 @@ export function searchDriveItems(
 
 export function searchAutomations(spaceId: Maybe, pattern: Maybe): Query {
   return sqlIfGiven`
-    SELECT id, name, schedule, enabled, updated_at FROM automations
+    SELECT id, name, schedule, schedule_kind, schedule_timezone, run_at, enabled, updated_at
+    FROM automations
     WHERE space_id = ${spaceId} AND ${isLike(fragment`name`, pattern)}
     ORDER BY updated_at DESC LIMIT 10`;
 }

@@ -35,6 +35,7 @@ export class PageLoader {
   /** Since the last good document. */
   private consecutiveFailures = 0;
   private loadInFlight: Promise<void> | null = null;
+  private hasBegunLoading = false;
   private readonly pendingRetries = new Set<Disposer>();
   private cancelWatchdog: Disposer | null = null;
   private cancelUnresponsiveReload: Disposer | null = null;
@@ -66,7 +67,8 @@ export class PageLoader {
   load() {
     if (this.isClosed) return;
     if (!shouldStartShellLoad({ ...this.build, inFlight: this.loadInFlight !== null })) return;
-    this.startWatchdog();
+    // Chromium itself may take seconds to start, and another load would only wait for the same.
+    if (this.hasBegunLoading) this.startWatchdog();
     const load: Promise<void> = this.page.loadURL(this.url).then(
       () => this.endLoad(load),
       ({ message, errno }: LoadError) => {
@@ -154,6 +156,8 @@ export class PageLoader {
   }
 
   private onStartLoading() {
+    if (!this.hasBegunLoading) this.startWatchdog();
+    this.hasBegunLoading = true;
     this.supervisor.onNavigationStarted();
     this.log("did-start-loading", { url: addressForLog(this.page.getURL()) });
     this.owner._suspendChildViews("did-start-loading");

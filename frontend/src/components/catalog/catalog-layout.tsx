@@ -4,7 +4,7 @@ import { CountPill } from "../form/count-pill.ts";
 import { ShowMoreButton } from "../form/show-more-list.tsx";
 import { smoothCorners } from "../tokens/corners.ts";
 import { oneLine } from "../tokens/one-line.ts";
-import { clickable } from "./clickable.ts";
+import { openRow, RowOpener } from "./row-opener.tsx";
 
 const columnGap = 32;
 
@@ -55,25 +55,16 @@ const GridItem = styled.div`
   min-width: 0;
   min-height: ${gridItemHeight}px;
   padding: 8px;
-  outline: none;
   ${smoothCorners("12px")}
 
   &:hover,
-  &:focus-visible {
+  &:has(> [data-opens-row]:focus-visible) {
     background: var(--fill-faint);
   }
 
-  &:focus-visible {
+  &:has(> [data-opens-row]:focus-visible) {
     box-shadow: inset 0 0 0 1px var(--border-visible);
   }
-`;
-
-const ItemText = styled.div`
-  display: flex;
-  flex: 1;
-  flex-direction: column;
-  gap: 3px;
-  min-width: 0;
 `;
 
 const ItemName = styled.div`
@@ -84,6 +75,7 @@ const ItemName = styled.div`
 `;
 
 const ItemDescription = styled.div`
+  margin-top: 3px;
   color: var(--text-secondary);
   font-size: 13px;
   ${oneLine}
@@ -102,12 +94,12 @@ interface CatalogGridItemProps {
 export function CatalogGridItem(props: CatalogGridItemProps) {
   const { icon, name, description, action, label, onClick } = props;
   return (
-    <GridItem aria-label={label} {...(onClick && clickable(onClick))}>
+    <GridItem role="group" aria-label={name} onClick={openRow}>
       {icon}
-      <ItemText>
+      <RowOpener label={label} onOpen={onClick}>
         <ItemName>{name}</ItemName>
         <ItemDescription>{description}</ItemDescription>
-      </ItemText>
+      </RowOpener>
       {action}
     </GridItem>
   );

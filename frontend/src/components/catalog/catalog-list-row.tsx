@@ -1,9 +1,8 @@
 import type { ReactNode } from "react";
 import styled from "styled-components";
-import { ListRowText } from "../page/list-row.tsx";
 import { smoothCorners } from "../tokens/corners.ts";
 import { oneLine } from "../tokens/one-line.ts";
-import { clickable } from "./clickable.ts";
+import { openRow, RowOpener } from "./row-opener.tsx";
 
 const padding = 12;
 
@@ -12,7 +11,6 @@ const Row = styled.div<{ $isBordered: boolean }>`
   align-items: center;
   gap: 14px;
   padding: ${padding}px;
-  outline: none;
   ${({ $isBordered }) =>
     $isBordered
       ? "margin: 6px 0; border: 1px solid var(--border); background: var(--fill-faint);"
@@ -20,11 +18,11 @@ const Row = styled.div<{ $isBordered: boolean }>`
         `margin: 0 -${padding}px;`}
   ${smoothCorners("18px")}
 
-  &[role="button"]:hover {
+  &:has(> [data-opens-row]):hover {
     opacity: 0.85;
   }
 
-  &:focus-visible {
+  &:has(> [data-opens-row]:focus-visible) {
     box-shadow: inset 0 0 0 1px var(--border-visible);
   }
 `;
@@ -56,12 +54,12 @@ interface CatalogListRowProps {
 export function CatalogListRow(props: CatalogListRowProps) {
   const { leading, title, subtitle, trailing, bordered = false, label, onClick } = props;
   return (
-    <Row $isBordered={bordered} aria-label={label} {...(onClick && clickable(onClick))}>
+    <Row role="group" aria-label={title} $isBordered={bordered} onClick={openRow}>
       {leading}
-      <ListRowText>
+      <RowOpener label={label} onOpen={onClick}>
         <Title title={title}>{title}</Title>
         {subtitle && <Subtitle title={subtitle}>{subtitle}</Subtitle>}
-      </ListRowText>
+      </RowOpener>
       {trailing}
     </Row>
   );

@@ -47,6 +47,7 @@ export interface CodeEditorProps {
 
 const editing: Extension = [
   editorAppearance,
+  EditorView.contentAttributes.of({ "data-own-keys": "" }),
   history(),
   keymap.of([...defaultKeymap, ...historyKeymap, indentWithTab]),
   restingSelection,
@@ -61,7 +62,7 @@ const folding = foldGutter({ openText: "▾", closedText: "▸" });
 const reading: Extension = [
   EditorState.readOnly.of(true),
   EditorView.editable.of(false),
-  EditorView.contentAttributes.of({ tabindex: "0", "data-own-keys": "" }),
+  EditorView.contentAttributes.of({ tabindex: "0" }),
 ];
 
 /** What may change while an editor runs. */

@@ -1,11 +1,13 @@
 import { observer } from "mobx-react-lite";
 import { type ReactNode, useEffect } from "react";
+import { narrowed } from "#shared/runtime/narrowed.ts";
 import { AppLetterTile } from "../avatar/app-letter-tile.tsx";
-import { useAssetCache } from "../page-services.ts";
+import { usePictureServices } from "../page-services.ts";
 import { tileRadius } from "../tokens/corners.ts";
 import { ArrivingImage } from "./arriving-image.tsx";
 
 interface AppIconProps {
+  /** Without one, the app has the picture and the name that the drive knows by its id. */
   iconUrl?: string | null;
   appId?: string | null;
   appName?: string | null;
@@ -19,16 +21,20 @@ interface AppIconProps {
 }
 
 export const AppIcon = observer(function AppIcon({
-  iconUrl,
+  iconUrl: ownIconUrl,
   appId,
-  appName,
+  appName: givenName,
   size = 14,
   radius = tileRadius(size),
   contentFit = "cover",
   fallback = "letter",
   fallbackNode,
 }: AppIconProps) {
-  const assetCache = useAssetCache();
+  const { assetCache, drive } = usePictureServices();
+  const known = (names: "driveItemIconMap" | "driveItemNameMap") =>
+    appId ? narrowed(() => drive?.data[names].get(appId)) : undefined;
+  const iconUrl = ownIconUrl || known("driveItemIconMap");
+  const appName = givenName || known("driveItemNameMap");
   const asset = { kind: "icon", url: iconUrl } as const;
   const { readyRenderUri } = assetCache.view(asset);
 

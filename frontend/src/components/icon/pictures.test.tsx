@@ -13,13 +13,23 @@ const broken = "https://a.test/broken.png";
 
 afterEach(() => vi.unstubAllGlobals());
 
+const services = {
+  assetCache: testRuntime().assetCache,
+  drive: {
+    data: {
+      driveItemIconMap: new Map([["notes", broken]]),
+      driveItemNameMap: new Map([["notes", "Notes"]]),
+    },
+  },
+};
+
 /** What is drawn, first and once its image has failed. */
 async function draw(picture: ReactNode) {
   vi.stubGlobal("IS_REACT_ACT_ENVIRONMENT", true);
   const container = document.createElement("div");
   const root = createRoot(container);
   await act(async () =>
-    root.render(<PageServicesContext value={testRuntime()}>{picture}</PageServicesContext>),
+    root.render(<PageServicesContext value={services}>{picture}</PageServicesContext>),
   );
   const image = container.querySelector("img");
   const src = image?.getAttribute("src");
@@ -34,6 +44,12 @@ test.each([
   {
     what: "an app's broken picture",
     picture: <AppIcon appName="Notes" iconUrl={broken} />,
+    src: broken,
+    shown: "N",
+  },
+  {
+    what: "an app that the drive knows",
+    picture: <AppIcon appId="notes" />,
     src: broken,
     shown: "N",
   },

@@ -1,6 +1,8 @@
 import { createContext, useContext } from "react";
-import type { LinkChipView } from "#shared/runtime/links/link-chip-view.ts";
+import { isFilePath, type LinkChipView } from "#shared/runtime/links/link-chip-view.ts";
 import { previewKey } from "#shared/runtime/links/message-links.ts";
+import type { OpenOptions } from "#shared/runtime/panes/open-defaults.ts";
+import { openLink } from "../link/open-link.ts";
 
 /** As a block, every link is a chip. */
 export const ChipDisplayMode = createContext<"inline" | "block">("inline");
@@ -12,4 +14,14 @@ export const MessageLinksProvider = createContext<ReadonlyMap<string, LinkChipVi
 export function useMessageLinkFor(url: string): LinkChipView | undefined {
   const links = useContext(MessageLinksProvider);
   return links?.size ? links.get(previewKey(url)) : undefined;
+}
+
+type OpenAddress = (address: string, options?: OpenOptions) => void;
+
+/** Opens a file that is named by its path alone. */
+export const NamedFileOpener = createContext<OpenAddress>(openLink);
+
+export function useOpener(address: string): OpenAddress {
+  const openNamedFile = useContext(NamedFileOpener);
+  return isFilePath(address) ? openNamedFile : openLink;
 }

@@ -36,8 +36,7 @@ export const LinkIcon = observer(function LinkIcon({ view, faviconSize = 14 }: L
   if (descriptor.kind !== "app") {
     return <DriveTypeIcon icon={descriptor} size={descriptor.kind === "file-type" ? 17 : size} />;
   }
-  const { appId, appName } = descriptor;
-  const iconUrl = descriptor.iconUrl ?? runtime.drive.data.driveItemIconMap.get(appId ?? "");
+  const { appId, appName, iconUrl } = descriptor;
   return <AppIcon {...{ appId, appName, iconUrl, size }} />;
 });
 

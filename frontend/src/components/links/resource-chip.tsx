@@ -1,10 +1,13 @@
 import { t } from "@lingui/core/macro";
-import { type HTMLAttributes, type ReactNode, useContext } from "react";
+import { type HTMLAttributes, type MouseEvent, type ReactNode, useContext } from "react";
 import styled from "styled-components";
-import { type LinkChipView, linkChipViewFor } from "#shared/runtime/links/link-chip-view.ts";
+import {
+  isFilePath,
+  type LinkChipView,
+  linkChipViewFor,
+} from "#shared/runtime/links/link-chip-view.ts";
 import { canRunAsScript } from "#shared/url/link-checks.ts";
 import { runtime } from "../../runtime.ts";
-import { openLink } from "../link/open-link.ts";
 import {
   BrowserContextMenu,
   BrowserContextMenuContent,
@@ -13,7 +16,7 @@ import {
 import { BrowserMenuItem } from "../menu/menu-elements.tsx";
 import { textIn } from "../text-in.ts";
 import { followLink } from "./follow-link.ts";
-import { ChipDisplayMode, useMessageLinkFor } from "./link-context.ts";
+import { ChipDisplayMode, useMessageLinkFor, useOpener } from "./link-context.ts";
 import { LinkHoverPreview } from "./link-hover-preview.tsx";
 import { MentionChip } from "./mention-chip.tsx";
 
@@ -46,6 +49,7 @@ export function ResourceChip({
   const mode = useContext(ChipDisplayMode);
   const own = given ?? (href ? linkChipViewFor(href, textIn(children)) : undefined);
   const known = useMessageLinkFor(own?.href ?? "");
+  const open = useOpener(own?.href ?? "");
   if (!own) return children;
   if (canRunAsScript(own.href)) return children ?? own.label;
 
@@ -55,7 +59,7 @@ export function ResourceChip({
     view.isChip || mode === "block" ? (
       <MentionChip
         {...{ view, interactive, selected }}
-        onOpen={(event) => followLink(event, view.href)}
+        onOpen={(event) => followLink(event, view.href, open)}
       >
         {children}
       </MentionChip>
@@ -72,14 +76,23 @@ export function ResourceChip({
 }
 
 function PlainLink({ href, ...rest }: HTMLAttributes<HTMLElement> & { href: string }) {
+  const open = useOpener(href);
+  const follow = (event: MouseEvent) => followLink(event, href, open);
+  // A browser would take the path for one of this page.
+  const followInBackground = (event: MouseEvent) => event.button === 1 && follow(event);
   return (
     <BrowserContextMenu>
       <BrowserContextMenuTrigger>
-        <Anchor {...rest} href={href} onClick={(event) => followLink(event, href)} />
+        <Anchor
+          {...rest}
+          href={href}
+          onClick={follow}
+          onAuxClick={isFilePath(href) ? followInBackground : undefined}
+        />
       </BrowserContextMenuTrigger>
       <BrowserContextMenuContent>
-        <BrowserMenuItem onSelect={() => openLink(href)}>{t`Open`}</BrowserMenuItem>
-        <BrowserMenuItem onSelect={() => openLink(href, { activate: false })}>
+        <BrowserMenuItem onSelect={() => open(href)}>{t`Open`}</BrowserMenuItem>
+        <BrowserMenuItem onSelect={() => open(href, { activate: false })}>
           {t`Open in background`}
         </BrowserMenuItem>
         <BrowserMenuItem onSelect={() => runtime.copyToClipboard(href)}>

@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import { Slot } from "radix-ui";
 import { type ReactElement, type Ref, useImperativeHandle, useRef, useState } from "react";
 import styled from "styled-components";
@@ -81,6 +82,7 @@ export function ModelMenu({
         kind: "menu",
         contentKey: PanelContentKey.ModelSelectPanel,
         contentProps,
+        label: t`Model`,
         surface: "bare",
         trigger: "click",
         anchor: roundedRect(anchor.current),

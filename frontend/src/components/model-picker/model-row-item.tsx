@@ -97,6 +97,8 @@ export const ModelRowItem = observer(function ModelRowItem(props: ModelRowItemPr
       {hasSettings(row) && (
         <SettingsButton
           type="button"
+          // A menu can hold no such button. The right arrow leads from the model to its options.
+          aria-hidden
           aria-label={t`Model options`}
           aria-expanded={sideCard.showsSettingsOf(modelId)}
           tabIndex={-1}

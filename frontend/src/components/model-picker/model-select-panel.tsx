@@ -171,7 +171,12 @@ export function ModelSelectPanel(props: ModelSelectPanelProps) {
           }}
         />
       )}
-      <List ref={list} onScroll={({ currentTarget }) => setScrollTop(currentTarget.scrollTop)}>
+      <List
+        ref={list}
+        role="menu"
+        aria-label={t`Model`}
+        onScroll={({ currentTarget }) => setScrollTop(currentTarget.scrollTop)}
+      >
         {layout.rows.length === 0 && <Empty>{t`No matches`}</Empty>}
         <div style={{ height: layout.height }}>
           {layout.sections.map(({ kind, top, height }) => (

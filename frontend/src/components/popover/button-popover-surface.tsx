@@ -5,6 +5,7 @@ import {
   AnchoredPopoverTrigger,
   PopoverContent,
 } from "./anchored-popover.tsx";
+import { buttonName } from "./button-name.ts";
 import type { ButtonPopoverState } from "./button-popover.tsx";
 
 interface ButtonPopoverSurfaceProps extends ComponentProps<typeof PopoverContent> {
@@ -20,7 +21,7 @@ export function ButtonPopoverSurface({ state, ...props }: ButtonPopoverSurfacePr
         <StandingButton button={button} />
       </AnchoredPopoverTrigger>
       <AnchoredPopoverPortal>
-        <PopoverContent {...props} />
+        <PopoverContent aria-label={buttonName(button.current)} {...props} />
       </AnchoredPopoverPortal>
     </AnchoredPopover>
   );

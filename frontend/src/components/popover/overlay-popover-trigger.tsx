@@ -4,10 +4,11 @@ import type { PanelAction, PanelContentKey, PopoverPanel } from "#shared/types/o
 import { DismissGuard } from "../overlay/dismiss-guard.ts";
 import { roundedRect } from "../overlay/rounded-rect.ts";
 import { useOwnPanel } from "../overlay/use-own-panel.ts";
+import { buttonName } from "./button-name.ts";
 
 type PopoverFields = Omit<
   PopoverPanel,
-  "id" | "kind" | "anchor" | "hostBounds" | "contentKey" | "focusOnOpen"
+  "id" | "kind" | "label" | "anchor" | "hostBounds" | "contentKey" | "focusOnOpen"
 >;
 type AnchorProps = Omit<ComponentProps<typeof Slot.Root>, "children" | keyof PopoverFields>;
 
@@ -53,6 +54,7 @@ export function OverlayPopoverTrigger({
       anchor.current && {
         id,
         kind: "popover",
+        label: buttonName(anchor.current),
         contentKey,
         contentProps,
         anchor: roundedRect(anchor.current),

@@ -45,12 +45,11 @@ export function previewSandbox(src: string): string {
   return `allow-scripts allow-forms${isForeign ? " allow-same-origin" : ""}`;
 }
 
-/** An Escape that was pressed in the document closes what it closes in the page. */
-export function forwardPreviewEscape(message: unknown, page: Document = document): boolean {
-  if (!isRecord(message) || message.type !== "tovane-preview-escape") return false;
-  const { KeyboardEvent } = page.defaultView ?? window;
-  page.dispatchEvent(
-    new KeyboardEvent("keydown", { key: "Escape", bubbles: true, cancelable: true }),
-  );
+/** An Escape that was pressed in the document closes what it closes in the page, and F6 leads out of it. */
+export function forwardPreviewKey(message: Record<string, unknown>): boolean {
+  const { type, key, shiftKey } = message;
+  if (type !== "tovane-preview-key" || (key !== "Escape" && key !== "F6")) return false;
+  const press = { key, shiftKey: shiftKey === true, bubbles: true, cancelable: true };
+  document.dispatchEvent(new KeyboardEvent("keydown", press));
   return true;
 }

@@ -19,7 +19,7 @@ import { isEditableTarget } from "../menu/native-menu.ts";
 import { SpinnerRing } from "../spinner/spinner-ring.tsx";
 import { closedPage } from "./closed-page.ts";
 import {
-  forwardPreviewEscape,
+  forwardPreviewKey,
   isFromDocument,
   previewSandbox,
   sizeReportOf,
@@ -200,7 +200,7 @@ export function PreviewFrame({
     }
     const report = sizeReportOf(data);
     if (report) return takeReport(report);
-    if (forwardPreviewEscape(data)) return;
+    if (forwardPreviewKey(data)) return;
     if (data.type === "tovane-preview-refused") return onRefused?.();
     if (data.type === "tovane-preview-wheel") {
       scroller.current?.scrollBy(Number(data.deltaX) || 0, Number(data.deltaY) || 0);

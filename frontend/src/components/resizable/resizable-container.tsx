@@ -149,7 +149,7 @@ export function ResizableContainer({
         {revealOnLaunch && (
           <>
             <Backdrop aria-hidden />
-            <Snapshot ref={snapshot} aria-hidden data-sidebar-launch-snapshot />
+            <Snapshot ref={snapshot} aria-hidden inert data-sidebar-launch-snapshot />
           </>
         )}
         {children}

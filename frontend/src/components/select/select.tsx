@@ -11,6 +11,7 @@ import {
   AnchoredPopoverTrigger,
   PopoverContent,
 } from "../popover/anchored-popover.tsx";
+import { buttonName } from "../popover/button-name.ts";
 import { OverlayPopoverTrigger } from "../popover/overlay-popover-trigger.tsx";
 import { smoothCorners } from "../tokens/corners.ts";
 import { oneLine } from "../tokens/one-line.ts";
@@ -198,6 +199,7 @@ export function Select({
         <AnchoredPopoverTrigger asChild>{button}</AnchoredPopoverTrigger>
         <AnchoredPopoverPortal>
           <PopoverContent
+            aria-label={buttonName(control.current)}
             {...placement}
             collisionPadding={8}
             onOpenAutoFocus={(event) => event.preventDefault()}

@@ -6,6 +6,7 @@ import { narrowed } from "#shared/runtime/narrowed.ts";
 import {
   DRIVE_ITEM_DRAG_TYPE,
   getDragDropManager,
+  TRASHED_ITEM_DRAG_TYPE,
 } from "../../components/drag/drag-drop-manager.ts";
 import { hasFileDrag } from "../../components/drag/file-drag.ts";
 import type { DriveList } from "../drive-list.ts";
@@ -23,7 +24,7 @@ export function dragProps(row: DriveFlatRow, list: DriveList) {
     rowBehavior(row).canDrag &&
     !isNamed &&
     getDragDropManager().sourceProps(
-      { type: DRIVE_ITEM_DRAG_TYPE, key },
+      { type: row.node.item.deletedAt ? TRASHED_ITEM_DRAG_TYPE : DRIVE_ITEM_DRAG_TYPE, key },
       {
         onBegin: () => dragging.begin(row, list.selection),
         onEnd: () => {
@@ -55,7 +56,7 @@ export function dropProps(row: DriveFlatRow | null, list: DriveList) {
       // Also where nothing can be dropped: the browser would open a file in place of the page.
       event.preventDefault();
       event.stopPropagation();
-      const isTaken = dragging.hover(row);
+      const isTaken = dragging.hover(row, list.drive.base);
       // What can't be done with files is told after the drop.
       if (!dragging.grabbed) event.dataTransfer.dropEffect = "copy";
       else event.dataTransfer.dropEffect = isTaken ? "move" : "none";

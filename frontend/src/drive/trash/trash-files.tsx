@@ -17,7 +17,13 @@ export const TrashFiles = observer(function TrashFiles({
 }) {
   const { commands, trash } = tree;
   const [list] = useState(
-    () => new DriveList(trash, { open() {}, menuOf: (...rows) => commands.menuOf(...rows) }),
+    () =>
+      new DriveList(trash, {
+        open() {},
+        menuOf: (...rows) => commands.menuOf(...rows),
+        moveInto: (...drop) => commands.moveInto(...drop),
+        takeFiles: (...drop) => commands.takeFiles(...drop),
+      }),
   );
   useImperativeHandle(listRef, () => list, [list]);
   const { files, rows } = trash;

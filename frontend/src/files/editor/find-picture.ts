@@ -3,8 +3,8 @@ import { resolveFilePreviewSrc } from "#shared/runtime/files/content/preview-src
 import { readMedia } from "#shared/runtime/files/content/read-file.ts";
 import type { FileContent } from "#shared/runtime/files/file-content.ts";
 import { canRunAsScript } from "#shared/url/link-checks.ts";
+import { pathBeside } from "#shared/url/path-beside.ts";
 import { runtime } from "../../runtime.ts";
-import { pathBeside } from "./path-beside.ts";
 
 /** Where a picture of a document is loaded from. */
 export async function findPicture({ filePath, location, target }: FileContent, src: string) {

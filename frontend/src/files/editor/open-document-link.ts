@@ -4,9 +4,9 @@ import type { OpenOptions } from "#shared/runtime/panes/open-defaults.ts";
 import { WEB_ORIGIN } from "#shared/settings/public-addresses.ts";
 import { deepLinkUrl } from "#shared/url/build-deep-link.ts";
 import { parseLinkTarget } from "#shared/url/deep-link.ts";
+import { pathBeside } from "#shared/url/path-beside.ts";
 import { openLink } from "../../components/link/open-link.ts";
 import { runtime } from "../../runtime.ts";
-import { pathBeside } from "./path-beside.ts";
 
 /**
  * Follows a link of a document, and answers whether this page shows what it leads to. The document keeps its tab,

@@ -67,6 +67,7 @@ export const accountPanels = {
       "of a computer": { allowComputerDisconnect: true },
       sending: { isSending: true },
       "with losses": { messages: 2, changes: 1, drafts: 1 },
+      "with a broken database": { isUnreadable: true },
     },
   ),
   [PanelContentKey.InviteMember]: panelSample<typeof InviteMember>(

@@ -16,10 +16,10 @@ import {
   CatalogVirtualViewport,
 } from "../../components/catalog/catalog-layout.tsx";
 import { CatalogListRow } from "../../components/catalog/catalog-list-row.tsx";
-import { clickable } from "../../components/catalog/clickable.ts";
 import { IconTile, LetterIcon } from "../../components/catalog/icon-tile.tsx";
 import { InstallButton } from "../../components/catalog/install-button.tsx";
 import { hasProviderLogo, providerLogoDataUrl } from "../../components/catalog/provider-logos.ts";
+import { openRow, RowOpener } from "../../components/catalog/row-opener.tsx";
 import { ShowMoreButton } from "../../components/form/show-more-list.tsx";
 import {
   Card,
@@ -201,18 +201,16 @@ function SelectableRows() {
     <Sample name="RowSelectionToggle">
       <Column>
         {sites.map((site) => (
-          <PlainCardRow
-            key={site}
-            className={ROW_ACTIONS_HOST_CLASS}
-            {...clickable(() => gallery.writeLine(`open: ${site}`))}
-          >
+          <PlainCardRow key={site} className={ROW_ACTIONS_HOST_CLASS} onClick={openRow}>
             <RowSelectionToggle
               icon={<GlobeIcon size={16} />}
               selected={chosen.includes(site)}
               aria-label={`Select ${site}`}
               onToggle={() => toggle(site)}
             />
-            <ListRowTitle>{site}</ListRowTitle>
+            <RowOpener onOpen={() => gallery.writeLine(`open: ${site}`)}>
+              <ListRowTitle>{site}</ListRowTitle>
+            </RowOpener>
           </PlainCardRow>
         ))}
       </Column>

@@ -1,6 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { useEffect, useRef, useState } from "react";
 import { countDrafts } from "#shared/runtime/session/count-drafts.ts";
+import type { WaitingWork } from "#shared/runtime/session/waiting-work.ts";
 import type { SignOutAction } from "#shared/types/account-panels.ts";
 import { type ModalPanel, PanelContentKey } from "#shared/types/overlay.ts";
 import { OverlayModal } from "../../components/overlay/overlay-modal.tsx";
@@ -8,6 +9,16 @@ import { runtime } from "../../runtime.ts";
 
 /** Most have nothing to send; a word about it would only flash. */
 const sendingShownAfterMs = 300;
+
+interface LeftWork extends WaitingWork {
+  drafts: number;
+}
+
+const nothingLeft: LeftWork = { messages: 0, changes: 0, drafts: 0 };
+
+function losesWork({ messages, changes, drafts, isUnreadable = false }: LeftWork): boolean {
+  return isUnreadable || messages + changes + drafts > 0;
+}
 
 interface SignOutConfirmProps {
   /** Whom to log out, when that may be another than the user of this window. */
@@ -36,8 +47,8 @@ export const SignOutConfirm = observer(function SignOutConfirm({
   const isLoggingOut = useRef(false);
   const isCancelled = useRef(false);
   const [isSending, setSending] = useState(false);
-  const [left, setLeft] = useState({ messages: 0, changes: 0, drafts: 0 });
-  const isLossy = left.messages + left.changes + left.drafts > 0;
+  const [left, setLeft] = useState(nothingLeft);
+  const isLossy = losesWork(left);
   const previousUserId = useRef(session.user?.id).current;
 
   const close = () => {
@@ -55,7 +66,7 @@ export const SignOutConfirm = observer(function SignOutConfirm({
     clearTimeout(showSending);
     setSending(false);
     setLeft(waiting);
-    return waiting.messages + waiting.changes + waiting.drafts > 0;
+    return losesWork(waiting);
   };
 
   const apply = async (action: SignOutAction) => {

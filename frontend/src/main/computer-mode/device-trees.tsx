@@ -9,15 +9,20 @@ import { runtime } from "../../runtime.ts";
 
 /** What this device still needs, and what runs on it. */
 export const DeviceTrees = observer(function DeviceTrees() {
-  const { computer, computerSettings } = runtime;
+  const { computer, computerSettings, syncStatus } = runtime;
   const deviceId = computer.deviceComputerId;
-  const card = deviceId && computerSettings.panel?.card(deviceId);
+  const { panel } = computerSettings;
+  const card = deviceId && panel?.card(deviceId);
+  const isLoading = !deviceId || !panel || !computerSettings.isRead;
+  const isCutOff = syncStatus.downloadError !== null || syncStatus.connectionOutageConfirmed;
   return (
     <SidebarScroller>
       <div>
-        {!deviceId && (
+        {!card && isLoading && (
           <GuidedRow lineLevels={[]} disabled>
-            <TreeRowLabelText>{t`Loading sessions`}</TreeRowLabelText>
+            <TreeRowLabelText>
+              {isCutOff ? t`Not connected to server` : t`Loading sessions`}
+            </TreeRowLabelText>
           </GuidedRow>
         )}
         {card && (

@@ -41,7 +41,7 @@ const selection = `
 #root [data-selectable] svg { cursor: inherit; }
 #root [data-selectable] [data-chrome], #root [data-selectable] [data-chrome] * { user-select: none; cursor: default; }
 #root :focus { outline: none; }
-[data-walking] #root :focus-visible:not(${textFields}) { outline: 2px solid var(--accent); outline-offset: -2px; }
+[data-walking] #root :focus-visible:not(${textFields}, [role="log"]) { outline: 2px solid var(--blue); outline-offset: -2px; }
 `;
 
 /** The standard properties would switch off the detailed ones where a browser knows both. */

@@ -1,4 +1,5 @@
 import { useLayoutEffect, useRef } from "react";
+import { ErrorScreenMenu } from "./error-screen-menu.tsx";
 import { paintErrorScreen } from "./paint-error-screen.ts";
 
 /** Stands in place of every screen when one has failed; only a new page helps. */
@@ -7,5 +8,10 @@ export function RouterErrorScreen({ error }: { error: Error }) {
   useLayoutEffect(() => {
     paintErrorScreen(host.current, error, null, () => location.reload());
   }, [error]);
-  return <div className="error-screen-host" ref={host} />;
+  return (
+    <>
+      <ErrorScreenMenu onLoggedOut={() => location.reload()} />
+      <div className="error-screen-host" ref={host} />
+    </>
+  );
 }

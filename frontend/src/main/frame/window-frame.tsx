@@ -4,8 +4,8 @@ import { type ReactNode, useEffect } from "react";
 import styled from "styled-components";
 import { onDemand } from "../../components/on-demand.tsx";
 import { useShortcut } from "../../components/shortcut/use-shortcut.ts";
-import { windowControlsReserve } from "../../components/tokens/sizes.ts";
 import { runtime } from "../../runtime.ts";
+import { windowControlsRoom } from "./window-controls-room.ts";
 
 const WindowControlsSync = onDemand(
   async () => (await import("./window-controls-sync.tsx")).WindowControlsSync,
@@ -44,8 +44,7 @@ const Content = styled.div`
 export const WindowFrame = observer(function WindowFrame({ children }: { children: ReactNode }) {
   const { frame } = runtime;
   const tone = window.tovane?.windowAppearance?.rootOverlayBackground;
-  const showsControls = frame.hasWindowControls && !frame.isFullScreen;
-  const room = showsControls ? windowControlsReserve(frame.controlsLayout) : 0;
+  const room = windowControlsRoom(frame);
 
   useEffect(showNativeGlass, []);
   useShortcut("Escape", leaveFullScreen, { name: t`Exit full screen` });
@@ -53,8 +52,8 @@ export const WindowFrame = observer(function WindowFrame({ children }: { childre
   return (
     <Frame
       data-window-fullscreen={frame.isFullScreen}
-      $roomLeft={frame.controlsOnRight ? 0 : room}
-      $roomRight={frame.controlsOnRight ? room : 0}
+      $roomLeft={room.left}
+      $roomRight={room.right}
     >
       <ToneOverlay data-window-tone-overlay style={{ background: tone }} />
       <Content>{children}</Content>

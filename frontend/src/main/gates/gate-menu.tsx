@@ -33,10 +33,11 @@ const Place = styled.div`
 interface GateMenuProps {
   showLogout: boolean;
   placement?: "fixed" | "inline";
+  onLoggedOut?(): void;
 }
 
 /** The ways out for whoever cannot get past a gate. */
-export function GateMenu({ showLogout, placement = "fixed" }: GateMenuProps) {
+export function GateMenu({ showLogout, placement = "fixed", onLoggedOut }: GateMenuProps) {
   const [showsUpdates, setShowsUpdates] = useState(false);
   const [isLoggingOut, setLoggingOut] = useState(false);
   const { platform, updates } = runtime;
@@ -67,7 +68,12 @@ export function GateMenu({ showLogout, placement = "fixed" }: GateMenuProps) {
         </BrowserDropdownMenuContent>
       </BrowserDropdownMenu>
       {isLoggingOut && (
-        <SignOutConfirm hasAgreed surface="glass" onClose={() => setLoggingOut(false)} />
+        <SignOutConfirm
+          hasAgreed
+          surface="glass"
+          onClose={() => setLoggingOut(false)}
+          onSignedOut={onLoggedOut}
+        />
       )}
       {showsUpdates && <AppUpdatesDialog onClose={() => setShowsUpdates(false)} />}
     </Place>

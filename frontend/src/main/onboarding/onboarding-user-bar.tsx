@@ -2,10 +2,11 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import styled from "styled-components";
-import { OutlineButton } from "../../components/button/button.tsx";
+import { OutlineButton, PlainButton } from "../../components/button/button.tsx";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import { runtime } from "../../runtime.ts";
+import { DeleteAccountPrompt } from "../account-gate/delete-account-prompt.tsx";
 import { SignOutConfirm } from "../account-gate/sign-out-confirm.tsx";
 
 const Bar = styled.div`
@@ -28,12 +29,18 @@ const Address = styled.span`
 
 /** Who is signed in, and the way out, on the pages that have no sidebar. */
 export const OnboardingUserBar = observer(function OnboardingUserBar() {
-  const { session } = runtime;
+  const { session, space } = runtime;
   const [isLoggingOut, setLoggingOut] = useState(false);
+  const [isDeleting, setDeleting] = useState(false);
   return (
     <Bar>
       <Address>{session.user?.email}</Address>
+      {/* The settings, where this stands otherwise, open in a space only. */}
+      {!space.hasSpaces && (
+        <PlainButton onClick={() => setDeleting(true)}>{t`Delete account`}</PlainButton>
+      )}
       <OutlineButton onClick={() => setLoggingOut(true)}>{t`Log out`}</OutlineButton>
+      {isDeleting && <DeleteAccountPrompt onClose={() => setDeleting(false)} />}
       {isLoggingOut && <SignOutConfirm hasAgreed onClose={() => setLoggingOut(false)} />}
     </Bar>
   );

@@ -28,7 +28,7 @@ export const PaneControls = observer(function PaneControls() {
   const { panes } = runtime;
   const { visible, maximized } = panes.work;
   return (
-    <Corner>
+    <Corner data-region="panes">
       {visible && (
         <Control
           label={maximized ? t`Restore work area` : t`Maximize work area`}

@@ -14,6 +14,9 @@ import { runtime } from "../../runtime.ts";
 import { openBlankBrowserTab } from "../keyboard/open-blank-browser-tab.ts";
 import { chipHeight, slotGap } from "./strip-metrics.ts";
 
+/** It follows the last tab, but is none of them: the bar around their list owns it. */
+export const addButtonId = "add-to-work-area";
+
 export const addButtonRoom = chipHeight + slotGap;
 
 export const AddSlot = styled.div`
@@ -56,7 +59,7 @@ export function AddButton({ additions }: { additions: Addition[] }) {
       <BrowserDropdownMenu>
         <OverlayTooltip text={label} side="bottom">
           <BrowserDropdownMenuTrigger>
-            <ChromeIconButton $size={chipHeight} aria-label={label}>
+            <ChromeIconButton id={addButtonId} $size={chipHeight} aria-label={label}>
               <PlusIcon />
             </ChromeIconButton>
           </BrowserDropdownMenuTrigger>

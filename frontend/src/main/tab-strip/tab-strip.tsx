@@ -9,6 +9,7 @@ import { actAsTitleBar } from "../../components/window-controls/title-bar.ts";
 import { runtime } from "../../runtime.ts";
 import { modifierHoldState } from "../keyboard/modifier-hold-state.ts";
 import { paneControlsRoom } from "../panes/pane-controls.tsx";
+import { addButtonId, offeredAdditions } from "./add-button.tsx";
 import { FloatingChips } from "./drag/floating-chips.tsx";
 import { PinnedDock } from "./pinned-dock.tsx";
 import { StripContext } from "./strip-context.ts";
@@ -58,6 +59,7 @@ export const TabStrip = observer(function TabStrip(props: {
       <Bar
         ref={followModifierHold}
         data-region="tabs"
+        aria-owns={runtime.singleTab || offeredAdditions().length === 0 ? undefined : addButtonId}
         data-pane-focused={panes.activePaneId === paneId}
         style={{ marginRight, ...style }}
         onDoubleClick={actAsTitleBar}

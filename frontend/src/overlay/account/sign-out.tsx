@@ -29,6 +29,8 @@ interface SignOutProps {
   /** What could not be sent. */
   messages?: number;
   changes?: number;
+  /** Nobody can tell whether there is more. */
+  isUnreadable?: boolean;
   /** What was begun, and never sent or saved. */
   drafts?: number;
   onAction(action: SignOutAction): void;
@@ -39,12 +41,18 @@ export function SignOut({
   isSending = false,
   messages = 0,
   changes = 0,
+  isUnreadable = false,
   drafts = 0,
   onAction,
 }: SignOutProps) {
   const [isChecked, setChecked] = useState(false);
   const disconnectComputer = allowComputerDisconnect && isChecked;
-  const hasLosses = messages + changes + drafts > 0;
+  const losses = [
+    lossText(messages, changes),
+    isUnreadable && t`What this device has not sent yet can't be read, and would be lost.`,
+    draftsText(drafts),
+  ].filter(Boolean);
+  const hasLosses = losses.length > 0;
   const cancel = useRef<HTMLButtonElement>(null);
   const dropSecondClick = useSecondClickGuard(hasLosses);
   const close = () => onAction({ type: "close" });
@@ -62,7 +70,7 @@ export function SignOut({
           {isSending
             ? t`Sending what has not been sent yet…`
             : hasLosses
-              ? [lossText(messages, changes), draftsText(drafts)].join(" ").trim()
+              ? losses.join(" ")
               : t`Are you sure you want to sign out?`}
         </DialogText>
         {allowComputerDisconnect && (

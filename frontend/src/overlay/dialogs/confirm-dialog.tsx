@@ -4,6 +4,7 @@ import { takeKeyboard } from "#shared/runtime/page/focus.ts";
 import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
 import { Button, DangerButton, PrimaryButton } from "../../components/button/button.tsx";
 import { TextInput } from "../../components/field/text-input.ts";
+import { FieldError } from "../../components/form/field-parts.tsx";
 import { DialogText } from "../../components/modal/dialog-speech.tsx";
 import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
@@ -23,6 +24,11 @@ export interface ConfirmDialogFields {
   loading?: boolean;
   /** Has to be typed exactly before the dialog can be confirmed. */
   confirmMatch?: string;
+  /**
+   * Said to whoever confirms with another text. The description then asks for the text, whose case does not
+   * count: it is an address.
+   */
+  mismatchMessage?: string;
   /** How long the confirm button stays disabled. */
   holdSeconds?: number;
   hideCancel?: boolean;
@@ -57,6 +63,7 @@ export function ConfirmDialog({
   danger = false,
   loading = false,
   confirmMatch,
+  mismatchMessage,
   holdSeconds = 0,
   hideCancel = false,
   autoFocus = "cancel",
@@ -71,8 +78,10 @@ export function ConfirmDialog({
   const remaining = useCountdown(holdSeconds, question);
   const [typed, setTyped] = useState({ question, text: "" });
   const typedText = typed.question === question ? typed.text : "";
-  const isMatched = !confirmMatch || typedText === confirmMatch;
-  const canConfirm = !loading && isMatched && remaining === 0;
+  const [mistyped, setMistyped] = useState<string | null>(null);
+  const isMatched = !confirmMatch || isSameText(typedText, confirmMatch, Boolean(mismatchMessage));
+  const canTry = isMatched || Boolean(mismatchMessage && typedText.trim());
+  const canConfirm = !loading && canTry && remaining === 0;
   const confirmsOnEnter = canConfirm && (autoFocus === "confirm" || Boolean(confirmMatch));
 
   // A failed answer gives the keyboard back, which the disabled buttons have lost.
@@ -87,7 +96,10 @@ export function ConfirmDialog({
     if (!loading) onAction({ type });
   };
   const confirm = () => {
-    if (canConfirm) answer("confirm");
+    if (!canConfirm) return;
+    if (isMatched) return answer("confirm");
+    setMistyped(typedText);
+    input.current?.focus();
   };
 
   const onKeyDown = (event: KeyboardEvent) => {
@@ -115,9 +127,11 @@ export function ConfirmDialog({
         {description && <DialogText>{description}</DialogText>}
         {confirmMatch && (
           <Match>
-            <DialogText>
-              Type <b>{confirmMatch}</b> to confirm
-            </DialogText>
+            {!mismatchMessage && (
+              <DialogText>
+                Type <b>{confirmMatch}</b> to confirm
+              </DialogText>
+            )}
             <TextInput
               ref={input}
               value={typedText}
@@ -126,6 +140,9 @@ export function ConfirmDialog({
               disabled={loading}
               onChange={({ target }) => setTyped({ question, text: target.value })}
             />
+            {!isMatched && mistyped === typedText && (
+              <FieldError role="alert">{mismatchMessage}</FieldError>
+            )}
           </Match>
         )}
         <DialogButtons>
@@ -157,4 +174,8 @@ export function ConfirmDialog({
       </ModalBody>
     </>
   );
+}
+
+function isSameText(typed: string, expected: string, isAddress: boolean): boolean {
+  return isAddress ? typed.trim().toLowerCase() === expected.toLowerCase() : typed === expected;
 }

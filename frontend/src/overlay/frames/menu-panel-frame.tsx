@@ -52,6 +52,12 @@ export function MenuPanelFrame({ spec, panels, Content }: FrameProps<MenuPanel>)
       <Surface
         ref={surface}
         {...{ [panelFrameAttribute]: "" }}
+        {...(spec.label && {
+          role: "dialog",
+          "aria-label": spec.label,
+          "aria-labelledby": undefined,
+          "aria-orientation": undefined,
+        })}
         side={spec.side ?? "bottom"}
         align={spec.align ?? "start"}
         sideOffset={spec.sideOffset ?? 4}

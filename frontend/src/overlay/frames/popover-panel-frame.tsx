@@ -30,6 +30,7 @@ export function PopoverPanelFrame({ spec, panels, Content }: FrameProps<PopoverP
       <Surface
         ref={panel}
         {...{ [panelFrameAttribute]: "" }}
+        aria-label={spec.label}
         side={spec.side ?? "bottom"}
         align={spec.align ?? "start"}
         sideOffset={spec.sideOffset ?? 6}

@@ -28,7 +28,15 @@ const Hint = styled.span`
   pointer-events: none;
 `;
 
-const Scroller = styled.div`
+const Notes = styled.div`
+  padding-inline: 6px;
+
+  &:not(:empty) {
+    padding-top: 6px;
+  }
+`;
+
+const List = styled.div`
   max-height: 390px;
   padding: 6px;
   overflow-y: auto;
@@ -58,7 +66,7 @@ const keepFocus = (event: MouseEvent) => event.preventDefault();
 export function CommandPalette(props: CommandPaletteProps) {
   const { query, results, selectedIndex, onAction } = props;
   const listId = useId();
-  const scroller = useRef<HTMLDivElement>(null);
+  const listRef = useRef<HTMLDivElement>(null);
   /** The pointer's choice is in view already, and scrolling would pull another row under it. */
   const isPointing = useRef(false);
   const pointerAt = useRef<string | null>(null);
@@ -71,7 +79,7 @@ export function CommandPalette(props: CommandPaletteProps) {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: these say when the selection has moved
   useLayoutEffect(() => {
-    const list = scroller.current;
+    const list = listRef.current;
     if (isPointing.current || !list) return;
     if (selectedIndex === 0) list.scrollTop = 0;
     else list.querySelector("[aria-selected=true]")?.scrollIntoView({ block: "nearest" });
@@ -126,31 +134,33 @@ export function CommandPalette(props: CommandPaletteProps) {
       >
         {!props.isPicker && <Hint>{formatShortcutDisplay(TOGGLE_KEY)}</Hint>}
       </SearchRow>
-      <Scroller
-        ref={scroller}
+      <Notes role="status" onMouseDown={keepFocus}>
+        {props.contentSearchStatus && <Note>{props.contentSearchStatus}</Note>}
+        {/* Files and threads come a moment after the query, most often before it would show. */}
+        {props.emptyMessage && (
+          <EmptyNote $mayBeEarly={query !== ""}>{props.emptyMessage}</EmptyNote>
+        )}
+      </Notes>
+      {/* It scrolls itself, as the keys in the query line lead through it. */}
+      <List
+        ref={listRef}
+        id={listId}
+        role="listbox"
+        aria-label={props.pickerTitle ?? t`Results`}
         tabIndex={-1}
         onMouseDown={keepFocus}
         onMouseMove={onMouseMove}
         onClick={(event) => point("select", event)}
       >
-        <div role="status">
-          {props.contentSearchStatus && <Note>{props.contentSearchStatus}</Note>}
-          {/* Files and threads come a moment after the query, most often before it would show. */}
-          {props.emptyMessage && (
-            <EmptyNote $mayBeEarly={query !== ""}>{props.emptyMessage}</EmptyNote>
-          )}
-        </div>
-        <div id={listId} role="listbox" aria-label={props.pickerTitle ?? t`Results`}>
-          {results.map((row) => (
-            <PaletteRow
-              key={row.id}
-              row={row}
-              elementId={elementIdOf(row.id)}
-              isSelected={row.id === selectedId}
-            />
-          ))}
-        </div>
-      </Scroller>
+        {results.map((row) => (
+          <PaletteRow
+            key={row.id}
+            row={row}
+            elementId={elementIdOf(row.id)}
+            isSelected={row.id === selectedId}
+          />
+        ))}
+      </List>
     </>
   );
 }

@@ -94,7 +94,7 @@ export function ShortcutPanel({ shortcuts, debugState, onAction }: ShortcutPanel
         value={query}
         onChange={(event) => setQuery(event.target.value)}
       />
-      <Groups>
+      <Groups tabIndex={0}>
         <Group title={t`Drive`} entries={listed("Drive")} />
         <Group title={t`Global`} entries={listed()} />
       </Groups>

@@ -53,8 +53,8 @@ export function AppPageFrame({ view, url, isShown }: AppPageFrameProps) {
       const frame = frameRef.current;
       if (source !== frame?.contentWindow || document.activeElement !== frame) return;
       const { type, key } = recordOf(data);
-      if (type !== PROGRAM_KEY_MESSAGE || !PROGRAM_KEYS.split("").includes(String(key))) return;
-      runtime.shortcut.dispatchShortcut(normalizeShortcutKey(`mod+${key}`), true);
+      if (type !== PROGRAM_KEY_MESSAGE || !PROGRAM_KEYS.includes(String(key))) return;
+      runtime.shortcut.dispatchShortcut(normalizeShortcutKey(String(key)), true);
     };
     window.addEventListener("message", takeKey);
     return () => window.removeEventListener("message", takeKey);

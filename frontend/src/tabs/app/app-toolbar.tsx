@@ -8,7 +8,6 @@ import styled, { css, keyframes } from "styled-components";
 import type { AppTab } from "#shared/runtime/app-tab/app-tab.ts";
 import type { OpenApp } from "#shared/runtime/app-tab/open-app.ts";
 import { pageLabel } from "#shared/runtime/app-tab/page-label.ts";
-import type { PreviewToolbarStatus } from "#shared/runtime/app-tab/preview-phase.ts";
 import { Button } from "../../components/button/button.tsx";
 import { IconButton } from "../../components/button/icon-button.tsx";
 import { SegmentedControl } from "../../components/form/segmented-control.tsx";
@@ -177,7 +176,12 @@ export const AppToolbar = observer(function AppToolbar(props: { tab: AppTab; app
           {status.tone === "online" ? (
             <PageControls tab={tab} app={app} />
           ) : (
-            <StatusLabel status={status} text={status.label} />
+            <Tooltip content={status.label} side="bottom">
+              <Label role="img" aria-label={status.label}>
+                <Dot data-tone={status.tone} />
+                <Name>{status.label}</Name>
+              </Label>
+            </Tooltip>
           )}
         </Address>
       )}
@@ -224,6 +228,7 @@ const ViewSwitch = observer(function ViewSwitch({ tab, app }: { tab: AppTab; app
 const PageControls = observer(function PageControls({ tab, app }: { tab: AppTab; app: OpenApp }) {
   const { view } = app.preview;
   const label = pageLabel(view) ?? tab.title;
+  const copyText = t`${label} · Copy preview URL`;
   return (
     <>
       <Tooltip content={t`Refresh`} side="bottom">
@@ -231,9 +236,12 @@ const PageControls = observer(function PageControls({ tab, app }: { tab: AppTab;
           <ArrowClockwiseIcon size={14} />
         </IconButton>
       </Tooltip>
-      <Tooltip content={t`Copy preview URL`} side="bottom">
-        <CopyButton type="button" onClick={() => void app.copyPreviewUrl()}>
-          <StatusLabel status={{ tone: "online" }} text={label} />
+      <Tooltip content={copyText} side="bottom">
+        <CopyButton type="button" aria-label={copyText} onClick={() => void app.copyPreviewUrl()}>
+          <Label>
+            <Dot data-tone="online" />
+            <Name>{label}</Name>
+          </Label>
         </CopyButton>
       </Tooltip>
       <Tooltip content={t`Open in browser`} side="bottom">
@@ -249,12 +257,3 @@ const PageControls = observer(function PageControls({ tab, app }: { tab: AppTab;
     </>
   );
 });
-
-function StatusLabel(props: { status: Pick<PreviewToolbarStatus, "tone">; text: string }) {
-  return (
-    <Label>
-      <Dot data-tone={props.status.tone} />
-      <Name>{props.text}</Name>
-    </Label>
-  );
-}

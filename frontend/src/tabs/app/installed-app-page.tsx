@@ -1,8 +1,10 @@
 import { observer } from "mobx-react-lite";
+import { useState } from "react";
 import styled from "styled-components";
 import type { OpenApp } from "#shared/runtime/app-tab/open-app.ts";
 import { pagelessText } from "#shared/runtime/app-tab/preview-phase.ts";
 import { catalogOf } from "#shared/runtime/apps/app-catalog.ts";
+import { appLoaderUrl } from "#shared/url/app-identity-keys.ts";
 import { AppIcon } from "../../components/icon/app-icon.tsx";
 import { SpinnerRing } from "../../components/spinner/spinner-ring.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
@@ -30,15 +32,16 @@ export const InstalledAppPage = observer(function InstalledAppPage({ app }: { ap
   const catalog = catalogOf(runtime);
   const url = catalog.resolvedLaunchFor(appId);
   const hasPage = catalogEntry?.canOpen ?? false;
-  useLoadUntilThere(
-    hasPage && !url,
-    async () => void (await catalog.getLaunchIdentityToken(appId)),
-  );
+  // One that was asked for earlier may have run out, and the page asks for it as soon as it opens.
+  const [hasToken, setHasToken] = useState(false);
+  useLoadUntilThere(hasPage && !(url && hasToken), async () => {
+    setHasToken((await catalog.getLaunchIdentityToken(appId)) !== null);
+  });
   if (!catalogEntry) return null;
-  if (url) {
+  if (url && hasToken) {
     return (
       <Surface>
-        <AppPageFrame view={preview.view} url={url} isShown />
+        <AppPageFrame view={preview.view} url={appLoaderUrl(url)} isShown />
       </Surface>
     );
   }

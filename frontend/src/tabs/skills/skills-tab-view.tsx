@@ -8,7 +8,6 @@ import { SkillsList } from "#shared/runtime/customize/skills-list.ts";
 import type { SkillsTab } from "#shared/runtime/customize/skills-tab.ts";
 import { takeKeyboard } from "#shared/runtime/page/focus.ts";
 import { PrimaryButton } from "../../components/button/button.tsx";
-import { clickable } from "../../components/catalog/clickable.ts";
 import { SearchField } from "../../components/form/search-field.tsx";
 import { ContextMenuTrigger } from "../../components/menu/native-menu-triggers.tsx";
 import { Card, CardIcon } from "../../components/page/card.ts";
@@ -57,6 +56,7 @@ const SkillCard = styled(Card)`
   min-width: 0;
   padding: ${spacing.xl}px;
   outline: none;
+  text-align: start;
   cursor: pointer;
 
   &:hover {
@@ -194,7 +194,7 @@ const SkillCards = observer(function SkillCards({ skills }: { skills: ListedSkil
           items={menu}
           onSelect={() => skills.deleteSkill(skill.id)}
         >
-          <SkillCard {...clickable(() => skills.openSkill(skill))}>
+          <SkillCard as="button" onClick={() => skills.openSkill(skill)}>
             <CardIcon>
               <BrainIcon size={18} weight="fill" />
             </CardIcon>

@@ -28,10 +28,11 @@ const Value = styled.dd<{ $color?: string | false }>`
   ${({ $color }) => $color && `color: ${$color}; font-weight: 600;`}
 `;
 
+const sourceColors = { SSE: "#6cb2ff", DB: "var(--error)", none: "rgb(255 255 255 / 60%)" };
+
 export const StreamDebugOverlay = observer(function StreamDebugOverlay(props: { thread: Thread }) {
   const { display, stream, threadRow } = props.thread;
   const { isStreaming, isAnyStreaming } = display.turnStatus;
-  const hasUpdates = stream.debugUpdateCount > 0;
   return (
     <Box>
       <dt>SSE:</dt>
@@ -39,7 +40,7 @@ export const StreamDebugOverlay = observer(function StreamDebugOverlay(props: { 
       <dt>Status:</dt>
       <Value $color={isAnyStreaming && "var(--success)"}>{threadRow?.status ?? "-"}</Value>
       <dt>Source:</dt>
-      <Value $color={hasUpdates && "#6cb2ff"}>{hasUpdates ? "SSE" : "-"}</Value>
+      <Value $color={sourceColors[stream.debugSource ?? "none"]}>{stream.debugSource ?? "-"}</Value>
       <dt>Updates:</dt>
       <Value>{stream.debugUpdateCount}</Value>
     </Box>

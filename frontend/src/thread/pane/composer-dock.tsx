@@ -91,7 +91,7 @@ export const ComposerDock = observer(function ComposerDock(props: ComposerDockPr
   useKeyboardReturn(column, chatInput, thread);
   return (
     <Dock $isCentred={isEmpty} data-empty-conversation={isEmpty || undefined}>
-      <Column ref={column}>
+      <Column ref={column} data-kept-clear>
         <ScrollToBottomButton thread={thread} />
         {isEmpty && <Hero tab={tab} />}
         <TurnErrorBanner store={thread} />

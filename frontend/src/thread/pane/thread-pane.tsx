@@ -2,8 +2,11 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { useCallback, useRef } from "react";
 import styled from "styled-components";
+import { openNamedFile } from "#shared/runtime/links/open-named-file.ts";
+import type { OpenOptions } from "#shared/runtime/panes/open-defaults.ts";
 import type { ThreadTab } from "#shared/runtime/thread/tab/thread-tab.ts";
 import type { Thread } from "#shared/runtime/thread/thread.ts";
+import { NamedFileOpener } from "../../components/links/link-context.ts";
 import { bodyLineHeight, fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import { addComposerFiles } from "../../composer/attachments/add-composer-files.ts";
 import { ComposerDropZone } from "../../composer/attachments/composer-drop-zone.tsx";
@@ -67,6 +70,11 @@ const Conversation = observer(function Conversation(props: { tab: ThreadTab; thr
     [thread],
   );
 
+  const openFile = useCallback(
+    (path: string, options: OpenOptions = {}) => void openNamedFile(thread, path, options),
+    [thread],
+  );
+
   const onError = (message: string) => void runtime.toast.error(message);
   return (
     <ComposerDropZone
@@ -77,7 +85,9 @@ const Conversation = observer(function Conversation(props: { tab: ThreadTab; thr
     >
       <Column data-allow-shell-tab-focus="true">
         <Fading $isVisible={contentLoad.threadSurfaceVisible}>
-          <ThreadTranscript {...{ tab, thread, onSubmitEdit }} />
+          <NamedFileOpener value={openFile}>
+            <ThreadTranscript {...{ tab, thread, onSubmitEdit }} />
+          </NamedFileOpener>
           <ProgressPill thread={thread} />
           <AnswerNews thread={thread} />
           {contentLoad.composerVisible && (

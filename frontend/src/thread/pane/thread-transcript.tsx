@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { type RefObject, useMemo, useRef } from "react";
+import styled from "styled-components";
 import type { RenderBlock } from "#shared/runtime/thread/display/blocks/render-block.ts";
 import type { ThreadTab } from "#shared/runtime/thread/tab/thread-tab.ts";
 import type { Thread } from "#shared/runtime/thread/thread.ts";
@@ -10,6 +11,20 @@ import { PictureGateContext } from "../../components/picture-gate.ts";
 import { ThreadChromeBanner } from "../chips/thread-chrome-banner.tsx";
 import { MessageBlockRow } from "../frames/message-block-row.tsx";
 import { ThreadScroller } from "../scroller/thread-scroller.tsx";
+
+const Ring = styled.div`
+  position: absolute;
+  inset: 2px;
+  z-index: 1;
+  display: none;
+  border: 2px solid var(--blue);
+  border-radius: var(--radius-md);
+  pointer-events: none;
+
+  [data-walking] [role="log"]:focus-visible + & {
+    display: block;
+  }
+`;
 
 interface ThreadTranscriptProps {
   tab: ThreadTab;
@@ -49,9 +64,15 @@ export const ThreadTranscript = observer(function ThreadTranscript({
           onScrollComplete={() => tab.scrollTo({})}
         />
       </PictureGateContext>
+      <FocusRing thread={thread} />
       <FindBar tab={tab} thread={thread} boxRef={scrollRef} />
     </>
   );
+});
+
+/** Around as much of the transcript as the composer leaves free: its box goes on behind that. */
+const FocusRing = observer(function FocusRing({ thread }: Pick<ThreadTranscriptProps, "thread">) {
+  return <Ring style={{ bottom: thread.display.scroll.composerClearancePx }} />;
 });
 
 interface FindBarProps extends Pick<ThreadTranscriptProps, "tab" | "thread"> {

@@ -1,9 +1,8 @@
 import { compareStructural } from "mobx";
 import { observer } from "mobx-react-lite";
-import type { MouseEvent } from "react";
-import styled from "styled-components";
 import { narrowed } from "#shared/runtime/narrowed.ts";
 import type { Thread } from "#shared/runtime/thread/thread.ts";
+import type { AutomationCard } from "#shared/runtime/tool-calls/cards/automation-card.ts";
 import { hasFileEditCardBody } from "#shared/runtime/tool-calls/cards/file-edit-card.ts";
 import { ChildThreadToolCallStore } from "#shared/runtime/tool-calls/create-tool-call-store.ts";
 import { paintOfToolStore } from "#shared/runtime/tool-calls/tool-body-paint.ts";
@@ -14,21 +13,12 @@ import { ToolRow } from "../activity/tool-row.tsx";
 import { FileEditBody } from "../file-edits/file-edit-body.tsx";
 import { fileEditSubtitle } from "../file-edits/file-edit-subtitle.tsx";
 import { LiveSessionBody } from "../live-session/live-session-body.tsx";
+import { AutomationDetails } from "./automation-details.tsx";
 import { ImageCard } from "./image-card.tsx";
+import { RowLink } from "./row-link.tsx";
 import type { ToolCallRowProps } from "./tool-call-row.tsx";
 import { paintedRowParts, type ToolRowParts } from "./tool-row-parts.tsx";
 import { useToolImage, useToolStore } from "./use-tool-store.ts";
-
-const ThreadLink = styled.a`
-  color: inherit;
-  text-decoration: none;
-
-  &:is(:hover, :focus-visible) {
-    color: var(--text-primary);
-    text-decoration: underline;
-    text-underline-offset: 2px;
-  }
-`;
 
 type LiveToolRowProps = ToolCallRowProps & { store: Thread };
 
@@ -54,6 +44,7 @@ export const LiveToolRow = observer(function LiveToolRow(props: LiveToolRowProps
 /** Pictures, files and screens have limits of their own, so the row does not make them scroll. */
 function liveParts(store: ToolCallStore, props: LiveToolRowProps): ToolRowParts {
   if (store instanceof ChildThreadToolCallStore) return childThreadParts(store);
+  if (store.automationCard) return automationParts(store, store.automationCard);
   switch (store.bodyView.kind) {
     case "diff": {
       const { tc, store: thread } = props;
@@ -88,22 +79,38 @@ function childThreadParts(store: ChildThreadToolCallStore): ToolRowParts {
   const { isClickable, isError, subtitle } = store.display;
   const state = isError && callStateOf(store.tc) === "done" ? "failed" : undefined;
   if (!isClickable) return { state };
-  const follow = (event: MouseEvent) => {
-    event.preventDefault();
-    event.stopPropagation();
-    store.navigate();
-  };
   return {
     state,
     onClick: () => store.navigate(),
     subtitle: (
-      <ThreadLink
+      <RowLink
         href={deepLinkPath.thread(store.display.targetThreadId ?? "")}
-        data-row-interactive=""
-        onClick={follow}
+        onOpen={() => store.navigate()}
       >
         {subtitle}
-      </ThreadLink>
+      </RowLink>
     ),
+  };
+}
+
+/** A failed call shows why, as any other does. */
+function automationParts(store: ToolCallStore, card: AutomationCard): ToolRowParts {
+  const { onRowClick: open } = store;
+  const { isError, rows, subtitle, targetAutomationId = "", targetThreadId, title } = card;
+  const href = targetThreadId
+    ? deepLinkPath.thread(targetThreadId)
+    : deepLinkPath.automation(targetAutomationId);
+  const name = open && (
+    <RowLink href={href} onOpen={open}>
+      {subtitle}
+    </RowLink>
+  );
+  return {
+    title,
+    subtitle: name ?? subtitle,
+    ...(!isError &&
+      rows.length > 0 && {
+        children: <AutomationDetails card={card} onOpen={() => open?.()} />,
+      }),
   };
 }

@@ -149,6 +149,7 @@ export class ReleasedApps {
     });
     if (jobId) this.beginning.delete(jobId);
     this.replaced.delete(itemId);
+    this.events.emit("change");
     // The transaction of whoever calls this is over then.
     if (before?.jobId) queueMicrotask(() => void this.end(itemId, String(before.jobId)));
   }
@@ -157,6 +158,7 @@ export class ReleasedApps {
   async end(itemId: string, jobId: string): Promise<void> {
     if (this.beginning.delete(jobId)) this.replaced.delete(itemId);
     await this.follow();
+    this.events.emit("change");
     await clearFolder(this.folderOf(itemId, jobId)).catch(() => {});
   }
 
@@ -174,6 +176,20 @@ export class ReleasedApps {
     const file = await this.ask(id, path);
     if (file) return file;
     throw new Refusal(503, "This app does not answer.");
+  }
+
+  /** Begins a run of a live process. False while too many wait already. */
+  async run(itemId: string, process: AppComponent, input: string): Promise<boolean> {
+    const { clock, publishedApps, releaseProgram } = this.parts;
+    const isThere = () => !this.replaced.has(itemId);
+    await until(isThere, this.events, "change", clock, startTimeoutMs);
+    const { jobId } = publishedApps.find(itemId) ?? {};
+    const line = releaseProgram.current;
+    const componentId = partId(String(jobId), process);
+    if (!line || this.states.get(componentId)?.state !== "running") {
+      throw new Refusal(503, "This process does not run.");
+    }
+    return line.call("apps.run", { componentId, input });
   }
 
   /** Ends all that runs of an app, or starts it again, also what has failed. */

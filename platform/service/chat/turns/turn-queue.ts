@@ -33,6 +33,8 @@ export class TurnQueue {
   /** Ends the turns that the last service left running, and starts those that waited for them. */
   recover(): void {
     for (const entry of this.ledger.all("running")) this.reopen(entry)?.fail(restartFailure);
+    // The time of their questions runs on.
+    for (const { threadId } of this.ledger.all("asking")) this.openTurn(threadId);
     for (const { threadId } of this.ledger.all("waiting")) this.startNext(threadId);
   }
 
@@ -106,11 +108,12 @@ export class TurnQueue {
     this.ledger.remove(messageIds);
   }
 
-  private reopen({ messageId, threadId, replyId, startedAt, step }: LedgerEntry): Turn | null {
+  private reopen(entry: LedgerEntry): Turn | null {
+    const { messageId, threadId, replyId, startedAt, step, obstacle } = entry;
     const message = this.rows.messages.userMessage(messageId);
     if (!message) return null;
     const turn = new Turn(this.parts, message, { replyId, startedAt, step });
-    turn.restore(this.rows.replies.segmentsOf(replyId));
+    workFor(obstacle, () => turn.restore(this.rows.replies.segmentsOf(replyId)));
     this.open.set(threadId, turn);
     return turn;
   }

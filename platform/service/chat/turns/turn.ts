@@ -31,6 +31,9 @@ export interface TurnParts {
 /** Shorter pauses are gathered: timers are not that exact, and each beat is a write. */
 const minBeatMs = 20;
 
+/** The button that clients offer beside those of every question. It is pressed when a question's time is over. */
+export const cancelButton = { id: "__cancel__", input: { decision: "cancel" } };
+
 const unexpectedFailure = { code: "unexpected", text: "The service failed; its log says why." };
 
 /** The answer to one user message: plays its script, run by run, and has each end recorded. */
@@ -81,12 +84,15 @@ export class Turn {
     this.log.beginRun();
     for (const segment of segments) this.reply.addSaved(segment);
     const { requiredAction } = this;
-    if (requiredAction) this.log.endRun(this.reply.id, { requiredAction });
+    if (!requiredAction) return;
+    this.log.endRun(this.reply.id, { requiredAction });
+    this.limitQuestion(requiredAction);
   }
 
   answer(decision: RequiredActionDecision): void {
     const call = this.reply.openCall;
     if (!call) return;
+    this.cancelBeat();
     this.log.beginRun(decision.toolCallId);
     this.reply.noteDecision(call, String(decision.input?.decision ?? decision.elementId));
     if (isRejection(decision)) {
@@ -189,7 +195,18 @@ export class Turn {
   private ask(call: ToolCall, question: NonNullable<ToolStep["ask"]>) {
     const { toolCallId, name: toolName } = call.content;
     const limit = question.timeoutMs && { expiresAt: this.parts.timers.now() + question.timeoutMs };
-    this.reply.askFor(call, { ...question, toolCallId, toolName, ...limit });
+    const requiredAction = { ...question, toolCallId, toolName, ...limit };
+    this.reply.askFor(call, requiredAction);
+    this.limitQuestion(requiredAction);
+  }
+
+  /** The user may be elsewhere, with no page that would keep the time. */
+  private limitQuestion({ toolCallId, expiresAt }: RequiredAction) {
+    if (!expiresAt) return;
+    const { timers } = this.parts;
+    const { id: elementId, input } = cancelButton;
+    const expire = () => this.answer({ toolCallId, elementId, input });
+    this.cancelBeat = timers.after(Math.max(0, expiresAt - timers.now()), expire);
   }
 
   private interrupt(callError: string, end: RunEnd) {

@@ -11,6 +11,9 @@ import { LogFinder } from "./log-finder.ts";
 
 const DEPLOY_LOG_LINES = 5000;
 
+/** Begins the source of a log that only the samples of an app have. */
+export const SAMPLE_LOG = "mock:deploy:";
+
 /** How a log names the states of a release. */
 const deployStatuses: Partial<Record<string, string>> = {
   queued: "running",
@@ -82,6 +85,7 @@ export class AppLog {
   /** A recorded log that has been read to its end is not read again. */
   @action startLiveStream() {
     const { appId, deployJobId, follow, logSourceId } = this.tab.config;
+    if (logSourceId.startsWith(SAMPLE_LOG)) return void this.showSample(logSourceId);
     if (deployJobId) this.unwatchDeploy ??= this.watchDeploy(deployJobId);
     const isWhole = !follow && this.streamEnded && this.failure === null;
     if (this.stream || isWhole) return;
@@ -101,6 +105,14 @@ export class AppLog {
     this.stream?.close();
     this.stream = null;
     this.connected = false;
+  }
+
+  private async showSample(sourceId: string): Promise<void> {
+    const { sampleLog } = await import("../review/sample-release.ts");
+    runInAction(() => {
+      this.add(sampleLog(sourceId.slice(SAMPLE_LOG.length)), []);
+      this.streamEnded = true;
+    });
   }
 
   private watchDeploy(jobId: string): Disposer {

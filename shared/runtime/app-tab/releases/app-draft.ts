@@ -45,6 +45,13 @@ export class AppDraft {
         },
       ),
       reaction(
+        () => this.app.releases.jobs.some(({ id }) => id === this.promisedJobId),
+        (isThere) => {
+          // Its row may go again, with the app or behind newer ones.
+          if (isThere) this.promisedJobId = null;
+        },
+      ),
+      reaction(
         () => this.openJob?.id,
         (_, endedId) => this.tellFailure(endedId),
       ),

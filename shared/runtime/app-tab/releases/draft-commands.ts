@@ -1,4 +1,5 @@
 import { t } from "@lingui/core/macro";
+import { keywordsOf } from "../../palette/global-actions.ts";
 import type { PaletteAction } from "../../palette/palette-records.ts";
 import type { OpenApp } from "../open-app.ts";
 import { canRunDraftAction, type DraftActionId, runDraftAction } from "./draft-bar.ts";
@@ -15,7 +16,7 @@ export function draftCommands(app: OpenApp): PaletteAction[] {
       id: `app-workspace:${name}`,
       label,
       iconName,
-      keywords: keywords.split(" "),
+      keywords: keywordsOf(keywords),
       canExecute: () => canRunDraftAction(app, id),
       onSelect: () => void runDraftAction(app, id),
     },
@@ -25,22 +26,20 @@ export function draftCommands(app: OpenApp): PaletteAction[] {
 type Look = readonly [name: string, label: string, iconName: string, keywords: string];
 
 function looks(): Partial<Record<DraftActionId, Look>> {
-  const save = "save draft commit snapshot";
-  const publish = "publish deploy release";
+  const save = t`save, draft, commit, snapshot`;
+  const publish = t`publish, deploy, release, ship`;
+  const failed = t`retry, publish, deploy, failed`;
+  const log = t`publish, deploy, log, logs, build`;
+  const live = t`published, open, live, app`;
   return {
     save: ["save-draft", t`Save`, "file", save],
     "retry-save": ["save-draft", t`Retry save`, "arrows-clockwise", save],
-    pull: ["pull", t`Pull`, "git-branch", "git pull update merge"],
+    pull: ["pull", t`Pull`, "git-branch", t`git, pull, update, merge`],
     push: ["push", t`Push`, "git-branch", save],
-    resolve: ["resolve-merge", t`Resolve`, "git-branch", "git merge conflicts"],
-    publish: ["publish", t`Publish`, "package", `${publish} ship`],
-    "retry-publish": ["retry-publish", t`Retry publish`, "arrows-clockwise", `${publish} failed`],
-    "view-log": ["view-publish-log", t`View publish log`, "terminal", `${publish} log logs build`],
-    "open-published": [
-      "open-published",
-      t`Go to published app`,
-      "globe",
-      "published open live app",
-    ],
+    resolve: ["resolve-merge", t`Resolve`, "git-branch", t`git, merge, conflicts`],
+    publish: ["publish", t`Publish`, "package", publish],
+    "retry-publish": ["retry-publish", t`Retry publish`, "arrows-clockwise", failed],
+    "view-log": ["view-publish-log", t`View publish log`, "terminal", log],
+    "open-published": ["open-published", t`Go to published app`, "globe", live],
   };
 }

@@ -2,6 +2,7 @@ import type { AppCatalogEntry } from "../../apps/catalog-entry.ts";
 import type { Disposer } from "../../disposers.ts";
 import { AppPreviewStore } from "../app-preview-store.ts";
 import { AppWebView } from "../app-web-view.ts";
+import { SAMPLE_LOG } from "../logs/app-log.ts";
 import { OpenApp } from "../open-app.ts";
 import type { PreviewIssue } from "../preview-issue.ts";
 import {
@@ -110,6 +111,12 @@ class SampleDraft extends AppDraft {
   override get saveError(): string | null {
     return this.sample.scenario.id === "draft-error" ? "Commit failed" : null;
   }
+
+  override openLog(jobId: string) {
+    const startedAt = this.sample.releases.jobs.find(({ id }) => id === jobId)?.createdAt;
+    const log = { logSourceId: `${SAMPLE_LOG}${jobId}`, runId: jobId, follow: false };
+    this.sample.openLog({ ...log, startedAt: startedAt ?? undefined });
+  }
 }
 
 class SamplePreview extends AppPreviewStore {
@@ -179,6 +186,10 @@ class SampleProcessCard extends ProcessCard {
 
   override openLog() {
     this.review.refuse("View logs");
+  }
+
+  override async copyUrl() {
+    this.review.refuse("Copy URL");
   }
 
   override openRun() {

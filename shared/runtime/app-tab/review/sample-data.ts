@@ -36,9 +36,14 @@ export function sampleConfig({ inventory }: ReviewScenario): string {
 }
 
 export function sampleRows({ commit, id, inventory }: ReviewScenario): AppRuntimeRow[] {
-  const live = { id: "sample:live", mode: "production", fly_app_name: "sample" };
+  const live = [page, ...(inventory ? [sync, summary] : [])].map((part) => ({
+    ...sampleRow(part, "running"),
+    id: `sample:live:${part.name}`,
+    mode: "production",
+    fly_app_name: "sample",
+  }));
   return [
-    ...(commit === "released" ? [{ ...sampleRow(page, "running"), ...live }] : []),
+    ...(commit === "released" ? live : []),
     ...(id === "running" ? [sampleRow(page, "running")] : []),
     ...(inventory ? [sampleRow(sync, "running"), sampleRow(summary, "stopped")] : []),
   ];

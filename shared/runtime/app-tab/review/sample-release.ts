@@ -1,4 +1,5 @@
 import type { SqlRow } from "../../../sync/engine.ts";
+import type { AppLogLine } from "../../../types/app-preview.ts";
 import type { ReviewScenario } from "./review-scenarios.ts";
 
 const minuteMs = 60_000;
@@ -6,8 +7,10 @@ const commitHash = "mock-published-commit";
 const hostname = "ideas.example.com";
 
 /** What the row of an app in the drive says of its releases. */
-export function sampleItem({ commit, domain, hasEdits }: ReviewScenario): SqlRow {
-  if (!commit) return {};
+export function sampleItem({ commit, domain, hasEdits, id }: ReviewScenario): SqlRow {
+  const isNew = id === "idle" || domain === "needs-release";
+  const app_published_at = isNew ? null : Date.now() - minuteMs;
+  if (!commit) return { app_published_at };
   const isPublished = commit !== "saved";
   return {
     app_id: "sample",
@@ -16,7 +19,7 @@ export function sampleItem({ commit, domain, hasEdits }: ReviewScenario): SqlRow
     uncommitted_count: hasEdits ? 3 : 0,
     published_commit_hash: isPublished ? commitHash : null,
     deployed_commit_hash: commit === "released" ? commitHash : null,
-    app_published_at: isPublished ? Date.now() - 25 * minuteMs : null,
+    app_published_at,
     app_is_public: domain && domain !== "needs-public" ? 1 : 0,
   };
 }
@@ -24,21 +27,56 @@ export function sampleItem({ commit, domain, hasEdits }: ReviewScenario): SqlRow
 /** The newest first. */
 export function sampleJobs({ commit, id }: ReviewScenario): SqlRow[] {
   if (id === "publishing") return [sampleJob("queued", 0)];
-  if (id === "publish-error") return [sampleJob("failed", 1, "Deploy failed")];
-  if (commit !== "released") return [];
+  if (id === "publish-error") return [failedJob()];
+  return commit === "released" ? releasedJobs() : [];
+}
+
+function failedJob(): SqlRow {
+  return sampleJob("failed", 1, "Deploy failed");
+}
+
+function releasedJobs(): SqlRow[] {
   return [
-    sampleJob("succeeded", 22),
-    sampleJob("failed", 1560, "The dashboard did not answer its health check on port 8080."),
-    sampleJob("succeeded", 5760),
+    sampleJob(
+      "succeeded",
+      22,
+      "",
+      "Built dashboard in 18.4s\nDeployed transaction-sync\nHealth checks passed",
+    ),
+    sampleJob(
+      "failed",
+      1560,
+      "The dashboard did not answer its health check on port 8080.",
+      "Build completed\nStarted release machine\nHealth check failed after 10 attempts",
+    ),
+    sampleJob(
+      "succeeded",
+      5760,
+      "",
+      "Built dashboard in 20.1s\nDeployed all components\nHealth checks passed",
+    ),
   ];
 }
 
-function sampleJob(status: string, minutesAgo: number, error = ""): SqlRow {
+/** What the release has written, with its error at the end. */
+export function sampleLog(jobId: string): AppLogLine[] {
+  const job = [...releasedJobs(), failedJob()].find(({ id }) => id === jobId);
+  if (!job) return [];
+  const lines = [...String(job.logs).split("\n"), String(job.error)].filter(Boolean);
+  return lines.map((message, index) => ({
+    message,
+    stream: message === job.error ? "stderr" : "stdout",
+    timestamp: Number(job.created_at) + index,
+  }));
+}
+
+function sampleJob(status: string, minutesAgo: number, error = "", logs = ""): SqlRow {
   const created_at = Date.now() - minutesAgo * minuteMs;
   return {
     id: `${minutesAgo}`.padStart(6, "0"),
     status,
     error,
+    logs,
     published_commit_hash: commitHash,
     created_at,
     finished_at: created_at + 3 * minuteMs,

@@ -81,6 +81,11 @@ export class ComputerCard {
     return this.type === "device";
   }
 
+  /** A command has made the machine a computer of this space. Its program ends with that, and all that runs there. */
+  get isLinked(): boolean {
+    return this.isDevice && this.text("provider_phase") !== null;
+  }
+
   get isCurrentDevice(): boolean {
     return this.listed.isCurrentDevice;
   }

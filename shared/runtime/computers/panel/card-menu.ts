@@ -45,7 +45,7 @@ export function cardMenuAction(card: ComputerCard, actionId: string): MenuAction
     case "repair":
       return {
         kind: "confirm",
-        copy: withEndedShells(card, repairComputerConfirm(label)),
+        copy: withEndedShells(card, repairComputerConfirm(label), card.isOnline),
         danger: false,
         run: () => lifecycle.repairComputer(id),
       };
@@ -62,9 +62,10 @@ export function cardMenuAction(card: ComputerCard, actionId: string): MenuAction
     default:
       return {
         kind: "confirm",
-        copy: card.isDevice
-          ? removeDeviceConfirm()
-          : withEndedShells(card, deleteComputerConfirm()),
+        copy: withEndedShells(
+          card,
+          card.isDevice ? removeDeviceConfirm() : deleteComputerConfirm(),
+        ),
         danger: true,
         confirmMatch: label,
         run: () => telling(lifecycle.removeComputer(id), t`Failed to remove`),
@@ -73,10 +74,16 @@ export function cardMenuAction(card: ComputerCard, actionId: string): MenuAction
 }
 
 /** Also names the shells that run there now, and end with the computer. Those of a device go on. */
-function withEndedShells({ id, isDevice, panel }: ComputerCard, copy: Confirmation): Confirmation {
+function withEndedShells(
+  { id, isDevice, isLinked, panel }: ComputerCard,
+  copy: Confirmation,
+  /** The program of a linked machine ends, but for one with which the service only connects anew. */
+  isKept = false,
+): Confirmation {
   const rows = panel.runtime.computerSettings.terminalSessions;
   const running = rows.filter(({ computer_id }) => computer_id === id);
-  if (isDevice || running.length === 0) return copy;
+  const goOn = isDevice && (!isLinked || isKept);
+  if (goOn || running.length === 0) return copy;
   const names = running.map(({ cwd, shell }) => {
     const name = shell || t`Terminal`;
     return cwd ? t`${name} in ${cwd}` : name;

@@ -1,7 +1,8 @@
 import { mkdirSync, readdirSync } from "node:fs";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { openDrive } from "../../../../tests/drive-tree.ts";
 import { fsNodeKey } from "../node-keys.ts";
+import type { DriveFlatRow } from "../tree/drive-row.ts";
 
 afterEach(() => {
   vi.useRealTimers();
@@ -33,6 +34,39 @@ test("a drop lands in the folder below the pointer, or one above that in which t
     expect(tree.dragging.target, `${dragged} over ${below}`).toBe(target);
     tree.dragging.end();
   }
+});
+
+test("rows are dragged into the trash and out again, also onto a folder that they never lay in", async () => {
+  const { rowsOf, runtime, shows, tree } = await openDrive();
+  const { commands, dragging, trash } = tree;
+  onTestFinished(trash.files.follow());
+  await runtime.db.execute(
+    `INSERT INTO drive_items (id, space_id, name, path, parent_path, type)
+     VALUES ('plans', ?, 'Plans', 'Plans', '', 'folder')`,
+    [runtime.space.currentSpaceId],
+  );
+  await shows("docs", "deep", "plan.md", "a.txt", "b.txt", "Plans");
+  const plans = tree.rows.find(({ key }) => key === "plans") ?? null;
+  const drop = async (row: DriveFlatRow | null | undefined, hover: () => unknown) => {
+    if (row) dragging.begin(row);
+    hover();
+    const { draggedRows, target } = dragging;
+    if (target) await commands.moveInto(draggedRows, target);
+    dragging.end();
+  };
+  await drop(rowsOf("a.txt")[0], () => dragging.hoverTrashZone());
+  await shows("docs", "deep", "plan.md", "b.txt", "Plans");
+  const [deleted] = await vi.waitFor(() => {
+    expect(trash.rows).toHaveLength(1);
+    return trash.rows;
+  });
+  // It lies there already.
+  await drop(deleted, () => dragging.hover(null, trash.base));
+  expect(trash.rows).toHaveLength(1);
+  await drop(deleted, () => dragging.hover(plans));
+  await shows("docs", "deep", "plan.md", "a.txt", "b.txt", "Plans");
+  await drop(plans, () => dragging.hover(null, trash.base));
+  await shows("docs", "deep", "plan.md", "a.txt", "b.txt");
 });
 
 test("a folder opens once a drag rests on it, and stays open only for a drop in it", async () => {

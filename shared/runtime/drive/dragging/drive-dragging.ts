@@ -44,12 +44,29 @@ export class DriveDragging {
     return this.draggedKeys.has(key);
   }
 
-  /** The pointer is over this row, or beside them all. Answers whether a drop would do anything. */
-  @action hover(row: DriveFlatRow | null): boolean {
-    this.target = this.targetAt(row);
+  /**
+   * The pointer is over this row, or beside them all, where `base` takes the drop. Answers whether one would
+   * do anything.
+   */
+  @action hover(row: DriveFlatRow | null, base: DropTarget = this.tree.base): boolean {
+    this.target = this.targetAt(row, base);
     this.isOverEmptyArea = row === null && this.target !== null;
     this.springs.rest(this.target);
     return this.target !== null;
+  }
+
+  /** The trash, or the way out of it; null while nothing is dragged that could go there. */
+  @computed get trashZone(): "trash" | "root" | null {
+    const { grabbed, tree } = this;
+    const zone = grabbed?.node.item.deletedAt ? "root" : "trash";
+    return grabbed && canReceiveRow(tree, grabbed, zone) ? zone : null;
+  }
+
+  /** The pointer is over what stands for that. */
+  @action hoverTrashZone() {
+    this.target = this.trashZone;
+    this.isOverEmptyArea = false;
+    this.springs.rest(null);
   }
 
   @action leave() {
@@ -70,14 +87,16 @@ export class DriveDragging {
   }
 
   get draggedRows(): DriveFlatRow[] {
-    return this.tree.allRows.filter(({ key }) => this.isDragged(key));
+    const { allRows, trash } = this.tree;
+    const rows = this.grabbed?.node.item.deletedAt ? trash.rows : allRows;
+    return rows.filter(({ key }) => this.isDragged(key));
   }
 
   /** The rows that show where a drop would land: a folder and its files. */
   @computed get marks(): ReadonlyMap<string, DropMark> {
     const { target } = this;
     const marks = new Map<string, DropMark>();
-    if (!target || target === "root") return marks;
+    if (!target || typeof target === "string") return marks;
     const rows = this.tree.allRows;
     const isMarked = (row: DriveFlatRow | undefined) =>
       row?.key === target.key || (row?.parentKey === target.key && !row.flags.isFolder);
@@ -90,17 +109,18 @@ export class DriveDragging {
     return marks;
   }
 
-  private targetAt(row: DriveFlatRow | null): DropTarget | null {
+  private targetAt(row: DriveFlatRow | null, base: DropTarget): DropTarget | null {
     const { grabbed, tree } = this;
     // Whoever lets go at once has only meant to click.
     if (row && this.isDragged(row.key)) return null;
-    const receiver = row ? receiverOf(tree, row) : tree.base;
+    const receiver = row ? receiverOf(tree, row) : base;
     // Who drops a file on such a folder is told that it takes none.
     if ((!grabbed || grabbed.flags.isFsEntry) && isFolderOfItems(receiver)) return receiver;
     if (!grabbed) return canReceiveFiles(receiver) ? receiver : null;
     if (!canReceiveRow(tree, grabbed, receiver)) return null;
     const home = folderAbove(tree, grabbed);
-    if (receiver === "root" || home === "root" || receiver.key !== home.key) return receiver;
+    if (typeof receiver === "string" || home === "root") return receiver;
+    if (receiver.key !== home.key) return receiver;
     // It lies there already, so this leads one folder up.
     const above = folderAbove(tree, receiver);
     return above !== "root" && above !== home && canReceiveRow(tree, grabbed, above) ? above : null;

@@ -4,7 +4,7 @@ import { tellOfUnplacedFiles } from "../../files/unplaced-files.ts";
 import type { DriveItem } from "../drive-items.ts";
 import { type FsPlace, parseFsNodeKey } from "../node-keys.ts";
 import type { RowTree } from "../tree/row-tree.ts";
-import { type DropTarget, isFolderOfItems } from "./drop-target.ts";
+import { type DropFolder, isFolderOfItems } from "./drop-target.ts";
 
 /** With all that lies in folders. What is no file stands by its path. */
 export interface DroppedContent {
@@ -29,7 +29,7 @@ export class FileDrops {
     private readonly tree: RowTree,
   ) {}
 
-  async take(dropped: DroppedFiles, target: DropTarget | null): Promise<void> {
+  async take(dropped: DroppedFiles, target: DropFolder | null): Promise<void> {
     const { toast } = this.runtime;
     const { folderName, folderPath, read } = dropped;
     if (!target) return tellOfUnplacedFiles(this.runtime);
@@ -50,7 +50,7 @@ export class FileDrops {
     await this.tree.uploads.upload(files, place, others);
   }
 
-  private placeOf(target: DropTarget): FsPlace | null {
+  private placeOf(target: DropFolder): FsPlace | null {
     if (target !== "root") {
       return parseFsNodeKey(target.key) ?? { containerId: target.key, path: "" };
     }
@@ -64,7 +64,7 @@ export class FileDrops {
   }
 
   /** Whether files may go into "Files", as the folder takes none. */
-  private async askForStorage(target: DropTarget): Promise<boolean> {
+  private async askForStorage(target: DropFolder): Promise<boolean> {
     const folder = target === "root" ? "" : target.node.name;
     const storage = this.storage?.name ?? "";
     const put = {

@@ -9,7 +9,7 @@ import { type FsPlace, joinFsPath, parseFsNodeKey, splitFsPath } from "../node-k
 import type { DriveFlatRow } from "../tree/drive-row.ts";
 import { hangsOnItem, rowBehavior } from "../tree/row-behavior.ts";
 import type { RowTree } from "../tree/row-tree.ts";
-import { type DropTarget, isFolderOfItems } from "./drop-target.ts";
+import { type DropFolder, isFolderOfItems } from "./drop-target.ts";
 
 /** Moves rows to where they are dropped. What can't go there stays, and a toast names it. */
 export class RowMoves {
@@ -18,7 +18,7 @@ export class RowMoves {
     private readonly tree: RowTree,
   ) {}
 
-  async moveInto(rows: readonly DriveFlatRow[], target: DropTarget): Promise<void> {
+  async moveInto(rows: readonly DriveFlatRow[], target: DropFolder): Promise<void> {
     const movable = rows.filter((row) => rowBehavior(row).canDrag && !hangsOnItem(row));
     const places = outermost(movable).map(({ key }) => parseFsNodeKey(key) as FsPlace);
     const [first] = places;
@@ -31,7 +31,7 @@ export class RowMoves {
     );
   }
 
-  private async moveItems(rows: readonly DriveFlatRow[], target: DropTarget): Promise<void> {
+  private async moveItems(rows: readonly DriveFlatRow[], target: DropFolder): Promise<void> {
     const { expansion, itemChanges } = this.tree;
     if (target !== "root") expansion.expand(target.key);
     const folderPath = target === "root" ? "" : target.node.item.path;

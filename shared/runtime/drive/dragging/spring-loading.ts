@@ -14,7 +14,7 @@ export class SpringLoading {
   constructor(private readonly tree: RowTree) {}
 
   rest(target: DropTarget | null) {
-    const isClosed = target !== null && target !== "root" && !target.isExpanded;
+    const isClosed = target !== null && typeof target !== "string" && !target.isExpanded;
     const key = isClosed && target.hasChildren ? target.key : null;
     if (key === this.awaited) return;
     clearTimeout(this.timer);
@@ -26,7 +26,7 @@ export class SpringLoading {
   end(target: DropTarget | null) {
     this.rest(null);
     const { allRows, expansion } = this.tree;
-    let row = target === "root" ? null : target;
+    let row = typeof target === "string" ? null : target;
     while (row) {
       this.opened.delete(row.key);
       const { parentKey } = row;

@@ -2,6 +2,7 @@ import { plural, t } from "@lingui/core/macro";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { checkoutLocationOf } from "../../terminal/terminal-locations.ts";
 import { parseFsNodeKey, splitFsPath } from "../node-keys.ts";
+import { hasTrash } from "../trash/has-trash.ts";
 import type { DriveFlatRow } from "../tree/drive-row.ts";
 import { pinTargetOf } from "../tree/pin-target.ts";
 import { rowBehavior } from "../tree/row-behavior.ts";
@@ -59,8 +60,7 @@ function fileEntries(
       {
         id: "delete",
         label: count > 1 ? t`Delete ${count} items` : t`Move to Trash`,
-        // A folder of a device has no trash.
-        enabled: enabled && !tree.items.items.find(({ id }) => id === containerId)?.mountPath,
+        enabled: enabled && hasTrash(tree, containerId),
         run: () => void commands.moveToTrash(selected),
       },
     ],
@@ -130,8 +130,9 @@ function itemEntries(target: MenuTarget): MenuEntry[][] {
       label: isBrowsing ? t`Hide files` : t`Browse files`,
       run: () => tree.expansion.toggleBrowseFiles(item.id),
     },
+    ...repositoryEntries(runtime, item),
   ];
-  const listed = row.flags.isDraftApp ? ["browseDraftFiles"] : contextMenu;
+  const listed = row.flags.isDraftApp ? ["browseDraftFiles", "openTerminal"] : contextMenu;
   const isPossible: Record<string, boolean> = {
     browseDraftFiles: canBrowseFiles(target),
     openTerminal: Boolean(hasTerminal),
@@ -141,14 +142,11 @@ function itemEntries(target: MenuTarget): MenuEntry[][] {
     newFolder: row.flags.isFolder,
   };
   const ids = (count > 1 ? batchContextMenu : listed).filter((id) => isPossible[id] ?? true);
-  const among = (entries: MenuEntry[]) =>
-    ids.flatMap((id) => entries.filter((entry) => entry.id === id));
-  const actions = among(known);
+  const actions = ids.flatMap((id) => known.filter((entry) => entry.id === id));
   if (item.deletedAt) return [actions];
   const pins = count === 1 && tree.isPinned(item.id) ? [unpinEntry(target)] : [];
   if (!tree.showsFiles(item) || count > 1) return [pins, actions];
-  const repository = among(repositoryEntries(runtime, item));
-  return [newEntries(target, item.id, ""), repository, actions, [hiddenFilesEntry(tree)]];
+  return [newEntries(target, item.id, ""), actions, [hiddenFilesEntry(tree)]];
 }
 
 function newEntries(target: PlaceOfMenu, containerId: string, dirPath: string): MenuEntry[] {

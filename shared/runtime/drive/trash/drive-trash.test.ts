@@ -30,7 +30,7 @@ test("what was deleted with a folder, or out of it before, stands below that one
     new FileChanges(runtime, null as never),
     changes.leavingIds,
   );
-  const trash = new DriveTrash(runtime, changes, files, warning);
+  const trash = new DriveTrash(runtime, changes, files, warning, null as never);
   for (const { id } of trashedRawRows) trash.toggleExpanded(id);
   expect(trash.rows.map(({ depth, key }) => "  ".repeat(depth) + key)).toEqual([
     "plans/alone 4",

@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import { action, computed, observable, observableRef } from "mobx";
 import { grouped } from "../../../grouped.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import type { DriveDragging } from "../dragging/drive-dragging.ts";
 import type { DriveItem } from "../drive-items.ts";
 import type { DriveItemChanges } from "../items/drive-item-changes.ts";
 import { normalizeFsPath, splitFsPath } from "../node-keys.ts";
@@ -22,6 +23,8 @@ export class DriveTrash {
   @observable accessor isOpen = false;
   @observableRef accessor expandedIds: ReadonlySet<string> = new Set();
   readonly selection = new DriveSelection(() => this.rows.map(({ key }) => key));
+  /** Takes what is dropped anywhere in it. */
+  readonly base = "trash";
   private readonly top = new TrashLevel(this);
 
   constructor(
@@ -29,6 +32,7 @@ export class DriveTrash {
     private readonly itemChanges: DriveItemChanges,
     readonly files: TrashedFiles,
     readonly warning: RowWarning,
+    readonly dragging: DriveDragging,
   ) {}
 
   @computed get rows(): readonly DriveFlatRow[] {

@@ -73,6 +73,7 @@ export class DriveTree {
       this.itemChanges,
       new TrashedFiles(runtime, this.changes, this.itemChanges.leavingIds),
       this.warning,
+      this.dragging,
     );
     this.listings = new DirectoryListings(runtime, () => this.directories);
     this.loader = new DirectoryLoader(

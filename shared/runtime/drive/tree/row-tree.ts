@@ -1,4 +1,4 @@
-import type { DropTarget } from "../dragging/drop-target.ts";
+import type { DropFolder } from "../dragging/drop-target.ts";
 import type { DriveTree } from "./drive-tree.ts";
 import type { OpenRows } from "./open-rows.ts";
 
@@ -37,5 +37,5 @@ export interface RowTree
   > {
   readonly expansion: OpenRows;
   /** Takes what is dropped beside the rows. */
-  readonly base: DropTarget;
+  readonly base: DropFolder;
 }

@@ -102,6 +102,20 @@ test("what the service refuses stays in the form, until the user comes back or l
 });
 
 test.each([
+  ["public", "fatal: could not read Username for 'https://code.test'", /is private/],
+  ["pat", "fatal: Authentication failed for 'https://code.test/a/'", /credential can't read/],
+  ["ssh-key", "git@code.test: Permission denied (publickey).", /is private/],
+] as const)("by %s, %j is told in words that help", async (mode, error, told) => {
+  const refusal = Response.json({ error }, { status: 409 });
+  const { form, sync } = openForm({ answers: { "POST connect": refusal } });
+  sync(row("a", "git-pat"));
+  form.setAuthMode(mode);
+  form.setDraftUrl("https://code.test/a");
+  await form.submit();
+  expect(form.error).toMatch(told);
+});
+
+test.each([
   [["office", "laptop", "off", "phone", "gone"], "laptop", "laptop"],
   [["office", "laptop"], null, undefined],
   [["off", "asleep"], null, "asleep"],

@@ -10,6 +10,7 @@ import { readJsonResponse } from "../../api/responses.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { Disposers } from "../../disposers.ts";
 import { connectFolder } from "../../drive/mounts/connect-folder.ts";
+import { connectFailureText } from "../git-failures.ts";
 import { checkoutComputers } from "./checkout-computers.ts";
 import { CredentialDraft } from "./credential-draft.ts";
 import { GitCredentials } from "./git-credentials.ts";
@@ -204,7 +205,7 @@ export class ConnectRepoStore {
       await this.connect(this.draftUrl.trim());
       this.close();
     } catch (error) {
-      this.set({ error: failureText(error) });
+      this.set({ error: this.reasonOf(error) });
     }
     this.set({ isLoading: false });
   }
@@ -220,6 +221,13 @@ export class ConnectRepoStore {
       credentialId: credentialId ?? undefined,
       checkoutComputerId: checkoutComputer?.id,
     });
+  }
+
+  private reasonOf(error: unknown): string {
+    const { authMode, credentialId } = this;
+    const text = failureText(error);
+    if (authMode === "local-path") return text;
+    return connectFailureText(text, authMode === "public" || credentialId === null);
   }
 
   private async saveDraft(mode: "pat" | "ssh-key", draft: CredentialDraft, json: { name: string }) {

@@ -2,7 +2,6 @@ import { action, computed, computedStruct, observable, reaction } from "mobx";
 import { childThreadDisplay } from "../../../tools/child-thread-display.ts";
 import { toolAction } from "../../../tools/tool-input.ts";
 import type { Disposer } from "../../disposers.ts";
-import { plainTextOf } from "../records/messages.ts";
 import { isActiveToolCall, isToolCall, type Segment } from "../records/segments.ts";
 import type { Thread } from "../thread.ts";
 import { deriveTurn, type TurnPhase, type TurnSummary } from "./derive-turn.ts";
@@ -194,14 +193,9 @@ export class TurnStatus {
     }
   }
 
-  /** Sends the message again, as an edit that changes nothing. */
   async retryErroredTurn(userMessageId: string): Promise<void> {
-    if (!this.thread) return;
-    const { composer, view } = this.thread;
-    const message = view.messages.findLast(({ id }) => id === userMessageId);
-    if (message?.role !== "user") return;
-    composer.startEditMessage(userMessageId, plainTextOf(message), message.files);
-    await composer.requestEditSubmit(userMessageId);
+    const message = this.thread?.view.messages.findLast(({ id }) => id === userMessageId);
+    if (message?.role === "user") await this.thread?.composer.sendAgain(message);
   }
 
   @action continueErroredTurn() {

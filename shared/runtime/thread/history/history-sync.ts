@@ -88,6 +88,7 @@ export class ThreadHistorySync {
     const savedLive = messages.find((row) => row.id === this.liveMessageId && isReply(row));
 
     if (savedLive && this.isAnsweredElsewhere(savedLive)) stream.discardLiveTurnForTruncation();
+    if (messages.length > 0) stream.debugSource = "DB";
     view.setCanonicalRows(messages.filter((message) => !isPending(message)));
     for (const message of messages.filter(isPending)) this.addPending(message);
     composer.syncInputConfigFromHierarchy();

@@ -29,6 +29,8 @@ export class ThreadStream {
   readonly events: LiveSegmentReducer;
   /** How many pieces of text have come, for the developer's overlay. */
   @observable accessor debugUpdateCount = 0;
+  /** Where the newest words in view came from. */
+  @observable accessor debugSource: "SSE" | "DB" | null = null;
   private readonly reply: LiveReply;
   private readonly stoppedMessageIds = new Set<string>();
   private currentAbort: (() => void) | null = null;
@@ -194,7 +196,10 @@ export class ThreadStream {
     if (!this.canAcceptStreamUpdate()) return;
     const id = "messageId" in event ? event.messageId : undefined;
     if (id && !this.takeMessage(id, event)) return;
-    if (type === "text_delta") this.debugUpdateCount++;
+    if (type === "text_delta") {
+      this.debugSource = "SSE";
+      this.debugUpdateCount++;
+    }
     const isFirst = this.state.liveSegments.length === 0;
     this.reply.apply(event);
     if (isFirst && this.state.liveSegments.length > 0) this.record("first-segment", { type });

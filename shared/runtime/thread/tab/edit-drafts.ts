@@ -78,6 +78,14 @@ export class EditDrafts {
     this.entries.put(`${threadId}:${messageId}`, draft);
   }
 
+  move(threadId: string, messageId: string, newMessageId: string) {
+    const id = `${threadId}:${messageId}`;
+    const draft = this.entries.get(id);
+    if (!draft) return;
+    this.put(threadId, newMessageId, draft);
+    this.entries.remove(id);
+  }
+
   /** Answers them by message id. */
   takeOut(threadId: string): ReadonlyMap<string, EditDraft> {
     const edits = new Map<string, EditDraft>();

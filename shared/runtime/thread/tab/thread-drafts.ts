@@ -101,6 +101,23 @@ export class ThreadDrafts {
     if (hasFiles && submitText.startsWith(text)) this.entries.remove(id);
   }
 
+  /** Keeps what a box holds beside what other windows keep under the same name. */
+  storeBeside(name: string, input: ComposerInput) {
+    this.entries.put(`${name}/${crypto.randomUUID()}`, this.boxes.draftOf(input));
+    this.boxes.keepFiles(input);
+  }
+
+  /** The next box under the other name goes on with all of that. Answers whether there was any. */
+  handOver(name: string, nextName: string): boolean {
+    const ids = this.entries.ids().filter((id) => id.startsWith(`${name}/`));
+    for (const id of ids) {
+      const draft = this.entries.get(id);
+      if (draft) this.entries.put(id.replace(name, nextName), draft);
+      this.entries.remove(id);
+    }
+    return ids.length > 0;
+  }
+
   /** For a thread that may come back. Until then the files stay with the page; `release` gives them up. */
   takeOut(threadId: string): { putBack(): void; release(): void } {
     const draft = this.entries.get(threadId);
@@ -115,6 +132,11 @@ export class ThreadDrafts {
         for (const gone of [draft, ...edits.values()]) this.boxes.releaseFiles(gone);
       },
     };
+  }
+
+  /** For a message that another one has taken the place of. */
+  moveEdit(threadId: string, messageId: string, newMessageId: string) {
+    this.edits.move(threadId, messageId, newMessageId);
   }
 
   clear() {

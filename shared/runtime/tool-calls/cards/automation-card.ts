@@ -10,7 +10,7 @@ export interface AutomationCard {
   action: "create" | "update" | "run";
   title: string;
   subtitle: string;
-  rows: { label: string; value: string }[];
+  rows: { label: string; value: string; leadsToThread?: boolean }[];
   isRunning: boolean;
   isError: boolean;
   /** The thread of a run. */
@@ -66,7 +66,11 @@ export function automationCardFor(
     action === "run"
       ? [
           { label: t`Outcome`, value: automationOutcomeLabel(trimmedText(row.outcome)) },
-          { label: t`Thread`, value: targetThreadId ? t`Open run thread` : "" },
+          {
+            label: t`Thread`,
+            value: targetThreadId ? t`Open run thread` : "",
+            leadsToThread: true,
+          },
           schedule,
         ]
       : [

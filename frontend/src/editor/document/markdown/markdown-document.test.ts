@@ -123,6 +123,12 @@ test.each<[string, string, Edit, string]>([
     "* one\n* two\n* new\n\nthree\n",
   ],
   [
+    "begins a list in an item with the sign of the one around",
+    "* one\n",
+    (tr, find) => tr.insert(find("one") + 4, schema.node("bulletList", null, [item("new")])),
+    "* one\n  * new\n",
+  ],
+  [
     "counts on",
     "1) one\n2) two\n",
     (tr, find) => tr.split(find("one") + 3, 2),

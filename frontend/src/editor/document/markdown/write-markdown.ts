@@ -11,6 +11,8 @@ export interface Writing {
   formOf(node: Node): string | null;
   /** No other mark goes on from the words before a link into it. */
   splitsAtLinks?: boolean;
+  /** The sign of the list around, with which a new one in it goes on. */
+  bullet?: string;
 }
 
 const escaped: Record<Escaping, (text: string) => string> = {
@@ -25,9 +27,10 @@ const escaped: Record<Escaping, (text: string) => string> = {
 };
 
 /** The sign before each item, with the blanks around it. */
-export function markersOf(list: Node, isInItem: boolean): string[] {
+export function markersOf(list: Node, isInItem: boolean, bullet = "-"): string[] {
   const { start, step, isInner } = list.attrs;
-  const [, blanks = "", sign = "-", behind = ""] = /^( *)(\S)( *)$/.exec(signOf(list)) ?? [];
+  const [, blanks = "", sign = "-", behind = ""] =
+    /^( *)(\S)( *)$/.exec(signOf(list, bullet)) ?? [];
   const isOrdered = list.type.name === "orderedList" || sign === "." || sign === ")";
   const before = isInner === isInItem ? blanks : "";
   return list.children.map((item, index) => {
@@ -39,7 +42,7 @@ export function markersOf(list: Node, isInItem: boolean): string[] {
 }
 
 /** A new list that has met another one goes on with its sign. */
-function signOf({ type, attrs, children }: Node): string {
+function signOf({ type, attrs, children }: Node, bullet: string): string {
   const isOrdered = type.name === "orderedList";
   if (attrs.sign) return attrs.sign;
   const sign = isOrdered ? /^( *)\d+([.)])( *)/ : /^( *)([-+*])( *)/;
@@ -47,7 +50,7 @@ function signOf({ type, attrs, children }: Node): string {
     const [, ...own] = sign.exec(attrs.source?.text ?? "") ?? [];
     if (own.length > 0) return own.join("");
   }
-  return isOrdered ? "." : "-";
+  return isOrdered ? "." : bullet;
 }
 
 export function writeItem(item: Node, marker: string, writing: Writing): string {
@@ -55,7 +58,8 @@ export function writeItem(item: Node, marker: string, writing: Writing): string 
   const box = item.type.name === "taskItem" ? `[${checked ? "x" : isStarted ? "~" : " "}] ` : "";
   const form = writing.formOf(item);
   if (form !== null) return marker + indented(form, " ".repeat(marker.length));
-  const text = writeBlocks(item, writing);
+  const [bullet = writing.bullet] = /[-+*]/.exec(marker) ?? [];
+  const text = writeBlocks(item, { ...writing, bullet });
   // With the sign of the item, three of the same would be a rule across the page.
   const content = item.firstChild?.type.name === "horizontalRule" ? `___${text.slice(3)}` : text;
   return (marker + box + indented(content, " ".repeat(marker.length))).replace(/[ \n]+$/, "");
@@ -86,7 +90,7 @@ export function writeBlock(block: Node, writing: Writing): string {
     case "bulletList":
     case "orderedList":
     case "taskList": {
-      const markers = markersOf(block, true);
+      const markers = markersOf(block, true, writing.bullet);
       return block.children
         .map((item, index) => writeItem(item, markers[index] ?? "", writing))
         .join("\n");

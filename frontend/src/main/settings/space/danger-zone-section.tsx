@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import { useState } from "react";
+import { type ReactNode, useState } from "react";
 import styled from "styled-components";
 import { spaceSettingsOf } from "#shared/runtime/spaces/space-settings.ts";
 import { DangerButton } from "../../../components/button/button.tsx";
@@ -10,6 +10,7 @@ import { CardBody, CardRow } from "../../../components/page/card.ts";
 import { PageDescription } from "../../../components/page/page-text.ts";
 import { fontSizes } from "../../../components/tokens/sizes.ts";
 import { runtime } from "../../../runtime.ts";
+import { DeleteAccountPrompt } from "../../account-gate/delete-account-prompt.tsx";
 import { Section } from "../section.tsx";
 
 const Box = styled(CardRow)`
@@ -23,27 +24,34 @@ const Heading = styled.h4`
   font-weight: 600;
 `;
 
-/** Deletes the open space. */
+/** Deletes the open space, and the user's account. */
 export const DangerZoneSection = observer(function DangerZoneSection() {
+  const { isLoggedInAsUser } = runtime.session;
   const { currentSpace } = runtime.space;
+  const hint =
+    currentSpace || isLoggedInAsUser
+      ? t`Irreversible actions. Proceed with caution.`
+      : t`Select a space from the sidebar.`;
+  return (
+    <Section title={t`Danger zone`} description={hint}>
+      {currentSpace && <SpaceDeletion id={currentSpace.id} name={currentSpace.name} />}
+      {isLoggedInAsUser && <AccountDeletion />}
+    </Section>
+  );
+});
+
+const SpaceDeletion = observer(function SpaceDeletion({ id, name }: { id: string; name: string }) {
   const [isAsking, setAsking] = useState(false);
-  if (!currentSpace) {
-    return <Section title={t`Danger zone`} description={t`Select a space from the sidebar.`} />;
-  }
   const settings = spaceSettingsOf(runtime);
   const error = settings.errorOf("delete");
-  const { id, name } = currentSpace;
   return (
-    <Section title={t`Danger zone`} description={t`Irreversible actions. Proceed with caution.`}>
-      <Box $variant="outline">
-        <CardBody>
-          <Heading>{t`Delete this space`}</Heading>
-          <PageDescription>
-            {t`Permanently delete "${name}" and all its data including apps, databases, and files.`}
-          </PageDescription>
-        </CardBody>
-        <DangerButton onClick={() => setAsking(true)}>{t`Delete space`}</DangerButton>
-      </Box>
+    <>
+      <Deletion
+        title={t`Delete this space`}
+        text={t`Permanently delete "${name}" and all its data including apps, databases, and files.`}
+        label={t`Delete space`}
+        onPress={() => setAsking(true)}
+      />
       {error && <FieldError role="alert">{error}</FieldError>}
       {isAsking && (
         <ConfirmPrompt
@@ -56,6 +64,34 @@ export const DangerZoneSection = observer(function DangerZoneSection() {
           onCancel={() => setAsking(false)}
         />
       )}
-    </Section>
+    </>
   );
 });
+
+function AccountDeletion() {
+  const [isAsking, setAsking] = useState(false);
+  return (
+    <>
+      <Deletion
+        title={t`Delete your account`}
+        text={t`Permanently delete your account, and all spaces you're the sole admin of.`}
+        label={t`Delete account`}
+        onPress={() => setAsking(true)}
+      />
+      {isAsking && <DeleteAccountPrompt onClose={() => setAsking(false)} />}
+    </>
+  );
+}
+
+function Deletion(props: { title: string; text: ReactNode; label: string; onPress(): void }) {
+  const { title, text, label, onPress } = props;
+  return (
+    <Box $variant="outline">
+      <CardBody>
+        <Heading>{title}</Heading>
+        <PageDescription>{text}</PageDescription>
+      </CardBody>
+      <DangerButton onClick={onPress}>{label}</DangerButton>
+    </Box>
+  );
+}

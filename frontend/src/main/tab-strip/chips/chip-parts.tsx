@@ -82,8 +82,12 @@ export const ChipTitle = styled.span`
   mask-image: linear-gradient(to left, transparent, #000 10px);
 `;
 
-/** Closes a tab, or removes a pin. */
-export const ChipButton = styled.button.attrs({ type: "button", tabIndex: -1 })`
+/** Closes a tab, or removes a pin. For the pointer only: a list of tabs can hold no buttons, and has Delete for this. */
+export const ChipButton = styled.button.attrs({
+  type: "button",
+  tabIndex: -1,
+  "aria-hidden": true,
+})`
   display: flex;
   flex: none;
   align-items: center;

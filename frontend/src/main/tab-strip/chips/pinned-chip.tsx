@@ -50,6 +50,7 @@ export const PinnedChip = observer(function PinnedChip(props: {
         role="tab"
         aria-selected={isActive}
         aria-description={t`Pinned`}
+        aria-keyshortcuts="Delete"
         tabIndex={0}
         onKeyDown={pressChip}
       >
@@ -59,7 +60,6 @@ export const PinnedChip = observer(function PinnedChip(props: {
         <Title>{strip.titleOfPin(pin)}</Title>
       </ChipFace>
       <ChipButton
-        aria-label={t`Unpin`}
         onClick={(event) => {
           event.stopPropagation();
           strip.hoverCard.close();

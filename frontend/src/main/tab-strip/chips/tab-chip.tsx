@@ -1,4 +1,3 @@
-import { t } from "@lingui/core/macro";
 import { XIcon } from "@phosphor-icons/react/X";
 import { type MouseEvent, memo } from "react";
 import styled from "styled-components";
@@ -162,13 +161,14 @@ export const TabSlot = memo(function TabSlot(props: TabSlotProps) {
         <ChipFace
           role={isExiting ? undefined : "tab"}
           aria-selected={isActive}
+          aria-keyshortcuts={canClose ? "Delete" : undefined}
           tabIndex={0}
           onKeyDown={pressChip}
         >
           <TabLabel tab={tab} iconSize={isSingle ? 15 : 16} />
         </ChipFace>
         {canClose && (
-          <CloseButton aria-label={t`Close tab`} onClick={close}>
+          <CloseButton onClick={close}>
             <XIcon size={11} weight="bold" />
           </CloseButton>
         )}

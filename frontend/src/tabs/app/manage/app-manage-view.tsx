@@ -15,6 +15,7 @@ import { fontSizes, spacing } from "../../../components/tokens/sizes.ts";
 import { toneColor } from "../tone-color.ts";
 import { AccessSection } from "./access-section.tsx";
 import { ActivitySection } from "./activity-section.tsx";
+import { ConfigNotice } from "./config-notice.tsx";
 import { ContentsSection } from "./contents-section.tsx";
 import { GeneralSection } from "./general-section.tsx";
 import { SettingsSection } from "./settings-section.tsx";
@@ -163,6 +164,7 @@ function SectionPage({ app, section }: SectionProps) {
         <PageTitle>{label}</PageTitle>
         <PageDescription>{subtitle}</PageDescription>
       </PageHeader>
+      <ConfigNotice app={app} />
       <Content app={app} />
     </Section>
   );

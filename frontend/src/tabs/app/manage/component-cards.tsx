@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import { ArrowSquareOutIcon } from "@phosphor-icons/react/ArrowSquareOut";
 import { BrainIcon } from "@phosphor-icons/react/Brain";
 import { CaretRightIcon } from "@phosphor-icons/react/CaretRight";
+import { CheckIcon } from "@phosphor-icons/react/Check";
 import { ClockIcon } from "@phosphor-icons/react/Clock";
 import { FileCodeIcon } from "@phosphor-icons/react/FileCode";
 import { GearIcon } from "@phosphor-icons/react/Gear";
@@ -23,6 +24,7 @@ import { Button } from "../../../components/button/button.tsx";
 import { LoadingDots } from "../../../components/form/loading-dots.tsx";
 import { Card, CardDivider, CardIcon } from "../../../components/page/card.ts";
 import { cardPadding, fontSizes, spacing } from "../../../components/tokens/sizes.ts";
+import { Tooltip } from "../../../components/tooltip/tooltip.tsx";
 import { CardFooter, CardHeaderRow, Detail, Details } from "./card-parts.tsx";
 import { ProcessRunsTable } from "./process-runs-table.tsx";
 import { StateTile } from "./state-tile.tsx";
@@ -133,7 +135,7 @@ function pageStateText(state: string): string {
 }
 
 export const ProcessCardView = observer(function ProcessCardView({ card }: { card: ProcessCard }) {
-  const { component, hasLog, isTriggered, name, status, statusTooltip, triggers } = card;
+  const { component, isTriggered, name, status, statusTooltip, triggers } = card;
   return (
     <Card role="group" aria-label={name}>
       <CardHeaderRow
@@ -148,13 +150,7 @@ export const ProcessCardView = observer(function ProcessCardView({ card }: { car
         }
         title={name}
         subtitle={isTriggered ? t`Triggered process` : t`Background process`}
-        actions={
-          hasLog && (
-            <Button left={<TerminalIcon />} onClick={() => card.openLog()}>
-              {t`View logs`}
-            </Button>
-          )
-        }
+        actions={<ProcessButtons card={card} />}
       />
       {(component?.path || isTriggered) && <CardDivider />}
       {(component?.path || isTriggered) && (
@@ -179,6 +175,31 @@ export const ProcessCardView = observer(function ProcessCardView({ card }: { car
       )}
       {isTriggered && <ProcessRuns card={card} />}
     </Card>
+  );
+});
+
+const ProcessButtons = observer(function ProcessButtons({ card }: { card: ProcessCard }) {
+  const { hasLog, hasUrl, isUrlCopied, logTooltip } = card;
+  return (
+    <>
+      {hasLog && (
+        <Tooltip content={logTooltip}>
+          <Button left={<TerminalIcon />} onClick={() => card.openLog()}>
+            {t`View logs`}
+          </Button>
+        </Tooltip>
+      )}
+      {hasUrl && (
+        <Tooltip content={isUrlCopied ? t`Copied.` : t`Copy the link for this process.`}>
+          <Button
+            left={isUrlCopied ? <CheckIcon /> : <LinkIcon />}
+            onClick={() => void card.copyUrl()}
+          >
+            {isUrlCopied ? t`Copied` : t`Copy URL`}
+          </Button>
+        </Tooltip>
+      )}
+    </>
   );
 });
 

@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import type { SqlRow } from "../../../../sync/engine.ts";
 import { replaceMembers } from "../../../testing.ts";
 import { cardMenuAction } from "../card-menu.ts";
 import { openTestPanel } from "../testing.ts";
@@ -6,6 +7,9 @@ import { openTestPanel } from "../testing.ts";
 const refuse = () => {
   throw new Error("No room");
 };
+
+const linked = { type: "device", provider_phase: "ready" };
+const online = { connection_state: "online", updated_at: Date.now() };
 
 test("a computer that can't be woken stands as before, and the reason is told", async () => {
   const { panel, runtime, toasts, changeRow } = await openTestPanel(refuse);
@@ -23,8 +27,14 @@ test("a computer that can't be woken stands as before, and the reason is told", 
   runtime.instant.clear();
 });
 
-test("who ends a computer is told which shells end with it", async () => {
-  const { panel, runtime } = await openTestPanel();
+test.each<{ kind: string; row: SqlRow; warns: string[] }>([
+  { kind: "a cloud computer", row: {}, warns: ["repair", "remove", "stop"] },
+  { kind: "a device", row: { type: "device" }, warns: [] },
+  { kind: "a linked machine", row: { ...linked, ...online }, warns: ["remove"] },
+  { kind: "a linked machine that is offline", row: linked, warns: ["repair", "remove"] },
+])("who ends $kind is told which shells end with it", async ({ row, warns }) => {
+  const { panel, runtime, changeRow } = await openTestPanel();
+  changeRow(row);
   const rows = [
     { id: "a", computer_id: "c", shell: "bash", cwd: "/srv" },
     { id: "b", computer_id: "c", shell: "zsh", cwd: null },
@@ -32,11 +42,14 @@ test("who ends a computer is told which shells end with it", async () => {
   ];
   replaceMembers(runtime.computerSettings, { terminalSessions: rows as never });
   const [card] = panel.cards;
-  for (const id of ["stop", "repair", "remove"]) {
+  // Only its user can stop a device.
+  const questions = ["repair", "remove", ...(row.type ? [] : ["stop"])];
+  const warning = questions.filter((id) => {
     const question = card && cardMenuAction(card, id);
     const message = question?.kind === "confirm" ? question.copy.message : "";
-    expect(message).toContain("terminals: bash in /srv, zsh.");
-  }
+    return message.includes("terminals: bash in /srv, zsh.");
+  });
+  expect(warning).toEqual(warns);
 });
 
 test.each([

@@ -1,10 +1,9 @@
-import { type RefObject, useLayoutEffect } from "react";
+import { type RefObject, useEffectEvent, useLayoutEffect } from "react";
 import { getInlineOverlayBridge } from "#shared/runtime/overlay/inline-overlay-bridge.ts";
-import { textFields } from "../../components/field/text-fields.ts";
-import type { RichTextInputHandle } from "../../editor/rich-text-input.tsx";
 import { runtime } from "../../runtime.ts";
+import { textFields } from "./text-fields.ts";
 
-/** The boxes that take the keyboard by themselves, each with what gives it to them. */
+/** What has a field for letters that nothing else takes, each with what gives that the keyboard. */
 const boxes = new Map<HTMLElement, () => void>();
 
 /** What has keys of its own, also for letters. A dialog keeps them, a mere popover only for a field in it. */
@@ -14,22 +13,23 @@ const takesLetters = [
   `[role=dialog]:has(${textFields})`,
 ].join(", ");
 
-/** A letter that is typed while nothing takes letters, as after a press on a button, goes to the box. */
+/** A letter that is typed while nothing takes letters, as after a press on a button, goes to the field of the box. */
 export function useStrayLetters(
   box: RefObject<HTMLElement | null>,
-  editor: RefObject<RichTextInputHandle | null>,
-  isWanted = false,
+  focusField: () => void,
+  isWanted = true,
 ) {
+  const focus = useEffectEvent(focusField);
   useLayoutEffect(() => {
     const element = box.current;
     if (!element || !isWanted) return;
     if (boxes.size === 0) window.addEventListener("keydown", takeStrayLetter);
-    boxes.set(element, () => editor.current?.focusEnd());
+    boxes.set(element, () => focus());
     return () => {
       boxes.delete(element);
       if (boxes.size === 0) window.removeEventListener("keydown", takeStrayLetter);
     };
-  }, [box, editor, isWanted]);
+  }, [box, isWanted]);
 }
 
 /** The browser puts the letter into whatever has the keyboard once this has ended. */

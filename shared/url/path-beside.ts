@@ -1,4 +1,4 @@
-import { attempt } from "#shared/attempt.ts";
+import { attempt } from "../attempt.ts";
 
 /**
  * The file that an address in a document names: from the document's folder on, or with a slash before it from the

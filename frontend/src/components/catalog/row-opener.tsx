@@ -1,0 +1,43 @@
+import type { MouseEvent, ReactNode } from "react";
+import styled from "styled-components";
+import { ListRowText } from "../page/list-row.tsx";
+
+const Opener = styled.button`
+  display: flex;
+  flex: 1;
+  flex-direction: column;
+  min-width: 0;
+  padding: 0;
+  border: 0;
+  outline: none;
+  background: transparent;
+  color: inherit;
+  text-align: start;
+`;
+
+interface RowOpenerProps {
+  /** Says what a press does, where the text does not. */
+  label?: string;
+  onOpen?: () => void;
+  children: ReactNode;
+}
+
+/**
+ * The text of a row, which also opens it. The row itself is no button, since none can hold the others
+ * that stand in it.
+ */
+export function RowOpener({ label, onOpen, children }: RowOpenerProps) {
+  if (!onOpen) return <ListRowText>{children}</ListRowText>;
+  return (
+    <Opener type="button" aria-label={label} onClick={onOpen} data-opens-row="">
+      {children}
+    </Opener>
+  );
+}
+
+/** For a row: a press beside its controls counts for the text. */
+export function openRow({ currentTarget, target }: MouseEvent) {
+  const isOnControl = (target as Element).closest("button, a, input");
+  if (isOnControl || !currentTarget.contains(target as Node)) return;
+  currentTarget.querySelector<HTMLElement>("[data-opens-row]")?.click();
+}

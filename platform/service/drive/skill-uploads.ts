@@ -1,0 +1,50 @@
+import { posix } from "node:path";
+import type { SqlRow } from "#shared/sync/engine.ts";
+import type { EntryAddress } from "../files/container-entries.ts";
+import type { ServiceParts } from "../parts.ts";
+import { Refusal } from "../refusal.ts";
+import type { RowUpload, UploadRules } from "../sync/upload-rules.ts";
+import { SKILLS_FOLDER } from "./skill-rows.ts";
+
+/** The folder of a skill goes into the trash with it, and comes back with it. */
+export class SkillUploads implements UploadRules {
+  constructor(private readonly parts: ServiceParts) {}
+
+  amend(_upload: RowUpload, after: SqlRow): SqlRow {
+    return after;
+  }
+
+  follow(uploads: RowUpload[]): void {
+    for (const { table, id, before, values } of uploads) {
+      if (table !== "skills" || !before || values.deleted_at === undefined) continue;
+      const isDeleted = values.deleted_at !== null;
+      const folder = this.folderOf(before);
+      if (!folder || isDeleted === (before.deleted_at !== null)) continue;
+      try {
+        if (isDeleted) this.parts.entries.delete(folder);
+        else this.restore(id, folder);
+      } catch (error) {
+        // The folder may be gone, and the skill is what was asked for.
+        if (!(error instanceof Refusal)) throw error;
+      }
+    }
+  }
+
+  private restore(skillId: string, folder: EntryAddress): void {
+    const { entries, rows, trash } = this.parts;
+    const deleted = trash.newestAt(folder.containerId, folder.path);
+    if (!deleted) return;
+    // As what went with the folder, it follows that to where there is room now.
+    rows.write("skills", skillId, { deleted_at: deleted.deletedAt });
+    entries.restore(folder);
+  }
+
+  /** Null where a file that describes a skill has other files around it than those of that skill. */
+  private folderOf({ space_id, container_drive_item_id, file_path }: SqlRow): EntryAddress | null {
+    const spaceId = String(space_id);
+    const { id: containerId } = this.parts.containers.main(spaceId);
+    const path = posix.dirname(String(file_path ?? ""));
+    const isOwn = container_drive_item_id === containerId && posix.dirname(path) === SKILLS_FOLDER;
+    return isOwn ? { spaceId, containerId, path } : null;
+  }
+}
