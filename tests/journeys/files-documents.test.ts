@@ -103,7 +103,9 @@ journey("an edit goes along from the text to the document and back", async ({ pa
   await button(page, "Source").click();
   await page.locator(".cm-content").getByText("# Guide").click();
   await page.keyboard.press("End");
-  await page.keyboard.type(" book");
+  await page.keyboard.type(" book\nGone");
+  // It deletes the line, and elsewhere opens the vault.
+  await page.keyboard.press("ControlOrMeta+Shift+K");
   await button(page, "Editor").click();
   await paper(page).getByRole("heading", { name: "Guide book" }).click();
   await page.keyboard.press("End");
