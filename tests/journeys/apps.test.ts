@@ -7,6 +7,18 @@ import { apiTokenOf } from "./sign-in.ts";
 import { tabNamed } from "./tab-strip.ts";
 import { button, openMainThread } from "./thread-pane.ts";
 
+const withWebhook = `export default {
+  components: [
+    { name: "Board", type: "ui", path: "components/board" },
+    {
+      name: "Report",
+      type: "process",
+      path: "components/report",
+      triggers: [{ name: "New order", kind: "webhook" }],
+    },
+  ],
+};`;
+
 /** Has the agent make an app, and starts its preview. */
 async function startApp(page: Page) {
   const account = await openMainThread(page);
@@ -15,7 +27,9 @@ async function startApp(page: Page) {
   const token = await apiTokenOf(account);
   const { status } = await ask(url, `POST /spaces/${spaceId}/apps/${appId}/start`, null, token);
   const run = () => ask(url, `POST /apps/${appId}/process/run`, null, token);
-  return { run, status };
+  const write = (path: string, content: string) =>
+    ask(url, `POST /spaces/${spaceId}/containers/${appId}/write`, { path, content }, token);
+  return { run, status, write };
 }
 
 journey(
@@ -37,7 +51,7 @@ journey(
 journey(
   "what an app is made of shows beside its page, with the runs and the logs of its processes",
   async ({ page, expect }) => {
-    const { run } = await startApp(page);
+    const { run, write } = await startApp(page);
     await appLink(page).click();
     const field = page.frameLocator("iframe[title='App preview']").getByRole("textbox");
     await field.fill("Half an id");
@@ -80,6 +94,16 @@ journey(
     // The lines go below the title.
     await page.setViewportSize({ width: 1280, height: 160 });
     await log.getByRole("heading").click({ trial: true });
+
+    await page.setViewportSize({ width: 1280, height: 720 });
+    await tabNamed(page, "collects good ideas").click();
+    await write("tovane.config.ts", withWebhook);
+    await report.getByRole("button", { name: "Copy URL" }).click();
+    await report.getByRole("button", { name: "Copied" }).waitFor();
+    // What can't be read leaves nothing to preview.
+    await write("tovane.config.ts", "export default {");
+    await page.getByRole("status", { name: "tovane.config.ts has an error" }).waitFor();
+    expect(await button(page, "Preview").count()).toBe(0);
   },
 );
 

@@ -131,11 +131,12 @@ export class AppPreviewStore {
 
   async start(): Promise<void> {
     const { app } = this;
-    if (this.wantsRunning || !app.hasContent || app.data.repoMissing) return;
-    this.forgetFailures();
+    if (!app.hasContent || app.data.repoMissing) return;
     const obstacle = startObstacle(app);
+    if (obstacle?.showComputerPicker) return app.cloneAndStart();
+    if (this.wantsRunning) return;
+    this.forgetFailures();
     if (!obstacle) await setAppPreviewDesiredState(app, "running");
-    else if (obstacle.showComputerPicker) await app.cloneAndStart();
   }
 
   async stop(): Promise<void> {

@@ -84,8 +84,8 @@ export function previewIntentControl(app: OpenApp): PreviewIntentControl | null 
   if (computer.isCloning) {
     return { ...start, title: t`Loading app code onto this computer…`, disabled: true };
   }
-  if (!preview.wantsRunning) {
-    const obstacle = startObstacle(app);
+  const obstacle = preview.observedState === "running" ? null : startObstacle(app);
+  if (obstacle || !preview.wantsRunning) {
     const canStart = !obstacle || (obstacle.showComputerPicker && computer.cloneComputerId !== "");
     const title = canStart ? t`Start draft preview` : obstacle.title;
     return { ...start, title, disabled: !canStart };

@@ -113,9 +113,14 @@ class SampleDraft extends AppDraft {
   }
 
   override openLog(jobId: string) {
-    const startedAt = this.sample.releases.jobs.find(({ id }) => id === jobId)?.createdAt;
-    const log = { logSourceId: `${SAMPLE_LOG}${jobId}`, runId: jobId, follow: false };
-    this.sample.openLog({ ...log, startedAt: startedAt ?? undefined });
+    const job = this.sample.releases.jobs.find(({ id }) => id === jobId);
+    this.sample.openLog({
+      logSourceId: `${SAMPLE_LOG}${jobId}`,
+      runId: jobId,
+      follow: false,
+      startedAt: job?.createdAt ?? undefined,
+      runStatus: job?.status === "failed" ? "error" : "success",
+    });
   }
 }
 

@@ -9,7 +9,7 @@ const hostname = "ideas.example.com";
 /** What the row of an app in the drive says of its releases. */
 export function sampleItem({ commit, domain, hasEdits, id }: ReviewScenario): SqlRow {
   const isNew = id === "idle" || domain === "needs-release";
-  const app_published_at = isNew ? null : Date.now() - minuteMs;
+  const app_published_at = isNew ? null : Date.now() - 25 * minuteMs;
   if (!commit) return { app_published_at };
   const isPublished = commit !== "saved";
   return {
