@@ -73,6 +73,18 @@ test("a device's name follows it until its user changes that, and repeated news 
   expect(versions()).toEqual(before);
 });
 
+test("the folder that a user has chosen for the agent outlasts the device's connection", async () => {
+  const { id: computerId, machineToken: token } = await registerDevice(service.url, anna);
+  const first = await openTestComputer(service.url, { computerId, token });
+  expect(rowOf(computerId)?.workspace_path).toBe("/home/anna");
+  const data = { workspace_path: "/home/anna/work" };
+  await anna.upload([{ op: "PATCH", table: "computers", id: computerId, data }]);
+  first.socket.close();
+  const next = await openTestComputer(service.url, { computerId, token });
+  onTestFinished(() => next.socket.close());
+  expect(rowOf(computerId)).toMatchObject({ connection_state: "online", ...data });
+});
+
 test("a computer is online as long as its newest program is connected", async () => {
   const { id: computerId, machineToken: token } = await registerDevice(service.url, anna);
   expect(await call(computerId, "fs.stat")).toMatchObject({
