@@ -110,14 +110,14 @@ journey(
   "a question ends when its time is over, also behind another chat",
   async ({ page, expect }) => {
     await openMainThread(page);
-    await send(page, "[mock:approval,3000]");
-    await button(page, "Allow").waitFor();
+    await send(page, "[mock:approval,5000]");
+    const mainStatus = () => page.evaluate(() => window.__TOVANE_RUNTIME__?.thread.main.status);
+    await expect.poll(mainStatus).toBe("awaiting_action");
     await newConversation(page);
     let answers = 0;
     page.on("request", (request) => {
       if (request.url().endsWith("/chat/resume")) answers++;
     });
-    const mainStatus = () => page.evaluate(() => window.__TOVANE_RUNTIME__?.thread.main.status);
     await expect.poll(mainStatus).toBe("idle");
     await page.getByText("Tovane", { exact: true }).first().click();
     await expect.poll(() => lastText(page)).toContain("The decision was cancel.");
@@ -267,3 +267,32 @@ function noteLoading() {
       sessionStorage.blankMs ??= performance.now() - shownAt;
   }).observe(document, { childList: true, subtree: true });
 }
+
+journey("a toast leaves the message box free, wherever that goes", async ({ page, expect }) => {
+  await page.setViewportSize({ width: 960, height: 540 });
+  await openMainThread(page);
+  await page.evaluate(() => window.__TOVANE_RUNTIME__?.toast.undo("Deleted", () => {}, 0));
+  const toast = page.getByRole("listitem").filter({ hasText: "Deleted" });
+  const composer = shownPane(page).locator("form").last();
+  const isFree = async () => {
+    const [above, box] = [await toast.boundingBox(), await composer.boundingBox()];
+    return above && box && above.y + above.height < box.y;
+  };
+  await send(page, "[mock:text-only,50]");
+  await waitForSavedReply(page);
+  await expect.poll(isFree).toBe(true);
+  await messageBox(page).fill("A line\n".repeat(12));
+  await expect.poll(isFree).toBe(true);
+});
+
+journey("a path in a reply leads to the file that it names", async ({ page }) => {
+  await openMainThread(page);
+  const text = "I wrote [the plan](plan.txt#L2), but not [this](none.txt).";
+  await play(page, write("docs/plan.txt", "one\ntwo"), { text, ms: 0 });
+  await waitForSavedReply(page);
+  const link = (name: string) => transcript(page).getByRole("link", { name }).last();
+  await link("this").click();
+  await page.getByText("File not found").waitFor();
+  await link("the plan").click();
+  await page.getByRole("tab", { name: "plan.txt" }).waitFor();
+});

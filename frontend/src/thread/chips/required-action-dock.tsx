@@ -52,6 +52,9 @@ const Fill = styled.div`
   animation: ${runOut} linear forwards;
 `;
 
+/** By then a thread that comes to the front has heard whether its question is over. */
+const returnMs = 1_000;
+
 const buttonsByVariant = {
   primary: PrimaryButton,
   destructive: DangerButton,
@@ -84,7 +87,8 @@ const RequiredActionCard = observer(function RequiredActionCard(props: {
   useEffect(() => {
     if (!isRunningOut) return;
     const expire = () => operations.expireRequiredAction(call.id);
-    const timer = setTimeout(expire, Math.min(tool.requiredActionRemainingMs, 2 ** 31 - 1));
+    const remainingMs = Math.max(tool.requiredActionRemainingMs, returnMs);
+    const timer = setTimeout(expire, Math.min(remainingMs, 2 ** 31 - 1));
     return () => clearTimeout(timer);
   }, [operations, tool, call.id, isRunningOut]);
 
