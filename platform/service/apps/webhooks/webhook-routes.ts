@@ -36,7 +36,10 @@ export function webhookHost(parts: ServiceParts): Hono<ServiceEnv> {
     const paths = webhooksOf(process.component).map(({ path }) => trimmed(path));
     // The only one needs no path.
     const path = paths.length === 1 && given === "" ? paths[0] : given;
-    if (path === undefined || !paths.includes(path)) throw new Refusal(404, noSuchWebhook);
+    if (path === undefined || !paths.includes(path)) {
+      const text = given ? noSuchWebhook : "Add the path of one of its webhooks to this address.";
+      throw new Refusal(404, text);
+    }
     const input = await inputOf(c, `/${path}`);
     const isTaken = await process.run(input).catch(() => null);
     if (isTaken === null) throw new Refusal(503, "This process does not run now.");
