@@ -15,11 +15,20 @@ export class AppLog {
   lines: AppLogLine[] = [];
   /** How many there were in all. */
   private count = 0;
+  /** How many there were when the newest program began. */
+  private begunAt = 0;
   private isOver = false;
   private readonly events = new EventEmitter().setMaxListeners(0);
 
+  /** What the newest program has written, without empty lines around it. */
   get text(): string {
-    return this.lines.map(({ message }) => message).join("\n");
+    const own = Math.max(0, this.lines.length - (this.count - this.begunAt));
+    const lines = this.lines.slice(own).map(({ message }) => message);
+    return lines.join("\n").trim();
+  }
+
+  beginProgram() {
+    this.begunAt = this.count;
   }
 
   add(text: string, stream: AppLogLine["stream"] = "stdout") {

@@ -26,7 +26,7 @@ const shownLines = 20;
 
 /** Tells that a part has failed, with the end of its log. */
 export function tellCrash(parts: ComponentParts, message: string): AppRuntimeError {
-  const last_log_lines = parts.log.text.split("\n").slice(-shownLines).join("\n");
+  const last_log_lines = parts.log.text.split("\n").slice(-shownLines).join("\n").trim();
   const crashed_at = Date.now();
   const error: AppRuntimeError = { reason: "crashed", message, last_log_lines, crashed_at };
   tellState(parts, "error", error);

@@ -69,6 +69,7 @@ export class ProcessComponent implements Component {
     this.program = null;
     await before?.end();
     if (this.isClosed) return;
+    this.parts.log.beginProgram();
     const program = this.start(this.parts.log);
     const startedAt = Date.now();
     this.program = program;

@@ -205,7 +205,7 @@ test(
     server.close();
     const listen = `import { createServer } from "node:net";
       createServer((socket) => socket.end("1").once("close", () => process.exit(0)))
-        .listen(${port}, "127.0.0.1");\n`;
+        .listen(${port}, "127.0.0.1", () => console.log("Ready"));\n`;
     edit("components/sync/main.ts", /^/, listen);
     await save();
     await start();
@@ -224,9 +224,13 @@ test(
     const answer = () => text(connect(port, "127.0.0.1")).catch(() => null);
     await expect.poll(answer, patiently).toBe("1");
     const sql = "SELECT * FROM app_runtimes WHERE mode = 'production' AND component_name = 'Sync'";
-    const crash = () => String(select(sql)[0]?.error_detail);
-    await expect.poll(crash, patiently).toContain("ended with code 0");
+    const crash = () => JSON.parse(String(select(sql)[0]?.error_detail));
+    await expect.poll(() => crash()?.message, patiently).toContain("ended with code 0");
+    const { crashed_at: firstCrashAt } = crash();
     await expect.poll(answer, patiently).toBe("1");
+    await expect.poll(() => crash().crashed_at, patiently).toBeGreaterThan(firstCrashAt);
+    // Those of the process before it are another story.
+    expect(crash().last_log_lines.match(/Ready/g)).toHaveLength(1);
   },
   long,
 );
