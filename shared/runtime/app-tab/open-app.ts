@@ -91,6 +91,11 @@ export class OpenApp {
     this.data.close();
   }
 
+  /** It stands for an app, for who develops this program. */
+  get isSample(): boolean {
+    return false;
+  }
+
   get name(): string {
     return this.data.name ?? t`App`;
   }

@@ -25,12 +25,15 @@ export class AppNaming {
   readonly slug: EditedText;
 
   constructor(private readonly app: OpenApp) {
+    const isSample = () => app.isSample;
     this.name = new EditedText(new TypedText(app, "name"), {
+      isSample,
       stored: () => app.name,
       finished: (text) => text.trim().replaceAll("/", "-"),
       save: (name) => app.carryOut("Update app name", () => this.rename(name)),
     });
     this.slug = new EditedText(new TypedText(app, "slug"), {
+      isSample,
       // That of an installed app is its publisher's.
       stored: () => (app.catalogEntry?.isOwned && app.catalogEntry.slug) || "",
       typed: typedAppSlug,

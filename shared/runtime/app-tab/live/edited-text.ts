@@ -4,6 +4,7 @@ import { SavedValue } from "./saved-value.ts";
 import type { TypedText } from "./typed-text.ts";
 
 interface TextRules {
+  isSample(): boolean;
   stored(): string;
   /** What the field makes of each letter. */
   typed?(text: string): string;
@@ -23,7 +24,7 @@ export class EditedText {
     private readonly draft: TypedText,
     private readonly rules: TextRules,
   ) {
-    this.saved = new SavedValue(rules.stored);
+    this.saved = new SavedValue(rules.stored, rules.isSample);
   }
 
   get value(): string {

@@ -17,8 +17,14 @@ export class LiveApp {
   /** Its page did not answer when it was asked last. */
   @observable accessor isUnreachable = false;
   @observable accessor isDeleting = false;
-  private readonly publicAccess = new SavedValue(() => this.app.data.isPublic);
-  private readonly pause = new SavedValue(() => this.areRowsStopped);
+  private readonly publicAccess = new SavedValue(
+    () => this.app.data.isPublic,
+    () => this.app.isSample,
+  );
+  private readonly pause = new SavedValue(
+    () => this.areRowsStopped,
+    () => this.app.isSample,
+  );
   private readonly disposers = new Disposers();
 
   constructor(private readonly app: OpenApp) {}

@@ -8,7 +8,11 @@ export class SavedValue<Value> {
   @observable accessor isSaving = false;
   @observableRef private accessor expected: { value: Value } | null = null;
 
-  constructor(private readonly stored: () => Value) {}
+  constructor(
+    private readonly stored: () => Value,
+    /** Of a sample, no row ever tells. */
+    private readonly isSample: () => boolean,
+  ) {}
 
   get value(): Value {
     return this.expected ? this.expected.value : this.stored();
@@ -27,6 +31,7 @@ export class SavedValue<Value> {
     });
     try {
       await send();
+      if (this.isSample()) return;
       // Any change of the row is news, also somebody else's.
       when(() => this.stored() !== before, forget, { timeout: newsTimeoutMs, onError: forget });
     } catch (error) {

@@ -1,9 +1,10 @@
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { testRuntime } from "../../testing.ts";
 import { AppTab } from "../app-tab.ts";
 import { OpenApp } from "../open-app.ts";
 import { AppReviewMock } from "./app-review-mock.ts";
 import { reviewOptions } from "./review-scenarios.ts";
+import { sampleLog } from "./sample-release.ts";
 
 const config = { type: "app", spaceId: "s", appId: "a", appName: "Ideas" } as const;
 
@@ -67,4 +68,18 @@ test("the app itself comes back as it was, and another app has no sample in its 
 test("a saved state that this version does not know gives way to the app", () => {
   const { tab } = openTab("of-another-version");
   expect([tab.mockMode, tab.shownApp]).toEqual([null, tab.content]);
+});
+
+test("a sample stays as it was made, and its releases have logs", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const sample = openTab("production").tab.shownApp;
+  await sample?.live.setPublic(true);
+  vi.advanceTimersByTime(60_000);
+  expect(sample?.live.isPublic).toBe(true);
+  const [, failed] = sample?.releases.jobs ?? [];
+  expect(sampleLog(failed?.id ?? "").at(-1)).toMatchObject({
+    message: failed?.error,
+    stream: "stderr",
+  });
 });

@@ -46,6 +46,10 @@ export class SampleApp extends OpenApp {
     this.domain.running = scenario.domain === "checking" ? "check" : null;
   }
 
+  override get isSample(): boolean {
+    return true;
+  }
+
   override get catalogEntry(): AppCatalogEntry | null {
     const isPublished = this.scenario.commit && this.scenario.commit !== "saved";
     return isPublished
