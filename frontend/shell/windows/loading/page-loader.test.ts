@@ -77,6 +77,13 @@ test("after the last failed load the window shows an error, whose Retry begins a
   expect(page.getURL()).toBe("app://tovane/index.html");
 });
 
+test("a Chromium that takes its time to start is not asked again and again", async () => {
+  const { page, pass } = setUp(true);
+  const load = vi.spyOn(page, "loadURL").mockReturnValue(new Promise(() => {}));
+  await pass(10_000);
+  expect(load).toHaveBeenCalledOnce();
+});
+
 test("a load that never ends does not keep the window hidden", async () => {
   const { shellWindow, serve, pass } = setUp(true);
   serve(() => new Promise(() => {}));
