@@ -1,3 +1,4 @@
+import { isBrokenFile } from "#shared/sync/broken-file.ts";
 import type {
   CrudTransaction,
   QueryResult,
@@ -301,7 +302,7 @@ export class WindowDatabase implements SyncDatabase {
   }
 
   private noteFailure(error: Error | null) {
-    if (!error || !brokenFile.test(error.message)) return;
+    if (!error || !isBrokenFile(error)) return;
     for (const listener of this.listeners) listener.fileBroken?.(error);
   }
 
@@ -361,9 +362,6 @@ export class WindowDatabase implements SyncDatabase {
     this.holds.clear();
   }
 }
-
-/** In SQLite's words. A full disk or a failed statement leaves the file whole. */
-const brokenFile = /database disk image is malformed|file is not a database/;
 
 /** Whoever uses the database recognises these words. */
 const closedError = () => new Error("The database has already been closed");

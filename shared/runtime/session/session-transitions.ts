@@ -1,4 +1,5 @@
 import { action, observable, observableRef, runInAction } from "mobx";
+import { isBrokenFile } from "../../sync/broken-file.ts";
 import { toError } from "../../to-error.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { waitAtMost } from "../db/time-limit.ts";
@@ -112,11 +113,11 @@ export class SessionTransitions {
 
   logOut(revokeComputer: boolean): Promise<void> {
     return this.changes.take(async () => {
-      const { accountGate, accounts, auth, computer, db, files } = this.runtime;
+      const { accountGate, accounts, auth, computer, files } = this.runtime;
       const { userId, sessionToken } = this;
       // A second sign-in to the same account has left a session of its own.
       const tokens = new Set([sessionToken, userId && (await this.tryReadToken(userId))]);
-      await this.leave(() => db.disconnectAndClear().catch(logFailure("clear local db on logout")));
+      await this.leave(() => this.clearDatabase());
       const signOuts = [...tokens].map((token) => auth.signOut(token));
       const signedOut = Promise.all(signOuts).catch(logFailure("server signOut"));
       await files.forgetDownloads();
@@ -263,8 +264,10 @@ export class SessionTransitions {
   private async leaveFailedComputer(run: SessionRun, reason: unknown): Promise<SessionEnterResult> {
     if (run.isStopped) return "ok";
     logFailure("enter computer")(reason);
+    // A spoilt file would fail again at each try, and nobody writes anything where a device works by itself.
+    const release = isBrokenFile(toError(reason)) ? () => this.clearDatabase() : undefined;
     await this.changes.take(async () => {
-      if (this.run === run) await this.leave();
+      if (this.run === run) await this.leave(release);
     });
     return "no-computer";
   }
@@ -327,6 +330,10 @@ export class SessionTransitions {
       wallpaperGate.clearForceCreateSpaceScreen();
       return releaseDatabase();
     });
+  }
+
+  private clearDatabase(): Promise<void> {
+    return this.runtime.db.disconnectAndClear().catch(logFailure("clear local db"));
   }
 
   /** Runs while the user is still active: the stores find their keys and their database by that. */

@@ -406,25 +406,43 @@ test("a database that does not open is the start's error for a user, who can sti
   expect([session.startupError, session.activeSession]).toEqual([null, null]);
 });
 
-test("a database of which a part is broken is the start's error too, and goes with a log-out", async () => {
-  silenceErrors();
-  const tab = await tabOf(anna);
-  await tab.session.exit();
-  const path = join(
-    device.folder,
-    readdirSync(device.folder).find((file) => file.endsWith(".db")) ?? "",
-  );
+/** Makes one table unreadable, in a file that nobody has open. */
+function spoilDatabase(owner: string) {
+  const name = readdirSync(device.folder).find((file) => file.endsWith(`${owner}.db`)) ?? "";
+  const path = join(device.folder, name);
   const sqlite = new NodeSqlite(path);
   const [table] = sqlite.run("SELECT rootpage FROM sqlite_schema WHERE name = 'spaces'").rows;
   sqlite.close();
   const file = openSync(path, "r+");
   writeSync(file, "spoilt ".repeat(500), (Number(table?.rootpage) - 1) * 4096);
   closeSync(file);
+}
 
-  expect(await tab.session.enter(anna.userId)).toBe("ok");
-  await until(() => tab.session.startupError?.message.includes("malformed") ?? false);
-  await tab.session.logOut();
-  expect([tab.session.startupError, filesOnDevice()]).toEqual([null, []]);
+test("a database of which a part is broken is the start's error too, and goes with a log-out", async () => {
+  silenceErrors();
+  const { session } = await tabOf(anna);
+  await session.exit();
+  spoilDatabase(anna.userId);
+  expect(await session.enter(anna.userId)).toBe("ok");
+  await until(() => session.startupError?.message.includes("malformed") ?? false);
+  await session.logOut();
+  expect([session.startupError, filesOnDevice()]).toEqual([null, []]);
+});
+
+test("a computer gets a new database in place of a broken one", async () => {
+  silenceErrors();
+  const tab = await start();
+  const { accountGate, db, session } = tab;
+  linkComputer(tab);
+  await session.enterComputer();
+  await session.exit();
+  spoilDatabase("c1");
+  await session.enterComputer();
+  const read = () => db.getAll("SELECT name FROM spaces");
+  await read().catch(() => {});
+  await until(() => accountGate.handoffError !== null);
+  expect(await session.enterComputer()).toBe("ok");
+  expect(await read()).toEqual([]);
 });
 
 test("a computer whose database does not open leads to the account gate", async () => {
