@@ -117,12 +117,20 @@ test(
   "what fails says why, and runs once it is mended",
   async () => {
     const { ask, edit, item, readLog, rowOf, start, stateOf } = await startWithApp();
+    const errorOf = (name: string) => JSON.parse(String(rowOf(name)?.error_detail));
+    // As the program of an older computer does.
+    const answer = { method: "apps.set", error: "No such part.", times: 1 };
+    const computerId = item()?.checkout_computer_id;
+    await ask("POST /dev/device-method", { computerId, ...answer });
+    await start();
+    await expect.poll(() => stateOf("Board"), patiently).toBe("error");
+    expect(errorOf("Board").last_log_lines).toBe("No such part.");
+
     edit("components/board/main.ts", '"Board"', '"Board');
     edit("components/sync/main.ts", /^/, 'throw new Error("No luck today.");');
     await start();
-    await expect.poll(() => stateOf("Board"), patiently).toBe("error");
-    await expect.poll(() => stateOf("Sync"), patiently).toBe("error");
-    const errorOf = (name: string) => JSON.parse(String(rowOf(name)?.error_detail));
+    await expect.poll(() => errorOf("Board")?.message, patiently).toContain("Unterminated");
+    await expect.poll(() => errorOf("Sync")?.message, patiently).toContain("ended with code");
     expect(errorOf("Board")).toMatchObject({
       reason: "crashed",
       message: "components/board/main.ts:3: Unterminated string literal",

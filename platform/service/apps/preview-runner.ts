@@ -3,6 +3,7 @@ import type { AppEvent, CheckedOutApp, WantedComponent } from "#shared/types/app
 import type { ComputerLine } from "../computers/computer-line.ts";
 import { computerIsOffline } from "../computers/refusals.ts";
 import type { ServiceParts } from "../parts.ts";
+import { Refusal } from "../refusal.ts";
 import type { RowWrite } from "../sync/synced-rows.ts";
 import { wantedComponent } from "./app-config.ts";
 import {
@@ -183,8 +184,22 @@ export class PreviewRunner {
     this.told.set(line, { text, done });
     done.then(
       () => this.noteEnded(line),
-      () => this.told.delete(line),
+      (error: Error) => {
+        this.told.delete(line);
+        // One that is only late still tells how its parts stand.
+        if (error instanceof Refusal && error.status === 422) this.noteRefusal(line, error.message);
+      },
     );
+  }
+
+  /** The program of a computer may be too old for what it is asked. */
+  private noteRefusal({ computerId }: ComputerLine, reason: string) {
+    const isBeginning = (row: PreviewRow) => isWanted(row) && row.observed_state === "starting";
+    this.previews.tell(this.previews.rowsOn(computerId).filter(isBeginning), "error", {
+      reason: "crashed",
+      message: "The computer can't run this part. Its program may need an update.",
+      last_log_lines: reason,
+    });
   }
 
   private appsOn(computerId: string): CheckedOutApp[] {
