@@ -168,7 +168,7 @@ export class AutomationCalls {
     return z.object({ timezone: z.string() }).safeParse(context).data?.timezone ?? null;
   }
 
-  /** Without a text to unfold, a click on the call opens what it names. */
+  /** All that clients show of it below the call. */
   private outputOf(automationId: string) {
     const { id, name, schedule, enabled } =
       this.parts.service.rows.read("automations", automationId) ?? {};

@@ -51,7 +51,8 @@ export function ResourceChip({
   const known = useMessageLinkFor(own?.href ?? "");
   const open = useOpener(own?.href ?? "");
   if (!own) return children;
-  if (canRunAsScript(own.href)) return children ?? own.label;
+  // A place in the text itself is none that could be opened.
+  if (canRunAsScript(own.href) || /^[#?]/.test(own.href)) return children ?? own.label;
 
   const page = own.isInternal ? undefined : (known ?? own);
   const view = page ? { ...own, iconDescriptor: page.iconDescriptor } : own;
