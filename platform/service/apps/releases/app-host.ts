@@ -45,14 +45,15 @@ export function appHost(parts: ServiceParts): Hono<ServiceEnv> {
       throw new Refusal(403, "Sign in on the page of the app.");
     }
     const form = await c.req.parseBody();
+    const page = pathIn(String(form.page ?? ""));
     const { data: email } = emailAddress.safeParse(form.email);
-    if (!email) return c.html(askForAddress("Enter a valid email address"), 400);
+    if (!email) return c.html(askForAddress(page, "Enter a valid email address"), 400);
     if (!form.code) {
       codes.send(email);
-      return c.html(askForCode(email));
+      return c.html(askForCode(page, email));
     }
     if (!codes.redeem(email, String(form.code).trim())) {
-      return c.html(askForCode(email, "Wrong or expired code"), 401);
+      return c.html(askForCode(page, email, "Wrong or expired code"), 401);
     }
     const { id } = users.ofAddress(email);
     const name = cookieNameOf(c, app);
@@ -63,7 +64,7 @@ export function appHost(parts: ServiceParts): Hono<ServiceEnv> {
       sameSite: "Lax",
       maxAge: cookieSeconds,
     });
-    return c.redirect("/", 303);
+    return c.redirect(page, 303);
   });
 
   return host.get("*", async (c) => {
@@ -76,7 +77,7 @@ export function appHost(parts: ServiceParts): Hono<ServiceEnv> {
       const claims = await Promise.all(given.map((token) => tokens.verify(token, audienceOf(app))));
       if (!claims.some((claim) => claim && users.byId(claim.identity))) {
         c.header("Content-Security-Policy", "frame-ancestors 'none'");
-        return c.html(askForAddress(), 401);
+        return c.html(askForAddress(pathIn(c.req.url)), 401);
       }
     }
     const file = await releasedApps.page(app, c.req.path);
@@ -97,16 +98,24 @@ function audienceOf({ itemId }: PublishedApp): string {
   return `released app ${itemId}`;
 }
 
-function askForAddress(fault = "") {
+/** Where an address leads within the app. Another site could send people to the form with one of its own. */
+function pathIn(address: string): string {
+  const url = URL.parse(address, "http://app");
+  return url ? `/${url.pathname.replace(/^\/+/, "")}${url.search}` : "/";
+}
+
+function askForAddress(page: string, fault = "") {
   return signInPage(
+    page,
     fault || "This app is for people with a Tovane account.",
     html`<label>Email <input name="email" type="email" autocomplete="email" required autofocus /></label>
       <button>Continue with email</button>`,
   );
 }
 
-function askForCode(email: string, fault = "") {
+function askForCode(page: string, email: string, fault = "") {
   return signInPage(
+    page,
     fault || `Enter the code that was sent to ${email}.`,
     html`<input name="email" type="hidden" value="${email}" />
       <label>Code
@@ -116,10 +125,13 @@ function askForCode(email: string, fault = "") {
   );
 }
 
-function signInPage(text: string, fields: ReturnType<typeof html>) {
+function signInPage(page: string, text: string, fields: ReturnType<typeof html>) {
   return plainPage(
     "Sign in to open this app",
     html`<p>${text}</p>
-      <form method="post" action="${signInPath}">${fields}</form>`,
+      <form method="post" action="${signInPath}">
+        <input name="page" type="hidden" value="${page}" />
+        ${fields}
+      </form>`,
   );
 }

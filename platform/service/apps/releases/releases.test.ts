@@ -43,7 +43,8 @@ async function startReleasing(options?: TestServiceOptions) {
       const asked = request(url() + path, { method: form ? "POST" : "GET", headers }).end(form);
       const [answer] = (await once(asked, "response")) as [IncomingMessage];
       const [given = ""] = answer.headers["set-cookie"] ?? [];
-      return { status: answer.statusCode, text: await text(answer), cookie: given };
+      const { location } = answer.headers;
+      return { status: answer.statusCode, text: await text(answer), cookie: given, location };
     },
   };
 }
@@ -128,7 +129,11 @@ test(
     const { code } = await fetch(`${url()}/dev/inbox`, { headers: { Accept: "application/json" } })
       .then((answer) => answer.json())
       .then(([newest]) => newest);
-    const { cookie } = await visit(address, path, { form: `email=guest@example.com&code=${code}` });
+    const asked = await visit(address, "/goods/7?size=2");
+    expect(asked.text).toContain('value="/goods/7?size=2"');
+    const form = `email=guest@example.com&code=${code}&page=%2F.%2F%2Fother.example%2F7`;
+    const { cookie, location } = await visit(address, path, { form });
+    expect(location).toBe("/other.example/7");
     expect(await visit(address, "/main.js", { cookie })).toMatchObject({ status: 200 });
     // The page of another app can set one of any name for the whole domain.
     const foreign = cookie.replace(/=.*/, "=x");
