@@ -2,7 +2,7 @@ import { Component, type ErrorInfo, type ReactNode } from "react";
 import { toError } from "#shared/to-error.ts";
 import { runtime } from "../../runtime.ts";
 import { requestBootOverlayDismiss } from "../boot/boot-overlay.ts";
-import { ErrorScreenMenu } from "./error-screen-menu.tsx";
+import { ErrorPage } from "./error-page.tsx";
 import { paintErrorScreen } from "./paint-error-screen.ts";
 import { listenForReactionErrors } from "./reaction-errors.ts";
 import { StartupErrorProbe } from "./startup-error-probe.tsx";
@@ -63,11 +63,11 @@ export class ErrorBoundary extends Component<Props, State> {
     const { catchGlobal, fallback, children } = this.props;
     if (this.state.hasError) {
       if (fallback) return fallback;
-      return (
-        <>
-          {catchGlobal && <ErrorScreenMenu onLoggedOut={() => this.retry()} />}
-          <div className="error-screen-host" ref={this.attachHost} />
-        </>
+      const screen = <div className="error-screen-host" ref={this.attachHost} />;
+      return catchGlobal ? (
+        <ErrorPage onLoggedOut={() => this.retry()}>{screen}</ErrorPage>
+      ) : (
+        screen
       );
     }
     return (

@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef } from "react";
-import { ErrorScreenMenu } from "./error-screen-menu.tsx";
+import { ErrorPage } from "./error-page.tsx";
 import { paintErrorScreen } from "./paint-error-screen.ts";
 
 /** Stands in place of every screen when one has failed; only a new page helps. */
@@ -9,9 +9,8 @@ export function RouterErrorScreen({ error }: { error: Error }) {
     paintErrorScreen(host.current, error, null, () => location.reload());
   }, [error]);
   return (
-    <>
-      <ErrorScreenMenu onLoggedOut={() => location.reload()} />
+    <ErrorPage onLoggedOut={() => location.reload()}>
       <div className="error-screen-host" ref={host} />
-    </>
+    </ErrorPage>
   );
 }
