@@ -240,6 +240,28 @@ test(
   long,
 );
 
+test(
+  "a release waits for what other programs have asked of the one before",
+  async () => {
+    const { ask, edit, item, publish, save, select } = await startReleasing();
+    edit("components/report/main.ts", /^.*$/s, "setTimeout(() => {}, 1500);");
+    edit("tovane.config.ts", 'kind: "schedule", schedule: "0 8 * * 1-5"', 'kind: "webhook"');
+    await expect.poll(() => item()?.app_config, patiently).toContain("webhook");
+    await save();
+    await publish();
+    const { url } = (await ask("GET /apps/:app/process/Report/webhook")).body;
+    const call = async () => (await fetch(url, { method: "POST" })).status;
+    // More than run at once.
+    const calls = Array.from({ length: 6 }, call);
+    expect(await Promise.all(calls)).toEqual(Array(6).fill(202));
+    expect(await publish()).toMatchObject({ error: null });
+    const runs = select("SELECT status FROM process_runs");
+    expect(runs.map(({ status }) => status)).toEqual(Array(6).fill("success"));
+    expect(await call()).toBe(202);
+  },
+  long,
+);
+
 test("an app with earlier releases tells of each, and why every third has failed", async () => {
   const { anna, makeApp, select, url } = await startReleasing();
   const { id } = await makeApp("[mock:app,7]");
