@@ -1,8 +1,9 @@
 import axe from "axe-core";
-import type { Page } from "playwright-core";
+import type { Locator, Page } from "playwright-core";
 import { journey } from "./journey.ts";
 import { openSettings } from "./settings-page.ts";
-import { openMainThread, send, waitForSavedReply } from "./thread-pane.ts";
+import { openBoxes } from "./tab-strip.ts";
+import { button, openMainThread, send, waitForSavedReply } from "./thread-pane.ts";
 
 declare global {
   interface Window {
@@ -44,6 +45,26 @@ journey("can be read and has names for its controls in both themes", async ({ pa
   await send(page, "[mock:showcase]");
   await waitForSavedReply(page);
   expect(await findBarriers(page)).toEqual([]);
+  const menus: [key: string, shown: Locator][] = [
+    ["Control+k", page.getByRole("combobox")],
+    ["Control+/", page.getByPlaceholder("Search shortcuts...")],
+    ["Control+Shift+M", page.getByRole("menuitemradio").first()],
+    ["Control+Shift+X", button(page, "Open Postbox").first()],
+  ];
+  for (const [key, shown] of menus) {
+    await page.keyboard.press(key);
+    await shown.waitFor();
+    expect(await findBarriers(page), key).toEqual([]);
+    await page.keyboard.press("Escape");
+    await shown.waitFor({ state: "detached" });
+  }
+
+  await openBoxes(page, 2);
+  await button(page, "Developers' menu").click();
+  const developersMenu = page.getByRole("dialog", { name: "Developers' menu" });
+  await developersMenu.getByText("Dev tools").waitFor();
+  expect(await findBarriers(page)).toEqual([]);
+  await page.keyboard.press("Escape");
   await openSettings(page);
   expect(await findBarriers(page)).toEqual([]);
 });

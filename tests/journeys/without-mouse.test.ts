@@ -1,8 +1,10 @@
 import type { Page } from "playwright-core";
+import { ask } from "#platform/service/test-requests.ts";
 import { journey } from "./journey.ts";
 import { chatRow } from "./sidebar.ts";
+import { askForCode, enterCode } from "./sign-in.ts";
 import { tabNamed } from "./tab-strip.ts";
-import { messageBox, openMainThread, send, waitForSavedReply } from "./thread-pane.ts";
+import { button, messageBox, openMainThread, send, waitForSavedReply } from "./thread-pane.ts";
 
 /** What has the keyboard, by the name that a screen reader tells. */
 const focused = (page: Page) =>
@@ -30,7 +32,14 @@ async function choose(page: Page, entry: string) {
 }
 
 journey("the keyboard alone leads everywhere", async ({ page, expect }) => {
-  await openMainThread(page);
+  // Else the browser may be told too late that a test answers.
+  page.on("filechooser", () => {});
+  const email = `${crypto.randomUUID()}@test.example`;
+  await page.goto("/");
+  await ask(new URL(page.url()).origin, "POST /dev/spaces", { email, name: "Home" });
+  await enterCode(page, await askForCode(page, email));
+  await messageBox(page).and(page.locator(":focus")).waitFor();
+
   await reach(page, "F6", "Tovane");
   await reach(page, "Shift+Tab", "Create");
   await page.keyboard.press("Enter");
@@ -38,11 +47,32 @@ journey("the keyboard alone leads everywhere", async ({ page, expect }) => {
   // At once, while the conversation opens.
   await page.keyboard.type("[mock:links]");
   await expect.poll(() => messageBox(page).innerText()).toBe("[mock:links]");
+  await reach(page, "Shift+F6", "Messages");
+  await page.keyboard.press("F6");
+  await reach(page, "Tab", "Add");
+  await page.keyboard.press("Enter");
+  const attach = page.getByRole("option", { name: "Attach files" });
+  const isChosen = async () => (await attach.getAttribute("aria-selected")) === "true";
+  while (!(await isChosen())) await page.keyboard.press("ArrowDown");
+  expect(await messageBox(page).getAttribute("aria-activedescendant")).toBe(
+    await attach.getAttribute("id"),
+  );
+  const choice = page.waitForEvent("filechooser");
+  await page.keyboard.press("Enter");
+  await (await choice).setFiles({
+    name: "a.txt",
+    mimeType: "text/plain",
+    buffer: Buffer.from("a"),
+  });
+  await page.getByText("a.txt").waitFor();
   await page.keyboard.press("Enter");
   await waitForSavedReply(page);
 
   await reach(page, "Shift+F6", "Messages");
-  await reach(page, "Tab", "Link 2");
+  await reach(page, "Tab", "Copy");
+  await page.keyboard.press("Enter");
+  await button(page, "Copied").waitFor();
+  await reach(page, "Shift+Tab", "Link 2");
   await page.keyboard.press("Enter");
   await tabNamed(page, "guide.md").waitFor();
   await reach(page, "F6", "guide.md");
@@ -53,12 +83,32 @@ journey("the keyboard alone leads everywhere", async ({ page, expect }) => {
   await page.keyboard.press("Shift+F10");
   await choose(page, "Rename");
   await page.keyboard.type("By hand\n");
-  await chatRow(page, "By hand").waitFor();
+  await chatRow(page, "By hand").and(page.locator(":focus")).waitFor();
+
+  // The agent's edits wait for a decision, which the same key takes elsewhere.
+  await reach(page, "Tab", "Drive");
+  await page.keyboard.press("Enter");
+  const tree = page.getByRole("tree", { name: "Drive" });
+  await tree.getByText("Samples").waitFor();
+  await reach(page, "Shift+Tab", "Drive");
+  for (const name of ["Samples", "docs", "guide.md"]) {
+    await tree.getByRole("treeitem", { name }).waitFor();
+    // Only the row that the keys are on has an id.
+    const isReached = () => tree.locator("[role=treeitem][id]", { hasText: name }).count();
+    while (!(await isReached())) await page.keyboard.press("ArrowDown");
+    if (name !== "guide.md") await page.keyboard.press("ArrowRight");
+  }
+  await page.keyboard.press("Control+Enter");
+  await tabNamed(page, "guide.md").waitFor();
+  await page.getByText("2 files edited").waitFor();
+  await reach(page, "F6", "Drive");
+  await reach(page, "Tab", "Chats");
+  await page.keyboard.press("Enter");
 
   // What the agent asks is not refused by the Escape that leads back.
-  const ask = { title: "Shall I?", elements: [{ id: "yes", type: "button", label: "Yes" }] };
+  const request = { title: "Shall I?", elements: [{ id: "yes", type: "button", label: "Yes" }] };
   await messageBox(page).focus();
-  await page.keyboard.type(`/play ${JSON.stringify([{ tool: "demo", ask }])}\n`);
+  await page.keyboard.type(`/play ${JSON.stringify([{ tool: "demo", ask: request }])}\n`);
   const question = page.getByRole("alert").getByText("Shall I?");
   await question.waitFor();
   await reach(page, "F6", "By hand");
@@ -105,8 +155,6 @@ journey("nothing that is typed after a press on a button is lost", async ({ page
     all.filter((each) => !each.closest("[data-region=tab]")).map((each) => each.ariaLabel),
   );
   const buttons = new Set(names.filter((name) => name !== null));
-  // The panel of the developers drops what is typed until its code has come.
-  buttons.delete("Developers' menu");
   expect(buttons.size).toBeGreaterThan(12);
   for (const name of buttons) {
     await restoreWindow(page);

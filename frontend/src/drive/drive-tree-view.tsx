@@ -148,6 +148,7 @@ export const DriveTreeView = observer(function DriveTreeView(props: DriveTreeVie
       ref={scroller}
       role="tree"
       data-drive-list
+      data-own-keys="list"
       aria-label={label}
       aria-multiselectable
       aria-activedescendant={hasCursor ? list.cursorElementId : undefined}

@@ -7,6 +7,7 @@ export async function writeToClipboard(text: string): Promise<void> {
     const area = document.createElement("textarea");
     area.value = text;
     area.style.position = "fixed";
+    area.tabIndex = -1;
     // An open dialog takes the keyboard back from everything beside it.
     (focused?.closest("[role=dialog]") ?? document.body).append(area);
     area.select();

@@ -74,6 +74,7 @@ export function rowKey(row: MentionRow, index: number): string {
 }
 
 interface MentionMenuRowProps {
+  id: string;
   popup: MentionPopup;
   row: MentionRow;
   index: number;
@@ -81,10 +82,11 @@ interface MentionMenuRowProps {
 }
 
 export const MentionMenuRow = memo(function MentionMenuRow(props: MentionMenuRowProps) {
-  const { popup, row, index, isSelected } = props;
+  const { id, popup, row, index, isSelected } = props;
   if (row.kind === "separator") return <Divider />;
   return (
     <MenuRow
+      id={id}
       role="option"
       aria-selected={isSelected}
       // Not on entering: rows that scroll under a resting pointer would take the keys' selection.

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { CaretLeftIcon } from "@phosphor-icons/react/CaretLeft";
 import { observer } from "mobx-react-lite";
-import { useEffect, useLayoutEffect, useRef } from "react";
+import { useEffect, useId, useLayoutEffect, useRef } from "react";
 import { createPortal } from "react-dom";
 import styled from "styled-components";
 import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
@@ -46,6 +46,8 @@ const OpenMenu = observer(function OpenMenu({ popup }: { popup: MentionPopup }) 
   const { rows, picker, suggestion } = popup;
   const { selectedIndex, openCategoryLabel } = picker;
   const panel = useRef<HTMLDivElement>(null);
+  const listId = useId();
+  const field = suggestion?.editor.view.dom;
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: rows and category decide the height
   useLayoutEffect(() => {
@@ -55,10 +57,19 @@ const OpenMenu = observer(function OpenMenu({ popup }: { popup: MentionPopup }) 
     return () => window.removeEventListener("resize", place);
   }, [suggestion, rows, openCategoryLabel]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: both say which element is selected
+  // biome-ignore lint/correctness/useExhaustiveDependencies: rows and index say which element is selected
   useLayoutEffect(() => {
-    panel.current?.querySelector("[aria-selected=true]")?.scrollIntoView({ block: "nearest" });
-  }, [rows, selectedIndex]);
+    const option = panel.current?.querySelector("[aria-selected=true]");
+    option?.scrollIntoView({ block: "nearest" });
+    if (!field || !option) return;
+    // A screen reader follows the keyboard, which stays in the field.
+    field.setAttribute("aria-controls", listId);
+    field.setAttribute("aria-activedescendant", option.id);
+    return () => {
+      field.removeAttribute("aria-controls");
+      field.removeAttribute("aria-activedescendant");
+    };
+  }, [rows, selectedIndex, field, listId]);
 
   // At the window, so before the page's shortcuts and dialogs, whose Escape refuses or discards.
   useEffect(() => {
@@ -88,10 +99,11 @@ const OpenMenu = observer(function OpenMenu({ popup }: { popup: MentionPopup }) 
           <Divider />
         </>
       )}
-      <List role="listbox" aria-label={t`Mentions`}>
+      <List id={listId} role="listbox" aria-label={t`Mentions`}>
         {rows.map((row, index) => (
           <MentionMenuRow
             key={rowKey(row, index)}
+            id={`${listId}${index}`}
             {...{ popup, row, index }}
             isSelected={index === selectedIndex}
           />

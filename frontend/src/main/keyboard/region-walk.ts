@@ -9,7 +9,7 @@ const current = '[aria-current="true"], [aria-selected="true"]';
 const landings = [current, `${arrowList}, ${arrowList} *, [role=log]`, textFields, "*"];
 
 /** A shell and an editor have a use for Tab themselves. */
-const ownTab = "[data-own-keys]";
+const ownTab = "[data-own-keys]:not([data-own-keys=list])";
 
 /**
  * The way through the window without a mouse. Its regions are marked with `data-region`, and follow each
@@ -68,11 +68,14 @@ class RegionWalk {
   /** Whoever clicks, writes or opens something to write in has arrived. */
   follow(page: Document) {
     const stop = () => this.setStart(null);
+    const stopToWrite = ({ target }: Event) => {
+      // Copying needs a field for a moment, and a chat gets its name on the way.
+      const isPlace = target instanceof HTMLElement && target.tabIndex >= 0;
+      if (isPlace && target.matches(textFields) && !target.closest("[data-region=sidebar]")) stop();
+    };
     page.addEventListener("pointerdown", stop, true);
-    page.addEventListener("input", stop, true);
-    page.addEventListener("focusin", ({ target }) => {
-      if (!this.isStepping && target instanceof Element && target.matches(textFields)) stop();
-    });
+    page.addEventListener("input", stopToWrite, true);
+    page.addEventListener("focusin", (event) => this.isStepping || stopToWrite(event));
   }
 
   /** Most controls show that they have the keyboard only then. */

@@ -18,7 +18,7 @@ import { PanelStack } from "../chips/panel-stack.tsx";
 import { RequiredActionDock } from "../chips/required-action-dock.tsx";
 import { TurnErrorBanner } from "../chips/turn-error-banner.tsx";
 import { MessageEditForm } from "../frames/message-edit-form.tsx";
-import { DOCK_BOTTOM_INSET_PX, MainComposer } from "./main-composer.tsx";
+import { lowWindow, MainComposer } from "./main-composer.tsx";
 import { useKeyboardReturn } from "./use-keyboard-return.ts";
 
 const heroAvatarSize = 72;
@@ -27,17 +27,22 @@ const hysteresisPx = 2;
 
 /** Only what it holds takes the pointer, so the transcript scrolls beside and between that. */
 const Dock = styled.div<{ $isCentred: boolean }>`
+  --dock-inset: 32px;
   position: absolute;
   inset: auto 0 ${({ $isCentred }) => ($isCentred ? "50%" : 0)};
   z-index: 10;
   display: flex;
   justify-content: center;
   max-height: 100%;
-  padding: ${spacing.xl}px 24px ${DOCK_BOTTOM_INSET_PX}px;
+  padding: ${spacing.xl}px 24px var(--dock-inset);
   translate: ${({ $isCentred }) => ($isCentred ? "0 50%" : "none")};
   pointer-events: none;
   transition: 0.28s cubic-bezier(0.2, 0, 0, 1);
   transition-property: bottom, translate;
+
+  @media ${lowWindow} {
+    --dock-inset: 12px;
+  }
 `;
 
 const Column = styled.div`
@@ -111,7 +116,8 @@ function useClearanceReport({ display: { scroll } }: Thread) {
     const box = column.current;
     if (!box) return;
     const sizes = new ResizeObserver(() => {
-      const clearance = box.offsetHeight + DOCK_BOTTOM_INSET_PX;
+      const inset = getComputedStyle(box).getPropertyValue("--dock-inset");
+      const clearance = box.offsetHeight + Number.parseInt(inset, 10);
       // A hidden tab has no sizes.
       if (box.offsetWidth > 0 && Math.abs(clearance - scroll.composerClearancePx) > hysteresisPx) {
         const composer = box.querySelector<HTMLElement>(":scope > form:last-child");
@@ -119,6 +125,8 @@ function useClearanceReport({ display: { scroll } }: Thread) {
       }
     });
     sizes.observe(box);
+    // The room below it is a part of the dock alone.
+    if (box.parentElement) sizes.observe(box.parentElement, { box: "border-box" });
     return () => sizes.disconnect();
   }, [scroll]);
   return column;

@@ -9,7 +9,8 @@ import { ComposerActionButtons } from "../../composer/actions/composer-action-bu
 import { ChatInput, type ChatInputHandle } from "../../composer/chat-input.tsx";
 import { SendStatusLine } from "../../transcript/index.ts";
 
-export const DOCK_BOTTOM_INSET_PX = 32;
+/** Here few lines have room, and none is lost to the room below the box. */
+export const lowWindow = "(max-height: 700px)";
 
 const Form = styled.form`
   position: relative;
@@ -19,18 +20,23 @@ const Form = styled.form`
   &::before {
     content: "";
     position: absolute;
-    inset: 50% -12px ${-DOCK_BOTTOM_INSET_PX}px;
+    inset: 50% -12px calc(-1 * var(--dock-inset));
     z-index: -1;
     background: var(--bg-main);
     pointer-events: none;
   }
 `;
 
-/** In the room below the box, so that it moves nothing. */
+/** In the room below the box, so that it moves nothing; above it where that is too low. */
 const Note = styled(SendStatusLine)`
   position: absolute;
   inset: 100% 0 auto;
   justify-content: center;
+
+  @media ${lowWindow} {
+    inset: auto 0 100%;
+    background: var(--bg-main);
+  }
 `;
 
 interface MainComposerProps {

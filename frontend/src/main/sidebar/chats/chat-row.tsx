@@ -1,10 +1,11 @@
 import { t } from "@lingui/core/macro";
 import { PushPinIcon } from "@phosphor-icons/react/PushPin";
 import { observer } from "mobx-react-lite";
-import type { ComponentProps } from "react";
+import { type ComponentProps, useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
 import type { AgentView } from "#shared/runtime/agents/agent-view.ts";
 import { narrowed } from "#shared/runtime/narrowed.ts";
+import { isFocusNowhere } from "#shared/runtime/page/focus.ts";
 import { relativeAgeLabel } from "#shared/runtime/thread/list/relative-age.ts";
 import type { ThreadListItem } from "#shared/runtime/thread/list/thread-list-item.ts";
 import { threadLeading } from "#shared/runtime/thread/thread-leading.ts";
@@ -101,6 +102,14 @@ export const ChatRow = observer(function ChatRow({ node, agent, pinId }: ChatRow
   );
   const subtitle = <RowSubtitle>{isMain ? agent.description || t`Main chat` : name}</RowSubtitle>;
 
+  const row = useRef<HTMLButtonElement>(null);
+  useLayoutEffect(() => {
+    if (!isEditing) return;
+    // The field has gone with the keyboard.
+    const goOn = () => isFocusNowhere() && row.current?.focus({ preventScroll: true });
+    return () => queueMicrotask(goOn);
+  }, [isEditing]);
+
   if (isEditing) {
     return (
       <Item>
@@ -121,6 +130,7 @@ export const ChatRow = observer(function ChatRow({ node, agent, pinId }: ChatRow
     <ThreadContextMenu node={node}>
       <Item data-pin-id={sortId ?? undefined} onPointerDown={sortId ? startPinSort : undefined}>
         <SelectableRow
+          ref={row}
           threadId={id}
           onClick={() => panes.sidebarPins.tabs.home.openThread({ ...node, title })}
         >
