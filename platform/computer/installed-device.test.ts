@@ -24,38 +24,44 @@ async function newMachine() {
       );
     });
   };
-  /** The process that serves the device; null when none does. */
-  const server = () =>
-    new Promise<number | null>((resolve) => {
+  /** What the device answers; null when nobody serves it. */
+  const ask = (method: string, params: object) =>
+    new Promise<{ stdout?: string } | null>((resolve) => {
       const socket = connect(join(folder, "daemon/daemon.sock"));
-      socket.on("error", () => resolve(null));
+      socket.on("error", () => {});
       socket.on("close", () => resolve(null));
-      readJsonLines<{ id?: string; result?: { stdout: string } }>(socket, ({ id, result }) => {
+      readJsonLines<{ id?: string; result?: object }>(socket, ({ id, result }) => {
         if (id !== "1") return;
-        resolve(Number(result?.stdout));
+        resolve(result ?? null);
         socket.destroy();
       });
-      const params = { cmd: "echo $PPID" };
-      socket.write(`${JSON.stringify({ type: "rpc", id: "1", method: "process.exec", params })}\n`);
+      socket.write(`${JSON.stringify({ type: "rpc", id: "1", method, params })}\n`);
     });
+  const exec = async (cmd: string) => (await ask("process.exec", { cmd }))?.stdout?.trim() ?? null;
+  /** The process that serves the device. */
+  const server = () => exec("echo $PPID");
   const cronLines = () => readFileSync(join(home, "crontab"), "utf8");
-  return { home, folder, run, server, cronLines };
+  return { home, folder, run, ask, exec, server, cronLines };
 }
 
 test("an installed device answers without a desktop program, until it is uninstalled", async () => {
-  const { folder, run, server, cronLines } = await newMachine();
+  const { folder, run, ask, exec, server, cronLines } = await newMachine();
   expect(await run("install")).toBe("done");
   const first = await server();
-  expect(first).toBeGreaterThan(0);
+  expect(first).toMatch(/^\d+$/);
   expect(cronLines()).toMatch(/^@reboot .*start\.sh.*\n$/);
+
+  // A desktop program tells of the session that it belongs to.
+  await ask("computer.joinSession", { variables: { DISPLAY: ":7" } });
+  expect(await exec("echo $DISPLAY")).toBe(":7");
 
   // Nothing has changed.
   expect(await run("repair")).toBe("done");
   expect(await server()).toBe(first);
   // The program was updated, and no shell runs in the old one.
   expect(await run("repair", "2")).toBe("done");
-  await expect.poll(server, patiently).not.toBe(first);
-  await expect.poll(server, patiently).toBeGreaterThan(0);
+  const isNext = async () => ![first, null].includes(await server());
+  await expect.poll(isNext, patiently).toBe(true);
   expect(cronLines().match(/@reboot/g)).toHaveLength(1);
 
   expect(await run("uninstall")).toBe("done");

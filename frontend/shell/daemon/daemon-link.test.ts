@@ -1,11 +1,12 @@
 // @vitest-environment happy-dom
-import { mkdirSync, rmSync } from "node:fs";
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { createServer, type Socket } from "node:net";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { readJsonLines } from "#shared/device/json-lines.ts";
 import type { ComputerCall } from "#shared/types/computer-line.ts";
 import { printedLines, servingShell } from "../testing.ts";
+import type { RunDeviceProgram } from "./device-program.ts";
 
 /** A daemon that answers each call with its method's name, but none to "sleep". */
 function startDaemon(home: string) {
@@ -38,7 +39,7 @@ function startDaemon(home: string) {
 }
 
 /** Two windows that hear what the daemon says, and a clock that leaves the sockets time. */
-async function openShell(runDevice = async (): Promise<string | null> => null) {
+async function openShell(runDevice: RunDeviceProgram = async () => null) {
   const { host, shell, openWindow } = servingShell({ runDevice });
   const windows = [await openWindow(), await openWindow()] as const;
   const heard = windows.map(({ tovaneComputer }) => {
@@ -127,6 +128,20 @@ test("the shell's own methods answer pages and the daemon", async () => {
     expect(daemon.heard).toHaveBeenCalledWith({ type: "rpc-response", id: "2", result: 4 });
     expect(daemon.heard).toHaveBeenCalledWith({ type: "rpc-response", id: "3", error });
   });
+});
+
+test("uses the program that the system has started, and has its entry repaired", async () => {
+  const tasks: unknown[] = [];
+  const { shell, home, pass } = await openShell(async (_, task) => {
+    tasks.push(task);
+    return null;
+  });
+  startDaemon(home);
+  writeFileSync(join(home, "daemon/start.sh"), "");
+  shell.daemon.open();
+  await pass(30_000);
+  expect(shell.daemon.status.connected).toBe(true);
+  expect(tasks).toEqual(["repair"]);
 });
 
 test.each([
