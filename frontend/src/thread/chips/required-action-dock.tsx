@@ -81,8 +81,8 @@ const RequiredActionCard = observer(function RequiredActionCard(props: {
   const { requiredActionDisplay: asked } = tool;
   const dropSecondClick = useSecondClickGuard();
   const isTimed = tool.requiredActionHasTimer && tool.isRequiredActionInteractive;
-  // A thread that rests would not know that the question was answered elsewhere.
-  const isRunningOut = isTimed && thread.isActiveTab;
+  // A thread that rests, or has no connection, would not know that the question was answered elsewhere.
+  const isRunningOut = isTimed && thread.isActiveTab && thread.runtime.syncStatus.connected;
 
   useEffect(() => {
     if (!isRunningOut) return;

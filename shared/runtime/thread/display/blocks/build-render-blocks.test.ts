@@ -114,6 +114,7 @@ test.each<[Segment[], string]>([
     "Write x.ts (refused), read a.md",
   ],
   [[{ ...run("make"), status: "error", errorText: "Cancelled" }], "Run make (stopped)"],
+  [[call("automation", { action: "run" })], "Ran automation"],
   [[call("wait"), call("wait"), a, call("wait")], "Waited, read a.md, waited"],
   [[grep, a, grep, b, grep], "Searched a rather long pattern, read a.md, and 3 more"],
   [[read("x".repeat(80))], `Read ${"x".repeat(80)}`],

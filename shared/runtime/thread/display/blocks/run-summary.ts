@@ -70,8 +70,9 @@ function detailOf(kind: ActivityKind, name: string, input: JsonRecord): string |
   const field = (key: string) => nonBlankField(input, key);
   if (kind === "running" || kind === "waiting" || kind === "other") {
     const command = field("command") ?? field("cmd");
-    if (kind !== "running") return command ?? name.replaceAll("_", " ");
-    return command && (commandNamesSummary(command) || truncateLabel(command, COMMAND_CHARS));
+    if (!command) return name.replaceAll("_", " ");
+    if (kind !== "running") return command;
+    return commandNamesSummary(command) || truncateLabel(command, COMMAND_CHARS);
   }
   const path = kind === "searching" ? undefined : field("path");
   if (path) return lastPathSegment(displayFilePath(path));
