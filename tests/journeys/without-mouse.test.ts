@@ -123,6 +123,26 @@ journey("the keyboard alone leads everywhere", async ({ page, expect }) => {
   await page.getByRole("dialog", { name: /Log out/ }).waitFor();
 });
 
+journey(
+  "a notice is answered without a mouse, and the writing goes on",
+  async ({ page, expect }) => {
+    await openMainThread(page);
+    const notice = page.getByRole("listitem").filter({ hasText: "Deleted" });
+    await messageBox(page).focus();
+    await page.keyboard.type("One");
+    await page.evaluate(() => window.__TOVANE_RUNTIME__?.toast.undo("Deleted", () => {}, 0));
+    await notice.waitFor();
+    await reach(page, "F6", "Deleted");
+    await page.keyboard.type(", two");
+    await reach(page, "F6", "Deleted");
+    await reach(page, "Tab", "Undo");
+    await page.keyboard.press("Enter");
+    await notice.waitFor({ state: "detached" });
+    await page.keyboard.type(", three");
+    expect(await messageBox(page).innerText()).toBe("One, two, three");
+  },
+);
+
 /** As everything stands at the start: the last press may have hidden, closed or covered a part of it. */
 function restoreWindow(page: Page) {
   return page.evaluate(() => {

@@ -18,6 +18,8 @@ const ownTab = "[data-own-keys]:not([data-own-keys=list])";
 class RegionWalk {
   /** Where the user wrote before the first step; null while nobody walks. */
   private start: FocusPlace | null = null;
+  /** What had the keyboard before the first step. */
+  private origin: FocusPlace | null = null;
   private isStepping = false;
 
   /** Answers false where there is nowhere to go. */
@@ -31,7 +33,12 @@ class RegionWalk {
       const stops = stopsIn(region);
       const landing = landings.flatMap((place) => stops.find((stop) => stop.matches(place)) ?? []);
       if (!landing[0]) continue;
-      if (!this.start) this.setStart(focusPlace(from?.matches(textFields) ? from : null));
+      if (!this.start) {
+        this.origin = focusPlace(from);
+        this.setStart(from?.matches(textFields) ? this.origin : focusPlace(null));
+      }
+      // Notices go when they are answered, and give the keyboard back to what had it before.
+      if (region.matches('[data-region="notices"]')) this.returnToOrigin();
       this.moveTo(landing[0]);
       return true;
     }
@@ -87,6 +94,12 @@ class RegionWalk {
   private moveTo(stop: HTMLElement) {
     this.isStepping = true;
     stop.focus();
+    this.isStepping = false;
+  }
+
+  private returnToOrigin() {
+    this.isStepping = true;
+    if (this.origin) returnFocusTo(this.origin);
     this.isStepping = false;
   }
 }

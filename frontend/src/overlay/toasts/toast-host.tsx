@@ -1,4 +1,11 @@
-import { type MouseEvent, useEffect, useEffectEvent, useRef, useSyncExternalStore } from "react";
+import {
+  type MouseEvent,
+  type SyntheticEvent,
+  useEffect,
+  useEffectEvent,
+  useRef,
+  useSyncExternalStore,
+} from "react";
 import { Toaster, toast } from "sonner";
 import type { ToastHostAction, ToastView } from "#shared/runtime/notices/toast-view.ts";
 import { writeToClipboard } from "#shared/runtime/page/clipboard.ts";
@@ -50,7 +57,12 @@ export function ToastHost({ toasts = [], onAction, onLayout }: ToastHostProps) {
   }, []);
 
   return (
-    <ToastStack ref={stack} onMouseOver={leaveAtRest}>
+    <ToastStack
+      ref={stack}
+      data-region="notices"
+      onFocusCapture={keepFromLibrary}
+      onMouseOver={leaveAtRest}
+    >
       <Toaster
         theme={theme}
         position="bottom-right"
@@ -74,6 +86,11 @@ function leaveAtRest({ currentTarget: stack, relatedTarget, target }: MouseEvent
   const isFromOutside = !(relatedTarget instanceof Node && stack.contains(relatedTarget));
   const leave = new window.MouseEvent("mouseout", { bubbles: true, relatedTarget: stack });
   if (isFromOutside) target.dispatchEvent(leave);
+}
+
+/** Else it takes the keyboard back to where it was before, from the field that the user goes on to. */
+function keepFromLibrary(event: SyntheticEvent) {
+  event.stopPropagation();
 }
 
 type Button = ToastView["actions"][number];

@@ -4,6 +4,11 @@ import { smoothCorners } from "../../components/tokens/corners.ts";
 
 /** The look of the toasts, over that of their library. */
 export const ToastStack = styled.div`
+  [data-walking] && :focus-visible {
+    outline: 2px solid var(--blue);
+    outline-offset: -2px;
+  }
+
   && [data-sonner-toast][data-styled="true"] {
     overflow: visible;
     border: 1px solid var(--border-strong);
