@@ -41,7 +41,12 @@ const backgroundFlags = [
 
 /** A text that brings another emulator into the state of this one, whatever it has drawn before. */
 export function drawTerminal(terminal: Terminal): string {
-  return RESET + sizeMark(terminal) + new Drawing(terminal).draw();
+  return RESET + sizeMark(terminal) + new Drawing(terminal, () => 0).draw();
+}
+
+/** The same without the lines above the screen, which take most of the time. */
+export function drawScreen(terminal: Terminal): string {
+  return RESET + sizeMark(terminal) + new Drawing(terminal, ({ baseY }) => baseY).draw();
 }
 
 /** A text that takes back what programs have set, and leaves the cursor below all that there is. */
@@ -59,7 +64,10 @@ class Drawing {
   private underline = 0;
   private link = 0;
 
-  constructor(private readonly terminal: Terminal) {
+  constructor(
+    private readonly terminal: Terminal,
+    private readonly firstRowOf: (buffer: IBuffer) => number,
+  ) {
     this.insides = insidesOf(terminal);
     this.cell = terminal.buffer.normal.getNullCell() as StyledCell;
   }
@@ -78,7 +86,8 @@ class Drawing {
   /** Its lines, tab stops, scroll region, and the place to which programs can go back. */
   private drawBuffer(buffer: IBuffer, state: ScreenBuffer): string {
     const rows: string[] = [];
-    for (let y = 0; y < buffer.length; y++) rows.push(this.drawRow(buffer, y));
+    for (let y = this.firstRowOf(buffer); y < buffer.length; y++)
+      rows.push(this.drawRow(buffer, y));
     return (
       rows.join("") +
       this.drawTabStops(state) +

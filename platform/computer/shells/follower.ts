@@ -8,6 +8,11 @@ const MAX_AHEAD = 100_000;
 /** Shorter pauses would have the screen drawn over and over while a program floods. */
 const CATCH_UP_MS = 100;
 
+/** Who misses more than this from one look to the next can't follow yet. */
+const FLOOD = 25_000;
+/** A program may pause in the midst of a flood. */
+const CALM_MS = 300;
+
 /** What a follower needs of its shell. */
 interface Followed {
   readonly id: string;
@@ -15,16 +20,21 @@ interface Followed {
   readonly finalCode: number | null;
   /** Tells everybody what was written up to now, and draws the screen as it is then. */
   draw(): Promise<string>;
+  /** Draws nothing but the screen. */
+  glimpse(): Promise<string>;
 }
 
 /**
- * Tells one caller what a shell writes. Who can't take so much is told the screen instead, once there is room again: an
- * emulator throws away what is older. So no caller slows a shell down.
+ * Tells one caller what a shell writes. Who can't take so much sees the screen now and then instead, and gets all lines
+ * that an emulator keeps once the flood is over. So no caller slows a shell down.
  */
 export class Follower {
   /** What was written since the screen was drawn, while that is not told yet; else null. */
   private held: string | null = null;
   private isBehind = false;
+  /** How much was written since the last look that the caller was not told. */
+  private missed = 0;
+  private floodedAt = 0;
   private catchingUp: NodeJS.Timeout | undefined;
   private isPaused = false;
   private lastDrawing: Promise<void> = Promise.resolve();
@@ -60,9 +70,11 @@ export class Follower {
   tell(data: string) {
     if (!data || this.isPaused) return;
     if (this.held !== null) this.held += data;
-    else if (this.isBehind) return;
-    else if (this.canTake()) this.send("terminal.output", data);
-    else this.fallBehind();
+    else if (!this.isBehind && this.canTake()) this.send("terminal.output", data);
+    else {
+      this.missed += data.length;
+      if (!this.isBehind) this.fallBehind();
+    }
   }
 
   /** Who is told only of the end hears of it at once, all others after the rest. */
@@ -97,11 +109,26 @@ export class Follower {
       this.catchingUp = undefined;
       return this.fallBehind();
     }
+    if (this.stillFloods() && !this.isPaused) return void this.showScreen();
     void this.drawInTurn((screen) => {
       this.catchingUp = undefined;
       this.isBehind = false;
       if (!this.isPaused) this.send("terminal.replay", screen);
     });
+  }
+
+  private stillFloods(): boolean {
+    if (this.missed > FLOOD) this.floodedAt = performance.now();
+    this.missed = 0;
+    const hasEnded = this.shell.finalCode !== null;
+    return !hasEnded && performance.now() - this.floodedAt < CALM_MS;
+  }
+
+  private async showScreen() {
+    const screen = await this.shell.glimpse();
+    this.catchingUp = undefined;
+    if (!this.isPaused) this.send("terminal.replay", screen);
+    this.fallBehind();
   }
 
   /** One drawing after the other: between two of them all is told that was written meanwhile. */

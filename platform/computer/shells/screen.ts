@@ -1,6 +1,6 @@
 import { createRequire } from "node:module";
 import type { Terminal } from "@xterm/headless";
-import { drawTerminal, endPrograms } from "#shared/terminal/draw-terminal.ts";
+import { drawScreen, drawTerminal, endPrograms } from "#shared/terminal/draw-terminal.ts";
 import { SCROLLBACK_LINES, setUpEmulator } from "#shared/terminal/set-up-emulator.ts";
 import { ScreenColors } from "./screen-colors.ts";
 
@@ -47,10 +47,19 @@ export class Screen {
     return drawTerminal(this.terminal) + endPrograms(this.terminal);
   }
 
-  /** A text that draws the screen as it is after all that was written up to now. */
+  /** A text that draws the screen, and the lines above it, as they are after all that was written up to now. */
   draw(): Promise<string> {
+    return this.onceDrawn(() => drawTerminal(this.terminal) + this.colors.draw());
+  }
+
+  /** The same with nothing but the screen. */
+  glimpse(): Promise<string> {
+    return this.onceDrawn(() => drawScreen(this.terminal));
+  }
+
+  private onceDrawn(draw: () => string): Promise<string> {
     return new Promise((resolve) => {
-      this.terminal.write("", () => resolve(drawTerminal(this.terminal) + this.colors.draw()));
+      this.terminal.write("", () => resolve(draw()));
     });
   }
 }

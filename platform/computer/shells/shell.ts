@@ -85,6 +85,11 @@ export class Shell {
     return this.screen.draw();
   }
 
+  /** Draws nothing but the screen, as it is by now. */
+  glimpse(): Promise<string> {
+    return this.screen.glimpse();
+  }
+
   /** What is marked as known already is not typed once more. */
   write(data: string, { from, count }: InputMark = {}) {
     if (from !== undefined && count !== undefined) {

@@ -131,18 +131,15 @@ test("a shell goes on while nobody follows it, and ends when it is killed", asyn
   });
 });
 
-test("of a flood a caller is told the newest 5000 lines, and no more than 2 MB a second", async () => {
+test("during a flood a caller is told hardly more than the screen, and after it the newest 5000 lines", async () => {
   const caller = new TestCaller(startShells());
   await caller.call("terminal.spawn", { sessionId: "a", cwd: "/tmp" });
-  const startedAt = performance.now();
-  const data = "seq 1000000; exit\n";
-  await caller.call("terminal.input", { sessionId: "a", data });
+  await caller.call("terminal.input", { sessionId: "a", data: "seq 3000000; exit\n" });
   await expect.poll(() => caller.exitCode, { timeout: 28_000 }).toBe(0);
-  const seconds = (performance.now() - startedAt) / 1000;
-  expect(caller.toldLength).toBeLessThan(2_000_000 * Math.ceil(seconds));
+  expect(caller.toldLength).toBeLessThan(1_000_000);
   const lines = caller.text.split(/\r?\n/);
-  const newest = lines.indexOf("1000000");
-  expect(lines[newest - 4900]).toBe("995100");
+  const newest = lines.indexOf("3000000");
+  expect(lines[newest - 4900]).toBe("2995100");
 });
 
 test("who takes nothing more is told nothing more, but for the end and the screen before that", async () => {

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { DrawingQueue } from "./drawing-queue.ts";
 
 function startEmulator() {
@@ -43,4 +43,28 @@ test("a hidden emulator rests until it is shown, or has got too much to hold bac
   queue.setShown(false);
   queue.add("b".repeat(500_000));
   expect(finish().length).toBeGreaterThan(1);
+});
+
+test("after each painting an emulator rests nine times as long, unless the user does something in it", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  let drawn = "";
+  const queue = new DrawingQueue(
+    (text, onDrawn) => {
+      drawn += text;
+      onDrawn();
+    },
+    async () => 20,
+  );
+  queue.add("a");
+  queue.add("b");
+  await vi.advanceTimersByTimeAsync(179);
+  expect(drawn).toBe("a");
+  queue.beginWith("c");
+  await vi.advanceTimersByTimeAsync(1);
+  expect(drawn).toBe("ac");
+  queue.add("d");
+  queue.hurry();
+  queue.add("e");
+  expect(drawn).toBe("acde");
 });

@@ -4,20 +4,37 @@ const MAX_UNDRAWN = 65_536;
 /** So much output waits for a hidden emulator to be shown. */
 const MAX_HIDDEN = 500_000;
 
+/** Of a page's time all else has so many times as much as the painting of output that nobody has just asked for. */
+const TIMES_FOR_OTHERS = 9;
+const MAX_REST_MS = 500;
+/** What comes so soon after the user has typed is what they wait for. */
+const AWAITED_MS = 1000;
+
 /**
  * Hands an emulator its output bit by bit. A page may be slower than its shell: what a new drawing of the whole screen
- * has made void by then is left out.
+ * has made void by then is left out. And it has more to do, so after each painting the emulator rests.
  */
 export class DrawingQueue {
   private waiting = "";
   private undrawn = 0;
   private isShown = true;
+  /** Of the rest that is being taken; null while there is none. */
+  private rest: symbol | null = null;
+  private awaitedUntil = 0;
   /** Positions in all that was ever added. */
   private added = 0;
   private drawn = 0;
   private readonly awaited: { at: number; onDrawn: () => void }[] = [];
 
-  constructor(private readonly draw: (text: string, onDrawn: () => void) => void) {}
+  constructor(
+    private readonly draw: (text: string, onDrawn: () => void) => void,
+    /** Answers how long the page paints what was drawn last. */
+    private readonly timePainting?: () => Promise<number>,
+  ) {}
+
+  close() {
+    this.waiting = "";
+  }
 
   /** The emulator is as the last output left it. */
   get isEmpty(): boolean {
@@ -25,7 +42,7 @@ export class DrawingQueue {
   }
 
   /** What a hidden emulator has not got yet. */
-  get rest(): string {
+  get undelivered(): string {
     return this.waiting;
   }
 
@@ -48,7 +65,14 @@ export class DrawingQueue {
     this.go();
   }
 
+  /** The user does something in the shell. */
+  hurry() {
+    this.awaitedUntil = performance.now() + AWAITED_MS;
+    this.endRest();
+  }
+
   private go() {
+    if (this.rest) return;
     if (!this.isShown && this.waiting.length < MAX_HIDDEN) return;
     while (this.waiting && this.undrawn < MAX_UNDRAWN) {
       const piece = this.waiting.slice(0, PIECE);
@@ -57,9 +81,24 @@ export class DrawingQueue {
       this.draw(piece, () => {
         this.undrawn -= piece.length;
         this.noteDrawn(piece.length);
+        if (this.isEmpty) void this.takeRest();
         this.go();
       });
     }
+  }
+
+  private async takeRest() {
+    if (!this.timePainting || !this.isShown || performance.now() < this.awaitedUntil) return;
+    const rest = Symbol();
+    this.rest = rest;
+    const restMs = Math.min(MAX_REST_MS, TIMES_FOR_OTHERS * (await this.timePainting()));
+    await new Promise((resolve) => setTimeout(resolve, restMs));
+    if (this.rest === rest) this.endRest();
+  }
+
+  private endRest() {
+    this.rest = null;
+    this.go();
   }
 
   private noteDrawn(length: number) {

@@ -16,14 +16,16 @@ import type { TerminalView } from "#shared/types/terminal.ts";
 import { isWebUrl } from "#shared/url/own-addresses.ts";
 import { openLink } from "../../components/link/open-link.ts";
 import { runtime } from "../../runtime.ts";
+import { blinkCursor, cursorStyle } from "./cursor-blink.ts";
 import { DrawingQueue } from "./drawing-queue.ts";
+import { timeNextFrame } from "./frame-time.ts";
 import { searchDecorations, shellColors, terminalTheme } from "./terminal-theme.ts";
 
 const MAX_HIGHLIGHTS = 1000;
 
 // As a style sheet of its own it would have to pass through the whole CSS pipeline of the build.
 const sheet = new CSSStyleSheet();
-sheet.replaceSync(emulatorStyle);
+sheet.replaceSync(emulatorStyle + cursorStyle);
 document.adoptedStyleSheets.push(sheet);
 
 /** Draws a shell in an element, in the colours of the theme. */
@@ -35,7 +37,11 @@ export class Emulator implements TerminalScreen {
   private isShown = true;
   /** What there was room for when it was measured last; null before that. */
   private room: { cols: number; rows: number } | null = null;
-  private readonly queue = new DrawingQueue((text, onDrawn) => this.terminal.write(text, onDrawn));
+  private readonly queue = new DrawingQueue(
+    (text, onDrawn) => this.terminal.write(text, onDrawn),
+    timeNextFrame,
+  );
+  private readonly stopBlinking: () => void;
   private readonly stopFollowingTheme: () => void;
 
   constructor(private readonly element: HTMLElement) {
@@ -63,6 +69,7 @@ export class Emulator implements TerminalScreen {
       return false;
     });
     this.renderFast();
+    this.stopBlinking = blinkCursor(this.terminal);
     this.stopFollowingTheme = reaction(
       () => runtime.theme.effectiveMode,
       () => {
@@ -74,6 +81,8 @@ export class Emulator implements TerminalScreen {
 
   close() {
     this.stopFollowingTheme();
+    this.stopBlinking();
+    this.queue.close();
     this.dropRenderer();
     this.terminal.dispose();
   }
@@ -90,7 +99,7 @@ export class Emulator implements TerminalScreen {
   }
 
   get drawing(): string {
-    return drawTerminal(this.terminal) + this.queue.rest;
+    return drawTerminal(this.terminal) + this.queue.undelivered;
   }
 
   /** None in a full-screen program, nor before other text; the last column would begin a new line. */
@@ -140,6 +149,7 @@ export class Emulator implements TerminalScreen {
     let isByUser = false;
     insidesOf(terminal).coreService.onUserInput(() => {
       isByUser = true;
+      this.queue.hurry();
     });
     terminal.onData((data) => {
       if (isByUser) listen(data);
@@ -185,7 +195,8 @@ export class Emulator implements TerminalScreen {
 
   /** The browser gives few pages at a time what this takes, and takes it back when it likes. */
   private renderFast() {
-    if (!hasFastWebGl()) return this.renderOnCanvas();
+    // Without a graphics card the emulator's own elements take a quarter of the time that a canvas does.
+    if (!hasGraphicsCard()) return;
     try {
       const webgl = new WebglAddon();
       webgl.onContextLoss(() => this.renderOnCanvas());
@@ -218,11 +229,13 @@ export class Emulator implements TerminalScreen {
   }
 }
 
-/** Without a graphics card it would hold up the page more than a canvas does. */
-function hasFastWebGl(): boolean {
+function hasGraphicsCard(): boolean {
   const options = { failIfMajorPerformanceCaveat: true };
   const canvas = document.createElement("canvas");
   const context = canvas.getContext("webgl2", options) as WebGL2RenderingContext | null;
+  const info = context?.getExtension("WEBGL_debug_renderer_info");
+  const name = info && context?.getParameter(info.UNMASKED_RENDERER_WEBGL);
   context?.getExtension("WEBGL_lose_context")?.loseContext();
-  return context !== null;
+  // A browser without a window does not say by itself that a program draws.
+  return context !== null && !/swiftshader|llvmpipe/i.test(name ?? "");
 }

@@ -1,0 +1,17 @@
+const MAX_WAIT_MS = 500;
+
+/** How long the page works on its next frame. Nobody sees a page without one. */
+export function timeNextFrame(): Promise<number> {
+  return new Promise((resolve) => {
+    setTimeout(resolve, MAX_WAIT_MS, 0);
+    requestAnimationFrame((startedAt) => {
+      const { port1, port2 } = new MessageChannel();
+      // It comes once the frame is done.
+      port1.onmessage = () => {
+        port1.close();
+        resolve(performance.now() - startedAt);
+      };
+      port2.postMessage(null);
+    });
+  });
+}
