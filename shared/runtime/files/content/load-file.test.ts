@@ -40,7 +40,7 @@ function openSleepingFile() {
       },
     } as object,
   });
-  const config = { spaceId: "home", containerId: "site", filePath: "a.txt", readOnly: true };
+  const config = { spaceId: "home", containerId: "site", filePath: "a.txt" };
   const content = new FileContent(config, runtime);
   return { content, runtime, wakeIfAsleep, wakeUp: () => wakeUp() };
 }
@@ -64,4 +64,12 @@ test("nothing is woken for a file that nobody has opened", async () => {
   await loading;
   expect(content.loadError).toContain("Computer is offline");
   expect(wakeIfAsleep).not.toHaveBeenCalled();
+});
+
+test("the computer of a file that can't be saved is woken for the next try", async () => {
+  const { content, runtime, wakeIfAsleep, wakeUp } = openSleepingFile();
+  content.setText("mine");
+  expect(await content.save(runtime)).toBe(false);
+  await vi.waitFor(() => expect(wakeIfAsleep).toHaveBeenCalledExactlyOnceWith("cloud"));
+  wakeUp();
 });

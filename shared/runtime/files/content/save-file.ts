@@ -5,12 +5,13 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import { editorText } from "../editor-text.ts";
 import type { FileContent } from "../file-content.ts";
 import { base64OfText } from "./base64.ts";
-import { fileLoadErrorText } from "./file-errors.ts";
+import { fileLoadErrorText, isRetryableFileError } from "./file-errors.ts";
 import { fileTextFrom } from "./line-ends.ts";
 import { type ResolvedLocation, resolveFileLocation } from "./locate-file.ts";
 import { mergeApart, mergeTexts } from "./merge-texts.ts";
 import { readText, type TextRead } from "./read-file.ts";
 import { cacheFileText } from "./text-cache.ts";
+import { startWaking } from "./wake-computer.ts";
 
 /**
  * Writes a text of the editor into its file, with what others have written there since the edits began. Answers
@@ -39,6 +40,7 @@ export async function saveFileContent(
     return true;
   } catch (error) {
     const reason = fileLoadErrorText(error);
+    if (isRetryableFileError(error)) void startWaking(content, runtime);
     runtime.toast.error(t`Couldn't save ${fileName}: ${reason}`);
     return false;
   }

@@ -13,12 +13,8 @@ export async function wakeComputerOf(
   runtime: AppRuntime,
   signal: AbortSignal,
 ): Promise<boolean> {
-  const { computerSettings, drive } = runtime;
-  await Promise.all([drive.data.whenRead(), computerSettings.whenRead()]);
-  const container = drive.data.activeRawRows.find(({ id }) => id === content.containerId);
-  const computerId =
-    content.computerId ??
-    (textOf(container?.checkout_computer_id) || textOf(container?.computer_id));
+  const { computerSettings } = runtime;
+  const computerId = await computerOf(content, runtime);
   if (!computerId || signal.aborted) return false;
   const state = () => computerSettings.displayState(computerId);
   if (state() === "online") return false;
@@ -31,4 +27,20 @@ export async function wakeComputerOf(
   await when(() => state() !== "waking", { timeout: PATIENCE_MS, signal }).catch(() => {});
   stopTelling();
   return state() === "online";
+}
+
+/** For who tries again by hand. */
+export async function startWaking(content: FileContent, runtime: AppRuntime): Promise<void> {
+  const computerId = await computerOf(content, runtime);
+  if (computerId) await runtime.computerSettings.wakeIfAsleep(computerId);
+}
+
+async function computerOf(
+  { computerId, containerId }: FileContent,
+  { computerSettings, drive }: AppRuntime,
+): Promise<string | null> {
+  await Promise.all([drive.data.whenRead(), computerSettings.whenRead()]);
+  const container = drive.data.activeRawRows.find(({ id }) => id === containerId);
+  const known = computerId ?? textOf(container?.checkout_computer_id);
+  return known || textOf(container?.computer_id) || null;
 }
