@@ -17,11 +17,14 @@ export function isFileGone(error: unknown): boolean {
   return error instanceof FileRefusedError && [403, 404].includes(error.status);
 }
 
-/** What the user reads of a failure. */
-export function fileLoadErrorText(failure: unknown): string {
+/** What the user reads of a failure. The service itself has some files, and no computer is to blame for these. */
+export function fileLoadErrorText(failure: unknown, isOnComputer = true): string {
   const { message, name } = toError(failure);
   const holds = (...parts: string[]) => parts.some((part) => message.includes(part));
-  const offline = () => t`Computer is offline. Waking it up. Try again in a moment.`;
+  const offline = () =>
+    isOnComputer
+      ? t`Computer is offline. Waking it up. Try again in a moment.`
+      : t`Couldn't reach storage`;
   if (name === "TimeoutError") return t`Connection timed out`;
   if (holds("not found or offline")) return offline();
   if (holds("404", "not found", "_not_found")) return t`File not found`;

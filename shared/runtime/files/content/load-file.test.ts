@@ -5,7 +5,7 @@ import { testRuntime } from "../../testing.ts";
 import { FileContent } from "../file-content.ts";
 
 /** The file of a repository on a computer of the cloud that sleeps. */
-function openSleepingFile() {
+function openSleepingFile(containerId = "site") {
   const computer = observable({ state: "stopped" as ComputerDisplayState });
   let wakeUp = () => {};
   const wakeIfAsleep = vi.fn(async () => {
@@ -40,7 +40,7 @@ function openSleepingFile() {
       },
     } as object,
   });
-  const config = { spaceId: "home", containerId: "site", filePath: "a.txt" };
+  const config = { spaceId: "home", containerId, filePath: "a.txt" };
   const content = new FileContent(config, runtime);
   return { content, runtime, wakeIfAsleep, wakeUp: () => wakeUp() };
 }
@@ -55,14 +55,17 @@ test("the computer of a file is woken for who opens it, and the file is read onc
   expect(wakeIfAsleep).toHaveBeenCalledExactlyOnceWith("cloud");
 });
 
-test("nothing is woken for a file that nobody has opened", async () => {
-  const { content, runtime, wakeIfAsleep } = openSleepingFile();
+test.each([
+  ["site", "Computer is offline"],
+  ["files", "Couldn't reach storage"],
+])("nothing is woken for a file that nobody has opened (%s)", async (containerId, reason) => {
+  const { content, runtime, wakeIfAsleep } = openSleepingFile(containerId);
   vi.useFakeTimers();
   const loading = content.load(runtime, { isAwaited: false });
   await vi.advanceTimersByTimeAsync(10_000);
   vi.useRealTimers();
   await loading;
-  expect(content.loadError).toContain("Computer is offline");
+  expect(content.loadError).toContain(reason);
   expect(wakeIfAsleep).not.toHaveBeenCalled();
 });
 

@@ -10,7 +10,7 @@ import { readMedia, readText } from "./read-file.ts";
 import { cacheFileText, invalidateCachedFileText, readCachedFileText } from "./text-cache.ts";
 import { followUnheardMove } from "./unheard-move.ts";
 import type { UnsavedText } from "./unsaved-text.ts";
-import { wakeComputerOf } from "./wake-computer.ts";
+import { computerOf, wakeComputerOf } from "./wake-computer.ts";
 
 /** Before each try. */
 const waitsMs = [0, 2000, 3000];
@@ -65,7 +65,10 @@ export async function loadFileContent(
   // What shows already is no reason to wake anything.
   const wake = async () =>
     isAwaited && content.loadState === "loading" && wakeComputerOf(content, runtime, signal);
-  await untilRead(content, read, wake, signal);
+  await untilRead(content, read, wake, signal).catch(async (error) => {
+    const computerId = await computerOf(content, runtime);
+    if (!signal.aborted) fail(content, error, computerId !== null);
+  });
 }
 
 /** Attachments may have a name without an extension, and a type all the same. */
@@ -91,15 +94,15 @@ async function untilRead(
       return await read();
     } catch (error) {
       if (signal.aborted) return;
-      if (!isRetryableFileError(error) || waitMs === waitsMs.at(-1)) return fail(content, error);
+      if (!isRetryableFileError(error) || waitMs === waitsMs.at(-1)) throw error;
     }
   }
 }
 
 /** What the user has changed stays, and so does a text that only could not be read again. */
-function fail(content: FileContent, error: unknown) {
+function fail(content: FileContent, error: unknown, isOnComputer: boolean) {
   if (content.hasUnsavedText || (content.loadState === "loaded" && !isFileGone(error))) return;
-  content.setLoadError(fileLoadErrorText(error));
+  content.setLoadError(fileLoadErrorText(error, isOnComputer));
 }
 
 async function takeMedia(

@@ -29,13 +29,8 @@ export async function wakeComputerOf(
   return state() === "online";
 }
 
-/** For who tries again by hand. */
-export async function startWaking(content: FileContent, runtime: AppRuntime): Promise<void> {
-  const computerId = await computerOf(content, runtime);
-  if (computerId) await runtime.computerSettings.wakeIfAsleep(computerId);
-}
-
-async function computerOf(
+/** Null for a file that the service has. */
+export async function computerOf(
   { computerId, containerId }: FileContent,
   { computerSettings, drive }: AppRuntime,
 ): Promise<string | null> {
