@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { useCallback, useRef } from "react";
 import styled from "styled-components";
-import { openNamedFile } from "#shared/runtime/links/open-named-file.ts";
+import { fetchCommandCode } from "#shared/runtime/page/fetch-code.ts";
 import type { OpenOptions } from "#shared/runtime/panes/open-defaults.ts";
 import type { ThreadTab } from "#shared/runtime/thread/tab/thread-tab.ts";
 import type { Thread } from "#shared/runtime/thread/thread.ts";
@@ -71,7 +71,11 @@ const Conversation = observer(function Conversation(props: { tab: ThreadTab; thr
   );
 
   const openFile = useCallback(
-    (path: string, options: OpenOptions = {}) => void openNamedFile(thread, path, options),
+    async (path: string, options: OpenOptions = {}) => {
+      const load = () => import("#shared/runtime/links/open-named-file.ts");
+      const code = await fetchCommandCode(thread.runtime, load);
+      await code?.openNamedFile(thread, path, options);
+    },
     [thread],
   );
 
