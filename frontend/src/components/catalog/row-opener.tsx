@@ -13,6 +13,11 @@ const Opener = styled.button`
   background: transparent;
   color: inherit;
   text-align: start;
+
+  /* The row shows the focus, but for where the system sets the colours. */
+  &:focus-visible {
+    outline-offset: 2px;
+  }
 `;
 
 interface RowOpenerProps {

@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
-import { type ComponentProps, useEffect, useRef } from "react";
+import { type ComponentProps, type KeyboardEvent, useEffect, useRef } from "react";
 import { takeKeyboard } from "#shared/runtime/page/focus.ts";
+import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
 import { useShortcut } from "../shortcut/use-shortcut.ts";
 import { ShortcutHint } from "../tooltip/shortcut-hint.tsx";
 import { SearchField } from "./search-field.tsx";
@@ -9,7 +10,7 @@ interface SlashSearchInputProps extends Omit<ComponentProps<typeof SearchField>,
   autoFocus?: boolean;
 }
 
-/** The search field of a page. "/" leads to it when no text field has the keyboard. */
+/** The search field of a page. "/" leads to it when no text field has the keyboard, and Escape out of it. */
 export function SlashSearchInput({ autoFocus, ...props }: SlashSearchInputProps) {
   const input = useRef<HTMLInputElement>(null);
   const focus = () => {
@@ -22,5 +23,9 @@ export function SlashSearchInput({ autoFocus, ...props }: SlashSearchInputProps)
     () => (autoFocus ? takeKeyboard(() => input.current?.focus()) : undefined),
     [autoFocus],
   );
-  return <SearchField {...props} ref={input} hint={<ShortcutHint combo="/" />} />;
+  return <SearchField onKeyDown={leave} {...props} ref={input} hint={<ShortcutHint combo="/" />} />;
+}
+
+function leave({ key, currentTarget, nativeEvent }: KeyboardEvent<HTMLInputElement>) {
+  if (key === "Escape" && !isComposingKey(nativeEvent)) currentTarget.blur();
 }

@@ -45,11 +45,13 @@ class RegionWalk {
     return false;
   }
 
-  /** Leads back to where the user wrote, or to the message box. Answers false where they are there. */
+  /** Leads back to where the user wrote, or to the message box. Answers false where nobody walks. */
   end(): boolean {
     const { start } = this;
     this.setStart(null);
-    if (!start || start.element === document.activeElement) return false;
+    if (!start) return false;
+    // Who has come there by F6 only ends the walk by this, and refuses nothing.
+    if (start.element === document.activeElement) return true;
     returnFocusTo(start);
     if (start.element && start.element === document.activeElement) return true;
     const boxes = [...document.querySelectorAll('[data-region="message"]')].filter(isReachable);

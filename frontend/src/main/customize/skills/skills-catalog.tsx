@@ -48,7 +48,6 @@ const SkillsView = observer(function SkillsView({ skills }: { skills: SkillsList
         value={search}
         placeholder={t`Search skills by name`}
         onChange={(text) => skills.setSearch(text)}
-        onKeyDown={({ key, currentTarget }) => key === "Escape" && currentTarget.blur()}
       />
       <ItemListBar>
         <SegmentedControl
