@@ -34,6 +34,15 @@ journey(
     await page.getByRole("dialog").getByRole("listbox").waitFor();
     await page.keyboard.press("Control+k");
     expect(await field.inputValue()).toBe("Half an id");
+    // They lead out of it, and back.
+    await field.press("F6");
+    await page.locator("[aria-label='Maximize work area']:focus").waitFor();
+    await page.keyboard.press("Shift+F6");
+    const goOn = async () => {
+      await page.keyboard.press("Tab");
+      return page.evaluate(() => document.activeElement?.tagName);
+    };
+    await expect.poll(goOn).toBe("IFRAME");
 
     await write(source.replace('"Board"', '"Ideas"'));
     await appPage(page).getByRole("heading", { name: "Ideas" }).waitFor();
