@@ -55,6 +55,7 @@ export const PreviewIssuePanel = observer(function PreviewIssuePanel(props: {
 }) {
   const { app, issue } = props;
   const { computer } = app;
+  const { computerSettings, settings } = app.runtime;
   return (
     <>
       {isFailureIssue(issue) && issue.kind === "simple" ? (
@@ -78,8 +79,15 @@ export const PreviewIssuePanel = observer(function PreviewIssuePanel(props: {
       )}
       {issue.kind === "simple" &&
         (issue.showComputerPicker ? (
-          computer.eligibleComputers.length > 0 && (
+          computer.eligibleComputers.length > 0 ? (
             <ComputerPicker computer={computer} actions={issue.actions} />
+          ) : (
+            computerSettings.isRead && (
+              // There one is added, or woken.
+              <Button $size="lg" onClick={() => settings.open("computers")}>
+                {t`Show computers`}
+              </Button>
+            )
           )
         ) : (
           <Actions>
