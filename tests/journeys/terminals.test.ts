@@ -54,6 +54,10 @@ journey(
     await page.keyboard.press("Escape");
     const shell = page.locator(".xterm-helper-textarea:focus");
     await shell.waitFor();
+    await page.locator(".xterm-screen").click({ button: "right" });
+    await page.getByRole("menuitem", { name: "Find" }).click();
+    await page.getByPlaceholder("Find").press("Escape");
+    await shell.waitFor();
     await page.getByRole("textbox", { name: "Message" }).click();
     await page.keyboard.press("Control+k");
     await page.keyboard.type("tovane");

@@ -1,5 +1,6 @@
 import { Children, Fragment, isValidElement, type ReactNode } from "react";
 import type { MenuControls, MenuEntry, MenuIdentity, NativeMenuItem } from "#shared/types/menu.ts";
+import { toDrawnShortcut } from "./native-menu.ts";
 
 // Menus are declared with these elements. They draw nothing: `menuEntriesFromChildren` reads them,
 // and recognises each by its kind, not by its identity, which a development server replaces.
@@ -173,8 +174,8 @@ export function nativeItemsToMenuElements(
         </BrowserMenuSubmenu>
       );
     }
-    const { shortcut, destructive: danger } = item;
-    const row = { shortcut, checked, disabled, danger };
+    const shortcut = toDrawnShortcut(item.shortcut);
+    const row = { shortcut, checked, disabled, danger: item.destructive };
     return (
       <BrowserMenuItem key={id} {...row} onSelect={() => onSelect(id)}>
         {label}

@@ -1,3 +1,4 @@
+import { isMacPlatform } from "#shared/runtime/shortcuts/mac-platform.ts";
 import type { NativeMenuItem, NativeMenuItemSpec } from "#shared/types/menu.ts";
 import type {} from "#shared/types/shell-bridge.ts";
 
@@ -74,6 +75,11 @@ export function toAccelerator(shortcut: string | undefined): string | undefined 
     symbol in modifierNames ? "" : (keyNames[symbol] ?? symbol),
   );
   return modifiers.join("") + keys.join("");
+}
+
+/** The same in a menu that the page draws. */
+export function toDrawnShortcut(shortcut: string | undefined): string | undefined {
+  return isMacPlatform() ? shortcut : toAccelerator(shortcut)?.replace("CommandOrControl", "Ctrl");
 }
 
 const buttonTypes = /^(button|checkbox|radio|submit|reset|file)$/;

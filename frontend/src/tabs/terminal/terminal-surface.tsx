@@ -1,15 +1,13 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import { type MouseEvent, useEffect, useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import styled from "styled-components";
-import { isMacPlatform } from "#shared/runtime/shortcuts/mac-platform.ts";
 import type { TerminalTab } from "#shared/runtime/terminal/terminal-tab.ts";
-import type { NativeMenuItem } from "#shared/types/menu.ts";
-import { isNativeMenuAvailable, showNativeMenu } from "../../components/menu/native-menu.ts";
 import { GateOverlay, GateStatusCard } from "../../components/status/gate-status-card.tsx";
 import { runtime } from "../../runtime.ts";
 import { useTabKeyboard } from "../use-tab-keyboard.ts";
 import { Emulator } from "./emulator.ts";
+import { useTerminalMenu } from "./use-terminal-menu.ts";
 
 const Frame = styled.div`
   position: relative;
@@ -56,6 +54,7 @@ export const TerminalSurface = observer(function TerminalSurface(props: Terminal
   const { failure, shown, status, statusText } = tab;
   const box = useRef<HTMLDivElement>(null);
   const [emulator, setEmulator] = useState<Emulator | null>(null);
+  const openMenu = useTerminalMenu(tab);
   const isWaiting = status === "connecting" || status === "disconnected";
   const isCovered = !shown.isLocal && isWaiting;
 
@@ -109,7 +108,7 @@ export const TerminalSurface = observer(function TerminalSurface(props: Terminal
         aria-hidden={isCovered}
         data-allow-shell-tab-focus="true"
         data-own-keys="shell"
-        onContextMenu={(event) => emulator && openMenu(event, emulator, tab)}
+        onContextMenu={(event) => emulator && openMenu(event, emulator)}
       />
       {isCovered && (
         <GateOverlay>
@@ -144,36 +143,4 @@ function fitWhenSettled(box: HTMLElement, emulator: Emulator, tab: TerminalTab) 
 
 function fitToBox(emulator: Emulator, tab: TerminalTab) {
   if (emulator.fit()) tab.adapt();
-}
-
-async function openMenu(event: MouseEvent, emulator: Emulator, tab: TerminalTab) {
-  const { terminal } = emulator;
-  if (!isNativeMenuAvailable()) return;
-  event.preventDefault();
-  // Control and a letter are for the shell.
-  const mod = isMacPlatform() ? "⌘" : "⇧⌘";
-  const find = { type: "item", id: "find", label: t`Find`, shortcut: `${mod}F` } as const;
-  const items: NativeMenuItem[] = [
-    {
-      type: "item",
-      id: "copy",
-      label: t`Copy`,
-      shortcut: `${mod}C`,
-      enabled: terminal.hasSelection(),
-    },
-    { type: "item", id: "paste", label: t`Paste`, shortcut: `${mod}V` },
-    { type: "item", id: "select-all", label: t`Select All` },
-    ...(tab.measureFindAnchor ? [find] : []),
-    { type: "separator" },
-    { type: "item", id: "clear", label: t`Clear` },
-  ];
-  const chosen = await showNativeMenu(items, { x: event.clientX, y: event.clientY });
-  if (chosen === "copy") emulator.copy();
-  if (chosen === "paste") {
-    const text = await navigator.clipboard.readText().catch(() => "");
-    if (text) terminal.paste(text);
-  }
-  if (chosen === "find") tab.openFind();
-  if (chosen === "select-all") terminal.selectAll();
-  if (chosen === "clear") terminal.clear();
 }
