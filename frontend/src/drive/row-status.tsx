@@ -49,7 +49,7 @@ const OfflineMark = observer(function OfflineMark() {
   if (runtime.server.reachable) return null;
   return (
     <OverlayTooltip text={t`No connection`}>
-      <TreeRowTrailing>
+      <TreeRowTrailing role="img" aria-label={t`No connection`}>
         <WifiSlashIcon size={14} />
       </TreeRowTrailing>
     </OverlayTooltip>

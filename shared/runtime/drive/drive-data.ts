@@ -47,9 +47,9 @@ export class DriveData {
     return namesById(this.activeRawRows);
   }
 
-  /** The icons of apps, by the id of their item. */
+  /** The icons of apps, by the id of their item. Those in the trash keep theirs. */
   @computed get driveItemIconMap(): ReadonlyMap<string, string> {
-    return namesById(this.activeRawRows, "app_icon_url");
+    return namesById(this.items.rows, "app_icon_url");
   }
 
   get skillRows(): readonly SqlRow[] {
