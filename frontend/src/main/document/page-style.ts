@@ -57,11 +57,12 @@ const scrollbars = `
 
 /** The terminal measures one character and trusts that all are alike. */
 const terminal = `
-.xterm, .xterm * {
+.xterm {
   font: normal 13px/1 Menlo, Monaco, "Courier New", monospace;
   letter-spacing: 0;
   text-transform: none;
 }
+.xterm * { font: inherit; }
 `;
 
 const threadRhythm = `

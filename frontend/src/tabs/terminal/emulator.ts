@@ -23,9 +23,18 @@ import { searchDecorations, shellColors, terminalTheme } from "./terminal-theme.
 
 const MAX_HIGHLIGHTS = 1000;
 
+const LINES_FONT = "Terminal lines";
+/** A little larger than the text, so that the lines which programs draw with characters have no gaps between two rows. */
+const linesFont = `@font-face {
+  font-family: "${LINES_FONT}";
+  src: local("Liberation Mono"), local("DejaVu Sans Mono"), local("Menlo"), local("Courier New");
+  unicode-range: U+2500-259F;
+  size-adjust: 112%;
+}`;
+
 // As a style sheet of its own it would have to pass through the whole CSS pipeline of the build.
 const sheet = new CSSStyleSheet();
-sheet.replaceSync(emulatorStyle + cursorStyle);
+sheet.replaceSync(emulatorStyle + cursorStyle + linesFont);
 document.adoptedStyleSheets.push(sheet);
 
 /** Draws a shell in an element, in the colours of the theme. */
@@ -47,7 +56,7 @@ export class Emulator implements TerminalScreen {
   constructor(private readonly element: HTMLElement) {
     const openWebLink = (_event: MouseEvent, url: string) => isWebUrl(url) && openLink(url);
     this.terminal = new Terminal({
-      fontFamily: 'Menlo, Monaco, "Courier New", monospace',
+      fontFamily: `"${LINES_FONT}", Menlo, Monaco, "Courier New", monospace`,
       fontSize: 13,
       lineHeight: 1,
       // Programs choose their colours for a dark screen.
