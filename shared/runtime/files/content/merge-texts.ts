@@ -15,6 +15,11 @@ export function mergeTexts(before: string, one: string, other: string): string {
   return merge(before, one, other, keepBoth) ?? one;
 }
 
+/** The same for a document, in which the lines of both would be one paragraph. */
+export function mergeMarkdown(before: string, one: string, other: string): string {
+  return merge(before, one, other, (lines, others) => keepBoth(lines, others, asParagraph)) ?? one;
+}
+
 /** The same where each has changed other places; null where both changed one, since only a person can settle that. */
 export function mergeApart(before: string, one: string, other: string): string | null {
   return merge(before, one, other, () => null);
@@ -87,12 +92,19 @@ function mergePlace(before: string, one: string, other: string, settle: Settle):
   return settle(one, other);
 }
 
-function keepBoth(one: string, other: string): string {
+/** An item of a list, a row of a table and the like end what stands above them. */
+const startOfBlock = /^\s*([-+*]\s|\d+[.)]\s|[#>|]|$)/;
+
+function asParagraph(lines: string): string {
+  return startOfBlock.test(lines) ? lines : `\n${lines}`;
+}
+
+function keepBoth(one: string, other: string, added = (lines: string) => lines): string {
   // Joined again with what has come of them, two texts must not grow.
   if (holds(one, other)) return one;
   if (holds(other, one)) return other;
   const additions = changesOf(one, other).map(({ end, insertText }) => {
-    return { start: end, end, insertText };
+    return { start: end, end, insertText: added(insertText) };
   });
   return withChanges(one, 0, one.length, additions);
 }

@@ -8,7 +8,7 @@ import { base64OfText } from "./base64.ts";
 import { fileLoadErrorText, isRetryableFileError } from "./file-errors.ts";
 import { fileTextFrom } from "./line-ends.ts";
 import { type ResolvedLocation, resolveFileLocation } from "./locate-file.ts";
-import { mergeApart, mergeTexts } from "./merge-texts.ts";
+import { mergeApart, mergeMarkdown, mergeTexts } from "./merge-texts.ts";
 import { readText, type TextRead } from "./read-file.ts";
 import { cacheFileText } from "./text-cache.ts";
 import { computerOf } from "./wake-computer.ts";
@@ -92,7 +92,8 @@ async function settleWithFile(
 
 /** Where both have written, the editor has the lines of both from now on, for the user to choose from. */
 function showBoth(content: FileContent, before: string, found: string) {
-  content.restoreEdit(found, mergeTexts(editorText(before), content.text, editorText(found)));
+  const merge = content.isMarkdown ? mergeMarkdown : mergeTexts;
+  content.restoreEdit(found, merge(editorText(before), content.text, editorText(found)));
 }
 
 function mergeWithFile(before: string | null, own: string, found: string | null): string | null {
