@@ -118,3 +118,19 @@ journey("an edit goes along from the text to the document and back", async ({ pa
   await expect.poll(read).toBe(edited);
   await unsaved(page).waitFor({ state: "detached" });
 });
+
+journey("the writing goes on where both versions of a paragraph show", async ({ page, expect }) => {
+  const { read, path } = await openGuide(page);
+  const before = read();
+  await paper(page).getByText("write down").click();
+  await page.keyboard.press("End");
+  await page.keyboard.type(" Mine");
+  writeFileSync(path, before.replace(/.*write down.*/, "Theirs."));
+  await save(page);
+  await button(page, "Show both versions").click();
+  await paper(page).getByText("Theirs").waitFor();
+  await page.keyboard.type("!");
+  await save(page);
+  await expect.poll(read).toContain(" Mine!");
+  expect(read()).toContain("\r\n\r\nTheirs.");
+});

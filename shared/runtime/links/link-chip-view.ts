@@ -93,8 +93,16 @@ const routeLooks = {
 
 const internalChip = { showTabMarker: false, isInternal: true, isChip: true, accent: null };
 
+/** Agents name a line as compilers do, in "plan.ts:12" or "plan.ts:12:3". */
+export function withLineAsPart(address: string): string {
+  const [, path = "", line] = address.match(/^([^:]+):(\d+)(?::\d+)?$/) ?? [];
+  const isFile = path.includes("/") || fileTypeIconName(path) !== "file";
+  return line && isFile ? `${path}#L${line}` : address;
+}
+
 /** Whether an address names a file by nothing but its path. "plan.md" does, though it could be a host too. */
-export function isFilePath(address: string): boolean {
+export function isFilePath(link: string): boolean {
+  const address = withLineAsPart(link);
   if (/^([a-z][a-z\d+.-]*:|\/\/|www\.|[#?]|$)/i.test(address)) return false;
   const [first = "", ...rest] = address.replace(/[?#].*/, "").split("/");
   const isHost = /^([a-z\d-]+\.)+[a-z]{2,}$/i.test(first);
@@ -104,7 +112,8 @@ export function isFilePath(address: string): boolean {
 export function linkChipViewFor(link: Mention | string, text = ""): LinkChipView {
   if (typeof link !== "string") return mentionChipView(link, fileHoverKey(link.url ?? ""));
   const label = text || link;
-  if (isFilePath(link)) return { ...fileView(link), label, href: link, hoverKey: null };
+  if (isFilePath(link))
+    return { ...fileView(withLineAsPart(link)), label, href: link, hoverKey: null };
   const mention = parseMentionLink(link, label);
   if (mention) return mentionChipView(mention, fileHoverKey(link));
 

@@ -31,6 +31,8 @@ test.each([
   [ref("file/c/docs?kind=mount"), "docs", { kind: "folder", accent: "100, 210, 255" }],
   ["docs/plan.md#L3", "", { kind: "file", isInternal: true, href: "docs/plan.md#L3" }],
   ["plan.md", "", { iconDescriptor: { kind: "drive", descriptor: { iconName: "markdown" } } }],
+  ["main.ts:12:3", "", { kind: "file", href: "main.ts:12:3" }],
+  ["localhost:3000", "", { kind: "external" }],
   ["example.com/plan.md", "", { kind: "external", href: "https://example.com/plan.md" }],
   [ref("tab/browser/1?url=https://a.example"), "A", { showTabMarker: true, subtitle: "Tab" }],
 ])("knows what %s is", (url, label, view) => {

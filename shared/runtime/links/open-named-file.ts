@@ -9,6 +9,7 @@ import type { OpenOptions } from "../panes/open-defaults.ts";
 import { isToolCall } from "../thread/records/segments.ts";
 import type { Thread } from "../thread/thread.ts";
 import { buildFileEditCardState } from "../tool-calls/cards/file-edit-card.ts";
+import { withLineAsPart } from "./link-chip-view.ts";
 
 interface FilePlace {
   path: string;
@@ -26,7 +27,7 @@ export async function openNamedFile(
   options: OpenOptions,
 ): Promise<void> {
   const { runtime } = thread;
-  const { path = "", hash = "" } = pathBeside("", address) ?? {};
+  const { path = "", hash = "" } = pathBeside("", withLineAsPart(address)) ?? {};
   const known = [...filesOf(thread)].find((file) => `/${file.path}`.endsWith(`/${path}`));
   const hasPlace = known?.containerId || known?.computerId;
   const file = hasPlace ? known : await findInStorage(runtime, known?.path ?? path);

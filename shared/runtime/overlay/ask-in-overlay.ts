@@ -17,12 +17,14 @@ export function askInOverlay(options: ChoiceOptions): Promise<Choice> {
       const answer = event.type === "panel:action" ? answerIn(event.action) : null;
       if (!answer && event.type !== "panel:close") return;
       stopListening();
+      if (answer) {
+        client
+          .closePanel(id, "request")
+          .catch(() => client.closeAll("dismiss"))
+          .catch(() => {});
+      }
+      // Whoever asked may change the text that gets the keyboard back, with its caret as it was.
       resolve(answer ?? "cancel");
-      if (!answer) return;
-      client
-        .closePanel(id, "request")
-        .catch(() => client.closeAll("dismiss"))
-        .catch(() => {});
     });
 
     const labels = { confirmLabel, secondaryLabel, cancelLabel: t`Cancel` };
