@@ -144,6 +144,11 @@ export class FrameStore implements RuntimeModule {
     this.chooseSidebar(false);
   }
 
+  /** For who goes on in what the sidebar of a narrow page lies over. */
+  uncoverPanes() {
+    if (this.overlaySidebar) this.hideSidebar();
+  }
+
   requestPeek() {
     if (!this.sidebarVisible && !this.webNarrow) this.peek.request();
   }

@@ -262,9 +262,12 @@ export class PaneStore implements RuntimeModule {
     for (const store of this.tabStores) store.closeSessionTabs(kind, sessionId);
   }
 
+  /** Who opens something in a pane wants to see it. */
   @action closeAppSurfaces() {
-    this.runtime.settings.close();
-    this.runtime.customize.close();
+    const { customize, frame, settings } = this.runtime;
+    settings.close();
+    customize.close();
+    frame.uncoverPanes();
   }
 
   /** Waits for a scope, whose own tabs would else take the place of these. */

@@ -50,6 +50,7 @@ export function forwardPreviewKey(message: Record<string, unknown>): boolean {
   const { type, key, shiftKey } = message;
   if (type !== "tovane-preview-key" || (key !== "Escape" && key !== "F6")) return false;
   const press = { key, shiftKey: shiftKey === true, bubbles: true, cancelable: true };
-  document.dispatchEvent(new KeyboardEvent("keydown", press));
+  // Shortcuts are taken on the way down, which nothing goes that begins at the document itself.
+  document.body.dispatchEvent(new KeyboardEvent("keydown", press));
   return true;
 }

@@ -89,15 +89,25 @@ function composerShortcuts(commands: WindowCommands): Binding[] {
 }
 
 function windowShortcuts(commands: WindowCommands, { frame }: AppRuntime): Binding[] {
+  const walk = (side: 1 | -1) => () => {
+    const hasMoved = regionWalk.step(side);
+    if (!document.activeElement?.closest("[data-covering]")) frame.uncoverPanes();
+    return hasMoved;
+  };
+  const walkBack = () => {
+    const wasCovered = frame.overlaySidebar;
+    frame.uncoverPanes();
+    return regionWalk.end() || wasCovered;
+  };
   const bindings: Binding[] = [
     ["mod+e", t`Toggle sidebar`, () => frame.toggleSidebar()],
     ["mod+shift+n", t`New incognito tab`, () => commands.goIncognito(), { priority: 2000 }],
-    ["f6", t`Next region`, () => regionWalk.step(1)],
-    ["shift+f6", t`Previous region`, () => regionWalk.step(-1)],
-    ["ctrl+f6", t`Next region, also from a terminal`, () => regionWalk.step(1)],
-    ["ctrl+shift+f6", t`Previous region, also from a terminal`, () => regionWalk.step(-1)],
+    ["f6", t`Next region`, walk(1)],
+    ["shift+f6", t`Previous region`, walk(-1)],
+    ["ctrl+f6", t`Next region, also from a terminal`, walk(1)],
+    ["ctrl+shift+f6", t`Previous region, also from a terminal`, walk(-1)],
     // Before the thread's own Escape, which would refuse what the agent is asking.
-    ["escape", undefined, () => regionWalk.end(), { priority: 3500 }],
+    ["escape", undefined, walkBack, { priority: 3500 }],
   ];
   const windowOps = window.tovane?.windowOps;
   // A browser does these two itself.

@@ -28,7 +28,11 @@ class RegionWalk {
     if (side < 0) regions.reverse();
     const from = document.activeElement;
     const here = regions.indexOf(regionOf(from) as Element);
-    const others = [...regions.slice(here + 1), ...regions.slice(0, Math.max(here, 0))];
+    const cover = regions.find((region) => region.matches("[data-covering]"));
+    const others =
+      cover && cover !== regions[here]
+        ? [cover]
+        : [...regions.slice(here + 1), ...regions.slice(0, Math.max(here, 0))];
     for (const region of others) {
       const stops = stopsIn(region);
       const landing = landings.flatMap((place) => stops.find((stop) => stop.matches(place)) ?? []);

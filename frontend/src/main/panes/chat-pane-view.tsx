@@ -84,7 +84,10 @@ const ChatColumn = observer(function ChatColumn() {
       data-chat-pane
       data-region="conversation"
       onMouseDownCapture={activate}
-      onInputCapture={activate}
+      onInputCapture={() => {
+        activate();
+        frame.uncoverPanes();
+      }}
       // A focus from nowhere is not the user's choice: the window is back, or the editor has arrived.
       onFocusCapture={({ relatedTarget }) => relatedTarget && activate()}
     >

@@ -73,6 +73,7 @@ export const WorkPanes = observer(function WorkPanes({ isShown = true }: { isSho
       data-beside-chat={session.isLoggedInAsUser && !maximized}
       onMouseDownCapture={activate}
       onFocusCapture={activate}
+      onInputCapture={() => frame.uncoverPanes()}
     >
       {hasItems && !frame.isFullScreen && (
         <StripRoom>

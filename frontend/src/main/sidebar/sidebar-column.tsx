@@ -29,6 +29,7 @@ export const SidebarColumn = observer(function SidebarColumn(props: { children: 
         <SidebarAside
           aria-label={t`Sidebar`}
           data-region="sidebar"
+          data-covering={frame.overlaySidebar || undefined}
           onContextMenu={(event) =>
             event.target instanceof HTMLInputElement || event.preventDefault()
           }
