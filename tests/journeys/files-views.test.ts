@@ -158,5 +158,7 @@ journey("each file shows as what it is", async ({ page, expect }) => {
   await page.keyboard.press("ControlOrMeta+s");
   await deck.getByRole("button", { name: "Save" }).waitFor({ state: "detached" });
   await deck.getByRole("button", { name: "Preview" }).click();
-  await slide("Now").waitFor();
+  await slide("Now").click();
+  await page.keyboard.press("F6");
+  await page.locator("[aria-label='Maximize work area']:focus").waitFor();
 });

@@ -143,6 +143,28 @@ journey(
   },
 );
 
+journey("nobody writes under the sidebar of a narrow window", async ({ page, expect }) => {
+  await page.setViewportSize({ width: 640, height: 400 });
+  await openMainThread(page);
+  const isCovered = () =>
+    page.evaluate(() => window.__TOVANE_RUNTIME__?.frame.overlaySidebar ?? null);
+  await messageBox(page).focus();
+  for (const [leave, place] of [
+    ["a", "Message"],
+    ["Escape", "Message"],
+    ["F6", "Tovane"],
+  ] as const) {
+    await page.keyboard.press("Control+e");
+    if (leave === "F6") await page.keyboard.press("F6");
+    expect([await isCovered(), await focused(page)]).toEqual([
+      true,
+      expect.stringContaining(place),
+    ]);
+    await page.keyboard.press(leave);
+    await expect.poll(isCovered, { message: leave }).toBe(false);
+  }
+});
+
 /** As everything stands at the start: the last press may have hidden, closed or covered a part of it. */
 function restoreWindow(page: Page) {
   return page.evaluate(() => {
