@@ -26,7 +26,7 @@ const Bar = styled.header`
   height: 48px;
   padding: 0 ${spacing.lg}px;
   border-bottom: 1px solid var(--border);
-  container-type: inline-size;
+  container: toolbar / inline-size;
 
   /* What has no room beside the views goes below them: the next step must stay in reach. */
   @container (max-width: 440px) {
@@ -37,13 +37,18 @@ const Bar = styled.header`
   }
 `;
 
-const Address = styled.div`
-  display: flex;
+/** What the views and the tools leave. */
+const AddressPlace = styled.div`
   flex: 1;
   grid-column: 2;
+  min-width: 0;
+  container: address / inline-size;
+`;
+
+const Address = styled.div`
+  display: flex;
   align-items: center;
   justify-content: center;
-  min-width: 0;
   height: 28px;
   overflow: clip;
   border-radius: 14px;
@@ -59,14 +64,17 @@ const Address = styled.div`
     border-radius: 14px;
   }
 
-  @container (max-width: 440px) {
+  @container toolbar (max-width: 440px) {
     > [data-wide] {
       display: none;
     }
   }
 
-  @container (max-width: 340px) {
-    display: none;
+  /* Too narrow for a button and the dot. */
+  @container address (max-width: 50px) {
+    &[data-tone="online"] {
+      display: none;
+    }
   }
 `;
 
@@ -82,7 +90,7 @@ const Label = styled.span`
 const Name = styled.span`
   ${oneLine}
 
-  @container (max-width: 440px) {
+  @container toolbar (max-width: 440px) {
     display: none;
   }
 `;
@@ -147,13 +155,13 @@ const Tools = styled.div`
   gap: ${spacing.field}px;
   margin-left: auto;
 
-  @container (max-width: 816px) {
+  @container toolbar (max-width: 816px) {
     > button:not([data-next-step="true"]) {
       ${iconAlone}
     }
   }
 
-  @container (max-width: 440px) {
+  @container toolbar (max-width: 440px) {
     gap: ${spacing.sm}px;
 
     > button {
@@ -172,18 +180,20 @@ export const AppToolbar = observer(function AppToolbar(props: { tab: AppTab; app
     <Bar data-allow-shell-tab-focus="true">
       <ViewSwitch tab={tab} app={app} />
       {isPreview && app.canPreview && (
-        <Address data-tone={status.tone}>
-          {status.tone === "online" ? (
-            <PageControls tab={tab} app={app} />
-          ) : (
-            <Tooltip content={status.label} side="bottom">
-              <Label role="img" aria-label={status.label}>
-                <Dot data-tone={status.tone} />
-                <Name>{status.label}</Name>
-              </Label>
-            </Tooltip>
-          )}
-        </Address>
+        <AddressPlace>
+          <Address data-tone={status.tone}>
+            {status.tone === "online" ? (
+              <PageControls tab={tab} app={app} />
+            ) : (
+              <Tooltip content={status.label} side="bottom">
+                <Label role="img" aria-label={status.label}>
+                  <Dot data-tone={status.tone} />
+                  <Name>{status.label}</Name>
+                </Label>
+              </Tooltip>
+            )}
+          </Address>
+        </AddressPlace>
       )}
       <Tools {...nextStepFocus}>
         {isPreview && control && (
