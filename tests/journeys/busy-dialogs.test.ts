@@ -48,3 +48,19 @@ journey(
     }
   },
 );
+
+journey(
+  "what is typed while the first dialog is on its way stands in its field",
+  async ({ page }) => {
+    await signIn(page);
+    await page.route("**/assets/inline-overlay-host*", async (route) => {
+      await new Promise((resolve) => setTimeout(resolve, 1000));
+      await route.continue();
+    });
+    await page.goto("/ref/settings/databases");
+    await page.getByRole("button", { name: "Create database", exact: true }).first().click();
+    await page.keyboard.type("shop", { delay: 20 });
+    const dialog = page.getByRole("dialog", { name: "Create database" });
+    await dialog.locator("input").and(page.locator('[value="shop"]')).waitFor();
+  },
+);

@@ -1,6 +1,12 @@
 import { useLayoutEffect, useRef } from "react";
+import { isInteractivePanel, type PanelSpec } from "#shared/types/overlay.ts";
 import { textFields } from "../components/field/text-fields.ts";
 import { useEarlyKeys } from "../components/overlay/use-early-keys.ts";
+
+/** A menu has a use of its own for letters. */
+export function takesText(spec: PanelSpec): boolean {
+  return isInteractivePanel(spec) && (spec.kind === "modal" || spec.kind === "popover");
+}
 
 /**
  * Stands in for a dialog or popover whose code is on its way. What is typed meanwhile goes into the field that it

@@ -1,12 +1,11 @@
 import { observer } from "mobx-react-lite";
 import { Suspense, useEffect, useLayoutEffect, useState } from "react";
 import type { Disposer } from "#shared/runtime/disposers.ts";
-import { isInteractivePanel, type PanelSpec } from "#shared/types/overlay.ts";
 import type { OverlayHostBridge } from "#shared/types/overlay-host.ts";
 import { PanelLayer } from "../components/overlay/inside-panel.ts";
 import { fontSizes } from "../components/tokens/sizes.ts";
 import { TooltipGroup } from "../components/tooltip/tooltip-group.tsx";
-import { EarlyText } from "./early-text.ts";
+import { EarlyText, takesText } from "./early-text.ts";
 import { installEscapeKey } from "./escape-key.ts";
 import { HeldShortcutFocusSink } from "./held-shortcut-focus-sink.tsx";
 import { OpenPanels } from "./open-panels.ts";
@@ -57,11 +56,6 @@ export const OverlayRoot = observer(function OverlayRoot({ host }: { host: Overl
     </div>
   );
 });
-
-/** A menu has a use of its own for letters. */
-function takesText(spec: PanelSpec): boolean {
-  return isInteractivePanel(spec) && (spec.kind === "modal" || spec.kind === "popover");
-}
 
 function keepPageFromScrolling(): Disposer {
   const { style } = document.body;
