@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { promisify } from "node:util";
 import type { Browser, Page } from "playwright-core";
+import { removeFolder } from "#platform/service/remove-folder.ts";
 import { ask, signInByCode } from "#platform/service/test-requests.ts";
 import { attempt } from "#shared/attempt.ts";
 import { authFilePath, writeStore } from "#shared/local-auth/auth-file.ts";
@@ -158,14 +159,7 @@ export class DesktopProgram {
   /** The program that is the device ends a moment later, and still writes what its shells have shown. */
   async remove() {
     await this.quit();
-    for (let triesLeft = 50; ; triesLeft--) {
-      try {
-        return rmSync(this.folder, { recursive: true, force: true });
-      } catch (error) {
-        if (triesLeft === 0) throw error;
-        await wait(100);
-      }
-    }
+    await removeFolder(this.folder);
   }
 
   private get portFile() {

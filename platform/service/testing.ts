@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync } from "node:fs";
 import type { Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
@@ -9,6 +9,7 @@ import { createTestClock, type TestTimers } from "./clock.ts";
 import type { TestService } from "./contract.ts";
 import { Database } from "./database.ts";
 import { servePages } from "./pages.ts";
+import { removeFolder } from "./remove-folder.ts";
 import { serve } from "./server.ts";
 import { type Environment, readSettings } from "./settings.ts";
 
@@ -63,7 +64,7 @@ export async function startTestService(options: TestServiceOptions = {}): Promis
     for (const socket of sockets) socket.destroy();
     await once(server, "close");
     database.close();
-    if (ownFolder) rmSync(ownFolder, { recursive: true });
+    if (ownFolder) await removeFolder(ownFolder);
   };
   const writeRow: TestService["writeRow"] = (table, id, values) =>
     service.rows.write(table, id, values);

@@ -10,7 +10,7 @@ import { readMedia, readText } from "./read-file.ts";
 import { cacheFileText, invalidateCachedFileText, readCachedFileText } from "./text-cache.ts";
 import { followUnheardMove } from "./unheard-move.ts";
 import type { UnsavedText } from "./unsaved-text.ts";
-import { computerOf, wakeComputerOf } from "./wake-computer.ts";
+import { knownComputerOf, wakeComputerOf } from "./wake-computer.ts";
 
 /** Before each try. */
 const waitsMs = [0, 2000, 3000];
@@ -65,9 +65,8 @@ export async function loadFileContent(
   // What shows already is no reason to wake anything.
   const wake = async () =>
     isAwaited && content.loadState === "loading" && wakeComputerOf(content, runtime, signal);
-  await untilRead(content, read, wake, signal).catch(async (error) => {
-    const computerId = await computerOf(content, runtime);
-    if (!signal.aborted) fail(content, error, computerId !== null);
+  await untilRead(content, read, wake, signal).catch((error) => {
+    if (!signal.aborted) fail(content, error, knownComputerOf(content, runtime) !== null);
   });
 }
 

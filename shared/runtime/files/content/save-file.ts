@@ -11,7 +11,7 @@ import { type ResolvedLocation, resolveFileLocation } from "./locate-file.ts";
 import { mergeApart, mergeMarkdown, mergeTexts } from "./merge-texts.ts";
 import { readText, type TextRead } from "./read-file.ts";
 import { cacheFileText } from "./text-cache.ts";
-import { computerOf } from "./wake-computer.ts";
+import { knownComputerOf } from "./wake-computer.ts";
 
 /**
  * Writes a text of the editor into its file, with what others have written there since the edits began. Answers
@@ -39,7 +39,7 @@ export async function saveFileContent(
     cacheFileText(runtime, resolved.location, fileText);
     return true;
   } catch (error) {
-    const computerId = await computerOf(content, runtime);
+    const computerId = knownComputerOf(content, runtime);
     const reason = fileLoadErrorText(error, computerId !== null);
     if (computerId && isRetryableFileError(error)) {
       void runtime.computerSettings.wakeIfAsleep(computerId);

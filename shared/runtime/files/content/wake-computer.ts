@@ -29,12 +29,16 @@ export async function wakeComputerOf(
   return state() === "online";
 }
 
-/** Null for a file that the service has. */
-export async function computerOf(
+async function computerOf(content: FileContent, runtime: AppRuntime): Promise<string | null> {
+  await Promise.all([runtime.drive.data.whenRead(), runtime.computerSettings.whenRead()]);
+  return knownComputerOf(content, runtime);
+}
+
+/** Null for a file that the service has, and before the rows are read. */
+export function knownComputerOf(
   { computerId, containerId }: FileContent,
-  { computerSettings, drive }: AppRuntime,
-): Promise<string | null> {
-  await Promise.all([drive.data.whenRead(), computerSettings.whenRead()]);
+  { drive }: AppRuntime,
+): string | null {
   const container = drive.data.activeRawRows.find(({ id }) => id === containerId);
   const known = computerId ?? textOf(container?.checkout_computer_id);
   return known || textOf(container?.computer_id) || null;
