@@ -119,12 +119,12 @@ test(
     const { ask, edit, item, readLog, rowOf, start, stateOf } = await startWithApp();
     const errorOf = (name: string) => JSON.parse(String(rowOf(name)?.error_detail));
     // As the program of an older computer does.
-    const answer = { method: "apps.set", error: "No such part.", times: 1 };
-    const computerId = item()?.checkout_computer_id;
-    await ask("POST /dev/device-method", { computerId, ...answer });
+    const answer = { method: "apps.set", computerId: item()?.checkout_computer_id };
+    await ask("POST /dev/device-method", { ...answer, error: "No such part." });
     await start();
     await expect.poll(() => stateOf("Board"), patiently).toBe("error");
     expect(errorOf("Board").last_log_lines).toBe("No such part.");
+    await ask("POST /dev/device-method", { ...answer, times: 0 });
 
     edit("components/board/main.ts", '"Board"', '"Board');
     edit("components/sync/main.ts", /^/, 'throw new Error("No luck today.");');
