@@ -269,11 +269,19 @@ journey("the sidebar is resized, hidden and peeked at", async ({ page, expect })
 
   await page.setViewportSize({ width: 700, height: 720 });
   await page.reload();
-  await page.locator("main").getByRole("button", { name: "Show sidebar" }).click();
-  await chatRow(page, "Tovane").click();
-  expect([await isShown(), await edge()]).toEqual([true, 0]);
-  await page.mouse.click(600, 300);
-  await expect.poll(isShown).toBe(false);
+  const show = page.locator("main").getByRole("button", { name: "Show sidebar" });
+  const hideByPress = [
+    () => page.mouse.click(600, 300),
+    // Who opens a chat wants to see it.
+    () => chatRow(page, "Tovane").click(),
+  ];
+  for (const hide of hideByPress) {
+    await show.click();
+    await expect.poll(isShown).toBe(true);
+    expect(await edge()).toBe(0);
+    await hide();
+    await expect.poll(isShown).toBe(false);
+  }
 });
 
 journey(
