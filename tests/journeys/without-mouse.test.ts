@@ -17,7 +17,11 @@ const focused = (page: Page) =>
 async function reach(page: Page, key: string, name: string) {
   const passed: string[] = [];
   while (passed.length < 25) {
+    const before = await page.evaluateHandle(() => document.activeElement);
     await page.keyboard.press(key);
+    // Menus move the keyboard a moment later.
+    const hasMoved = (from: Element | null) => document.activeElement !== from;
+    await page.waitForFunction(hasMoved, before, { timeout: 1000 }).catch(() => {});
     passed.push(await focused(page));
     if (passed.at(-1)?.startsWith(name)) return;
   }
