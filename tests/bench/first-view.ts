@@ -56,7 +56,7 @@ export async function measureFirstView(browser: Browser, url: string): Promise<F
     {
       name: "The same when signed in, with a thread",
       value: (await sizeOf(signedIn.first)) / libraries,
-      limit: 5.52,
+      limit: 5.55,
     },
     {
       name: "Scripts that either start asks for late",

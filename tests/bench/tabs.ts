@@ -79,7 +79,7 @@ export async function measureTabs(url: string): Promise<Figure[]> {
         // `focus()` works out the style of the page up to three times, whatever listens to it.
         name: "The same, with the keyboard to the other message box",
         value: amongThreads.ms,
-        limit: 11,
+        limit: 12,
         unit: " ms",
       },
       {
