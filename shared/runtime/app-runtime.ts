@@ -1,20 +1,20 @@
 import { translate } from "../locale/i18n.ts";
 import { SHARED_MESSAGES } from "../locale/shared-messages.ts";
 import type { AnalyticsClient } from "../types/analytics.ts";
-import { silentAnalytics } from "./analytics/analytics-client.ts";
-import { expectOkResponse } from "./api/responses.ts";
 import type { TurnChangesStore } from "./changes/turn-changes-store.ts";
-import { Disposers } from "./disposers.ts";
+import { expectOkResponse } from "./ground/api/responses.ts";
+import { StartTimes } from "./ground/page/start-times.ts";
+import { VisibilityReconnect } from "./ground/page/visibility-reconnect.ts";
+import { silentAnalytics } from "./ground/reporting/analytics-client.ts";
+import { type RuntimeLogger, silentLogger } from "./ground/reporting/runtime-logger.ts";
+import type { ShortcutStore } from "./ground/shortcuts/shortcut-store.ts";
+import type { RuntimeStorage } from "./ground/storage/runtime-storage.ts";
+import { Disposers } from "./ground/stores/disposers.ts";
 import { type CachedAsset, PlatformHooks } from "./platform-hooks.ts";
-import { type RuntimeLogger, silentLogger } from "./reporting/runtime-logger.ts";
 import type { RuntimeOptions } from "./runtime-options.ts";
 import { type StoreFactories, type StoreName, storeFactories } from "./runtime-stores.ts";
-import type { ShortcutStore } from "./shortcuts/shortcut-store.ts";
-import { StartTimes } from "./start-times.ts";
-import type { RuntimeStorage } from "./storage/runtime-storage.ts";
 import { CLOSE_ORDER, INIT_ORDER } from "./store-orders.ts";
 import { registerHealthToolHandlers } from "./tool-calls/health/register-health-tools.ts";
-import { VisibilityReconnect } from "./visibility-reconnect.ts";
 
 /** The root of a page: holds every store, and starts and stops them in a fixed order. */
 export class AppRuntime extends PlatformHooks {

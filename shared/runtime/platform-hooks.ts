@@ -1,9 +1,9 @@
 import { DOWNLOAD_URL } from "../settings/public-addresses.ts";
 import type { EffectiveTheme } from "../theme/theme-mode.ts";
-import type { Disposer } from "./disposers.ts";
-import type { DeviceLocation } from "./page/device-location.ts";
+import type { DeviceLocation } from "./ground/page/device-location.ts";
+import { RuntimeUtils } from "./ground/page/runtime-utils.ts";
+import type { Disposer } from "./ground/stores/disposers.ts";
 import type { RuntimeStores } from "./runtime-stores.ts";
-import { RuntimeUtils } from "./runtime-utils.ts";
 
 export type PlatformKind = "web" | "desktop" | "mobile";
 

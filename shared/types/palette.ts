@@ -1,4 +1,4 @@
-import type { TabIcon } from "../runtime/icons/tab-icon.ts";
+import type { TabIcon } from "../runtime/ground/icons/tab-icon.ts";
 
 export type PaletteResultType =
   "context" | "pinned" | "action" | "agent" | "file" | "content" | "skill" | "thread";

@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { testChangePath } from "#shared/runtime/changes/testing.ts";
 import type { TurnChangePath } from "#shared/runtime/changes/turn-change.ts";
-import type {} from "#shared/runtime/page/page-runtime.ts";
+import type {} from "#shared/runtime/platforms/page-runtime.ts";
 import {
   button,
   openActivity,

@@ -1,5 +1,5 @@
 import type { Browser, Page } from "playwright-core";
-import type {} from "#shared/runtime/page/page-runtime.ts";
+import type {} from "#shared/runtime/platforms/page-runtime.ts";
 import { serveGallery } from "../journeys/gallery.ts";
 import type { Figure } from "./bench.ts";
 import { countRenders, rendersOf } from "./render-count.ts";

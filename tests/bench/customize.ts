@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { signIn } from "#platform/service/sync/testing.ts";
 import { ask } from "#platform/service/test-requests.ts";
-import type { SpaceRows } from "#shared/runtime/sync/space-rows.ts";
+import type { SpaceRows } from "#shared/runtime/ground/sync/space-rows.ts";
 import { startService } from "../service-process.ts";
 import type { Figure } from "./bench.ts";
 import { openProfile } from "./browser-profile.ts";

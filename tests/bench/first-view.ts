@@ -1,7 +1,7 @@
 import { gzipSync } from "node:zlib";
 import type { Browser, Page } from "playwright-core";
 import { build, type Rolldown } from "vite";
-import type {} from "#shared/runtime/page/page-runtime.ts";
+import type {} from "#shared/runtime/platforms/page-runtime.ts";
 import { signIn } from "../journeys/sign-in.ts";
 import { noteStartRequests, startRequests } from "../journeys/start-requests.ts";
 import type { Figure } from "./bench.ts";

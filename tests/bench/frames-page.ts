@@ -1,5 +1,5 @@
 import type { AppRuntime } from "#shared/runtime/app-runtime.ts";
-import { MuxClient } from "#shared/runtime/realtime/mux-client.ts";
+import { MuxClient } from "#shared/runtime/ground/realtime/mux-client.ts";
 
 // Sends frames of 1 KB there and back, through the multiplexer and through a socket without it.
 

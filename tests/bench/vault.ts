@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { signIn } from "#platform/service/sync/testing.ts";
-import type {} from "#shared/runtime/page/page-runtime.ts";
+import type {} from "#shared/runtime/platforms/page-runtime.ts";
 import { send } from "../journeys/thread-pane.ts";
 import type { Figure } from "./bench.ts";
 import { openProfile } from "./browser-profile.ts";

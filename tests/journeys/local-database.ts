@@ -1,5 +1,5 @@
 import type { Page } from "playwright-core";
-import type {} from "#shared/runtime/page/page-runtime.ts";
+import type {} from "#shared/runtime/platforms/page-runtime.ts";
 
 /** Before its database is open, a page writes nothing and says nothing of it. */
 export async function waitForSync(page: Page) {

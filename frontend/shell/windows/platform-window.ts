@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import type { Rect, Window, WindowOptions } from "#platform/desktop/contract.ts";
-import type { Disposer } from "#shared/runtime/disposers.ts";
+import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
 import type { Shell } from "../shell.ts";
 import { getWindowAppearance } from "./window-appearance.ts";
 

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { Rect, View, Window } from "#platform/desktop/contract.ts";
-import { Disposers } from "#shared/runtime/disposers.ts";
+import { Disposers } from "#shared/runtime/ground/stores/disposers.ts";
 import { toError } from "#shared/to-error.ts";
 import type { WindowSnapshot } from "#shared/types/windows.ts";
 import { classifyLink, leavesEmbed } from "../links/link-rules.ts";

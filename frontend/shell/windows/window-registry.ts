@@ -1,5 +1,5 @@
 import type { WebContents, Window } from "#platform/desktop/contract.ts";
-import { Listeners } from "#shared/runtime/listeners.ts";
+import { Listeners } from "#shared/runtime/ground/stores/listeners.ts";
 import type { Shell } from "../shell.ts";
 import { closeAmbientOverlay } from "../start/later-steps.ts";
 import { ShellWindow, type ShellWindowOptions } from "./shell-window.ts";

@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import styled from "styled-components";
-import { type MissingCodeRemedy, missingCodeText } from "#shared/runtime/page/fetch-code.ts";
+import { type MissingCodeRemedy, missingCodeText } from "#shared/runtime/ground/page/fetch-code.ts";
 import { bodyLineHeight, fontSizes, spacing } from "./tokens/sizes.ts";
 
 const Note = styled.div`

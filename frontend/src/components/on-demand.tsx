@@ -1,5 +1,5 @@
 import { type ComponentType, type FunctionComponent, useState } from "react";
-import { fetchCode, type MissingCodeError } from "#shared/runtime/page/fetch-code.ts";
+import { fetchCode, type MissingCodeError } from "#shared/runtime/ground/page/fetch-code.ts";
 import { MissingCodeNote } from "./missing-code-note.tsx";
 import { useLoadUntilThere } from "./use-load-until-there.ts";
 

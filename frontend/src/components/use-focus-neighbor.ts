@@ -1,5 +1,5 @@
 import { type RefObject, useLayoutEffect } from "react";
-import { passFocusOn, returnFocusTo } from "#shared/runtime/page/focus.ts";
+import { passFocusOn, returnFocusTo } from "#shared/runtime/ground/page/focus.ts";
 
 /**
  * For a button in a list: when it goes, whoever has the keyboard there, or in its menu, gets it at the next one. Where

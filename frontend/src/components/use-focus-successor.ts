@@ -1,5 +1,5 @@
 import { type FocusEvent, useRef } from "react";
-import { passFocusOn } from "#shared/runtime/page/focus.ts";
+import { passFocusOn } from "#shared/runtime/ground/page/focus.ts";
 
 /**
  * For the element around buttons of which one may go while a dialog that it has opened is shown. Whoever had the

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from "react";
-import { ReconnectBackoff } from "#shared/runtime/realtime/reconnect-backoff.ts";
+import { ReconnectBackoff } from "#shared/runtime/ground/realtime/reconnect-backoff.ts";
 
 /** Loads at once, and again and again while something is still missing; without a wait when the network is back. */
 export function useLoadUntilThere(isMissing: boolean, load: () => Promise<void>) {

@@ -11,8 +11,8 @@ import {
 } from "react";
 import styled from "styled-components";
 import { LOAD_MORE_KEY_PREFIX } from "#shared/runtime/drive/node-keys.ts";
-import { narrowed } from "#shared/runtime/narrowed.ts";
-import { passFocusOn } from "#shared/runtime/page/focus.ts";
+import { passFocusOn } from "#shared/runtime/ground/page/focus.ts";
+import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
 import { SidebarScroller } from "../components/list/sidebar-scroller.ts";
 import { useRowsInView } from "../components/list/use-rows-in-view.ts";
 import { PointMenu } from "../components/menu/point-menu.ts";

@@ -1,5 +1,5 @@
 import type { DriveFlatRow } from "#shared/runtime/drive/tree/drive-row.ts";
-import { driveItemIcon } from "#shared/runtime/icons/drive-item-icon.ts";
+import { driveItemIcon } from "#shared/runtime/ground/icons/drive-item-icon.ts";
 
 export function rowIcon({ flags, hasChildren, isExpanded, node }: DriveFlatRow) {
   const { item, name } = node;

@@ -1,5 +1,5 @@
 import type { DriveFlatRow } from "#shared/runtime/drive/tree/drive-row.ts";
-import { narrowed } from "#shared/runtime/narrowed.ts";
+import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
 import type { DriveList } from "./drive-list.ts";
 
 /** What a row's box shows of the selection. Only the rows that this changes are drawn again. */

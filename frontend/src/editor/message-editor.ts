@@ -8,7 +8,7 @@ import { Fragment } from "@tiptap/pm/model";
 import { Selection, TextSelection } from "@tiptap/pm/state";
 import type { EditorView } from "@tiptap/pm/view";
 import { compareStructural, observable } from "mobx";
-import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
+import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import type { Mention } from "#shared/types/mention.ts";
 import { enterSubmit } from "./extensions/enter-submit.ts";
 import { ghostOf, ghostSuffix } from "./extensions/ghost-suffix.ts";

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { type Ref, useEffect, useImperativeHandle, useRef, useState } from "react";
 import styled, { css } from "styled-components";
-import { takeKeyboard } from "#shared/runtime/page/focus.ts";
+import { takeKeyboard } from "#shared/runtime/ground/page/focus.ts";
 import { hasMentionLinks } from "#shared/url/parse-mention-link.ts";
 import type { Field, RichTextInputProps, TextRange } from "./field.ts";
 import type { MessageField } from "./message-field.tsx";

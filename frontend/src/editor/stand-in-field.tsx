@@ -7,8 +7,8 @@ import {
   useRef,
 } from "react";
 import styled from "styled-components";
-import { passFocusOn } from "#shared/runtime/page/focus.ts";
-import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
+import { passFocusOn } from "#shared/runtime/ground/page/focus.ts";
+import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import { mentionMarkdownLink, normalizeMention } from "#shared/url/mention-links.ts";
 import { type Field, isEditable, type RichTextInputProps, type TextRange } from "./field.ts";
 import { answerOwnerKey, isOfferedFirst } from "./field-keys.ts";

@@ -6,7 +6,7 @@ import {
   leaveFirstWords,
   takeFirstSearch,
   takeFirstWords,
-} from "#shared/runtime/page/first-words.ts";
+} from "#shared/runtime/ground/page/first-words.ts";
 import { toError } from "#shared/to-error.ts";
 import { GateStatusCard } from "../components/status/gate-status-card.tsx";
 import { runtime } from "../runtime.ts";

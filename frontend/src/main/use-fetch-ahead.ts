@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { whenIdle } from "#shared/runtime/page/when-idle.ts";
+import { whenIdle } from "#shared/runtime/ground/page/when-idle.ts";
 import { runtime } from "../runtime.ts";
 
 /**

@@ -1,5 +1,5 @@
-import type { Disposer } from "#shared/runtime/disposers.ts";
-import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
+import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
+import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
 import { ownEscapeAttribute } from "../components/overlay/inside-panel.ts";
 import type { OpenPanels } from "./open-panels.ts";
 

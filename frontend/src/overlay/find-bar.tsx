@@ -6,7 +6,7 @@ import { MagnifyingGlassIcon } from "@phosphor-icons/react/MagnifyingGlass";
 import { XIcon } from "@phosphor-icons/react/X";
 import { type ComponentProps, type KeyboardEvent, useEffect, useRef } from "react";
 import styled from "styled-components";
-import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
+import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import { FIND_BAR_SIZE, type FindBarProps } from "#shared/types/find.ts";
 import type { PanelAction } from "#shared/types/overlay.ts";
 import { Spinner } from "../components/spinner/spinner.tsx";

@@ -1,6 +1,6 @@
 import { action, computed, observableRef } from "mobx";
-import { type Disposer, Disposers } from "#shared/runtime/disposers.ts";
-import { MissingCodeError } from "#shared/runtime/page/fetch-code.ts";
+import { MissingCodeError } from "#shared/runtime/ground/page/fetch-code.ts";
+import { type Disposer, Disposers } from "#shared/runtime/ground/stores/disposers.ts";
 import {
   type OverlayEvent,
   type OverlayHostBounds,

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import {
   createInlineOverlayBridge,
   type InlineOverlayBridge,
-} from "#shared/runtime/overlay/inline-overlay-bridge.ts";
+} from "#shared/runtime/ground/overlay/inline-overlay-bridge.ts";
 import type {
   ModalPanel,
   OverlayEvent,

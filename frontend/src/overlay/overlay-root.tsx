@@ -1,6 +1,6 @@
 import { observer } from "mobx-react-lite";
 import { Suspense, useEffect, useLayoutEffect, useState } from "react";
-import type { Disposer } from "#shared/runtime/disposers.ts";
+import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
 import type { OverlayHostBridge } from "#shared/types/overlay-host.ts";
 import { PanelLayer } from "../components/overlay/inside-panel.ts";
 import { fontSizes } from "../components/tokens/sizes.ts";

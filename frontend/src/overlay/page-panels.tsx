@@ -1,17 +1,17 @@
 import { type ComponentType, useEffect, useState } from "react";
 import styled from "styled-components";
-import type { Disposer } from "#shared/runtime/disposers.ts";
-import type { ToastView } from "#shared/runtime/notices/toast-view.ts";
+import type { ToastView } from "#shared/runtime/ground/notices/toast-view.ts";
 import {
   getInlineOverlayBridge,
   type InlineOverlayBridge,
-} from "#shared/runtime/overlay/inline-overlay-bridge.ts";
+} from "#shared/runtime/ground/overlay/inline-overlay-bridge.ts";
 import {
   fetchCode,
   type MissingCodeError,
   type MissingCodeRemedy,
-} from "#shared/runtime/page/fetch-code.ts";
-import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
+} from "#shared/runtime/ground/page/fetch-code.ts";
+import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
+import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
 import { isInteractivePanel, PanelContentKey, type PanelSpec } from "#shared/types/overlay.ts";
 import { MissingCodeNote } from "../components/missing-code-note.tsx";
 import { fontSizes, spacing } from "../components/tokens/sizes.ts";

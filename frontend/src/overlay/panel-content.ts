@@ -1,6 +1,6 @@
 import { type ComponentType, lazy } from "react";
-import type { Disposer } from "#shared/runtime/disposers.ts";
-import { fetchCode } from "#shared/runtime/page/fetch-code.ts";
+import { fetchCode } from "#shared/runtime/ground/page/fetch-code.ts";
+import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
 import type { PanelAction, PanelContentKey, PanelLayout } from "#shared/types/overlay.ts";
 
 /**

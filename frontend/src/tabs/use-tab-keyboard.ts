@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from "react";
-import { isFocusNowhere } from "#shared/runtime/page/focus.ts";
+import { isFocusNowhere } from "#shared/runtime/ground/page/focus.ts";
 import { runtime } from "../runtime.ts";
 
 /** Gives the keyboard to what a tab shows whenever that begins to take what the user types. */

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import type { MenuEntry, MenuItem } from "../../types/menu.ts";
+import { formatShortcutDisplay } from "../ground/shortcuts/shortcut-display.ts";
 import type { PlatformKind } from "../platform-hooks.ts";
-import { formatShortcutDisplay } from "../shortcuts/shortcut-display.ts";
 
 /** The entries of the account menu that its opener carries out. */
 export const AccountMenuItemId = {

@@ -5,8 +5,8 @@ import type {
   ComputerSpacesCache,
   SpaceSummary,
 } from "../../types/accounts.ts";
-import { Disposers } from "../disposers.ts";
-import type { RuntimeModule } from "../runtime-module.ts";
+import { Disposers } from "../ground/stores/disposers.ts";
+import type { RuntimeModule } from "../ground/stores/runtime-module.ts";
 
 /** Where a platform keeps its accounts and their session tokens, for all windows together. */
 export interface AccountsRegistry extends AccountsBridge {

@@ -5,9 +5,9 @@ import type {
   NewAccount,
   SpaceSummary,
 } from "../../types/accounts.ts";
-import type { Disposer } from "../disposers.ts";
-import { readJson } from "../storage/read-json.ts";
-import type { RuntimeStorage } from "../storage/runtime-storage.ts";
+import { readJson } from "../ground/storage/read-json.ts";
+import type { RuntimeStorage } from "../ground/storage/runtime-storage.ts";
+import type { Disposer } from "../ground/stores/disposers.ts";
 import type { AccountsRegistry } from "./accounts-store.ts";
 
 /** Keeps accounts in a page's storage. Each call reads anew, since other tabs write there too. */

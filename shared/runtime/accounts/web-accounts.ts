@@ -1,5 +1,5 @@
-import { safeSessionStorage } from "../storage/page-storage.ts";
-import type { RuntimeStorage } from "../storage/runtime-storage.ts";
+import { safeSessionStorage } from "../ground/storage/page-storage.ts";
+import type { RuntimeStorage } from "../ground/storage/runtime-storage.ts";
 import { AccountsStore } from "./accounts-store.ts";
 import { StoredRegistry } from "./stored-registry.ts";
 

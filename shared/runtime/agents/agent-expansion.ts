@@ -1,6 +1,6 @@
 import { action, computed, observableRef, reaction } from "mobx";
 import type { AppRuntime } from "../app-runtime.ts";
-import type { Disposer } from "../disposers.ts";
+import type { Disposer } from "../ground/stores/disposers.ts";
 
 /** Which agents show their conversations in the sidebar. */
 export class AgentExpansion {

@@ -1,10 +1,10 @@
 import { action, computed, observable, observableRef, runInAction, when } from "mobx";
-import { failureText } from "../api/failure-text.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import type { Disposer } from "../disposers.ts";
+import { failureText } from "../ground/api/failure-text.ts";
+import { fetchCommandCode } from "../ground/page/fetch-code.ts";
+import type { Disposer } from "../ground/stores/disposers.ts";
+import type { UnsentEntries } from "../ground/unsent/unsent-entries.ts";
 import { ChatAppChannels } from "../onboarding/chat-app-channels.ts";
-import { fetchCommandCode } from "../page/fetch-code.ts";
-import type { UnsentEntries } from "../unsent/unsent-entries.ts";
 import { type AccessOption, AccessOptions } from "./access-options.ts";
 import { type AgentForm, agentProfileToForm, isAgentFormComplete } from "./agent-form.ts";
 import type { AgentView } from "./agent-view.ts";

@@ -5,7 +5,7 @@ import { sql } from "../../sync/queries/sql.ts";
 import { ensureMainThread } from "../../sync/queries/threads.ts";
 import { DEFAULT_AGENT_AVATAR } from "../../types/avatar.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { writeAll } from "../db/sql-writer.ts";
+import { writeAll } from "../ground/db/sql-writer.ts";
 import {
   type AgentForm,
   type AgentProfileInput,

@@ -11,18 +11,18 @@ import {
   selectAgentMainThread,
 } from "../../sync/queries/threads.ts";
 import { DEFAULT_THREAD_TITLE } from "../../types/chat.ts";
-import { failureText } from "../api/failure-text.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { writeAll } from "../db/sql-writer.ts";
-import { Disposers } from "../disposers.ts";
-import { fetchCode } from "../page/fetch-code.ts";
-import { catchWordsFor } from "../page/first-words.ts";
+import { failureText } from "../ground/api/failure-text.ts";
+import { writeAll } from "../ground/db/sql-writer.ts";
+import { fetchCode } from "../ground/page/fetch-code.ts";
+import { catchWordsFor } from "../ground/page/first-words.ts";
+import { Disposers } from "../ground/stores/disposers.ts";
+import type { RuntimeModule } from "../ground/stores/runtime-module.ts";
+import { SpaceRows } from "../ground/sync/space-rows.ts";
+import { watchUserRows } from "../ground/sync/watch-user-rows.ts";
+import type { UnsentEntries } from "../ground/unsent/unsent-entries.ts";
 import type { OpenOptions } from "../panes/open-defaults.ts";
-import type { RuntimeModule } from "../runtime-module.ts";
-import { SpaceRows } from "../sync/space-rows.ts";
-import { watchUserRows } from "../sync/watch-user-rows.ts";
 import { threadTabConfig } from "../thread/tab/thread-tab-config.ts";
-import type { UnsentEntries } from "../unsent/unsent-entries.ts";
 import { AgentDeletion } from "./agent-deletion.ts";
 import { AgentExpansion } from "./agent-expansion.ts";
 import type { AgentDraft, AgentProfileInput } from "./agent-form.ts";

@@ -10,13 +10,13 @@ import {
 } from "mobx";
 import { formatShortDate } from "../../locale/date-texts.ts";
 import { selectApiKeys } from "../../sync/queries/vault.ts";
-import { failureText } from "../api/failure-text.ts";
-import { expectOkResponse, readJsonResponse } from "../api/responses.ts";
-import { sendUntilAnswered } from "../api/send-until-answered.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { BriefMark } from "../brief-mark.ts";
-import { Disposers } from "../disposers.ts";
-import { ExpectedRows } from "../sync/expected-rows.ts";
+import { failureText } from "../ground/api/failure-text.ts";
+import { expectOkResponse, readJsonResponse } from "../ground/api/responses.ts";
+import { sendUntilAnswered } from "../ground/api/send-until-answered.ts";
+import { BriefMark } from "../ground/stores/brief-mark.ts";
+import { Disposers } from "../ground/stores/disposers.ts";
+import { ExpectedRows } from "../ground/sync/expected-rows.ts";
 
 /** A row of `api_keys`. */
 export type ApiKey = {

@@ -1,10 +1,10 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observable, runInAction } from "mobx";
-import { DriveApi } from "../api/drive-api.ts";
-import { failureText } from "../api/failure-text.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { canHostAppWorkspace, canWakeComputer } from "../computers/computer-capabilities.ts";
 import type { ComputerRow } from "../computers/list/computer-settings-store.ts";
+import { DriveApi } from "../ground/api/drive-api.ts";
+import { failureText } from "../ground/api/failure-text.ts";
 import type { AppTabData } from "./app-tab-data.ts";
 import type { SimpleIssue } from "./preview-issue.ts";
 

@@ -1,6 +1,6 @@
 import { action, compareStructural, computed, observable, reaction, runInAction } from "mobx";
-import { expectOkResponse } from "../api/responses.ts";
-import { Disposers } from "../disposers.ts";
+import { expectOkResponse } from "../ground/api/responses.ts";
+import { Disposers } from "../ground/stores/disposers.ts";
 import { startObstacle } from "./app-issue.ts";
 import { AppWebView, isGatewayStatus } from "./app-web-view.ts";
 import type { OpenApp } from "./open-app.ts";

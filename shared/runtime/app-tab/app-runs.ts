@@ -1,8 +1,8 @@
 import { observable, observableRef, runInAction } from "mobx";
 import { selectNewestProcessRun } from "../../sync/queries/apps.ts";
-import { AppsApi } from "../api/apps-api.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import type { Disposer } from "../disposers.ts";
+import { AppsApi } from "../ground/api/apps-api.ts";
+import type { Disposer } from "../ground/stores/disposers.ts";
 import { type ProcessRun, readProcessRuns } from "./process-runs.ts";
 
 /** The runs of an app's processes. The service lists them all at once, so the cards of the processes share them. */

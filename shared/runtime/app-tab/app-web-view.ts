@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { action, observable } from "mobx";
 import { PREVIEW_TOKEN_PARAM } from "../../url/preview-host.ts";
-import { Timer } from "../boot/timer.ts";
-import type { Disposer } from "../disposers.ts";
+import type { Disposer } from "../ground/stores/disposers.ts";
+import { Timer } from "../ground/stores/timer.ts";
 
 /** What shows the page of an app: a frame in this page, or a view of the desktop program. */
 export interface AppPageHost {

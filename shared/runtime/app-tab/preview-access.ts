@@ -10,8 +10,8 @@ import {
 } from "mobx";
 import { attempt } from "../../attempt.ts";
 import { previewComponentLabel } from "../../url/preview-host.ts";
-import { readJsonResponse } from "../api/responses.ts";
-import { Disposers } from "../disposers.ts";
+import { readJsonResponse } from "../ground/api/responses.ts";
+import { Disposers } from "../ground/stores/disposers.ts";
 import type { OpenApp } from "./open-app.ts";
 import { type PreviewIssue, previewFailure } from "./preview-issue.ts";
 import { buildPreviewUrl } from "./preview-url.ts";

@@ -2,7 +2,7 @@ import { runInAction } from "mobx";
 import type { SqlRow } from "../../sync/engine.ts";
 import { previewRowId } from "../../sync/preview-row-id.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { insertSyncedRow } from "../db/synced-rows.ts";
+import { insertSyncedRow } from "../ground/db/synced-rows.ts";
 
 /** A part of an app that runs by itself while the app is tried. */
 export interface PreviewComponent {

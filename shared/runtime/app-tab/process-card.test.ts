@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import type { SqlRow } from "../../sync/engine.ts";
-import { AppsApi } from "../api/apps-api.ts";
+import { AppsApi } from "../ground/api/apps-api.ts";
 import { testRuntime } from "../testing.ts";
 import { OpenApp } from "./open-app.ts";
 import { openTestApp } from "./testing.ts";

@@ -1,10 +1,10 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observable } from "mobx";
 import { textOf } from "../../json.ts";
-import { AppsApi } from "../api/apps-api.ts";
-import { failureText } from "../api/failure-text.ts";
-import { BriefMark } from "../brief-mark.ts";
-import type { Disposer } from "../disposers.ts";
+import { AppsApi } from "../ground/api/apps-api.ts";
+import { failureText } from "../ground/api/failure-text.ts";
+import { BriefMark } from "../ground/stores/brief-mark.ts";
+import type { Disposer } from "../ground/stores/disposers.ts";
 import type { AppComponent, AppTrigger } from "./app-config.ts";
 import type { OpenApp } from "./open-app.ts";
 import type { AppRuntimeRow } from "./preview-intent.ts";

@@ -2,7 +2,7 @@ import { observable, runInAction } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { SERVICE_APP_DOMAIN } from "../../settings/public-addresses.ts";
 import type { SqlRow } from "../../sync/engine.ts";
-import type { OnRows } from "../db/query.ts";
+import type { OnRows } from "../ground/db/query.ts";
 import { type FakeStores, testAuth, testRuntime } from "../testing.ts";
 import { catalogOf } from "./app-catalog.ts";
 

@@ -1,6 +1,6 @@
 import { action, observable } from "mobx";
 import type { AppRuntime } from "../app-runtime.ts";
-import type { RuntimeModule } from "../runtime-module.ts";
+import type { RuntimeModule } from "../ground/stores/runtime-module.ts";
 import type { AppCatalog } from "./app-catalog.ts";
 
 /** Which app the user looks at, or is to confirm the end of. All else comes with the views (`catalogOf`). */

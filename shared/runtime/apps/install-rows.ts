@@ -1,7 +1,7 @@
 import { action } from "mobx";
 import { selectAppDriveItems } from "../../sync/queries/drive.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { SpaceRows } from "../sync/space-rows.ts";
+import { SpaceRows } from "../ground/sync/space-rows.ts";
 import type { AppInstallRow } from "./catalog-entry.ts";
 
 /** What the open space has of the apps in the catalogue. */

@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { action, observable, runInAction } from "mobx";
 import { appIdentityKeys } from "../../url/app-identity-keys.ts";
-import { readJsonResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { readJsonResponse } from "../ground/api/responses.ts";
 import { AppIdentityHandshake } from "./app-identity-handshake.ts";
 
 interface Launch {

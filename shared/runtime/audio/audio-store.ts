@@ -1,10 +1,10 @@
 import { t } from "@lingui/core/macro";
 import { action, observable, observableRef, runInAction } from "mobx";
 import { isNetworkError } from "../../http/network-error.ts";
-import { readJsonResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import type { Disposer } from "../disposers.ts";
-import type { RuntimeModule } from "../runtime-module.ts";
+import { readJsonResponse } from "../ground/api/responses.ts";
+import type { Disposer } from "../ground/stores/disposers.ts";
+import type { RuntimeModule } from "../ground/stores/runtime-module.ts";
 import { KeptRecordings } from "./kept-recordings.ts";
 
 /** Where the text of an owner's dictation goes. */

@@ -1,5 +1,5 @@
-import type { Disposer } from "../disposers.ts";
-import { Listeners } from "../listeners.ts";
+import type { Disposer } from "../ground/stores/disposers.ts";
+import { Listeners } from "../ground/stores/listeners.ts";
 import {
   type AuthTokenResult,
   expiryOf,

@@ -1,11 +1,11 @@
 import { t } from "@lingui/core/macro";
 import { action, autorun, computed, observable, reaction, runInAction } from "mobx";
 import type { SqlRow } from "../../sync/engine.ts";
-import { failureText } from "../api/failure-text.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { insertSyncedRow } from "../db/synced-rows.ts";
-import { Disposers } from "../disposers.ts";
-import type { UnsentEntries } from "../unsent/unsent-entries.ts";
+import { failureText } from "../ground/api/failure-text.ts";
+import { insertSyncedRow } from "../ground/db/synced-rows.ts";
+import { Disposers } from "../ground/stores/disposers.ts";
+import type { UnsentEntries } from "../ground/unsent/unsent-entries.ts";
 import {
   blankAutomation,
   changedLabels,

@@ -1,9 +1,9 @@
 import { selectAutomations } from "../../sync/queries/agents.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { fetchCommandCode } from "../page/fetch-code.ts";
-import { LatePart } from "../page/late-part.ts";
-import type { RuntimeModule } from "../runtime-module.ts";
-import { SpaceRows } from "../sync/space-rows.ts";
+import { fetchCommandCode } from "../ground/page/fetch-code.ts";
+import { LatePart } from "../ground/stores/late-part.ts";
+import type { RuntimeModule } from "../ground/stores/runtime-module.ts";
+import { SpaceRows } from "../ground/sync/space-rows.ts";
 import type { AutomationPanel } from "./automation-panel.ts";
 import type { AutomationRow } from "./listed-automation.ts";
 

@@ -1,4 +1,4 @@
-import type { ActiveSession } from "../session/active-session.ts";
+import type { ActiveSession } from "../../types/active-session.ts";
 import type { MembershipState } from "../spaces/space-membership.ts";
 
 export type BootGateMode =

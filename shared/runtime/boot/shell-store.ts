@@ -1,11 +1,11 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observable, reaction, runInAction } from "mobx";
 import { isNetworkError } from "../../http/network-error.ts";
-import { failureText } from "../api/failure-text.ts";
-import { readJsonResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { Disposers } from "../disposers.ts";
-import type { RuntimeModule } from "../runtime-module.ts";
+import { failureText } from "../ground/api/failure-text.ts";
+import { readJsonResponse } from "../ground/api/responses.ts";
+import { Disposers } from "../ground/stores/disposers.ts";
+import type { RuntimeModule } from "../ground/stores/runtime-module.ts";
 
 export type ShellView = "loading" | "user" | "computer";
 

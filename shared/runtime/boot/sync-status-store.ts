@@ -1,9 +1,9 @@
 import { action, computed, observable, observableRef, runInAction } from "mobx";
 import type { SyncEngineStatus } from "../../sync/engine.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import type { Disposer } from "../disposers.ts";
-import type { RuntimeModule } from "../runtime-module.ts";
-import { Timer } from "./timer.ts";
+import type { Disposer } from "../ground/stores/disposers.ts";
+import type { RuntimeModule } from "../ground/stores/runtime-module.ts";
+import { Timer } from "../ground/stores/timer.ts";
 
 /** A local write that waits for its upload. */
 export interface PendingChange {

@@ -1,7 +1,7 @@
 import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import type { ActiveSession } from "../../types/active-session.ts";
 import { TRANSIENT_ERROR } from "../auth/auth-token.ts";
-import type { ActiveSession } from "../session/active-session.ts";
 import type { MembershipState } from "../spaces/space-membership.ts";
 import { testAuth, testRuntime } from "../testing.ts";
 

@@ -1,7 +1,8 @@
 import { action, computed, computedStruct, observable, reaction } from "mobx";
 import type { AppRuntime } from "../app-runtime.ts";
-import { Disposers } from "../disposers.ts";
-import type { RuntimeModule } from "../runtime-module.ts";
+import { Disposers } from "../ground/stores/disposers.ts";
+import type { RuntimeModule } from "../ground/stores/runtime-module.ts";
+import { Timer } from "../ground/stores/timer.ts";
 import {
   type BootGateDiagnostics,
   type BootGateMode,
@@ -11,7 +12,6 @@ import {
   isLoadingMode,
 } from "./boot-gate-state.ts";
 import { syncErrorText } from "./sync-error-text.ts";
-import { Timer } from "./timer.ts";
 
 const syncTimeoutMs = 90_000;
 /** Most starts are over sooner, and show no text at all. */

@@ -4,7 +4,7 @@ import type {
   NewAccount,
   SpaceSummary,
 } from "../../types/accounts.ts";
-import { Listeners } from "../listeners.ts";
+import { Listeners } from "../ground/stores/listeners.ts";
 
 /** The family `accounts`. What a test calls on it is what another window does. */
 export class MemoryAccounts implements AccountsBridge {

@@ -4,7 +4,7 @@ import type {
   WindowSnapshot,
   WindowsBridge,
 } from "../../types/windows.ts";
-import { Listeners } from "../listeners.ts";
+import { Listeners } from "../ground/stores/listeners.ts";
 
 /** The family `window`, as far as it concerns other windows. */
 export class MemoryWindow implements WindowsBridge {

@@ -6,8 +6,8 @@ import type {
   SnapshotReply,
   SnapshotVersion,
 } from "../../types/changes.ts";
-import { readJsonResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { readJsonResponse } from "../ground/api/responses.ts";
 import type { TurnChange } from "./turn-change.ts";
 
 export interface RestoreOptions {

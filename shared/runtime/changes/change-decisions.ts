@@ -1,9 +1,9 @@
 import { t } from "@lingui/core/macro";
 import { settleTurnChangePath } from "../../sync/queries/turn-changes.ts";
 import type { ChangeScope } from "../../types/changes.ts";
-import { failureText } from "../api/failure-text.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { writeAll } from "../db/sql-writer.ts";
+import { failureText } from "../ground/api/failure-text.ts";
+import { writeAll } from "../ground/db/sql-writer.ts";
 import type { RestoreOptions } from "./change-backends.ts";
 import type { ChangeIndex } from "./change-index.ts";
 import { overlappingRows } from "./restore-warning.ts";

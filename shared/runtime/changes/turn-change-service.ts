@@ -14,9 +14,9 @@ import type {
   TurnChangeType,
 } from "../../types/changes.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { writeAll } from "../db/sql-writer.ts";
-import { waitAtMost } from "../db/time-limit.ts";
-import type { Disposer } from "../disposers.ts";
+import { writeAll } from "../ground/db/sql-writer.ts";
+import { waitAtMost } from "../ground/db/time-limit.ts";
+import type { Disposer } from "../ground/stores/disposers.ts";
 import {
   type ChangeBackend,
   FilesChangeBackend,

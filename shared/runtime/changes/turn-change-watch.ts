@@ -3,8 +3,8 @@ import type { SqlRow } from "../../sync/engine.ts";
 import { selectDriveItemNames } from "../../sync/queries/drive.ts";
 import { selectTurnChangePaths, selectTurnChanges } from "../../sync/queries/turn-changes.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { type Disposer, Disposers } from "../disposers.ts";
-import { watchUserRows } from "../sync/watch-user-rows.ts";
+import { type Disposer, Disposers } from "../ground/stores/disposers.ts";
+import { watchUserRows } from "../ground/sync/watch-user-rows.ts";
 import { turnChangeFromRow, turnChangePathFromRow } from "./turn-change.ts";
 import type { TurnChangesStore } from "./turn-changes-store.ts";
 

@@ -1,10 +1,10 @@
 import { reaction } from "mobx";
 import type { ChatFileRef } from "../../types/chat.ts";
-import { failureText } from "../api/failure-text.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import type { Disposer } from "../disposers.ts";
 import { chatFileRef } from "../files/file-client.ts";
 import { uploadedFile } from "../files/thread-files.ts";
+import { failureText } from "../ground/api/failure-text.ts";
+import type { Disposer } from "../ground/stores/disposers.ts";
 import type { ComposerAttachment, ComposerInput } from "./composer-input.ts";
 
 /** Uploads the attachments of an input as soon as they are prepared, while the user still writes. */

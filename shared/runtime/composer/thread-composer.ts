@@ -7,7 +7,7 @@ import {
   needsTopLevelDomains,
 } from "../../url/typed-address.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import type { Disposer } from "../disposers.ts";
+import type { Disposer } from "../ground/stores/disposers.ts";
 import { lastUserMessageConfig, modelIdOfConfig } from "../thread/send/chat-config.ts";
 import { SendPipeline } from "../thread/send/send-pipeline.ts";
 import { normalizeThreadMode } from "../thread/thread-mode.ts";

@@ -2,11 +2,11 @@ import { action, observable } from "mobx";
 import { recordOf } from "../../json.ts";
 import type { SqlRow } from "../../sync/engine.ts";
 import type { SpaceSummary } from "../../types/accounts.ts";
-import { readJsonResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { blobOfBase64 } from "../files/content/base64.ts";
 import type { DeviceFiles } from "../fs/device-files.ts";
-import { EmptyModule } from "../runtime-module.ts";
+import { readJsonResponse } from "../ground/api/responses.ts";
+import { EmptyModule } from "../ground/stores/runtime-module.ts";
 import type { DevicePermissions } from "./device/device-permissions.ts";
 
 /** How this device's own line to the service stands. */

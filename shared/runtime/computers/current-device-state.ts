@@ -1,6 +1,6 @@
 import { action, computed, observableRef } from "mobx";
 import type { CurrentDeviceSnapshot } from "../../types/computer-line.ts";
-import type { RuntimeModule } from "../runtime-module.ts";
+import type { RuntimeModule } from "../ground/stores/runtime-module.ts";
 
 const nothing: Required<CurrentDeviceSnapshot> = {
   sequence: 0,

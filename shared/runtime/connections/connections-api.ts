@@ -1,5 +1,5 @@
-import { expectOkResponse, readJsonResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { expectOkResponse, readJsonResponse } from "../ground/api/responses.ts";
 
 /** As whom an account acts. */
 export interface AccountIdentity {

@@ -1,6 +1,6 @@
 import { action, observable } from "mobx";
 import type { AppRuntime } from "../app-runtime.ts";
-import type { RuntimeModule } from "../runtime-module.ts";
+import type { RuntimeModule } from "../ground/stores/runtime-module.ts";
 import type { Connectors } from "./connectors.ts";
 
 /** Which connector the user looks at or for. All else comes with the views (`connectorsOf`). */

@@ -1,7 +1,7 @@
 import { observable, runInAction } from "mobx";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { SqlRow } from "../../sync/engine.ts";
-import type { OnRows } from "../db/query.ts";
+import type { OnRows } from "../ground/db/query.ts";
 import { type FakeStores, testAuth, testRuntime } from "../testing.ts";
 import { connectorsOf } from "./connectors.ts";
 

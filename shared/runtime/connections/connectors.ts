@@ -3,7 +3,7 @@ import { grouped } from "../../grouped.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { catalogOf } from "../apps/app-catalog.ts";
 import type { AppCatalogEntry } from "../apps/catalog-entry.ts";
-import { narrowed } from "../narrowed.ts";
+import { narrowed } from "../ground/stores/narrowed.ts";
 import { AccountRemovals } from "./account-removals.ts";
 import { ConnectionAttempts } from "./connection-attempts.ts";
 import { ConnectorItem, spaced } from "./connector-item.ts";

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { action, observable, observableRef, runInAction } from "mobx";
 import { installFailure } from "../apps/app-catalog.ts";
-import { tellOfUnstoredWork } from "../page/unstored-work.ts";
+import { tellOfUnstoredWork } from "../ground/page/unstored-work.ts";
 import type { ConnectionAttempt } from "./connection-attempts.ts";
 import type { ConnectorItem } from "./connector-item.ts";
 import type { Connectors } from "./connectors.ts";

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { action, observable, observableRef } from "mobx";
 import type { AppRuntime } from "../app-runtime.ts";
-import type { RuntimeModule } from "../runtime-module.ts";
+import type { RuntimeModule } from "../ground/stores/runtime-module.ts";
 import type { SkillsList } from "./skills-list.ts";
 
 export type CustomizeSection = "connections" | "apps" | "skills";

@@ -4,11 +4,11 @@ import { textOf } from "../../json.ts";
 import type { SqlRow } from "../../sync/engine.ts";
 import { selectSkills } from "../../sync/queries/skills.ts";
 import type { FileTabConfig } from "../../types/tab-config.ts";
-import { DriveApi } from "../api/drive-api.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { Disposers } from "../disposers.ts";
 import { createSkill } from "../drive/skills/create-skill.ts";
-import { watchUserRows } from "../sync/watch-user-rows.ts";
+import { DriveApi } from "../ground/api/drive-api.ts";
+import { Disposers } from "../ground/stores/disposers.ts";
+import { watchUserRows } from "../ground/sync/watch-user-rows.ts";
 
 export interface SkillEntry {
   id: string;

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { action, observableRef } from "mobx";
 import type { AppRuntime } from "../app-runtime.ts";
-import type { TabIcon } from "../icons/tab-icon.ts";
+import type { TabIcon } from "../ground/icons/tab-icon.ts";
 import type { TabBase } from "../tabs/open-tab.ts";
 import type { SkillsList } from "./skills-list.ts";
 

@@ -1,7 +1,7 @@
 import { selectDatabases } from "../../sync/queries/vault.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { StorePlace } from "../store-place.ts";
-import { SpaceRows } from "../sync/space-rows.ts";
+import { StorePlace } from "../ground/stores/store-place.ts";
+import { SpaceRows } from "../ground/sync/space-rows.ts";
 import type { DatabaseRow } from "./database-entry.ts";
 import type { DatabasesStore } from "./databases-store.ts";
 

@@ -1,10 +1,10 @@
 import { t } from "@lingui/core/macro";
 import { action, compareStructural, computed, observable, reaction } from "mobx";
 import { pathSegment } from "../../url/api-path.ts";
-import { failureText } from "../api/failure-text.ts";
-import { expectOkResponse } from "../api/responses.ts";
-import { sendUntilAnswered } from "../api/send-until-answered.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { failureText } from "../ground/api/failure-text.ts";
+import { expectOkResponse } from "../ground/api/responses.ts";
+import { sendUntilAnswered } from "../ground/api/send-until-answered.ts";
 import type { DatabaseRow, RealtimeSyncAction } from "./database-entry.ts";
 
 export type DatabaseAction = "create" | "rename" | "delete" | "restore" | RealtimeSyncAction;

@@ -6,7 +6,7 @@ import type { OpenFromOsEvent, ShellBridge } from "../../types/shell-bridge.ts";
 import type { TabsBridge } from "../../types/tab-drag.ts";
 import { MemoryAccounts } from "../bridge/memory-accounts.ts";
 import { installMemoryBridge } from "../bridge/memory-bridge.ts";
-import { Listeners } from "../listeners.ts";
+import { Listeners } from "../ground/stores/listeners.ts";
 import { type FakeStores, fakeFactories, noSyncEngine } from "../testing.ts";
 import { DesktopAppRuntime } from "./desktop-app-runtime.ts";
 

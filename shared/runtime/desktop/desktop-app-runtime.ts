@@ -5,17 +5,17 @@ import { FIRST_WINDOW_ID } from "../../types/windows.ts";
 import { schemeUrl } from "../../url/scheme-url.ts";
 import { DesktopAccounts } from "../accounts/desktop-accounts.ts";
 import { DesktopComputer } from "../computers/device/desktop-computer.ts";
-import type { Disposer } from "../disposers.ts";
-import { DesktopLiveSessionStore } from "../live-session/desktop-live-session-store.ts";
-import { type PageModules, PageRuntime } from "../page/page-runtime.ts";
-import type { CachedAsset, ConfirmOptions } from "../platform-hooks.ts";
-import type { StoreFactories } from "../runtime-stores.ts";
-import { safeLocalStorage } from "../storage/page-storage.ts";
+import { safeLocalStorage } from "../ground/storage/page-storage.ts";
 import {
   cleanupWindowStorageKeys,
   scopeStorageKeys,
   windowPrefix,
-} from "../storage/window-storage.ts";
+} from "../ground/storage/window-storage.ts";
+import type { Disposer } from "../ground/stores/disposers.ts";
+import { DesktopLiveSessionStore } from "../live-session/desktop-live-session-store.ts";
+import type { CachedAsset, ConfirmOptions } from "../platform-hooks.ts";
+import { type PageModules, PageRuntime } from "../platforms/page-runtime.ts";
+import type { StoreFactories } from "../runtime-stores.ts";
 import { DesktopTerminalStore } from "../terminal/desktop-terminal-store.ts";
 import { DesktopUpdatesStore } from "../updates/desktop-updates-store.ts";
 import { DesktopWindowsStore } from "../windows/desktop-windows-store.ts";

@@ -2,7 +2,7 @@
 import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { SqlRow } from "../../sync/engine.ts";
-import { tellOfUnstoredWork } from "../page/unstored-work.ts";
+import { tellOfUnstoredWork } from "../ground/page/unstored-work.ts";
 import { memoryStorage, testRuntime } from "../testing.ts";
 import { clearLocalData } from "./clear-local-data.ts";
 

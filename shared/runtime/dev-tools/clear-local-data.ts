@@ -1,7 +1,7 @@
 import { plural, t } from "@lingui/core/macro";
-import { expectOkResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { countUnstoredWork } from "../page/unstored-work.ts";
+import { expectOkResponse } from "../ground/api/responses.ts";
+import { countUnstoredWork } from "../ground/page/unstored-work.ts";
 import { countWaitingWork } from "../session/waiting-work.ts";
 import { dataClearedKey } from "./data-cleared-key.ts";
 

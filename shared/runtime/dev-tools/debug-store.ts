@@ -1,4 +1,4 @@
-import type { RuntimeModule } from "../runtime-module.ts";
+import type { RuntimeModule } from "../ground/stores/runtime-module.ts";
 
 export interface TimelineEntry {
   type: "breakpoint" | "transition";

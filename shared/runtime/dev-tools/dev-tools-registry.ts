@@ -1,6 +1,6 @@
 import { action, computed, observableRef } from "mobx";
 import type { AppRuntime } from "../app-runtime.ts";
-import type { RuntimeModule } from "../runtime-module.ts";
+import type { RuntimeModule } from "../ground/stores/runtime-module.ts";
 
 interface DevToolsItem {
   id: string;

@@ -1,6 +1,6 @@
 import type { ModalPanel } from "../../types/overlay.ts";
-import { getOverlayClient } from "../overlay/overlay-client.ts";
-import { makePanelId } from "../overlay/panel-id.ts";
+import { getOverlayClient } from "../ground/overlay/overlay-client.ts";
+import { makePanelId } from "../ground/overlay/panel-id.ts";
 
 /** Shows a dialog that has nothing to answer but "close". */
 export function showUntilClosed(fields: Omit<ModalPanel, "id" | "kind">) {

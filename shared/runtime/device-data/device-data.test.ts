@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import type { DeviceLocation } from "../page/device-location.ts";
+import type { DeviceLocation } from "../ground/page/device-location.ts";
 import { testRuntime } from "../testing.ts";
 
 test("asks for the location only for a user, and keeps the last one that it got", async () => {

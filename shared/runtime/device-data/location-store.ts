@@ -1,8 +1,8 @@
 import { observableRef, runInAction } from "mobx";
 import type { AppRuntime } from "../app-runtime.ts";
-import { Disposers } from "../disposers.ts";
-import type { DeviceLocation } from "../page/device-location.ts";
-import type { RuntimeModule } from "../runtime-module.ts";
+import type { DeviceLocation } from "../ground/page/device-location.ts";
+import { Disposers } from "../ground/stores/disposers.ts";
+import type { RuntimeModule } from "../ground/stores/runtime-module.ts";
 
 /** Waking the device's location service holds up the first view, and no message is written this soon. */
 const firstReadingDelayMs = 500;

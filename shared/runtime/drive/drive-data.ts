@@ -3,7 +3,7 @@ import type { SqlRow } from "../../sync/engine.ts";
 import { selectDriveItems } from "../../sync/queries/drive.ts";
 import { selectSkills } from "../../sync/queries/skills.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { namesById, SpaceRows } from "../sync/space-rows.ts";
+import { namesById, SpaceRows } from "../ground/sync/space-rows.ts";
 
 /** The items and skills of the open space, as their rows are. */
 export class DriveData {

@@ -1,11 +1,11 @@
 import { observableRef, runInAction, when } from "mobx";
 import type { AppRuntime } from "../app-runtime.ts";
-import { Disposers } from "../disposers.ts";
 import { followMovedFile } from "../files/follow-moved-file.ts";
 import type { ConnectRepoStore } from "../git/connecting/connect-repo-store.ts";
 import type { GitStore } from "../git/git-store.ts";
-import { fetchCode } from "../page/fetch-code.ts";
-import type { RuntimeModule } from "../runtime-module.ts";
+import { fetchCode } from "../ground/page/fetch-code.ts";
+import { Disposers } from "../ground/stores/disposers.ts";
+import type { RuntimeModule } from "../ground/stores/runtime-module.ts";
 import { DriveCache } from "./cache/drive-cache.ts";
 import { DriveData } from "./drive-data.ts";
 import type { FolderReference } from "./selection/drive-reveal.ts";

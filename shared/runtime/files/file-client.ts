@@ -1,10 +1,10 @@
 import { action, computed, observable } from "mobx";
 import type { ChatFileRef } from "../../types/chat.ts";
 import { pathSegment } from "../../url/api-path.ts";
-import { failureText } from "../api/failure-text.ts";
-import { readJsonResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import type { RuntimeModule } from "../runtime-module.ts";
+import { failureText } from "../ground/api/failure-text.ts";
+import { readJsonResponse } from "../ground/api/responses.ts";
+import type { RuntimeModule } from "../ground/stores/runtime-module.ts";
 import { BlobCache } from "./blob-cache.ts";
 import type { FilePreview, PendingFile, UploadResult, UploadState } from "./thread-files.ts";
 

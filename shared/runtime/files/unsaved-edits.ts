@@ -1,6 +1,6 @@
 import type { FileLocation } from "../../types/tab-config.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import type { UnsentEntries } from "../unsent/unsent-entries.ts";
+import type { UnsentEntries } from "../ground/unsent/unsent-entries.ts";
 import { fileLocationKey } from "./file-location.ts";
 
 /** What the user has made of the text of a file and not saved, as the one piece that differs. */

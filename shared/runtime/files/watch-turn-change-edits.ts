@@ -6,7 +6,7 @@ import type { AppRuntime } from "../app-runtime.ts";
 import { changeDisplayPath, turnChangePathFromRow } from "../changes/turn-change.ts";
 import type { TurnChangeDiff } from "../changes/turn-change-diffs.ts";
 import { TurnChangesStore } from "../changes/turn-changes-store.ts";
-import { type Disposer, Disposers } from "../disposers.ts";
+import { type Disposer, Disposers } from "../ground/stores/disposers.ts";
 import { editorText } from "./editor-text.ts";
 import type { FileContent } from "./file-content.ts";
 

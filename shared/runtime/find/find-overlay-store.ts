@@ -2,9 +2,9 @@ import { t } from "@lingui/core/macro";
 import { action, compareStructural, observableRef, reaction } from "mobx";
 import { FIND_BAR_SIZE, type FindBarProps } from "../../types/find.ts";
 import { type PanelAction, PanelContentKey, type PanelRect } from "../../types/overlay.ts";
-import { Disposers } from "../disposers.ts";
-import { getOverlayClient } from "../overlay/overlay-client.ts";
-import { EmptyModule } from "../runtime-module.ts";
+import { getOverlayClient } from "../ground/overlay/overlay-client.ts";
+import { Disposers } from "../ground/stores/disposers.ts";
+import { EmptyModule } from "../ground/stores/runtime-module.ts";
 import type { FindBarStore } from "./find-bar-store.ts";
 
 export interface FindTarget {

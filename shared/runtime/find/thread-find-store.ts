@@ -1,9 +1,9 @@
 import { t } from "@lingui/core/macro";
 import { action, autorun, computed, observable, reaction } from "mobx";
 import type { SearchPage, ThreadSearchRow } from "../../types/find.ts";
-import { readJsonResponse } from "../api/responses.ts";
-import { Disposers } from "../disposers.ts";
-import { narrowed } from "../narrowed.ts";
+import { readJsonResponse } from "../ground/api/responses.ts";
+import { Disposers } from "../ground/stores/disposers.ts";
+import { narrowed } from "../ground/stores/narrowed.ts";
 import type { FindContext } from "../thread/display/messages/segment-views.ts";
 import type { ThreadMessage } from "../thread/records/messages.ts";
 import type { Thread } from "../thread/thread.ts";

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { Listeners } from "../listeners.ts";
+import { Listeners } from "../ground/stores/listeners.ts";
 import { memoryStorage, testRuntime } from "../testing.ts";
 
 afterEach(() => {

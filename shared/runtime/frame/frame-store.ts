@@ -1,9 +1,9 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observable } from "mobx";
 import type { AppRuntime } from "../app-runtime.ts";
-import { Disposers } from "../disposers.ts";
+import { Disposers } from "../ground/stores/disposers.ts";
+import type { RuntimeModule } from "../ground/stores/runtime-module.ts";
 import type { PaneId } from "../panes/open-defaults.ts";
-import type { RuntimeModule } from "../runtime-module.ts";
 import { CONTROLS_LAYOUTS, type ControlsLayout, detectPlatform } from "./controls-layout.ts";
 import { SidebarPeek } from "./sidebar-peek.ts";
 

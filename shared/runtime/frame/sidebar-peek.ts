@@ -1,5 +1,5 @@
 import { action, observable } from "mobx";
-import { Timer } from "../boot/timer.ts";
+import { Timer } from "../ground/stores/timer.ts";
 
 /** A pointer that only passes the edge opens nothing. */
 export const PEEK_OPEN_DELAY_MS = 90;

@@ -1,4 +1,4 @@
-import type { Disposer } from "../disposers.ts";
+import type { Disposer } from "../ground/stores/disposers.ts";
 
 export interface DeviceEntry {
   name: string;

@@ -1,9 +1,9 @@
 import { type FsEntry, fsCursorOf, isWithinCursor } from "../../sync/fs-entry.ts";
-import { AuthRequiredError } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { type Disposer, Disposers } from "../disposers.ts";
 import type { FsPage } from "../drive/cache/fs-listing-cache.ts";
 import { normalizeFsPath } from "../drive/node-keys.ts";
+import { AuthRequiredError } from "../ground/api/responses.ts";
+import { type Disposer, Disposers } from "../ground/stores/disposers.ts";
 import { DirectoryReloadQueue } from "./directory-reload-queue.ts";
 import {
   FsCacheDirectoryNotFoundError,

@@ -1,5 +1,5 @@
 import type { FsEntry } from "../../sync/fs-entry.ts";
-import type { Disposer } from "../disposers.ts";
+import type { Disposer } from "../ground/stores/disposers.ts";
 
 /** One page of a directory. */
 export interface FsListing {

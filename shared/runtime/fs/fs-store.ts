@@ -1,6 +1,6 @@
 import type { AppRuntime } from "../app-runtime.ts";
-import { fetchCode } from "../page/fetch-code.ts";
-import type { RuntimeModule } from "../runtime-module.ts";
+import { fetchCode } from "../ground/page/fetch-code.ts";
+import type { RuntimeModule } from "../ground/stores/runtime-module.ts";
 import type { FsService } from "./fs-service.ts";
 
 /**

@@ -1,6 +1,6 @@
 import { listOf } from "../../json.ts";
-import { readBody } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { readBody } from "../ground/api/responses.ts";
 
 const QUIET_MS = 400;
 const SPACING_MS = 2000;

@@ -1,7 +1,7 @@
 import type { AppRuntime } from "../app-runtime.ts";
 import { DEFAULT_IGNORES, IgnorePatterns } from "../changes/ignore-patterns.ts";
-import type { Disposer } from "../disposers.ts";
 import { joinFsPath, leavesContainer, splitFsPath } from "../drive/node-keys.ts";
+import type { Disposer } from "../ground/stores/disposers.ts";
 import type { DeviceFiles } from "./device-files.ts";
 import type { FsChangeEvent, FsListing, FsSource } from "./fs-source.ts";
 

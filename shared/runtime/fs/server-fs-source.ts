@@ -1,9 +1,9 @@
 import { isNetworkError } from "../../http/network-error.ts";
 import { fsContentPath } from "../../url/api-path.ts";
-import { errorText, readBody } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import type { Disposer } from "../disposers.ts";
 import { joinFsPath } from "../drive/node-keys.ts";
+import { errorText, readBody } from "../ground/api/responses.ts";
+import type { Disposer } from "../ground/stores/disposers.ts";
 import {
   FsCacheDirectoryNotFoundError,
   FsCacheNetworkError,

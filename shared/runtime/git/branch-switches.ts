@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { action, runInAction } from "mobx";
-import type { GitApi } from "../api/git-api.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import type { GitApi } from "../ground/api/git-api.ts";
 import { switchFailureText } from "./git-failures.ts";
 import type { GitStore } from "./git-store.ts";
 

@@ -1,6 +1,6 @@
-import type { Solution } from "../api/git-api.ts";
+import type { ChangedFile } from "../../types/changed-files.ts";
+import type { Solution } from "../ground/api/git-api.ts";
 import type { GitBranch } from "./branch-picker-state.ts";
-import type { ChangedFile } from "./changed-files.ts";
 
 export interface GitCommit {
   sha: string;

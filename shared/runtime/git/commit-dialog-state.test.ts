@@ -1,9 +1,9 @@
 import { observable, runInAction } from "mobx";
 import { expect, test } from "vitest";
 import type { SqlRow } from "../../sync/engine.ts";
+import type { ChangedFile } from "../../types/changed-files.ts";
+import { storageOfWindows } from "../ground/unsent/testing.ts";
 import { memoryStorage, testRuntime } from "../testing.ts";
-import { storageOfWindows } from "../unsent/testing.ts";
-import type { ChangedFile } from "./changed-files.ts";
 import { GitStore } from "./git-store.ts";
 
 function repositories(...rows: SqlRow[]) {

@@ -8,10 +8,10 @@ import {
   observableStruct,
 } from "mobx";
 import type { SqlRow } from "../../sync/engine.ts";
-import type { GitStatus, Solution } from "../api/git-api.ts";
+import { type ChangedFile, isConflicted, recordedFiles } from "../../types/changed-files.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { KeptText } from "../unsent/kept-text.ts";
-import { type ChangedFile, isConflicted, recordedFiles } from "./changed-files.ts";
+import type { GitStatus, Solution } from "../ground/api/git-api.ts";
+import { KeptText } from "../ground/unsent/kept-text.ts";
 import type {
   ChangeOutcome,
   CommitDialogProps,

@@ -1,11 +1,11 @@
 import { t } from "@lingui/core/macro";
 import { createTwoFilesPatch } from "diff";
 import { isBinaryFilePath } from "../../diff/binary-files.ts";
-import type { GitApi, Solution } from "../api/git-api.ts";
+import { type ChangedFile, type ConflictSide, isConflicted } from "../../types/changed-files.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { extensionOf } from "../files/file-kinds.ts";
 import { mediaKindFromPath } from "../files/file-paths.ts";
-import { type ChangedFile, type ConflictSide, isConflicted } from "./changed-files.ts";
+import type { GitApi, Solution } from "../ground/api/git-api.ts";
 import type { GitDiff } from "./commit-dialog-props.ts";
 
 /** Beyond these a comparison takes longer than it helps. */

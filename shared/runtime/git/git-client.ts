@@ -1,9 +1,9 @@
 import { t } from "@lingui/core/macro";
+import type { ChangedFile } from "../../types/changed-files.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { type ExecResult, isTruncatedExecOutput } from "../computers/computer-store.ts";
 import type { GitCacheKind } from "../drive/cache/git-result-cache.ts";
 import type { GitBranch } from "./branch-picker-state.ts";
-import type { ChangedFile } from "./changed-files.ts";
 import type { GitCommit, GitDiff } from "./commit-dialog-props.ts";
 import { type GitCommands, gitCommandsFor } from "./git-commands.ts";
 import {

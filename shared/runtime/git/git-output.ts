@@ -1,5 +1,5 @@
+import type { ChangedFile } from "../../types/changed-files.ts";
 import type { GitBranch } from "./branch-picker-state.ts";
-import type { ChangedFile } from "./changed-files.ts";
 import type { GitCommit } from "./commit-dialog-props.ts";
 
 /** Parts the fields of a commit. A subject can't have it by accident. */

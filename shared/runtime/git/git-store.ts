@@ -9,9 +9,9 @@ import {
   runInAction,
 } from "mobx";
 import type { SqlRow } from "../../sync/engine.ts";
-import { GitApi, type Solution } from "../api/git-api.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { Disposers } from "../disposers.ts";
+import { GitApi, type Solution } from "../ground/api/git-api.ts";
+import { Disposers } from "../ground/stores/disposers.ts";
 import { BranchPickerState } from "./branch-picker-state.ts";
 import { BranchSwitches } from "./branch-switches.ts";
 import { CommitDialogState } from "./commit-dialog-state.ts";

@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { action, observableRef } from "mobx";
-import type { GitApi, Solution } from "../api/git-api.ts";
+import type { GitApi, Solution } from "../ground/api/git-api.ts";
 import type { GitStore } from "./git-store.ts";
 
 /** A solution that waits for the user: markers would stay in the file, or somebody's work on it be replaced. */

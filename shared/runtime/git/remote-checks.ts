@@ -1,6 +1,6 @@
 import type { SqlRow } from "../../sync/engine.ts";
-import type { GitApi } from "../api/git-api.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import type { GitApi } from "../ground/api/git-api.ts";
 
 const PERIOD_MS = 300_000;
 /** A remote that keeps silent must not keep the others waiting. */

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { runInAction } from "mobx";
-import { failureText } from "../api/failure-text.ts";
-import type { Solution } from "../api/git-api.ts";
+import { failureText } from "../ground/api/failure-text.ts";
+import type { Solution } from "../ground/api/git-api.ts";
 import type { CommitDialogState } from "./commit-dialog-state.ts";
 import { type ConflictVersions, versionsOf } from "./conflict-versions.ts";
 import type { GitClient } from "./git-client.ts";

@@ -10,10 +10,10 @@ import {
   fileItemIcon,
   folderAccentRgb,
   iconForItemType,
-} from "../icons/drive-item-icon.ts";
-import { fileTypeIconName } from "../icons/file-type-icon.ts";
-import { itemSubtitle } from "../icons/item-subtitle.ts";
-import { appAccentRgb } from "../icons/seeded-avatar.ts";
+} from "../ground/icons/drive-item-icon.ts";
+import { fileTypeIconName } from "../ground/icons/file-type-icon.ts";
+import { itemSubtitle } from "../ground/icons/item-subtitle.ts";
+import { appAccentRgb } from "../ground/icons/seeded-avatar.ts";
 
 const kindIcons = {
   app: "package",

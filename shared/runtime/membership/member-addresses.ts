@@ -1,7 +1,7 @@
 import { compareStructural, observableRef, reaction, runInAction } from "mobx";
-import { readJsonResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { Disposers } from "../disposers.ts";
+import { readJsonResponse } from "../ground/api/responses.ts";
+import { Disposers } from "../ground/stores/disposers.ts";
 
 const NONE: ReadonlyMap<string, string> = new Map();
 

@@ -1,9 +1,9 @@
 import { compareStructural, reaction } from "mobx";
-import { readJsonResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { Disposers } from "../disposers.ts";
-import { whenIdle } from "../page/when-idle.ts";
-import { StorePlace } from "../store-place.ts";
+import { readJsonResponse } from "../ground/api/responses.ts";
+import { whenIdle } from "../ground/page/when-idle.ts";
+import { Disposers } from "../ground/stores/disposers.ts";
+import { StorePlace } from "../ground/stores/store-place.ts";
 import type { SpaceMembers } from "./space-members.ts";
 
 /** Someone who waits for an invitation should not have to reload the page when it comes. */

@@ -2,11 +2,11 @@ import { t } from "@lingui/core/macro";
 import { action, computed, observable, runInAction } from "mobx";
 import { selectMembers, selectPendingInvitations } from "../../sync/queries/members.ts";
 import type { MemberRole } from "../../types/member.ts";
-import { failureText } from "../api/failure-text.ts";
-import { expectOkResponse } from "../api/responses.ts";
-import type { RouteClient } from "../api/route-client.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { SpaceRows } from "../sync/space-rows.ts";
+import { failureText } from "../ground/api/failure-text.ts";
+import { expectOkResponse } from "../ground/api/responses.ts";
+import type { RouteClient } from "../ground/api/route-client.ts";
+import { SpaceRows } from "../ground/sync/space-rows.ts";
 import { MemberAddresses } from "./member-addresses.ts";
 
 /** A row of `user_space_memberships`. */

@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { searchSecretCollections, searchSecrets } from "../../sync/queries/search.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { joinMenuGroups } from "../composer/composer-menu.ts";
-import { readRows } from "../db/read-rows.ts";
+import { readRows } from "../ground/db/read-rows.ts";
 import { poolSearchOf, runSearchPools } from "../search/search-pools.ts";
 import { searchLikePattern, searchWords } from "../search/search-text.ts";
 import { isThreadModeEnabled } from "../thread/thread-mode.ts";

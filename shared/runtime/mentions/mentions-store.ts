@@ -1,7 +1,7 @@
 import { action, observable } from "mobx";
 import type { MentionPickerCategory } from "../../types/mention.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import type { RuntimeModule } from "../runtime-module.ts";
+import type { RuntimeModule } from "../ground/stores/runtime-module.ts";
 import {
   candidateRows,
   categoryLabel,

@@ -4,11 +4,11 @@ import { translate } from "../../locale/i18n.ts";
 import { toError } from "../../to-error.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { ComposerInput } from "../composer/composer-input.ts";
-import { Disposers } from "../disposers.ts";
-import { fetchCode } from "../page/fetch-code.ts";
-import type { RuntimeModule } from "../runtime-module.ts";
-import { actorSpacePrefix } from "../storage/actor-space-prefix.ts";
-import { readJson } from "../storage/read-json.ts";
+import { fetchCode } from "../ground/page/fetch-code.ts";
+import { actorSpacePrefix } from "../ground/storage/actor-space-prefix.ts";
+import { readJson } from "../ground/storage/read-json.ts";
+import { Disposers } from "../ground/stores/disposers.ts";
+import type { RuntimeModule } from "../ground/stores/runtime-module.ts";
 import {
   autoModelEntry,
   entriesFromCache,

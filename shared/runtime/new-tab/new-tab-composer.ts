@@ -6,7 +6,7 @@ import {
   loadTopLevelDomains,
   needsTopLevelDomains,
 } from "../../url/typed-address.ts";
-import { Disposers } from "../disposers.ts";
+import { Disposers } from "../ground/stores/disposers.ts";
 import type { OmniboxSuggestion } from "../omnibox/suggestion.ts";
 import { copyWithToast } from "../omnibox/suggestion-actions.ts";
 import { SuggestionsEnginePlaceholder } from "../placeholders/suggestions-engine.ts";

@@ -3,8 +3,8 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { until } from "#platform/sync-engine/testing.ts";
 import { startConversation, textsOf } from "../../../tests/thread-device.ts";
 import type { ComposerAttachment } from "../composer/composer-input.ts";
+import { unsentState } from "../ground/unsent/unsent-state.ts";
 import { SentRows } from "../thread/send/sent-rows.ts";
-import { unsentState } from "../unsent/unsent-state.ts";
 import { NewTabComposer } from "./new-tab-composer.ts";
 import { NewTabStore } from "./new-tab-store.ts";
 

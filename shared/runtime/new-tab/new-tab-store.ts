@@ -1,11 +1,11 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observable, when } from "mobx";
 import type { NewTabConfig } from "../../types/tab-config.ts";
-import { failureText } from "../api/failure-text.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { type ComposerAttachment, ComposerInput } from "../composer/composer-input.ts";
-import type { Disposer } from "../disposers.ts";
-import type { TabIcon } from "../icons/tab-icon.ts";
+import { failureText } from "../ground/api/failure-text.ts";
+import type { TabIcon } from "../ground/icons/tab-icon.ts";
+import type { Disposer } from "../ground/stores/disposers.ts";
 import { threadRequestOf } from "../tabs/thread-creation.ts";
 import { ThreadDrafts } from "../thread/tab/thread-drafts.ts";
 import { draftNameIn } from "./left-draft.ts";

@@ -1,5 +1,5 @@
 import { action, autorun, compareStructural, computed, observable, reaction } from "mobx";
-import { Disposers } from "../disposers.ts";
+import { Disposers } from "../ground/stores/disposers.ts";
 import {
   ghostBackspace,
   ghostPartsOf,

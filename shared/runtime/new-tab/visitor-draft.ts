@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { when } from "mobx";
 import type { AppRuntime } from "../app-runtime.ts";
 import { ComposerInput } from "../composer/composer-input.ts";
-import type { Disposer } from "../disposers.ts";
+import type { Disposer } from "../ground/stores/disposers.ts";
 import { ThreadDrafts } from "../thread/tab/thread-drafts.ts";
 import type { NewTabStore } from "./new-tab-store.ts";
 

@@ -1,12 +1,12 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, runInAction, when } from "mobx";
 import type { AnalyticsProperties } from "../../types/analytics.ts";
-import { failureText } from "../api/failure-text.ts";
-import { expectOkResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { catalogOf } from "../apps/app-catalog.ts";
 import type { ConnectorItem } from "../connections/connector-item.ts";
 import { type Connectors, connectorsOf } from "../connections/connectors.ts";
+import { failureText } from "../ground/api/failure-text.ts";
+import { expectOkResponse } from "../ground/api/responses.ts";
 import type { MessagingProvider } from "../thread/messaging-provider.ts";
 import type { ChatAppButton } from "./chat-app-channels.ts";
 import { readFirstTouch } from "./first-touch.ts";

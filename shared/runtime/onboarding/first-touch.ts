@@ -1,6 +1,6 @@
 import { isRecord } from "../../json.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { readJson } from "../storage/read-json.ts";
+import { readJson } from "../ground/storage/read-json.ts";
 
 /** How the user came to the product's site, which leaves this for all windows; null for any other shape. */
 export function readFirstTouch({ baseStorage, env }: AppRuntime) {

@@ -2,8 +2,8 @@ import { t } from "@lingui/core/macro";
 import { action, computed, observable, observableRef, reaction } from "mobx";
 import type { AgentView } from "../agents/agent-view.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { Disposers } from "../disposers.ts";
-import type { RuntimeModule } from "../runtime-module.ts";
+import { Disposers } from "../ground/stores/disposers.ts";
+import type { RuntimeModule } from "../ground/stores/runtime-module.ts";
 import type { ChatAppChannels } from "./chat-app-channels.ts";
 
 export type OnboardingStep = "sign_in" | "heard_from" | "connect" | "channel" | "first_message";

@@ -1,8 +1,8 @@
 import { when } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { SqlRow } from "../../sync/engine.ts";
+import { normalizeShortcutKey } from "../ground/shortcuts/shortcut-keys.ts";
 import { fileConfig, startPanes } from "../panes/testing.ts";
-import { normalizeShortcutKey } from "../shortcuts/shortcut-keys.ts";
 import type { PaletteAction } from "./palette-records.ts";
 
 async function startPalette({ isLoggedInAsUser = true } = {}) {

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import type {} from "../../types/shell-bridge.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { isMacPlatform } from "../shortcuts/mac-platform.ts";
+import { isMacPlatform } from "../ground/shortcuts/mac-platform.ts";
 import type { PaletteAction } from "./palette-records.ts";
 
 const FOR_EVERYBODY = ["check-updates", "change-language", "switch-interface-theme"];

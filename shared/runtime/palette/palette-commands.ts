@@ -1,6 +1,6 @@
 import { compareStructural, computed, reaction } from "mobx";
 import type { AppRuntime } from "../app-runtime.ts";
-import { type Disposer, Disposers } from "../disposers.ts";
+import { type Disposer, Disposers } from "../ground/stores/disposers.ts";
 import { globalPaletteActions } from "./global-actions.ts";
 import type { PaletteAction } from "./palette-records.ts";
 

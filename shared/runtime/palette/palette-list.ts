@@ -2,9 +2,12 @@ import { t } from "@lingui/core/macro";
 import { computed } from "mobx";
 import type { PaletteResultType, PaletteRowView } from "../../types/palette.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { tabIconForConfig } from "../icons/tab-icon.ts";
+import { tabIconForConfig } from "../ground/icons/tab-icon.ts";
+import {
+  formatShortcutDisplay,
+  shortcutDisplayTokens,
+} from "../ground/shortcuts/shortcut-display.ts";
 import { matchesWordsInOrder, pickerOptionMatches } from "../search/search-text.ts";
-import { formatShortcutDisplay, shortcutDisplayTokens } from "../shortcuts/shortcut-display.ts";
 import type { ActionsStore } from "./actions-store.ts";
 import { askDevice, devicePaletteActions } from "./device-actions.ts";
 import { contentResults, poolResults } from "./found-results.ts";

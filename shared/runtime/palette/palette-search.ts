@@ -1,7 +1,7 @@
 import { action, observableRef } from "mobx";
 import { selectDriveItemById } from "../../sync/queries/drive.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { readRows } from "../db/read-rows.ts";
+import { readRows } from "../ground/db/read-rows.ts";
 import { poolSearchOf, runSearchPools, type SearchPools } from "../search/search-pools.ts";
 
 export interface Findings extends SearchPools {

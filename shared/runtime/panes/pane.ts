@@ -1,7 +1,7 @@
 import { action, observable, reaction } from "mobx";
 import type { TabConfig } from "../../types/tab-config.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { Disposers } from "../disposers.ts";
+import { Disposers } from "../ground/stores/disposers.ts";
 import type { OpenTab } from "../tabs/open-tab.ts";
 import { TabsStore, type TabsStoreOptions } from "../tabs/tabs-store.ts";
 import type { PaneId } from "./open-defaults.ts";

@@ -1,8 +1,8 @@
 import { observable, runInAction } from "mobx";
 import { onTestFinished } from "vitest";
 import type { TabConfig } from "../../types/tab-config.ts";
-import type { RuntimeStorage } from "../storage/runtime-storage.ts";
-import type { SyncWatchHandle } from "../sync/sync-watch-options.ts";
+import type { RuntimeStorage } from "../ground/storage/runtime-storage.ts";
+import type { SyncWatchHandle } from "../ground/sync/sync-watch-options.ts";
 import { type FakeStores, memoryStorage, testRuntime } from "../testing.ts";
 
 export const WORK_KEY = "tabs:user:u:a:work";

@@ -1,6 +1,6 @@
 import type { AppRuntime } from "../app-runtime.ts";
+import { EmptyModule } from "../ground/stores/runtime-module.ts";
 import type { OpenOptions } from "../panes/open-defaults.ts";
-import { EmptyModule } from "../runtime-module.ts";
 import type { BrowserTabStore } from "../tabs/open-tab.ts";
 import { sayNotThereYet } from "./not-there-yet.ts";
 

@@ -1,6 +1,6 @@
 import { action, observable, observableRef } from "mobx";
 import type { DesktopTabConfig, TabConfig } from "../../types/tab-config.ts";
-import { type TabIcon, tabIconForConfig } from "../icons/tab-icon.ts";
+import { type TabIcon, tabIconForConfig } from "../ground/icons/tab-icon.ts";
 import type { TabCloseConfirm } from "../tabs/open-tab.ts";
 import { defaultTabTitle } from "../thread/context/tab-context.ts";
 

@@ -1,7 +1,7 @@
 import { action, computed, observable, observableRef, reaction } from "mobx";
 import type { AppRuntime } from "../app-runtime.ts";
-import { Disposers } from "../disposers.ts";
-import type { RuntimeModule } from "../runtime-module.ts";
+import { Disposers } from "../ground/stores/disposers.ts";
+import type { RuntimeModule } from "../ground/stores/runtime-module.ts";
 import { ANNOUNCEMENTS, type Announcement, compareAnnouncements } from "./announcements.ts";
 
 /** The stack of cards at the foot of the sidebar, and which of them the user has dismissed. */

@@ -1,5 +1,5 @@
 import type { AppRuntime } from "../app-runtime.ts";
-import { EmptyModule } from "../runtime-module.ts";
+import { EmptyModule } from "../ground/stores/runtime-module.ts";
 
 /** Whether the next new thread starts incognito. */
 export class IncognitoPreference extends EmptyModule {

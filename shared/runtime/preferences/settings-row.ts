@@ -1,8 +1,8 @@
 import { action, observable, observableRef, runInAction } from "mobx";
 import { PendingIdReservations } from "../../sync/scope-key.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { insertSyncedRow, upsertSyncedRow } from "../db/synced-rows.ts";
-import type { Disposer } from "../disposers.ts";
+import { insertSyncedRow, upsertSyncedRow } from "../ground/db/synced-rows.ts";
+import type { Disposer } from "../ground/stores/disposers.ts";
 
 const noPreferences = {
   locale: null as string | null,

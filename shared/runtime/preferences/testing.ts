@@ -1,7 +1,7 @@
 import { observable, runInAction } from "mobx";
 import { onTestFinished, vi } from "vitest";
 import type { SqlRow } from "../../sync/engine.ts";
-import type { OnRows } from "../db/query.ts";
+import type { OnRows } from "../ground/db/query.ts";
 import type { RuntimeOptions } from "../runtime-options.ts";
 import { type FakeStores, testRuntime } from "../testing.ts";
 

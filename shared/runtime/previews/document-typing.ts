@@ -1,6 +1,6 @@
 import type { TypedField } from "../../file-host-bridge/preview-messages.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import type { UnsentEntries } from "../unsent/unsent-entries.ts";
+import type { UnsentEntries } from "../ground/unsent/unsent-entries.ts";
 
 interface TypedForm {
   fields: readonly TypedField[];

@@ -3,7 +3,7 @@ import type { PreviewPageBox } from "../../file-host-bridge/preview-messages.ts"
 import type { FileContentChange } from "../../types/realtime.ts";
 import { type DriveFileTarget, type PreviewType, parseLinkTarget } from "../../url/deep-link.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { Disposers } from "../disposers.ts";
+import { Disposers } from "../ground/stores/disposers.ts";
 
 export interface FormField {
   name: string;

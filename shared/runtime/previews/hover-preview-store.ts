@@ -1,5 +1,5 @@
 import type { AppRuntime } from "../app-runtime.ts";
-import { EmptyModule } from "../runtime-module.ts";
+import { EmptyModule } from "../ground/stores/runtime-module.ts";
 
 /** What the card above a file's chip shows. */
 export class HoverPreviewStore extends EmptyModule {

@@ -1,4 +1,4 @@
-import type { RuntimeModule } from "../runtime-module.ts";
+import type { RuntimeModule } from "../ground/stores/runtime-module.ts";
 import type { FilePreviews } from "./file-previews.ts";
 
 /** Holds the files that messages show. All about them comes with the first message (`previewsOf`). */

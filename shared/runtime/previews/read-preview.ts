@@ -3,12 +3,12 @@ import { selectDriveItemSpace } from "../../sync/queries/drive.ts";
 import { toError } from "../../to-error.ts";
 import { fsContentPath } from "../../url/api-path.ts";
 import type { DriveFileTarget } from "../../url/deep-link.ts";
-import { expectOkResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { readTextBody } from "../files/content/decode-text.ts";
 import { fileLoadErrorText } from "../files/content/file-errors.ts";
 import { closedFileUrl } from "../files/content/read-file.ts";
 import { IMAGE_MIME_BY_EXTENSION, isTextFilePath } from "../files/path-kinds.ts";
+import { expectOkResponse } from "../ground/api/responses.ts";
 import type { FilePreview, FormField } from "./file-previews.ts";
 
 /** Of a file without a preview of its kind, no more than this is read, and only a text. */

@@ -1,7 +1,7 @@
 import { attempt } from "../../attempt.ts";
 import { isRecord } from "../../json.ts";
 import type { TabConfig, TabType } from "../../types/tab-config.ts";
-import { isStaticTabIcon, type TabIcon } from "../icons/tab-icon.ts";
+import { isStaticTabIcon, type TabIcon } from "../ground/icons/tab-icon.ts";
 import { parseStoredTabConfig } from "../tabs/config/tab-config-schemas.ts";
 
 /** A place to go back to. */

@@ -4,9 +4,9 @@ import { selectDriveItemNames } from "../../sync/queries/drive.ts";
 import { toError } from "../../to-error.ts";
 import type { ContentSearchReply } from "../../types/content-search.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { readRows } from "../db/read-rows.ts";
-import { EmptyModule } from "../runtime-module.ts";
-import { namesById } from "../sync/space-rows.ts";
+import { readRows } from "../ground/db/read-rows.ts";
+import { EmptyModule } from "../ground/stores/runtime-module.ts";
+import { namesById } from "../ground/sync/space-rows.ts";
 
 export interface ContentSearchFile {
   /** "<container id>/<path>" */

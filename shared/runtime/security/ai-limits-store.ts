@@ -3,7 +3,7 @@ import type { SqlRow } from "../../sync/engine.ts";
 import { selectAiLimits } from "../../sync/queries/spaces.ts";
 import { AI_LIMIT_COUNTERS, type AiLimitCounter } from "../../types/tool-policy.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { SpaceRows } from "../sync/space-rows.ts";
+import { SpaceRows } from "../ground/sync/space-rows.ts";
 import { SettingRows } from "./setting-rows.ts";
 
 interface AiLimitRow extends SqlRow {

@@ -1,6 +1,6 @@
 import type { SqlRow } from "../../sync/engine.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { insertSyncedRow } from "../db/synced-rows.ts";
+import { insertSyncedRow } from "../ground/db/synced-rows.ts";
 
 /** Writes one row for each thing that is set, also when the next change comes before the first row has. */
 export class SettingRows {

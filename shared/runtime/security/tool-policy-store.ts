@@ -6,7 +6,7 @@ import {
   parseConditions,
 } from "../../types/tool-policy.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { SpaceRows } from "../sync/space-rows.ts";
+import { SpaceRows } from "../ground/sync/space-rows.ts";
 import { ConditionDraft, type ConditionOption, type NamedValues } from "./condition-draft.ts";
 import { type Conditions, conditionsKey, summarizeConditions } from "./conditions.ts";
 import {

@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
-import { expectOkResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { expectOkResponse } from "../ground/api/responses.ts";
 
 /** The question before it, which is answered by typing the address. */
 export function accountDeleteConfirmCopy(email: string) {

@@ -1,5 +1,5 @@
 import type { AppRuntime } from "../app-runtime.ts";
-import { waitAtMost } from "../db/time-limit.ts";
+import { waitAtMost } from "../ground/db/time-limit.ts";
 import { bootStopwatch, logFailure } from "./session-reports.ts";
 import { computerIdentityTimeoutMs, type SessionTransitions } from "./session-transitions.ts";
 import { StoredSession } from "./stored-session.ts";

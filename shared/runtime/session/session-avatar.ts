@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { action, observable, runInAction } from "mobx";
-import { failureText } from "../api/failure-text.ts";
-import { readJsonResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { failureText } from "../ground/api/failure-text.ts";
+import { readJsonResponse } from "../ground/api/responses.ts";
 
 const avatarPath = "/account/avatar";
 

@@ -8,11 +8,11 @@ import {
   reaction,
 } from "mobx";
 import type { SpaceSummary } from "../../types/accounts.ts";
+import { type ActiveSession, actorIdOf } from "../../types/active-session.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { ProfileUser, SessionProfile } from "../auth/auth-client.ts";
-import { Disposers } from "../disposers.ts";
-import type { RuntimeModule } from "../runtime-module.ts";
-import { type ActiveSession, actorIdOf } from "./active-session.ts";
+import { Disposers } from "../ground/stores/disposers.ts";
+import type { RuntimeModule } from "../ground/stores/runtime-module.ts";
 import { restoreSession } from "./restore-session.ts";
 import { SessionAvatar } from "./session-avatar.ts";
 import { logFailure } from "./session-reports.ts";

@@ -1,10 +1,10 @@
 import { action, observable, observableRef, runInAction } from "mobx";
 import { isBrokenFile } from "../../sync/broken-file.ts";
 import { toError } from "../../to-error.ts";
+import type { ActiveSession } from "../../types/active-session.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { waitAtMost } from "../db/time-limit.ts";
-import { Turns } from "../turns.ts";
-import type { ActiveSession } from "./active-session.ts";
+import { waitAtMost } from "../ground/db/time-limit.ts";
+import { Turns } from "../ground/stores/turns.ts";
 import { forgetUser } from "./forget-user.ts";
 import { bootStopwatch, logFailure } from "./session-reports.ts";
 import { SessionRun } from "./session-run.ts";

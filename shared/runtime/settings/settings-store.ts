@@ -1,6 +1,6 @@
 import { action, observable } from "mobx";
 import type { AppRuntime } from "../app-runtime.ts";
-import type { RuntimeModule } from "../runtime-module.ts";
+import type { RuntimeModule } from "../ground/stores/runtime-module.ts";
 import type { SettingsNavigation } from "./settings-navigation.ts";
 
 /** Whether the settings stand in place of the panes. All else of them comes with their page. */

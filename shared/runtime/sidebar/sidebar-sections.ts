@@ -1,7 +1,7 @@
 import { action, observableRef } from "mobx";
 import { listOf } from "../../json.ts";
-import { readJson } from "../storage/read-json.ts";
-import type { RuntimeStorage } from "../storage/runtime-storage.ts";
+import { readJson } from "../ground/storage/read-json.ts";
+import type { RuntimeStorage } from "../ground/storage/runtime-storage.ts";
 
 const sectionIds = ["pinned"] as const;
 

@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observable, reaction } from "mobx";
 import type { AppRuntime } from "../app-runtime.ts";
-import { Timer } from "../boot/timer.ts";
-import { Disposers } from "../disposers.ts";
+import { Disposers } from "../ground/stores/disposers.ts";
+import { Timer } from "../ground/stores/timer.ts";
 import { HomeRows } from "./home-rows.ts";
 
 export type SidebarTab = "home" | "chats" | "drive";

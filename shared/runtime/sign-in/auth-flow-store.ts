@@ -2,9 +2,9 @@ import { t } from "@lingui/core/macro";
 import { action, observable, runInAction } from "mobx";
 import type { SignInStep } from "../../types/account-panels.ts";
 import type { SignInResult } from "../../types/sign-in.ts";
-import { failureText } from "../api/failure-text.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import type { RuntimeModule } from "../runtime-module.ts";
+import { failureText } from "../ground/api/failure-text.ts";
+import type { RuntimeModule } from "../ground/stores/runtime-module.ts";
 import {
   providerFailure,
   SignInCancelledError,

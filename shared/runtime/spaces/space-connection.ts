@@ -1,5 +1,5 @@
 import type { AppRuntime } from "../app-runtime.ts";
-import type { Disposer } from "../disposers.ts";
+import type { Disposer } from "../ground/stores/disposers.ts";
 
 /** Keeps the broadcast and the multiplexer on the open space. */
 export class SpaceConnection {

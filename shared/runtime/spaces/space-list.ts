@@ -2,9 +2,9 @@ import { action, computed, observable, observableRef, reaction, runInAction, whe
 import { dedupeById } from "../../sync/dedupe-by-id.ts";
 import { selectSessionSpaces } from "../../sync/queries/spaces.ts";
 import type { SpaceSummary } from "../../types/accounts.ts";
+import { actorIdOf } from "../../types/active-session.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { type Disposer, Disposers } from "../disposers.ts";
-import { actorIdOf } from "../session/active-session.ts";
+import { type Disposer, Disposers } from "../ground/stores/disposers.ts";
 import { spaceFromRow } from "./space-from-row.ts";
 import type { SpaceStore } from "./space-store.ts";
 

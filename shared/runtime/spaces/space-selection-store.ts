@@ -1,8 +1,8 @@
 import { action, observable } from "mobx";
 import { parseJson } from "../../json.ts";
 import type { SpaceSummary } from "../../types/accounts.ts";
+import { actorIdOf } from "../../types/active-session.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { actorIdOf } from "../session/active-session.ts";
 import { SpaceConnection } from "./space-connection.ts";
 import type { SpaceStore } from "./space-store.ts";
 

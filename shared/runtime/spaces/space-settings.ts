@@ -2,10 +2,10 @@ import { t } from "@lingui/core/macro";
 import { action, compareStructural, computed, observable, reaction, runInAction } from "mobx";
 import { updateSpaceLogoPath } from "../../sync/queries/spaces.ts";
 import { pathSegment } from "../../url/api-path.ts";
-import { failureText } from "../api/failure-text.ts";
-import { readJsonResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { Disposers } from "../disposers.ts";
+import { failureText } from "../ground/api/failure-text.ts";
+import { readJsonResponse } from "../ground/api/responses.ts";
+import { Disposers } from "../ground/stores/disposers.ts";
 
 type SpaceChange = "rename" | "logo" | "delete";
 

@@ -2,7 +2,7 @@ import { observable, runInAction } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { SqlRow } from "../../sync/engine.ts";
 import type { SpaceSummary } from "../../types/accounts.ts";
-import type { OnRows } from "../db/query.ts";
+import type { OnRows } from "../ground/db/query.ts";
 import { memoryStorage, testAuth, testRuntime } from "../testing.ts";
 
 // A space's id is its name here.

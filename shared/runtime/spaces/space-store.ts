@@ -1,10 +1,10 @@
 import { action, compareStructural, computed, reaction, runInAction } from "mobx";
 import { updateSpaceName } from "../../sync/queries/spaces.ts";
 import type { SpaceSummary } from "../../types/accounts.ts";
-import { expectOkResponse, readJsonResponse } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { Disposers } from "../disposers.ts";
-import type { RuntimeModule } from "../runtime-module.ts";
+import { expectOkResponse, readJsonResponse } from "../ground/api/responses.ts";
+import { Disposers } from "../ground/stores/disposers.ts";
+import type { RuntimeModule } from "../ground/stores/runtime-module.ts";
 import { SpaceList } from "./space-list.ts";
 import { SpaceLogos } from "./space-logos.ts";
 import { type MembershipState, SpaceMembership } from "./space-membership.ts";

@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { computed } from "mobx";
 import { selectStorages } from "../../sync/queries/vault.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { SpaceRows } from "../sync/space-rows.ts";
+import { SpaceRows } from "../ground/sync/space-rows.ts";
 
 /** A row of `storages`. */
 export type StorageEntry = {

@@ -1,6 +1,6 @@
 import { type OverlayEvent, PanelContentKey } from "../../types/overlay.ts";
-import type { OverlayClient } from "../overlay/overlay-client.ts";
-import { makePanelId } from "../overlay/panel-id.ts";
+import type { OverlayClient } from "../ground/overlay/overlay-client.ts";
+import { makePanelId } from "../ground/overlay/panel-id.ts";
 
 /** Who talks to the support team. */
 export interface MessengerIdentity {

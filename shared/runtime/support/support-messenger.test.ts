@@ -4,7 +4,7 @@ import type { PanelSpec } from "../../types/overlay.ts";
 import {
   createInlineOverlayBridge,
   type InlineOverlayBridge,
-} from "../overlay/inline-overlay-bridge.ts";
+} from "../ground/overlay/inline-overlay-bridge.ts";
 import { testRuntime } from "../testing.ts";
 import { SupportMessenger } from "./support-messenger.ts";
 

@@ -1,9 +1,9 @@
 import { textOf } from "../../json.ts";
 import { SUPPORT_WIDGET_APP_ID } from "../../settings/build-settings.ts";
 import { toError } from "../../to-error.ts";
-import { readBody } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { getOverlayClient } from "../overlay/overlay-client.ts";
+import { readBody } from "../ground/api/responses.ts";
+import { getOverlayClient } from "../ground/overlay/overlay-client.ts";
 import { type MessengerIdentity, MessengerPanel } from "./messenger-panel.ts";
 
 /** The outside messenger in which the support team answers one user. Each request for it opens a fresh panel. */

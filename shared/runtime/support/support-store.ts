@@ -2,13 +2,13 @@ import { t } from "@lingui/core/macro";
 import { action, observable, reaction } from "mobx";
 import { textOf } from "../../json.ts";
 import { mentionMarkdownLink, mentionUrl } from "../../url/mention-links.ts";
-import { readBody } from "../api/responses.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import type { Disposer } from "../disposers.ts";
-import { watchForOtherWork } from "../page/focus.ts";
-import { LatePart } from "../page/late-part.ts";
-import type { RuntimeModule } from "../runtime-module.ts";
-import { KeptText } from "../unsent/kept-text.ts";
+import { readBody } from "../ground/api/responses.ts";
+import { watchForOtherWork } from "../ground/page/focus.ts";
+import type { Disposer } from "../ground/stores/disposers.ts";
+import { LatePart } from "../ground/stores/late-part.ts";
+import type { RuntimeModule } from "../ground/stores/runtime-module.ts";
+import { KeptText } from "../ground/unsent/kept-text.ts";
 import type { SupportMessenger } from "./support-messenger.ts";
 
 /** Each user has one draft. */

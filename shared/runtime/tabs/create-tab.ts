@@ -1,7 +1,7 @@
 import { observable, runInAction } from "mobx";
 import type { TabConfigOf, TabType } from "../../types/tab-config.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { fetchCode } from "../page/fetch-code.ts";
+import { fetchCode } from "../ground/page/fetch-code.ts";
 import type { OpenTab } from "./open-tab.ts";
 
 /**

@@ -4,7 +4,7 @@ import type { AppTab } from "../app-tab/app-tab.ts";
 import type { AppLogsTab } from "../app-tab/logs/app-logs-tab.ts";
 import type { SkillsTab } from "../customize/skills-tab.ts";
 import type { FileTab } from "../files/tab/file-tab.ts";
-import type { TabIcon } from "../icons/tab-icon.ts";
+import type { TabIcon } from "../ground/icons/tab-icon.ts";
 import type { DesktopTab } from "../live-session/desktop-tab.ts";
 import type { NewTabStore } from "../new-tab/new-tab-store.ts";
 import type { TerminalTab } from "../terminal/terminal-tab.ts";

@@ -1,6 +1,6 @@
 import { action, computed, observable } from "mobx";
 import { moved } from "../../moved.ts";
-import { narrowed } from "../narrowed.ts";
+import { narrowed } from "../ground/stores/narrowed.ts";
 import type { OpenTab } from "./open-tab.ts";
 import { PinnedTabList } from "./pins/pinned-tab-list.ts";
 

@@ -1,7 +1,7 @@
 import { action, computed, observable, observableRef } from "mobx";
 import type { TabType } from "../../types/tab-config.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { fetchCode, type MissingCodeError } from "../page/fetch-code.ts";
+import { fetchCode, type MissingCodeError } from "../ground/page/fetch-code.ts";
 import type { ThreadTab } from "../thread/tab/thread-tab.ts";
 import type { Thread } from "../thread/thread.ts";
 import { refreshFileTab } from "./file-tabs.ts";

@@ -1,8 +1,8 @@
 import { observable, runInAction } from "mobx";
 import { expect, test, vi } from "vitest";
 import type { SqlRow } from "../../sync/engine.ts";
+import type { SyncWatchOptions } from "../ground/sync/sync-watch-options.ts";
 import { fileConfig, startPanes } from "../panes/testing.ts";
-import type { SyncWatchOptions } from "../sync/sync-watch-options.ts";
 
 const row = { id: "c", deleted_at: null };
 

@@ -4,7 +4,7 @@ import { DEFAULT_THREAD_TITLE, type ThreadMode } from "../../types/chat.ts";
 import type { ThreadTabConfig } from "../../types/tab-config.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { ComposerAttachment, ComposerInput } from "../composer/composer-input.ts";
-import { writeAll } from "../db/sql-writer.ts";
+import { writeAll } from "../ground/db/sql-writer.ts";
 import type { ThreadTab } from "../thread/tab/thread-tab.ts";
 import type { TabsStore } from "./tabs-store.ts";
 

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { SqlRow } from "../../sync/engine.ts";
 import type { TerminalTabConfig } from "../../types/tab-config.ts";
-import type { MuxChannelHandler } from "../realtime/mux-client.ts";
+import type { MuxChannelHandler } from "../ground/realtime/mux-client.ts";
 import { testRuntime } from "../testing.ts";
 import { DesktopTerminalStore } from "./desktop-terminal-store.ts";
 import { LocationPicker } from "./location-picker.ts";

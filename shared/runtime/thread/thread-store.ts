@@ -1,9 +1,9 @@
 import { t } from "@lingui/core/macro";
 import { reaction } from "mobx";
 import type { AppRuntime } from "../app-runtime.ts";
-import { createSqlWriter } from "../db/sql-writer.ts";
-import { Disposers } from "../disposers.ts";
-import type { RuntimeModule } from "../runtime-module.ts";
+import { createSqlWriter } from "../ground/db/sql-writer.ts";
+import { Disposers } from "../ground/stores/disposers.ts";
+import type { RuntimeModule } from "../ground/stores/runtime-module.ts";
 import { deleteThreads } from "./list/delete-threads.ts";
 import { FileUrlCache } from "./list/file-url-cache.ts";
 import { MainThreadWatcher } from "./list/main-thread-watcher.ts";

@@ -6,7 +6,7 @@ import { TurnChangesStore } from "../changes/turn-changes-store.ts";
 import { ComposerInput } from "../composer/composer-input.ts";
 import type { StartTurnOptions } from "../composer/composer-thread.ts";
 import { ThreadComposer } from "../composer/thread-composer.ts";
-import { Disposers } from "../disposers.ts";
+import { Disposers } from "../ground/stores/disposers.ts";
 import { ThreadDisplay } from "./display/thread-display.ts";
 import { ThreadHistory } from "./history/thread-history.ts";
 import { ThreadLifecycle } from "./lifecycle/thread-lifecycle.ts";

@@ -4,7 +4,7 @@ import { normalizeToolInput } from "../../tools/tool-input.ts";
 import type { ToolExecutionContext } from "../../tools/tool-vocabulary.ts";
 import type { ClientToolInvocation, ClientToolResult } from "../../types/realtime.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { EmptyModule } from "../runtime-module.ts";
+import { EmptyModule } from "../ground/stores/runtime-module.ts";
 import { type ClientToolHandler, toolError } from "./client-tool.ts";
 
 /** Runs the tools of the agent that need this device. A tool's code comes when it is first called. */

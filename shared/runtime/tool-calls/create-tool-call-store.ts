@@ -4,9 +4,9 @@ import { type ChildThreadDisplay, childThreadDisplay } from "../../tools/child-t
 import { toolCallCitations, type WebCitation, webSearchTitle } from "../../tools/citations.ts";
 import { labelText, withEllipsis } from "../../tools/label-text.ts";
 import { cleanToolErrorText, isEmptyResult } from "../../tools/result-text.ts";
-import type { Disposer } from "../disposers.ts";
-import type { SyncWatchHandle } from "../sync/sync-watch-options.ts";
-import { watchRowById } from "../sync/watch-row-by-id.ts";
+import type { Disposer } from "../ground/stores/disposers.ts";
+import type { SyncWatchHandle } from "../ground/sync/sync-watch-options.ts";
+import { watchRowById } from "../ground/sync/watch-row-by-id.ts";
 import { currentSpaceScope } from "../thread/history/paginators.ts";
 import type { ToolCallSegment } from "../thread/records/segments.ts";
 import { startsChildThread, type ToolCallContext, ToolCallStore } from "./tool-call-store.ts";

@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import type { UpdateStatusEvent } from "../../types/updates.ts";
 import { installMemoryBridge } from "../bridge/memory-bridge.ts";
 import { MemoryUpdate } from "../bridge/memory-update.ts";
-import type { ToastMessage } from "../notices/toast-store.ts";
+import type { ToastMessage } from "../ground/notices/toast-store.ts";
 import { memoryStorage, testRuntime } from "../testing.ts";
 import { DesktopUpdatesStore } from "./desktop-updates-store.ts";
 

@@ -1,6 +1,6 @@
 import { APP_VERSION } from "../../settings/build-settings.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { readJson } from "../storage/read-json.ts";
+import { readJson } from "../ground/storage/read-json.ts";
 import { FullAppInstaller } from "./full-app-installer.ts";
 import { updateInstalledToast, updateReadyToast } from "./update-toasts.ts";
 import { type ReleaseNotesKind, UpdatesStore } from "./updates-store.ts";

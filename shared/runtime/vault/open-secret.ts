@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { action, observable, observableRef, reaction, runInAction } from "mobx";
 import type { SecretField, SecretValues } from "../../types/secret.ts";
-import { BriefMark } from "../brief-mark.ts";
+import { BriefMark } from "../ground/stores/brief-mark.ts";
 import { humanizeFieldKey } from "./field-types.ts";
 import { mergeEdit } from "./merge-edit.ts";
 import { type Outcome, outcomeOf } from "./outcome.ts";

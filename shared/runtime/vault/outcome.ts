@@ -1,4 +1,4 @@
-import { failureText } from "../api/failure-text.ts";
+import { failureText } from "../ground/api/failure-text.ts";
 
 /** What came of something that the user wants. The error is a sentence for them. */
 export type Outcome<Value = void> = { ok: true; value: Value } | { ok: false; error: string };

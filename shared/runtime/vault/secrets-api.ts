@@ -9,9 +9,9 @@ import type {
   SecretValues,
 } from "../../types/secret.ts";
 import { pathSegment } from "../../url/api-path.ts";
-import { expectOkResponse, readJsonResponse } from "../api/responses.ts";
-import { sendUntilAnswered } from "../api/send-until-answered.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { expectOkResponse, readJsonResponse } from "../ground/api/responses.ts";
+import { sendUntilAnswered } from "../ground/api/send-until-answered.ts";
 
 export interface NewSecret extends Partial<SecretScope> {
   type: SecretKind;

@@ -4,7 +4,7 @@ import type { SqlRow } from "../../sync/engine.ts";
 import { selectListedSecrets } from "../../sync/queries/vault.ts";
 import type { SecretScope } from "../../types/secret.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { ExpectedRows, withoutRows } from "../sync/expected-rows.ts";
+import { ExpectedRows, withoutRows } from "../ground/sync/expected-rows.ts";
 import { OpenSecret } from "./open-secret.ts";
 import { type Outcome, outcomeOf } from "./outcome.ts";
 import { SecretCollectionsStore } from "./secret-collections-store.ts";

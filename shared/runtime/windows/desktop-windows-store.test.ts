@@ -1,11 +1,11 @@
 // @vitest-environment happy-dom
 import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import type { ActiveSession } from "../../types/active-session.ts";
 import type { TabConfig } from "../../types/tab-config.ts";
 import type { PaneSnapshot, WindowSnapshot } from "../../types/windows.ts";
 import { installMemoryBridge } from "../bridge/memory-bridge.ts";
 import { MemoryWindow } from "../bridge/memory-window.ts";
-import type { ActiveSession } from "../session/active-session.ts";
 import { testRuntime } from "../testing.ts";
 import { DesktopWindowsStore } from "./desktop-windows-store.ts";
 

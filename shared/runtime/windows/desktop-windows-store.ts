@@ -2,7 +2,7 @@ import { reaction } from "mobx";
 import type { HostWindow } from "../../types/shell-bridge.ts";
 import type { TabConfig } from "../../types/tab-config.ts";
 import type { ClosedWindowEntry, WindowSnapshot, WindowsBridge } from "../../types/windows.ts";
-import { type Disposer, Disposers } from "../disposers.ts";
+import { type Disposer, Disposers } from "../ground/stores/disposers.ts";
 import { APP_TITLE } from "./window-title.ts";
 import { WindowsStore } from "./windows-store.ts";
 

@@ -3,8 +3,8 @@ import { action, computed, observableRef } from "mobx";
 import type { TabConfig } from "../../types/tab-config.ts";
 import type { ClosedWindowEntry, WindowSnapshot } from "../../types/windows.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { EmptyModule } from "../ground/stores/runtime-module.ts";
 import type { PaneId } from "../panes/open-defaults.ts";
-import { EmptyModule } from "../runtime-module.ts";
 
 export interface ClosedTabEntry {
   kind: "tab";

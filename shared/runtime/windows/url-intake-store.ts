@@ -1,7 +1,7 @@
 import { action, observable, reaction } from "mobx";
 import type { AppRuntime } from "../app-runtime.ts";
-import { Disposers } from "../disposers.ts";
-import type { RuntimeModule } from "../runtime-module.ts";
+import { Disposers } from "../ground/stores/disposers.ts";
+import type { RuntimeModule } from "../ground/stores/runtime-module.ts";
 
 /** The system may hand over one link in several ways at once. */
 const duplicateWindowMs = 2000;

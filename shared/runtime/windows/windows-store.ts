@@ -3,7 +3,7 @@ import { computed } from "mobx";
 import type { TabConfig } from "../../types/tab-config.ts";
 import type { WindowSnapshot } from "../../types/windows.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { EmptyModule } from "../runtime-module.ts";
+import { EmptyModule } from "../ground/stores/runtime-module.ts";
 import { formatWindowTitle } from "./window-title.ts";
 
 /** The title of this window, on a platform that opens no others. */

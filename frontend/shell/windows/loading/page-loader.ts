@@ -1,5 +1,5 @@
 import type { ConsoleLevel, LoadError, PageGone, WebContents } from "#platform/desktop/contract.ts";
-import type { Disposer } from "#shared/runtime/disposers.ts";
+import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
 import type { Shell } from "../../shell.ts";
 import type { ShellWindow } from "../shell-window.ts";
 import { loadErrorDocumentUrl, localBootErrorScript } from "./boot-error.ts";

@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { useCallback, useState } from "react";
-import { failureText } from "#shared/runtime/api/failure-text.ts";
+import { failureText } from "#shared/runtime/ground/api/failure-text.ts";
 
 /** Whether one action of a view runs, and why it failed. `run` answers null after a failure. */
 export function useAsyncAction(defaultErrorText = t`Operation failed`) {

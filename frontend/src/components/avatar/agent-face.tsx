@@ -1,6 +1,6 @@
 import { type CSSProperties, useEffect, useId, useRef } from "react";
 import styled, { keyframes } from "styled-components";
-import { agentFacePalette, blinkTiming } from "#shared/runtime/icons/agent-face.ts";
+import { agentFacePalette, blinkTiming } from "#shared/runtime/ground/icons/agent-face.ts";
 import { type AgentAvatarConfig, DEFAULT_AGENT_AVATAR } from "#shared/types/avatar.ts";
 import { themed } from "../tokens/colors.ts";
 import { animateFace, EYES_OPEN_SHARE } from "./face-clock.ts";

@@ -1,6 +1,6 @@
 import type { CSSProperties } from "react";
 import styled from "styled-components";
-import { appTileBackground, seededAvatar } from "#shared/runtime/icons/seeded-avatar.ts";
+import { appTileBackground, seededAvatar } from "#shared/runtime/ground/icons/seeded-avatar.ts";
 import { smoothCorners, tileRadius } from "../tokens/corners.ts";
 import { grainImage } from "../tokens/surfaces.ts";
 

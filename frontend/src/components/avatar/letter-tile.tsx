@@ -1,7 +1,7 @@
 import { useState } from "react";
 import styled from "styled-components";
-import { firstCharacter } from "#shared/runtime/icons/first-character.ts";
-import { avatarInk, avatarTileBackground } from "#shared/runtime/icons/seeded-avatar.ts";
+import { firstCharacter } from "#shared/runtime/ground/icons/first-character.ts";
+import { avatarInk, avatarTileBackground } from "#shared/runtime/ground/icons/seeded-avatar.ts";
 import type { AvatarKind } from "#shared/types/avatar.ts";
 import { ArrivingImage } from "../icon/arriving-image.tsx";
 import { shimmerStyle } from "../spinner/shimmer.ts";

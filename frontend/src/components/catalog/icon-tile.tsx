@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import styled from "styled-components";
-import { firstCharacter } from "#shared/runtime/icons/first-character.ts";
+import { firstCharacter } from "#shared/runtime/ground/icons/first-character.ts";
 import { smoothCorners } from "../tokens/corners.ts";
 
 const Tile = styled.div`

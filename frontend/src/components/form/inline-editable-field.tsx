@@ -1,6 +1,6 @@
 import { type KeyboardEvent, type MouseEvent, useRef } from "react";
 import styled from "styled-components";
-import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
+import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import { filledFieldStyle } from "../field/field-style.ts";
 import { TextInput } from "../field/text-input.ts";
 import { controlSizeStyle } from "../tokens/sizes.ts";

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { type ComponentProps, type KeyboardEvent, useEffect, useRef } from "react";
-import { takeKeyboard } from "#shared/runtime/page/focus.ts";
-import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
+import { takeKeyboard } from "#shared/runtime/ground/page/focus.ts";
+import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import { useShortcut } from "../shortcut/use-shortcut.ts";
 import { ShortcutHint } from "../tooltip/shortcut-hint.tsx";
 import { SearchField } from "./search-field.tsx";

@@ -1,6 +1,6 @@
 import { observer } from "mobx-react-lite";
 import { type ReactNode, useEffect } from "react";
-import { narrowed } from "#shared/runtime/narrowed.ts";
+import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
 import { AppLetterTile } from "../avatar/app-letter-tile.tsx";
 import { usePictureServices } from "../page-services.ts";
 import { tileRadius } from "../tokens/corners.ts";

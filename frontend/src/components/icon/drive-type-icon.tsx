@@ -12,7 +12,7 @@ import {
   driveItemIcon,
   type FolderColor,
   type DriveItemIcon as Icon,
-} from "#shared/runtime/icons/drive-item-icon.ts";
+} from "#shared/runtime/ground/icons/drive-item-icon.ts";
 import { iconColors } from "../tokens/colors.ts";
 import { sidebarAppIconSize } from "../tokens/sidebar-metrics.ts";
 import { AppIcon } from "./app-icon.tsx";

@@ -18,7 +18,7 @@ import { SpeakerSlashIcon } from "@phosphor-icons/react/SpeakerSlash";
 import { TerminalIcon } from "@phosphor-icons/react/Terminal";
 import { cloneElement, type ReactElement } from "react";
 import styled from "styled-components";
-import type { StaticTabIcon, TabIcon } from "#shared/runtime/icons/tab-icon.ts";
+import type { StaticTabIcon, TabIcon } from "#shared/runtime/ground/icons/tab-icon.ts";
 import { Avatar } from "../avatar/avatar.tsx";
 import { Spinner } from "../spinner/spinner.tsx";
 import { AppIcon } from "./app-icon.tsx";

@@ -1,4 +1,4 @@
-import type { Disposer } from "#shared/runtime/disposers.ts";
+import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
 
 /** Tells whether the user can see an element: it is in view, in a shown tab, and so is the page. */
 export function followSight(element: Element, tell: (isSeen: boolean) => void): Disposer {

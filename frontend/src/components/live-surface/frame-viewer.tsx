@@ -2,7 +2,7 @@ import { reaction } from "mobx";
 import { observer } from "mobx-react-lite";
 import { useEffect, useEffectEvent, useRef, useState } from "react";
 import styled from "styled-components";
-import { type Disposer, Disposers } from "#shared/runtime/disposers.ts";
+import { type Disposer, Disposers } from "#shared/runtime/ground/stores/disposers.ts";
 import type { LiveSessionView } from "#shared/runtime/live-session/live-session-store.ts";
 import { LiveSessionStream } from "#shared/runtime/live-session/live-session-stream.ts";
 import { keysOf } from "#shared/runtime/live-session/screen-input.ts";

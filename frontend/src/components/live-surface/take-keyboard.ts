@@ -1,4 +1,4 @@
-import type { Disposer } from "#shared/runtime/disposers.ts";
+import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
 import { isPasteKey } from "#shared/runtime/live-session/screen-input.ts";
 
 interface Typing {

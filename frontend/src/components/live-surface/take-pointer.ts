@@ -1,4 +1,4 @@
-import type { Disposer } from "#shared/runtime/disposers.ts";
+import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
 import { buttonOf, pointOnScreen } from "#shared/runtime/live-session/screen-input.ts";
 import type { LiveSessionInput } from "#shared/types/live-session.ts";
 

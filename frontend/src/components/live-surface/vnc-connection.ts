@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import RFB from "@novnc/novnc";
-import { Disposers } from "#shared/runtime/disposers.ts";
+import { Disposers } from "#shared/runtime/ground/stores/disposers.ts";
 import { keyOf } from "#shared/runtime/live-session/screen-input.ts";
 import { isStreamAddress } from "#shared/url/link-checks.ts";
 import { hasKeyboard, takeCopiedText } from "./copied-text.ts";

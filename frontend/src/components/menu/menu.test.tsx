@@ -2,7 +2,7 @@
 import { act, type ReactElement } from "react";
 import { createRoot } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { OverlayClient } from "#shared/runtime/overlay/overlay-client.ts";
+import type { OverlayClient } from "#shared/runtime/ground/overlay/overlay-client.ts";
 import type { MenuEntry, NativeMenuItem } from "#shared/types/menu.ts";
 import type { OverlayEvent, PanelSpec } from "#shared/types/overlay.ts";
 import type { ShellBridge } from "#shared/types/shell-bridge.ts";

@@ -1,4 +1,4 @@
-import { isMacPlatform } from "#shared/runtime/shortcuts/mac-platform.ts";
+import { isMacPlatform } from "#shared/runtime/ground/shortcuts/mac-platform.ts";
 import type { NativeMenuItem, NativeMenuItemSpec } from "#shared/types/menu.ts";
 import type {} from "#shared/types/shell-bridge.ts";
 

@@ -1,4 +1,4 @@
-import type { OverlayClient } from "#shared/runtime/overlay/overlay-client.ts";
+import type { OverlayClient } from "#shared/runtime/ground/overlay/overlay-client.ts";
 import type { NativeMenuItem } from "#shared/types/menu.ts";
 import { menuEntriesFromChildren, nativeItemsToMenuElements } from "./menu-elements.tsx";
 import { isNativeMenuAvailable, type MenuPoint } from "./native-menu.ts";

@@ -1,8 +1,8 @@
 import { compareStructural } from "mobx";
 import { useEffect, useLayoutEffect, useState } from "react";
-import { Disposers } from "#shared/runtime/disposers.ts";
-import type { OverlayClient } from "#shared/runtime/overlay/overlay-client.ts";
-import { makePanelId } from "#shared/runtime/overlay/panel-id.ts";
+import type { OverlayClient } from "#shared/runtime/ground/overlay/overlay-client.ts";
+import { makePanelId } from "#shared/runtime/ground/overlay/panel-id.ts";
+import { Disposers } from "#shared/runtime/ground/stores/disposers.ts";
 import type { MenuEntry } from "#shared/types/menu.ts";
 import { type OverlayEvent, type PanelAlign, PanelContentKey } from "#shared/types/overlay.ts";
 import { DismissGuard } from "../overlay/dismiss-guard.ts";

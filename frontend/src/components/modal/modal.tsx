@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { Dialog, VisuallyHidden } from "radix-ui";
 import { type CSSProperties, type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import styled, { css, keyframes } from "styled-components";
-import { focusPlace, isFocusNowhere, returnFocusTo } from "#shared/runtime/page/focus.ts";
+import { focusPlace, isFocusNowhere, returnFocusTo } from "#shared/runtime/ground/page/focus.ts";
 import { useSecondClickGuard } from "../button/use-second-click-guard.ts";
 import { textFields } from "../field/text-fields.ts";
 import { FocusKeeper } from "../overlay/focus-keeper.ts";

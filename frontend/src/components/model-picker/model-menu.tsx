@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { Slot } from "radix-ui";
 import { type ReactElement, type Ref, useImperativeHandle, useRef, useState } from "react";
 import styled from "styled-components";
-import { type FocusPlace, focusPlace, returnFocusTo } from "#shared/runtime/page/focus.ts";
+import { type FocusPlace, focusPlace, returnFocusTo } from "#shared/runtime/ground/page/focus.ts";
 import { type PanelAction, PanelContentKey } from "#shared/types/overlay.ts";
 import { DismissGuard } from "../overlay/dismiss-guard.ts";
 import { roundedRect } from "../overlay/rounded-rect.ts";

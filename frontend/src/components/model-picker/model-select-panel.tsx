@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { type KeyboardEvent, useCallback, useEffect, useMemo, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import styled from "styled-components";
-import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
+import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import { composerMenuSurface } from "../menu/composer-menu-style.ts";
 import { raised } from "../tokens/colors.ts";
 import { fontSizes, spacing } from "../tokens/sizes.ts";

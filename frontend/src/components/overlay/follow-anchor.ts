@@ -1,4 +1,4 @@
-import type { Disposer } from "#shared/runtime/disposers.ts";
+import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
 import type { PanelRect } from "#shared/types/overlay.ts";
 import { roundedRect } from "./rounded-rect.ts";
 

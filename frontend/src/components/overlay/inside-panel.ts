@@ -1,5 +1,8 @@
 import { createContext, useContext } from "react";
-import { getOverlayClient, type OverlayClient } from "#shared/runtime/overlay/overlay-client.ts";
+import {
+  getOverlayClient,
+  type OverlayClient,
+} from "#shared/runtime/ground/overlay/overlay-client.ts";
 
 /** The layer that panels are drawn in; null outside of panels. */
 export const PanelLayer = createContext<HTMLElement | null>(null);

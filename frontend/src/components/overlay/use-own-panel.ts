@@ -1,6 +1,6 @@
 import { compareStructural } from "mobx";
 import { type RefObject, useEffect, useEffectEvent, useRef } from "react";
-import { makePanelId } from "#shared/runtime/overlay/panel-id.ts";
+import { makePanelId } from "#shared/runtime/ground/overlay/panel-id.ts";
 import type {
   OverlayEvent,
   PanelAction,

@@ -1,4 +1,4 @@
-import { Disposers } from "#shared/runtime/disposers.ts";
+import { Disposers } from "#shared/runtime/ground/stores/disposers.ts";
 import { isBootBlocking, SIDEBAR_REVEAL_CHECK_EVENT } from "./boot-cover.ts";
 
 const slideMs = 380;

@@ -1,4 +1,4 @@
-import { safeLocalStorage } from "#shared/runtime/storage/page-storage.ts";
+import { safeLocalStorage } from "#shared/runtime/ground/storage/page-storage.ts";
 
 export interface ResizeOptions {
   axis: "x" | "y";

@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { type ChangeEvent, type KeyboardEvent, useState } from "react";
 import styled from "styled-components";
-import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
+import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import { isPlainShownSecretField } from "#shared/runtime/vault/field-types.ts";
 import type { FieldDraft } from "#shared/runtime/vault/secret-fields-draft.ts";
 import { MASKED_SECRET_VALUE } from "#shared/runtime/vault/secret-record.ts";

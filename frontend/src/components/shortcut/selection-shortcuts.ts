@@ -1,6 +1,9 @@
 import { t } from "@lingui/core/macro";
 import type { DependencyList } from "react";
-import type { ClickModifiers, SelectionModel } from "#shared/runtime/selection/selection-model.ts";
+import type {
+  ClickModifiers,
+  SelectionModel,
+} from "#shared/runtime/ground/stores/selection-model.ts";
 import { useShortcuts } from "./use-shortcut.ts";
 
 interface SelectionShortcuts {

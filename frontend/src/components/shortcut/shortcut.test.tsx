@@ -3,8 +3,8 @@
 import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { SelectionModel } from "#shared/runtime/selection/selection-model.ts";
-import { normalizeShortcutKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
+import { normalizeShortcutKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
+import { SelectionModel } from "#shared/runtime/ground/stores/selection-model.ts";
 import { runtime } from "../../runtime.ts";
 import { routeSelectionClick, useSelectionShortcuts } from "./selection-shortcuts.ts";
 import { useShortcut, useShortcutLayer, useShortcutScope } from "./use-shortcut.ts";

@@ -1,5 +1,5 @@
 import type { DependencyList } from "react";
-import type { ShortcutHandler } from "#shared/runtime/shortcuts/shortcut-scopes.ts";
+import type { ShortcutHandler } from "#shared/runtime/ground/shortcuts/shortcut-scopes.ts";
 import { useShortcut } from "./use-shortcut.ts";
 
 /** Above the thread's own Escape, which would refuse what the agent is asking. */

@@ -1,6 +1,6 @@
 import { type DependencyList, useEffect } from "react";
-import type { ShortcutHandler } from "#shared/runtime/shortcuts/shortcut-scopes.ts";
-import type { ShortcutOptions } from "#shared/runtime/shortcuts/shortcut-store.ts";
+import type { ShortcutHandler } from "#shared/runtime/ground/shortcuts/shortcut-scopes.ts";
+import type { ShortcutOptions } from "#shared/runtime/ground/shortcuts/shortcut-store.ts";
 import { runtime } from "../../runtime.ts";
 
 // Each registration lives as long as its component, and holds the handlers of the redraw in which a

@@ -10,7 +10,7 @@ import {
   useRef,
   useState,
 } from "react";
-import type { TooltipTrigger } from "#shared/runtime/overlay/tooltip-intent-guard.ts";
+import type { TooltipTrigger } from "#shared/runtime/ground/overlay/tooltip-intent-guard.ts";
 import type { PanelAlign, PanelContentKey, PanelSide } from "#shared/types/overlay.ts";
 import { inTurn } from "../menu/event-handlers.ts";
 import { useOverlayClient } from "../overlay/inside-panel.ts";

@@ -1,4 +1,4 @@
-import { isMacPlatform } from "#shared/runtime/shortcuts/mac-platform.ts";
+import { isMacPlatform } from "#shared/runtime/ground/shortcuts/mac-platform.ts";
 
 type Labels = Record<string, string>;
 

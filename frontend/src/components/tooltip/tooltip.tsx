@@ -10,7 +10,7 @@ import {
   useState,
 } from "react";
 import styled from "styled-components";
-import type { TooltipTrigger } from "#shared/runtime/overlay/tooltip-intent-guard.ts";
+import type { TooltipTrigger } from "#shared/runtime/ground/overlay/tooltip-intent-guard.ts";
 import type { PanelAlign, PanelSide } from "#shared/types/overlay.ts";
 import { onDemand } from "../on-demand.tsx";
 import { useOverlayClient } from "../overlay/inside-panel.ts";

@@ -1,10 +1,10 @@
 import { t } from "@lingui/core/macro";
 import { runInAction } from "mobx";
-import { failureText } from "#shared/runtime/api/failure-text.ts";
 import type { ComposerAttachment, ComposerInput } from "#shared/runtime/composer/composer-input.ts";
 import type { FileClient } from "#shared/runtime/files/file-client.ts";
 import { fileKindFromMime, isSvgFile } from "#shared/runtime/files/file-kinds.ts";
 import type { ChatFileType } from "#shared/runtime/files/thread-files.ts";
+import { failureText } from "#shared/runtime/ground/api/failure-text.ts";
 import { prepareAttachmentFile } from "./prepare-attachment-file.ts";
 
 export interface AddFilesOptions {

@@ -1,9 +1,9 @@
 import { reaction } from "mobx";
 import { type RefObject, useEffect, useLayoutEffect } from "react";
 import type { ComposerInput } from "#shared/runtime/composer/composer-input.ts";
-import { getInlineOverlayBridge } from "#shared/runtime/overlay/inline-overlay-bridge.ts";
-import { takeFirstWords } from "#shared/runtime/page/first-words.ts";
-import { passFocusOn } from "#shared/runtime/page/focus.ts";
+import { getInlineOverlayBridge } from "#shared/runtime/ground/overlay/inline-overlay-bridge.ts";
+import { takeFirstWords } from "#shared/runtime/ground/page/first-words.ts";
+import { passFocusOn } from "#shared/runtime/ground/page/focus.ts";
 import type { TerminalTab } from "#shared/runtime/terminal/terminal-tab.ts";
 import type { RichTextInputHandle } from "../../editor/rich-text-input.tsx";
 import { runtime } from "../../runtime.ts";

@@ -2,7 +2,7 @@ import { compareStructural } from "mobx";
 import type { DragEvent } from "react";
 import type { DriveFlatRow } from "#shared/runtime/drive/tree/drive-row.ts";
 import { rowBehavior } from "#shared/runtime/drive/tree/row-behavior.ts";
-import { narrowed } from "#shared/runtime/narrowed.ts";
+import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
 import {
   DRIVE_ITEM_DRAG_TYPE,
   getDragDropManager,

@@ -3,7 +3,7 @@ import { Dropcursor, Gapcursor, Placeholder, TrailingNode, UndoRedo } from "@tip
 import { Fragment, type Node } from "@tiptap/pm/model";
 import { EditorState, TextSelection } from "@tiptap/pm/state";
 import { action, computed, observable, observableRef, runInAction } from "mobx";
-import { pickFiles } from "#shared/runtime/page/pick-files.ts";
+import { pickFiles } from "#shared/runtime/ground/page/pick-files.ts";
 import { type ChipSlot, mentionNode } from "../extensions/mention-node.ts";
 import type { MentionActions } from "../field.ts";
 import { MentionPopup } from "../mentions/mention-popup.ts";

@@ -1,6 +1,6 @@
 import { Extension } from "@tiptap/core";
 import { type Command, Plugin, TextSelection } from "@tiptap/pm/state";
-import { isMacPlatform } from "#shared/runtime/shortcuts/mac-platform.ts";
+import { isMacPlatform } from "#shared/runtime/ground/shortcuts/mac-platform.ts";
 import type { CurrentProps } from "../field.ts";
 import { answerOwnerKey } from "../field-keys.ts";
 

@@ -1,7 +1,7 @@
 import { CaretRightIcon } from "@phosphor-icons/react/CaretRight";
 import { memo } from "react";
 import styled from "styled-components";
-import { itemSubtitle } from "#shared/runtime/icons/item-subtitle.ts";
+import { itemSubtitle } from "#shared/runtime/ground/icons/item-subtitle.ts";
 import type { MentionRow } from "#shared/runtime/mentions/mention-rows.ts";
 import { pageUrlOf } from "#shared/url/mention-links.ts";
 import { ChipIcon } from "../../components/icon/chip-icon.tsx";

@@ -4,7 +4,7 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useId, useLayoutEffect, useRef } from "react";
 import { createPortal } from "react-dom";
 import styled from "styled-components";
-import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
+import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import { composerMenuSurface } from "../../components/menu/composer-menu-style.ts";
 import { ownEscapeAttribute, usePortalContainer } from "../../components/overlay/inside-panel.ts";
 import { fontSizes } from "../../components/tokens/sizes.ts";

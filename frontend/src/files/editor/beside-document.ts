@@ -1,6 +1,6 @@
-import { failureText } from "#shared/runtime/api/failure-text.ts";
 import { addFilesBeside } from "#shared/runtime/files/content/add-beside.ts";
 import type { FileContent } from "#shared/runtime/files/file-content.ts";
+import { failureText } from "#shared/runtime/ground/api/failure-text.ts";
 import type { AddedFile, DocumentProps } from "../../editor/document/document-props.ts";
 import { runtime } from "../../runtime.ts";
 import { pictureGateOf } from "./document-pictures.ts";

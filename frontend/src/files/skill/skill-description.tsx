@@ -5,7 +5,7 @@ import { observer } from "mobx-react-lite";
 import { type KeyboardEvent, useState } from "react";
 import styled from "styled-components";
 import type { SkillFile } from "#shared/runtime/files/skills/skill-file.ts";
-import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
+import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import { TextArea } from "../../components/field/text-input.ts";
 import { spacing } from "../../components/tokens/sizes.ts";
 import { PanelSectionHeader } from "./panel-section-header.tsx";

@@ -1,7 +1,7 @@
 import type { MouseEvent } from "react";
 import { useEffect } from "react";
 import styled from "styled-components";
-import { getOverlayClient } from "#shared/runtime/overlay/overlay-client.ts";
+import { getOverlayClient } from "#shared/runtime/ground/overlay/overlay-client.ts";
 import { type OverlayEvent, PanelContentKey, type PanelSpec } from "#shared/types/overlay.ts";
 import { Button } from "../../components/button/button.tsx";
 import { roundedRect } from "../../components/overlay/rounded-rect.ts";

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { formatShortcutDisplay } from "#shared/runtime/shortcuts/shortcut-display.ts";
+import { formatShortcutDisplay } from "#shared/runtime/ground/shortcuts/shortcut-display.ts";
 import { Button } from "../../components/button/button.tsx";
 import { TextInput } from "../../components/field/text-input.ts";
 import { useShortcutLayer, useShortcuts } from "../../components/shortcut/use-shortcut.ts";

@@ -1,5 +1,5 @@
 import { observer } from "mobx-react-lite";
-import { staticTabIcons, type TabIcon } from "#shared/runtime/icons/tab-icon.ts";
+import { staticTabIcons, type TabIcon } from "#shared/runtime/ground/icons/tab-icon.ts";
 import { AgentFace } from "../../components/avatar/agent-face.tsx";
 import { AppLetterTile } from "../../components/avatar/app-letter-tile.tsx";
 import { Avatar } from "../../components/avatar/avatar.tsx";

@@ -6,7 +6,7 @@ import { TrashIcon } from "@phosphor-icons/react/Trash";
 import { observer } from "mobx-react-lite";
 import { type ComponentProps, type ReactNode, useState } from "react";
 import styled from "styled-components";
-import { SelectionModel } from "#shared/runtime/selection/selection-model.ts";
+import { SelectionModel } from "#shared/runtime/ground/stores/selection-model.ts";
 import { RowActionButton } from "../../components/row-actions/row-action-button.tsx";
 import {
   routeSelectionClick,

@@ -3,7 +3,7 @@ import { MonitorIcon } from "@phosphor-icons/react/Monitor";
 import { observer } from "mobx-react-lite";
 import { useEffect } from "react";
 import styled from "styled-components";
-import { getOverlayClient } from "#shared/runtime/overlay/overlay-client.ts";
+import { getOverlayClient } from "#shared/runtime/ground/overlay/overlay-client.ts";
 import { IconButton } from "../../components/button/icon-button.tsx";
 import { spacing, titleStripHeight, windowControlsReserve } from "../../components/tokens/sizes.ts";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";

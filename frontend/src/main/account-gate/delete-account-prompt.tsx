@@ -1,6 +1,6 @@
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
-import { failureText } from "#shared/runtime/api/failure-text.ts";
+import { failureText } from "#shared/runtime/ground/api/failure-text.ts";
 import { accountDeleteConfirmCopy, deleteAccount } from "#shared/runtime/session/delete-account.ts";
 import { ConfirmPrompt } from "../../components/overlay/confirm-prompt.tsx";
 import { runtime } from "../../runtime.ts";

@@ -4,7 +4,7 @@ import type { FormEvent } from "react";
 import styled from "styled-components";
 import type { AutomationEditor } from "#shared/runtime/automations/automation-editor.ts";
 import type { ScheduleKind } from "#shared/runtime/automations/listed-automation.ts";
-import { narrowed } from "#shared/runtime/narrowed.ts";
+import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
 import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
 import { PrimaryButton } from "../../components/button/button.tsx";
 import { TextInput } from "../../components/field/text-input.ts";

@@ -10,7 +10,7 @@ import {
 } from "#shared/runtime/automations/build-cron.ts";
 import { HOUR_STEPS, MINUTE_STEPS } from "#shared/runtime/automations/cron-schedule.ts";
 import type { ScheduleBuilder } from "#shared/runtime/automations/schedule-builder.ts";
-import { narrowed } from "#shared/runtime/narrowed.ts";
+import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
 import { OutlineButton } from "../../components/button/button.tsx";
 import { TextInput } from "../../components/field/text-input.ts";
 import { FieldCaption, FieldGroup, FieldLabel } from "../../components/form/field-parts.tsx";

@@ -6,7 +6,7 @@ import styled from "styled-components";
 import { translate } from "#shared/locale/i18n.ts";
 import type { ScheduleBuilder } from "#shared/runtime/automations/schedule-builder.ts";
 import { withTimezone } from "#shared/runtime/automations/timezones.ts";
-import { narrowed } from "#shared/runtime/narrowed.ts";
+import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
 import { PrimaryButton } from "../../components/button/button.tsx";
 import {
   type ButtonShape,

@@ -1,6 +1,6 @@
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
-import { getInlineOverlayBridge } from "#shared/runtime/overlay/inline-overlay-bridge.ts";
+import { getInlineOverlayBridge } from "#shared/runtime/ground/overlay/inline-overlay-bridge.ts";
 import { SidebarColumn } from "../sidebar/sidebar-column.tsx";
 import { tabRing } from "../tab-ring.ts";
 import { useFetchAhead } from "../use-fetch-ahead.ts";

@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import styled from "styled-components";
-import { avatarTileBackground } from "#shared/runtime/icons/seeded-avatar.ts";
+import { avatarTileBackground } from "#shared/runtime/ground/icons/seeded-avatar.ts";
 import type { NativeMenuItem } from "#shared/types/menu.ts";
 import { LetterTile } from "../../components/avatar/letter-tile.tsx";
 import { DropdownMenuTrigger } from "../../components/menu/native-menu-triggers.tsx";

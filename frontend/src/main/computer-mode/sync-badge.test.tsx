@@ -4,7 +4,7 @@ import { act } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { installMemoryBridge } from "#shared/runtime/bridge/memory-bridge.ts";
-import { createInlineOverlayBridge } from "#shared/runtime/overlay/inline-overlay-bridge.ts";
+import { createInlineOverlayBridge } from "#shared/runtime/ground/overlay/inline-overlay-bridge.ts";
 import type { PanelSpec } from "#shared/types/overlay.ts";
 import { runtime } from "../../runtime.ts";
 import { SyncBadge } from "./sync-badge.tsx";

@@ -1,8 +1,8 @@
 import { action, observable, observableRef } from "mobx";
 import type { AppRuntime } from "#shared/runtime/app-runtime.ts";
-import { Timer } from "#shared/runtime/boot/timer.ts";
-import { Disposers } from "#shared/runtime/disposers.ts";
-import { getOverlayClient } from "#shared/runtime/overlay/overlay-client.ts";
+import { getOverlayClient } from "#shared/runtime/ground/overlay/overlay-client.ts";
+import { Disposers } from "#shared/runtime/ground/stores/disposers.ts";
+import { Timer } from "#shared/runtime/ground/stores/timer.ts";
 import { toError } from "#shared/to-error.ts";
 import { type OverlayEvent, PanelContentKey } from "#shared/types/overlay.ts";
 import type { DevErrorFields } from "../../overlay/dialogs/dev-error.tsx";

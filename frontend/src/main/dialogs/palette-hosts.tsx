@@ -1,8 +1,8 @@
 import { when } from "mobx";
 import { observer } from "mobx-react-lite";
 import { useLayoutEffect } from "react";
-import { getInlineOverlayBridge } from "#shared/runtime/overlay/inline-overlay-bridge.ts";
-import { focusPlace, isFocusNowhere, returnFocusTo } from "#shared/runtime/page/focus.ts";
+import { getInlineOverlayBridge } from "#shared/runtime/ground/overlay/inline-overlay-bridge.ts";
+import { focusPlace, isFocusNowhere, returnFocusTo } from "#shared/runtime/ground/page/focus.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import type { PaletteEvent } from "#shared/types/palette.ts";
 import { OverlayModal } from "../../components/overlay/overlay-modal.tsx";

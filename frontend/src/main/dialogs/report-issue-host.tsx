@@ -1,6 +1,6 @@
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
-import { getOverlayClient } from "#shared/runtime/overlay/overlay-client.ts";
+import { getOverlayClient } from "#shared/runtime/ground/overlay/overlay-client.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import type { MentionSearchResponse, ReportAction, ReportView } from "#shared/types/report.ts";
 import { OverlayModal } from "../../components/overlay/overlay-modal.tsx";

@@ -1,7 +1,7 @@
 import { localeOfDevice, localeStorageKey, matchLocale } from "#shared/locale/supported-locales.ts";
-import { catchFirstWords, forgetFirstWords } from "#shared/runtime/page/first-words.ts";
+import { catchFirstWords, forgetFirstWords } from "#shared/runtime/ground/page/first-words.ts";
+import { safeLocalStorage } from "#shared/runtime/ground/storage/page-storage.ts";
 import { StoredSession } from "#shared/runtime/session/stored-session.ts";
-import { safeLocalStorage } from "#shared/runtime/storage/page-storage.ts";
 import { keepSpareWorker } from "#shared/sync/spare-worker.ts";
 import type { StartFiles } from "./start-files.ts";
 

@@ -1,4 +1,4 @@
-import { safeLocalStorage } from "#shared/runtime/storage/page-storage.ts";
+import { safeLocalStorage } from "#shared/runtime/ground/storage/page-storage.ts";
 import { isThemeMode, THEME_CHANNEL, themeStorageKey } from "#shared/theme/theme-mode.ts";
 import type {} from "#shared/types/shell-bridge.ts";
 

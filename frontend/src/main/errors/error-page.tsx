@@ -1,6 +1,6 @@
 import { observer } from "mobx-react-lite";
 import { type CSSProperties, type ReactNode, useEffect } from "react";
-import { leaveFirstWords } from "#shared/runtime/page/first-words.ts";
+import { leaveFirstWords } from "#shared/runtime/ground/page/first-words.ts";
 import { runtime } from "../../runtime.ts";
 import { windowControlsRoom } from "../frame/window-controls-room.ts";
 import { GateMenu } from "../gates/gate-menu.tsx";

@@ -1,5 +1,5 @@
-import type { Disposer } from "#shared/runtime/disposers.ts";
-import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
+import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
+import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
 
 /** Hears Escape wherever the keyboard is in the page, and takes the key from nobody. */
 export function listenForEscape(listener: () => void): Disposer {

@@ -1,4 +1,4 @@
-import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
+import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import { textFields } from "../../components/field/text-fields.ts";
 import { tabStopsIn } from "../tab-ring.ts";
 import { placeTowards } from "./arrow-steps.ts";

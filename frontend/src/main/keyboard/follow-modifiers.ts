@@ -1,5 +1,5 @@
-import { type Disposer, Disposers } from "#shared/runtime/disposers.ts";
-import { isMacPlatform } from "#shared/runtime/shortcuts/mac-platform.ts";
+import { isMacPlatform } from "#shared/runtime/ground/shortcuts/mac-platform.ts";
+import { type Disposer, Disposers } from "#shared/runtime/ground/stores/disposers.ts";
 import type { ForwardedShortcut } from "#shared/types/shell-shortcuts.ts";
 import type { ModifierHoldState } from "./modifier-hold-state.ts";
 

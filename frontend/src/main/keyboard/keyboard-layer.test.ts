@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { expect, onTestFinished, test, vi } from "vitest";
-import { Listeners } from "#shared/runtime/listeners.ts";
+import { normalizeShortcutKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
+import { Listeners } from "#shared/runtime/ground/stores/listeners.ts";
 import { startStrip } from "#shared/runtime/panes/testing.ts";
-import { normalizeShortcutKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
 import type { ShellBridge } from "#shared/types/shell-bridge.ts";
 import type {
   HeldShortcutRelease,

@@ -1,9 +1,9 @@
 import { t } from "@lingui/core/macro";
 import type { AppRuntime } from "#shared/runtime/app-runtime.ts";
-import { type Disposer, Disposers } from "#shared/runtime/disposers.ts";
-import { isMacPlatform } from "#shared/runtime/shortcuts/mac-platform.ts";
-import type { ShortcutHandler } from "#shared/runtime/shortcuts/shortcut-scopes.ts";
-import type { ShortcutOptions } from "#shared/runtime/shortcuts/shortcut-store.ts";
+import { isMacPlatform } from "#shared/runtime/ground/shortcuts/mac-platform.ts";
+import type { ShortcutHandler } from "#shared/runtime/ground/shortcuts/shortcut-scopes.ts";
+import type { ShortcutOptions } from "#shared/runtime/ground/shortcuts/shortcut-store.ts";
+import { type Disposer, Disposers } from "#shared/runtime/ground/stores/disposers.ts";
 import type { TabType } from "#shared/types/tab-config.ts";
 import {
   COMPOSER_SCOPE,

@@ -1,5 +1,5 @@
 import { action, observable } from "mobx";
-import { Timer } from "#shared/runtime/boot/timer.ts";
+import { Timer } from "#shared/runtime/ground/stores/timer.ts";
 import type { ModifierFlags } from "#shared/types/shell-shortcuts.ts";
 
 export interface ModifierKeyInput {

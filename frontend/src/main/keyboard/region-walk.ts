@@ -1,4 +1,4 @@
-import { type FocusPlace, focusPlace, returnFocusTo } from "#shared/runtime/page/focus.ts";
+import { type FocusPlace, focusPlace, returnFocusTo } from "#shared/runtime/ground/page/focus.ts";
 import { textFields } from "../../components/field/text-fields.ts";
 import { isReachable, tabStopsIn } from "../tab-ring.ts";
 

@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { catchFirstWords } from "#shared/runtime/page/first-words.ts";
+import { catchFirstWords } from "#shared/runtime/ground/page/first-words.ts";
 import { isStrayLetter } from "../../components/field/use-stray-letters.ts";
 import { runtime } from "../../runtime.ts";
 

@@ -1,5 +1,5 @@
 import { useEffect, useRef } from "react";
-import { isFocusNowhere } from "#shared/runtime/page/focus.ts";
+import { isFocusNowhere } from "#shared/runtime/ground/page/focus.ts";
 import type { TabsStore } from "#shared/runtime/tabs/tabs-store.ts";
 import { runtime } from "../../runtime.ts";
 

@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
+import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import { runtime } from "../../runtime.ts";
 
 /** Takes the keyboard while the settings are on their way, for their search. Nobody sees it. */

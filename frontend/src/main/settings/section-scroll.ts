@@ -1,5 +1,5 @@
 import { reaction } from "mobx";
-import { Disposers } from "#shared/runtime/disposers.ts";
+import { Disposers } from "#shared/runtime/ground/stores/disposers.ts";
 import type {
   SettingsNavigation,
   SettingsPlace,

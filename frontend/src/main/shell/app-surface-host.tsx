@@ -3,7 +3,7 @@ import { XIcon } from "@phosphor-icons/react/X";
 import { observer } from "mobx-react-lite";
 import { useEffect, useRef } from "react";
 import styled from "styled-components";
-import { leaveFirstWords } from "#shared/runtime/page/first-words.ts";
+import { leaveFirstWords } from "#shared/runtime/ground/page/first-words.ts";
 import { ChromeIconButton } from "../../components/button/chrome-icon-button.tsx";
 import { useStrayLetters } from "../../components/field/use-stray-letters.ts";
 import { useShortcut } from "../../components/shortcut/use-shortcut.ts";

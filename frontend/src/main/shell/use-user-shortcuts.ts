@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { useEffect } from "react";
-import { takeFirstSearch } from "#shared/runtime/page/first-words.ts";
+import { takeFirstSearch } from "#shared/runtime/ground/page/first-words.ts";
 import { useShortcut, useShortcuts } from "../../components/shortcut/use-shortcut.ts";
 import { runtime } from "../../runtime.ts";
 

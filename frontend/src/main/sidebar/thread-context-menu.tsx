@@ -1,6 +1,6 @@
 import { observer } from "mobx-react-lite";
 import type { ReactElement } from "react";
-import { narrowed } from "#shared/runtime/narrowed.ts";
+import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
 import type { ThreadListItem } from "#shared/runtime/thread/list/thread-list-item.ts";
 import type { ThreadMenuAction } from "#shared/runtime/thread/list/thread-menu.ts";
 import {

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { PlusIcon } from "@phosphor-icons/react/Plus";
 import styled from "styled-components";
-import { formatShortcutDisplay } from "#shared/runtime/shortcuts/shortcut-display.ts";
+import { formatShortcutDisplay } from "#shared/runtime/ground/shortcuts/shortcut-display.ts";
 import { ChromeIconButton } from "../../components/button/chrome-icon-button.tsx";
 import {
   BrowserDropdownMenu,

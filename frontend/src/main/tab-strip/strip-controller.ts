@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { reaction } from "mobx";
 import type { MouseEvent, PointerEvent } from "react";
-import { Disposers } from "#shared/runtime/disposers.ts";
-import type { OverlayClient } from "#shared/runtime/overlay/overlay-client.ts";
+import type { OverlayClient } from "#shared/runtime/ground/overlay/overlay-client.ts";
+import { Disposers } from "#shared/runtime/ground/stores/disposers.ts";
 import type { OpenTab } from "#shared/runtime/tabs/open-tab.ts";
 import type { PinnedItem } from "#shared/runtime/tabs/pins/pinned-item.ts";
 import { runTabContextMenuAction } from "#shared/runtime/tabs/service/tab-context-menu.ts";

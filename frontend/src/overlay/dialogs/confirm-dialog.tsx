@@ -1,7 +1,7 @@
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import styled from "styled-components";
-import { takeKeyboard } from "#shared/runtime/page/focus.ts";
-import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
+import { takeKeyboard } from "#shared/runtime/ground/page/focus.ts";
+import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import { Button, DangerButton, PrimaryButton } from "../../components/button/button.tsx";
 import { TextInput } from "../../components/field/text-input.ts";
 import { FieldError } from "../../components/form/field-parts.tsx";

@@ -1,5 +1,5 @@
 import { useEffect, useRef } from "react";
-import { isFocusNowhere } from "#shared/runtime/page/focus.ts";
+import { isFocusNowhere } from "#shared/runtime/ground/page/focus.ts";
 import type { MenuPanel, PanelAction, PanelCloseReason } from "#shared/types/overlay.ts";
 import {
   BareMenuContent,

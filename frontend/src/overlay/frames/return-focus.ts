@@ -1,5 +1,5 @@
 import { useContext, useState } from "react";
-import { focusPlace, isFocusNowhere, returnFocusTo } from "#shared/runtime/page/focus.ts";
+import { focusPlace, isFocusNowhere, returnFocusTo } from "#shared/runtime/ground/page/focus.ts";
 import { PanelLayer } from "../../components/overlay/inside-panel.ts";
 
 /**

@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { useLayoutEffect, useRef, useState } from "react";
 import styled from "styled-components";
-import { placeTooltip } from "#shared/runtime/overlay/tooltip-geometry.ts";
+import { placeTooltip } from "#shared/runtime/ground/overlay/tooltip-geometry.ts";
 import type { OverlayHostBounds, TooltipPanel } from "#shared/types/overlay.ts";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 import { spacing } from "../../components/tokens/sizes.ts";

@@ -2,7 +2,10 @@ import { observer } from "mobx-react-lite";
 import { DismissableLayer } from "radix-ui/internal";
 import type { MouseEvent } from "react";
 import styled from "styled-components";
-import { widgetFrameInHost, widgetHasHitInsets } from "#shared/runtime/overlay/widget-geometry.ts";
+import {
+  widgetFrameInHost,
+  widgetHasHitInsets,
+} from "#shared/runtime/ground/overlay/widget-geometry.ts";
 import type { PanelAction, PanelLayout, WidgetPanel } from "#shared/types/overlay.ts";
 import { panelFrameAttribute } from "../escape-key.ts";
 import { contentCallbacks, type FrameProps } from "./frame-props.ts";

@@ -3,7 +3,7 @@ import { useRef, useState } from "react";
 import styled from "styled-components";
 import type { GitBranch } from "#shared/runtime/git/branch-picker-state.ts";
 import type { CommitDialogProps } from "#shared/runtime/git/commit-dialog-props.ts";
-import { shortcutKeyFromEvent } from "#shared/runtime/shortcuts/shortcut-keys.ts";
+import { shortcutKeyFromEvent } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import { textFields } from "../../components/field/text-fields.ts";
 import { ownEscapeAttribute } from "../../components/overlay/inside-panel.ts";
 import { ResizableContainer } from "../../components/resizable/resizable-container.tsx";

@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { CheckIcon } from "@phosphor-icons/react/Check";
 import styled from "styled-components";
-import type { Solution } from "#shared/runtime/api/git-api.ts";
-import type { ChangedFile } from "#shared/runtime/git/changed-files.ts";
+import type { Solution } from "#shared/runtime/ground/api/git-api.ts";
+import type { ChangedFile } from "#shared/types/changed-files.ts";
 import { Button, PlainButton, PrimaryButton } from "../../components/button/button.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
 

@@ -1,6 +1,6 @@
-import type { Solution } from "#shared/runtime/api/git-api.ts";
 import type { GitBranch } from "#shared/runtime/git/branch-picker-state.ts";
 import type { SyncMode } from "#shared/runtime/git/commit-dialog-props.ts";
+import type { Solution } from "#shared/runtime/ground/api/git-api.ts";
 
 /** What the user asks for in the commit dialog. */
 export type CommitDialogAction =

@@ -3,7 +3,7 @@ import { ArrowDownIcon } from "@phosphor-icons/react/ArrowDown";
 import { CheckIcon } from "@phosphor-icons/react/Check";
 import { GitMergeIcon } from "@phosphor-icons/react/GitMerge";
 import styled from "styled-components";
-import type { ChangedFile } from "#shared/runtime/git/changed-files.ts";
+import type { ChangedFile } from "#shared/types/changed-files.ts";
 import { RowList } from "../../components/list/row-list.tsx";
 import { fontSizes } from "../../components/tokens/sizes.ts";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";

@@ -7,7 +7,7 @@ import {
   useState,
 } from "react";
 import type { StagedFile } from "#shared/runtime/git/commit-dialog-props.ts";
-import { SelectionModel } from "#shared/runtime/selection/selection-model.ts";
+import { SelectionModel } from "#shared/runtime/ground/stores/selection-model.ts";
 import type { CommitDialogAction } from "./git-actions.ts";
 import { stepFrom } from "./step-from.ts";
 

@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useEffectEvent } from "react";
-import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
+import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import { usePortalContainer } from "../../components/overlay/inside-panel.ts";
 
 interface DialogKeys {

@@ -1,12 +1,12 @@
 import { t } from "@lingui/core/macro";
 import { type KeyboardEvent, type MouseEvent, useId, useLayoutEffect, useRef } from "react";
 import styled, { css } from "styled-components";
-import { formatShortcutDisplay } from "#shared/runtime/shortcuts/shortcut-display.ts";
+import { formatShortcutDisplay } from "#shared/runtime/ground/shortcuts/shortcut-display.ts";
 import {
   isComposingKey,
   normalizeShortcutKey,
   shortcutKeyFromEvent,
-} from "#shared/runtime/shortcuts/shortcut-keys.ts";
+} from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import type { PaletteEvent, PaletteViewModel } from "#shared/types/palette.ts";
 import { UnseenDialogTitle } from "../../components/modal/dialog-speech.tsx";
 import { fadeIn } from "../../components/tokens/fade-in.ts";

@@ -4,7 +4,7 @@ import { FileIcon } from "@phosphor-icons/react/File";
 import { compareStructural } from "mobx";
 import { memo } from "react";
 import styled from "styled-components";
-import { iconForItemType } from "#shared/runtime/icons/drive-item-icon.ts";
+import { iconForItemType } from "#shared/runtime/ground/icons/drive-item-icon.ts";
 import type { PaletteContentView, PaletteRowView } from "#shared/types/palette.ts";
 import { AppIcon } from "../../components/icon/app-icon.tsx";
 import { ChipIcon } from "../../components/icon/chip-icon.tsx";

@@ -1,4 +1,7 @@
-import type { ShortcutListItem, ShortcutStore } from "#shared/runtime/shortcuts/shortcut-store.ts";
+import type {
+  ShortcutListItem,
+  ShortcutStore,
+} from "#shared/runtime/ground/shortcuts/shortcut-store.ts";
 import { shortcutSymbols } from "../../components/tooltip/shortcut-labels.ts";
 
 export type ShortcutDebugState = ShortcutStore["debugState"];

@@ -1,4 +1,4 @@
-import type { Disposer } from "#shared/runtime/disposers.ts";
+import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
 import type { PanelLayout } from "#shared/types/overlay.ts";
 
 /** Close buttons stick out of their toasts at the top right. */

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useRef } from "react";
 import styled, { css } from "styled-components";
-import { isFocusNowhere } from "#shared/runtime/page/focus.ts";
+import { isFocusNowhere } from "#shared/runtime/ground/page/focus.ts";
 import { spacing } from "../../components/tokens/sizes.ts";
 
 /** Around all that a dialog of the vault shows: analytics records none of it. */

@@ -5,7 +5,7 @@ import styled from "styled-components";
 import type { AgentPage } from "#shared/runtime/agents/agent-page.ts";
 import type { AutomationPanel } from "#shared/runtime/automations/automation-panel.ts";
 import type { ListedAutomation } from "#shared/runtime/automations/listed-automation.ts";
-import { passFocusOn } from "#shared/runtime/page/focus.ts";
+import { passFocusOn } from "#shared/runtime/ground/page/focus.ts";
 import { OutlineButton } from "../../components/button/button.tsx";
 import { ShowMoreList } from "../../components/form/show-more-list.tsx";
 import { BrowserMenuItem, BrowserMenuSeparator } from "../../components/menu/menu-elements.tsx";

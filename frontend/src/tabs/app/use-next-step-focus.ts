@@ -1,6 +1,6 @@
 import { useEffect, useRef } from "react";
 import type { OpenApp } from "#shared/runtime/app-tab/open-app.ts";
-import { isFocusNowhere } from "#shared/runtime/page/focus.ts";
+import { isFocusNowhere } from "#shared/runtime/ground/page/focus.ts";
 
 /**
  * Each step on an app's way to its users has a button of its own, and the last one goes. Whoever has

@@ -6,7 +6,7 @@ import { useEffect, useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
 import { SkillsList } from "#shared/runtime/customize/skills-list.ts";
 import type { SkillsTab } from "#shared/runtime/customize/skills-tab.ts";
-import { takeKeyboard } from "#shared/runtime/page/focus.ts";
+import { takeKeyboard } from "#shared/runtime/ground/page/focus.ts";
 import { PrimaryButton } from "../../components/button/button.tsx";
 import { SearchField } from "../../components/form/search-field.tsx";
 import { ContextMenuTrigger } from "../../components/menu/native-menu-triggers.tsx";

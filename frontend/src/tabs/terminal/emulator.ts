@@ -7,7 +7,7 @@ import { type ITerminalAddon, Terminal } from "@xterm/xterm";
 import emulatorStyle from "@xterm/xterm/css/xterm.css?raw";
 import { reaction } from "mobx";
 import type { FindBarStore, FindDriver } from "#shared/runtime/find/find-bar-store.ts";
-import { shortcutKeyFromEvent } from "#shared/runtime/shortcuts/shortcut-keys.ts";
+import { shortcutKeyFromEvent } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import type { TerminalScreen } from "#shared/runtime/terminal/shell-connection.ts";
 import { drawTerminal, endPrograms } from "#shared/terminal/draw-terminal.ts";
 import { insidesOf } from "#shared/terminal/emulator-insides.ts";

@@ -12,8 +12,8 @@ import {
   useState,
 } from "react";
 import styled from "styled-components";
-import { getInlineOverlayBridge } from "#shared/runtime/overlay/inline-overlay-bridge.ts";
-import { isFocusNowhere, passFocusOn } from "#shared/runtime/page/focus.ts";
+import { getInlineOverlayBridge } from "#shared/runtime/ground/overlay/inline-overlay-bridge.ts";
+import { isFocusNowhere, passFocusOn } from "#shared/runtime/ground/page/focus.ts";
 import { OpenVault } from "#shared/runtime/vault/open-vault.ts";
 import type { VaultTab } from "#shared/runtime/vault/vault-tab.ts";
 import { PrimaryButton } from "../../components/button/button.tsx";

@@ -1,5 +1,5 @@
 import { when } from "mobx";
-import type { Disposer } from "#shared/runtime/disposers.ts";
+import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
 import type { Thread } from "#shared/runtime/thread/thread.ts";
 import { mockQuestion } from "./mock-question.ts";
 import { displayState, segmentState, streamState, threadState } from "./thread-state.ts";

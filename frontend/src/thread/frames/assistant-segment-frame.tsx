@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { useMemo } from "react";
+import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
 import { linkViewsByKey } from "#shared/runtime/links/message-links.ts";
-import { narrowed } from "#shared/runtime/narrowed.ts";
 import { showRowStatusLabel } from "#shared/runtime/thread/display/message-chrome.ts";
 import { MessageLinksProvider } from "../../components/links/link-context.ts";
 import {

@@ -2,7 +2,7 @@ import { plural, t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import type { RefObject, SyntheticEvent } from "react";
 import styled from "styled-components";
-import { narrowed } from "#shared/runtime/narrowed.ts";
+import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
 import type { ThreadTab } from "#shared/runtime/thread/tab/thread-tab.ts";
 import type { Thread } from "#shared/runtime/thread/thread.ts";
 import { ComposerActionButtons } from "../../composer/actions/composer-action-buttons.tsx";

@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { useCallback, useRef } from "react";
 import styled from "styled-components";
-import { fetchCommandCode } from "#shared/runtime/page/fetch-code.ts";
+import { fetchCommandCode } from "#shared/runtime/ground/page/fetch-code.ts";
 import type { OpenOptions } from "#shared/runtime/panes/open-defaults.ts";
 import type { ThreadTab } from "#shared/runtime/thread/tab/thread-tab.ts";
 import type { Thread } from "#shared/runtime/thread/thread.ts";

@@ -4,7 +4,7 @@ import {
   focusPlace,
   isFocusNowhere,
   returnFocusTo,
-} from "#shared/runtime/page/focus.ts";
+} from "#shared/runtime/ground/page/focus.ts";
 import type { Thread } from "#shared/runtime/thread/thread.ts";
 import type { ChatInputHandle } from "../../composer/chat-input.tsx";
 

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
-import { narrowed } from "#shared/runtime/narrowed.ts";
+import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
 import type { RenderBlock } from "#shared/runtime/thread/display/blocks/render-block.ts";
 import { MESSAGING_PROVIDER_NAMES } from "#shared/runtime/thread/messaging-provider.ts";
 import type { Thread } from "#shared/runtime/thread/thread.ts";

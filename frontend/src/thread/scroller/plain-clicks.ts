@@ -1,4 +1,4 @@
-import type { Disposer } from "#shared/runtime/disposers.ts";
+import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
 
 /** The first click of a double click looks like any other. */
 const DOUBLE_CLICK_MS = 400;

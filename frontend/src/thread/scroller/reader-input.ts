@@ -1,4 +1,4 @@
-import type { Disposer } from "#shared/runtime/disposers.ts";
+import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
 import type { ListElements } from "./list-elements.ts";
 import { watchSelection } from "./plain-clicks.ts";
 import type { Keyed } from "./row-layout.ts";

@@ -1,4 +1,4 @@
-import type { Disposer } from "#shared/runtime/disposers.ts";
+import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
 import type { ListElements } from "./list-elements.ts";
 import type { Locator } from "./scroll-surface.ts";
 

@@ -1,6 +1,6 @@
 import { reaction } from "mobx";
 import { flushSync } from "react-dom";
-import { type Disposer, Disposers } from "#shared/runtime/disposers.ts";
+import { type Disposer, Disposers } from "#shared/runtime/ground/stores/disposers.ts";
 import type {
   RenderBlock,
   RenderBlockKind,

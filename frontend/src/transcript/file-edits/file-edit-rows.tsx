@@ -9,7 +9,7 @@ import {
   reviewRowDirLabel,
   reviewRowFileInfo,
 } from "#shared/runtime/changes/review-rows.ts";
-import { fileTypeIconName } from "#shared/runtime/icons/file-type-icon.ts";
+import { fileTypeIconName } from "#shared/runtime/ground/icons/file-type-icon.ts";
 import { IconButton } from "../../components/button/icon-button.tsx";
 import { FileTypeImage } from "../../components/icon/file-type-image.tsx";
 import { oneLine } from "../../components/tokens/one-line.ts";

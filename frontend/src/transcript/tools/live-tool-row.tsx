@@ -1,6 +1,6 @@
 import { compareStructural } from "mobx";
 import { observer } from "mobx-react-lite";
-import { narrowed } from "#shared/runtime/narrowed.ts";
+import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
 import type { Thread } from "#shared/runtime/thread/thread.ts";
 import type { AutomationCard } from "#shared/runtime/tool-calls/cards/automation-card.ts";
 import { hasFileEditCardBody } from "#shared/runtime/tool-calls/cards/file-edit-card.ts";

@@ -1,4 +1,4 @@
-import { expectOkResponse } from "../../api/responses.ts";
+import { expectOkResponse } from "../../ground/api/responses.ts";
 
 /** Fails with the service's own words, or else with these. */
 export function requireOk(request: Promise<Response>, failure: string): Promise<void> {

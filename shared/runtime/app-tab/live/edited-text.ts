@@ -1,5 +1,5 @@
 import { action, observable, runInAction } from "mobx";
-import { failureText } from "../../api/failure-text.ts";
+import { failureText } from "../../ground/api/failure-text.ts";
 import { SavedValue } from "./saved-value.ts";
 import type { TypedText } from "./typed-text.ts";
 

@@ -3,7 +3,7 @@ import { action, observableRef } from "mobx";
 import type { AppLogsTabConfig } from "../../../types/tab-config.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { SearchableTab } from "../../find/searchable-tab.ts";
-import type { TabIcon } from "../../icons/tab-icon.ts";
+import type { TabIcon } from "../../ground/icons/tab-icon.ts";
 import type { PaletteAction } from "../../palette/palette-records.ts";
 import type { TabBase } from "../../tabs/open-tab.ts";
 import type { AppLog } from "./app-log.ts";

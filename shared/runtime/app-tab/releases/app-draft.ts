@@ -1,12 +1,12 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observable, observableRef, reaction, runInAction, when } from "mobx";
 import { toError } from "../../../to-error.ts";
-import { AppsApi } from "../../api/apps-api.ts";
-import { failureText } from "../../api/failure-text.ts";
-import { GitApi } from "../../api/git-api.ts";
-import { Disposers } from "../../disposers.ts";
 import { pushFailureText } from "../../git/git-failures.ts";
 import type { GitStore } from "../../git/git-store.ts";
+import { AppsApi } from "../../ground/api/apps-api.ts";
+import { failureText } from "../../ground/api/failure-text.ts";
+import { GitApi } from "../../ground/api/git-api.ts";
+import { Disposers } from "../../ground/stores/disposers.ts";
 import type { OpenApp } from "../open-app.ts";
 import { type DraftBar, draftBarOf } from "./draft-bar.ts";
 import { type ReleaseState, releaseStateOf } from "./release-state.ts";

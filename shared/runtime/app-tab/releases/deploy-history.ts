@@ -2,7 +2,7 @@ import { action, computed, observable, observableRef, runInAction } from "mobx";
 import type { SqlRow } from "../../../sync/engine.ts";
 import { selectDeployJobs } from "../../../sync/queries/apps.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { Disposers } from "../../disposers.ts";
+import { Disposers } from "../../ground/stores/disposers.ts";
 import { type DeployJob, deployJobOf, isOpenJob } from "./deploy-job.ts";
 
 const pageSize = 10;

@@ -1,5 +1,5 @@
 import type { AppCatalogEntry } from "../../apps/catalog-entry.ts";
-import type { Disposer } from "../../disposers.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
 import { AppPreviewStore } from "../app-preview-store.ts";
 import { AppWebView } from "../app-web-view.ts";
 import { SAMPLE_LOG } from "../logs/app-log.ts";

@@ -1,7 +1,7 @@
 import { action, observable, observableRef } from "mobx";
-import { expectOkResponse, readJsonResponse } from "../../api/responses.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { insertSyncedRow } from "../../db/synced-rows.ts";
+import { expectOkResponse, readJsonResponse } from "../../ground/api/responses.ts";
+import { insertSyncedRow } from "../../ground/db/synced-rows.ts";
 import type { ComputerPanel } from "../panel/computer-panel.ts";
 import { CLOUD_BROWSER } from "./browser-providers.ts";
 

@@ -1,5 +1,5 @@
 import { compareShallow } from "mobx";
-import { narrowed } from "../../narrowed.ts";
+import { narrowed } from "../../ground/stores/narrowed.ts";
 import type { BrowserProfileRow } from "../list/computer-settings-store.ts";
 import { CLOUD_BROWSER } from "./browser-providers.ts";
 import { ListedBrowsers } from "./listed-browsers.ts";

@@ -1,7 +1,7 @@
 import { autorun, runInAction } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { SqlRow } from "../../../sync/engine.ts";
-import type { OnRows } from "../../db/query.ts";
+import type { OnRows } from "../../ground/db/query.ts";
 import { testRuntime } from "../../testing.ts";
 import { ComputerPanel } from "../panel/computer-panel.ts";
 import { ComputerBrowsers } from "./computer-browsers.ts";

@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { compareShallow } from "mobx";
-import { narrowed } from "../../narrowed.ts";
+import { narrowed } from "../../ground/stores/narrowed.ts";
 import type { BrowserProfileRow, BrowserTabRow } from "../list/computer-settings-store.ts";
 import type { ComputerPanel } from "../panel/computer-panel.ts";
 import type { BrowserSessionRow, BrowserWindowRow } from "../panel/panel-rows.ts";

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { compareStructural, computed } from "mobx";
 import { textOf } from "../../../json.ts";
-import { isMacPlatform } from "../../shortcuts/mac-platform.ts";
+import { isMacPlatform } from "../../ground/shortcuts/mac-platform.ts";
 import { ComputerBrowsers } from "../browsers/computer-browsers.ts";
 import {
   type ComputerCapabilities,

@@ -1,7 +1,7 @@
 import type { DaemonMessage } from "../../../types/daemon.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import type { Disposer } from "../../disposers.ts";
 import { blobOfBase64 } from "../../files/content/base64.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
 
 interface PendingCall {
   settle(answer: { result?: unknown; error?: string }): void;

@@ -1,6 +1,6 @@
 import type { ComputerFileChange, ComputerMethods } from "../../../types/computer-line.ts";
 import type { DeviceFileChange, DeviceFiles } from "../../fs/device-files.ts";
-import { Listeners } from "../../listeners.ts";
+import { Listeners } from "../../ground/stores/listeners.ts";
 import type { DaemonLine } from "./daemon-line.ts";
 
 type Answer<Method extends keyof ComputerMethods> = ComputerMethods[Method]["result"];

@@ -1,7 +1,7 @@
 import type { ShellBridge } from "../../../types/shell-bridge.ts";
-import { readBody } from "../../api/responses.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import type { Disposer } from "../../disposers.ts";
+import { readBody } from "../../ground/api/responses.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
 import type { DesktopComputer } from "./desktop-computer.ts";
 
 const RETRY_MS = 5_000;

@@ -2,7 +2,7 @@ import { compareStructural, reaction, runInAction } from "mobx";
 import type { SqlRow } from "../../../sync/engine.ts";
 import { selectComputerSpaces } from "../../../sync/queries/spaces.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import type { Disposer } from "../../disposers.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
 import { spaceFromRow } from "../../spaces/space-from-row.ts";
 
 /** Knows the spaces of which this device's computer is a member, and has the accounts remember them for who signs out. */

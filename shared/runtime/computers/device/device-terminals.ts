@@ -3,8 +3,8 @@ import type { Statement } from "../../../sync/queries/sql.ts";
 import type { ComputerEvent, ComputerMethods } from "../../../types/computer-line.ts";
 import type { TerminalView } from "../../../types/terminal.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import type { Disposer } from "../../disposers.ts";
-import { Listeners } from "../../listeners.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
+import { Listeners } from "../../ground/stores/listeners.ts";
 import type { DaemonLine } from "./daemon-line.ts";
 
 type Answer<Method extends keyof ComputerMethods> = ComputerMethods[Method]["result"];

@@ -1,8 +1,8 @@
 import { APP_ENV, APP_VERSION } from "../../../settings/build-settings.ts";
 import { toError } from "../../../to-error.ts";
 import type { ServerLinkState } from "../../../types/computer-line.ts";
-import { expectOkResponse } from "../../api/responses.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { expectOkResponse } from "../../ground/api/responses.ts";
 import type { DesktopComputer } from "./desktop-computer.ts";
 
 type Trigger =

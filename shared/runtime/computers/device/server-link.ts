@@ -1,7 +1,7 @@
 import { toError } from "../../../to-error.ts";
 import type { ServerLinkPhase, ServerLinkState } from "../../../types/computer-line.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import type { Disposer } from "../../disposers.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
 import type { DesktopComputer } from "./desktop-computer.ts";
 
 const FIRST_RETRY_MS = 2_000;

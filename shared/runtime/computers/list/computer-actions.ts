@@ -1,6 +1,6 @@
 import { recordOf } from "../../../json.ts";
-import { expectOkResponse } from "../../api/responses.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { expectOkResponse } from "../../ground/api/responses.ts";
 
 /** What the user can have done with the computers of the open space, and with what runs there. */
 export class ComputerActions {

@@ -1,7 +1,7 @@
 import { autorun, observable, runInAction } from "mobx";
 import { expect, onTestFinished, test } from "vitest";
 import type { SqlRow } from "../../../sync/engine.ts";
-import type { OnRows } from "../../db/query.ts";
+import type { OnRows } from "../../ground/db/query.ts";
 import { testRuntime } from "../../testing.ts";
 
 const device = {

@@ -4,9 +4,9 @@ import { selectBrowserProfiles, selectBrowserTabs } from "../../../sync/queries/
 import { selectSpaceComputers, selectTerminalSessions } from "../../../sync/queries/computers.ts";
 import type { ComputerInfo } from "../../../tools/tool-call-badge.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { LatePart } from "../../page/late-part.ts";
-import type { RuntimeModule } from "../../runtime-module.ts";
-import { namesById, SpaceRows } from "../../sync/space-rows.ts";
+import { LatePart } from "../../ground/stores/late-part.ts";
+import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
+import { namesById, SpaceRows } from "../../ground/sync/space-rows.ts";
 import { type ComputerDisplayState, displayStateOf } from "../computer-states.ts";
 import type { ComputerPanel } from "../panel/computer-panel.ts";
 import { ComputerActions } from "./computer-actions.ts";

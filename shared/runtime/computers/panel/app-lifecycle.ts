@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { action, observable, when } from "mobx";
-import { readJsonResponse } from "../../api/responses.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { readJsonResponse } from "../../ground/api/responses.ts";
 import { errorMessage } from "./friendly-errors.ts";
 
 const states = ["open", "starting", "closed", "crash-looping"] as const;

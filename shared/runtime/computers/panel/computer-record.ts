@@ -1,7 +1,7 @@
 import { action, observable, observableRef, when } from "mobx";
 import type { SqlRow } from "../../../sync/engine.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import type { Disposer } from "../../disposers.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
 import type { FileTrackingStatus } from "../list/file-tracking-status.ts";
 import { type ComputerUpdateState, parseComputerUpdateState } from "../list/update-state.ts";
 import type { UpdateStep } from "../list/update-texts.ts";

@@ -1,7 +1,7 @@
 import { compareShallow, computed } from "mobx";
 import { grouped } from "../../../grouped.ts";
 import type { SqlRow } from "../../../sync/engine.ts";
-import { narrowed } from "../../narrowed.ts";
+import { narrowed } from "../../ground/stores/narrowed.ts";
 
 const NONE: readonly never[] = [];
 

@@ -3,7 +3,7 @@ import { selectActiveAppRuntimes } from "../../../sync/queries/apps.ts";
 import { selectBrowserWindows, selectOpenBrowserSessions } from "../../../sync/queries/browser.ts";
 import { selectLiveSessions } from "../../../sync/queries/computers.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { SpaceRows } from "../../sync/space-rows.ts";
+import { SpaceRows } from "../../ground/sync/space-rows.ts";
 import type {
   BrowserProfileRow,
   BrowserTabRow,

@@ -22,7 +22,7 @@ import {
 } from "../../../sync/queries/fs-cache.ts";
 import type { Statement } from "../../../sync/queries/sql.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { writeAll } from "../../db/sql-writer.ts";
+import { writeAll } from "../../ground/db/sql-writer.ts";
 
 /** Of each cache, in characters. */
 const BUDGET = 100 * 1024 * 1024;

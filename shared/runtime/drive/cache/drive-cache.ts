@@ -1,7 +1,7 @@
 import { deleteFileCaches } from "../../../sync/queries/file-caches.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { writeAll } from "../../db/sql-writer.ts";
-import { fetchCode } from "../../page/fetch-code.ts";
+import { writeAll } from "../../ground/db/sql-writer.ts";
+import { fetchCode } from "../../ground/page/fetch-code.ts";
 import type { CacheParts } from "./cache-parts.ts";
 
 type Call = (...values: unknown[]) => Promise<unknown>;

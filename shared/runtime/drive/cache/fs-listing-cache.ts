@@ -2,7 +2,7 @@ import { type FsEntry, isWithinCursor } from "../../../sync/fs-entry.ts";
 import * as queries from "../../../sync/queries/fs-cache.ts";
 import type { Statement } from "../../../sync/queries/sql.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { writeAll } from "../../db/sql-writer.ts";
+import { writeAll } from "../../ground/db/sql-writer.ts";
 import { joinFsPath, splitFsPath } from "../node-keys.ts";
 import type { CacheEviction } from "./cache-eviction.ts";
 

@@ -1,8 +1,8 @@
 import { existsSync, readdirSync } from "node:fs";
 import { expect, test, vi } from "vitest";
 import { openDrive } from "../../../../tests/drive-tree.ts";
-import { DriveApi } from "../../api/drive-api.ts";
 import { unsavedEditsOf } from "../../files/unsaved-edits.ts";
+import { DriveApi } from "../../ground/api/drive-api.ts";
 import { documentTyping } from "../../previews/document-typing.ts";
 import { NameField } from "./name-field.ts";
 

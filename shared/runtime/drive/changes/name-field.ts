@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { action, observable, observableRef, reaction, runInAction, when } from "mobx";
 import type { FsEntryType } from "../../../sync/fs-entry.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import type { Disposer } from "../../disposers.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
 import { isHiddenFsName } from "../drive-items.ts";
 import {
   fsNodeKey,

@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { askForApp } from "../../apps/ask-for-app.ts";
-import { fetchCommandCode } from "../../page/fetch-code.ts";
-import { pickFiles } from "../../page/pick-files.ts";
+import { fetchCommandCode } from "../../ground/page/fetch-code.ts";
+import { pickFiles } from "../../ground/page/pick-files.ts";
 import { createSkill } from "../skills/create-skill.ts";
 import type { RowTree } from "../tree/row-tree.ts";
 import { type DriveMenu, menuOf } from "./menu-entry.ts";

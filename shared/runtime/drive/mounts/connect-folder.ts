@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { driveSortKey, parentPathOf } from "../../../sync/drive-item-paths.ts";
 import { selectDriveItemPlaces } from "../../../sync/queries/drive.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { createSqlWriter } from "../../db/sql-writer.ts";
+import { createSqlWriter } from "../../ground/db/sql-writer.ts";
 import { ItemPlaces } from "../items/item-places.ts";
 
 /** Puts a folder of this device into the drive of the open space. Its files stay where they are. */

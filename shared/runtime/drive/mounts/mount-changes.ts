@@ -1,8 +1,8 @@
 import { plural, t } from "@lingui/core/macro";
-import { DriveApi } from "../../api/drive-api.ts";
-import { failureText } from "../../api/failure-text.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { unsavedEditsOf } from "../../files/unsaved-edits.ts";
+import { DriveApi } from "../../ground/api/drive-api.ts";
+import { failureText } from "../../ground/api/failure-text.ts";
 import type { DriveItem } from "../drive-items.ts";
 import { connectFolder } from "./connect-folder.ts";
 

@@ -1,5 +1,5 @@
 import { action, observable } from "mobx";
-import { SelectionModel } from "../../selection/selection-model.ts";
+import { SelectionModel } from "../../ground/stores/selection-model.ts";
 import { fsNodeKey, LOAD_MORE_KEY_PREFIX, movedAmong, parseFsNodeKey } from "../node-keys.ts";
 
 /** What a list showed when it was left. */

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
-import { DriveApi } from "../../api/drive-api.ts";
-import { failureText } from "../../api/failure-text.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { DriveApi } from "../../ground/api/drive-api.ts";
+import { failureText } from "../../ground/api/failure-text.ts";
 import { splitFsPath } from "../node-keys.ts";
 
 /** The service makes the folder of the new skill among the files, and its page opens. */

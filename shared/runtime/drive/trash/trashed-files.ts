@@ -7,9 +7,9 @@ import {
   runInAction,
 } from "mobx";
 import type { TrashedFile } from "../../../types/file-changes.ts";
-import { DriveApi } from "../../api/drive-api.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { type Disposer, Disposers } from "../../disposers.ts";
+import { DriveApi } from "../../ground/api/drive-api.ts";
+import { type Disposer, Disposers } from "../../ground/stores/disposers.ts";
 import type { FileChanges } from "../changes/file-changes.ts";
 import type { DriveItem } from "../drive-items.ts";
 import { splitFsPath } from "../node-keys.ts";

@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { compareStructural, computed, computedStruct } from "mobx";
-import { narrowed } from "../../narrowed.ts";
+import { narrowed } from "../../ground/stores/narrowed.ts";
 import type { FsNodeState } from "../availability.ts";
 import {
   type DriveItem,

@@ -2,7 +2,7 @@ import { compareShallow, observable, runInAction } from "mobx";
 import type { SqlRow } from "../../../sync/engine.ts";
 import { type Directory, selectListings } from "../../../sync/queries/fs-listings.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import type { Disposer } from "../../disposers.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
 import { fsNodeKey } from "../node-keys.ts";
 
 /** What the cache has of a directory. */

@@ -1,8 +1,8 @@
 import { action, computed, observable, reaction, when } from "mobx";
 import type { Directory } from "../../../sync/queries/fs-listings.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { Disposers } from "../../disposers.ts";
 import { FsCacheDirectoryNotFoundError } from "../../fs/fs-source.ts";
+import { Disposers } from "../../ground/stores/disposers.ts";
 import type { FsNodeState } from "../availability.ts";
 import { fsNodeKey } from "../node-keys.ts";
 import type { DirectoryListings, Listing } from "./directory-listings.ts";

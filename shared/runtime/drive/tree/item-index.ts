@@ -4,7 +4,7 @@ import { isRecord, listOf, parseRecord, textOf } from "../../../json.ts";
 import type { SqlRow } from "../../../sync/engine.ts";
 import { selectManagedStorageIds } from "../../../sync/queries/vault.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { SpaceRows } from "../../sync/space-rows.ts";
+import { SpaceRows } from "../../ground/sync/space-rows.ts";
 import type { DriveItem, DriveItemType } from "../drive-items.ts";
 import { skillFolderKeys } from "../skill-folder-keys.ts";
 

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { compareStructural, computed, computedStruct } from "mobx";
 import { driveTypePriority } from "../../../sync/drive-item-paths.ts";
-import { narrowed } from "../../narrowed.ts";
+import { narrowed } from "../../ground/stores/narrowed.ts";
 import { isBlocked } from "../availability.ts";
 import { type DriveItem, isHiddenFsName } from "../drive-items.ts";
 import { fsNodeKey, normalizeFsPath, splitFsPath } from "../node-keys.ts";

@@ -1,7 +1,7 @@
 import { action, reaction } from "mobx";
 import { listOf, parseRecord, textOf } from "../../../json.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { Disposers } from "../../disposers.ts";
+import { Disposers } from "../../ground/stores/disposers.ts";
 import { OpenRows } from "./open-rows.ts";
 
 /** Whoever opens many rows in a row has them written once. */

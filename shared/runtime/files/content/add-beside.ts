@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { firstFreeName } from "../../../sync/free-name.ts";
 import { selectDirectoryEntries } from "../../../sync/queries/fs-cache.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { readRows } from "../../db/read-rows.ts";
+import { readRows } from "../../ground/db/read-rows.ts";
 import { extensionOf } from "../file-kinds.ts";
 import type { FileTarget } from "../file-location.ts";
 import { base64OfBytes } from "./base64.ts";

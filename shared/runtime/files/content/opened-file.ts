@@ -1,6 +1,6 @@
 import { reaction } from "mobx";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { Disposers } from "../../disposers.ts";
+import { Disposers } from "../../ground/stores/disposers.ts";
 import type { FileContent } from "../file-content.ts";
 import { unsavedEditsOf } from "../unsaved-edits.ts";
 import { type LoadOptions, loadFileContent } from "./load-file.ts";

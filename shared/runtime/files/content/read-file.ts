@@ -1,9 +1,9 @@
 import { t } from "@lingui/core/macro";
 import { toError } from "../../../to-error.ts";
 import type { FileLocation } from "../../../types/tab-config.ts";
-import { DriveApi } from "../../api/drive-api.ts";
-import { errorText, readBody } from "../../api/responses.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { DriveApi } from "../../ground/api/drive-api.ts";
+import { errorText, readBody } from "../../ground/api/responses.ts";
 import { createFileHostTokenMinter, resolveFileHostUrl } from "../file-host.ts";
 import { extensionOf } from "../file-kinds.ts";
 import { mediaKindFromPath } from "../file-paths.ts";

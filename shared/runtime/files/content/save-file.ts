@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { runInAction } from "mobx";
-import { expectOkResponse } from "../../api/responses.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { expectOkResponse } from "../../ground/api/responses.ts";
 import { editorText } from "../editor-text.ts";
 import type { FileContent } from "../file-content.ts";
 import { base64OfText } from "./base64.ts";

@@ -1,5 +1,5 @@
-import { DriveApi } from "../../api/drive-api.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { DriveApi } from "../../ground/api/drive-api.ts";
 import type { FileContent } from "../file-content.ts";
 import { followMovedFile } from "../follow-moved-file.ts";
 

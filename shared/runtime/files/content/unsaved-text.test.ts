@@ -6,9 +6,9 @@ import { until } from "#platform/sync-engine/testing.ts";
 import type { SqlValue } from "../../../sync/engine.ts";
 import { SYNC_SCHEMA } from "../../../sync/schema.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import type { RuntimeStorage } from "../../storage/runtime-storage.ts";
+import type { RuntimeStorage } from "../../ground/storage/runtime-storage.ts";
+import { storageOfWindows } from "../../ground/unsent/testing.ts";
 import { type FakeStores, memoryStorage, testRuntime } from "../../testing.ts";
-import { storageOfWindows } from "../../unsent/testing.ts";
 import { FileContent } from "../file-content.ts";
 import { saveCopy } from "../tab/lost-folder.ts";
 

@@ -1,10 +1,10 @@
 import { reaction } from "mobx";
 import { parseRecord } from "../../../json.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { type Disposer, Disposers } from "../../disposers.ts";
-import type { UnsentEntries } from "../../unsent/unsent-entries.ts";
-import { jsonOf, originOf, type UnsentState } from "../../unsent/unsent-state.ts";
-import { LONGEST_IN_STORAGE } from "../../unsent/unsent-store.ts";
+import { type Disposer, Disposers } from "../../ground/stores/disposers.ts";
+import type { UnsentEntries } from "../../ground/unsent/unsent-entries.ts";
+import { jsonOf, originOf, type UnsentState } from "../../ground/unsent/unsent-state.ts";
+import { LONGEST_IN_STORAGE } from "../../ground/unsent/unsent-store.ts";
 import { editorText } from "../editor-text.ts";
 import type { FileContent } from "../file-content.ts";
 import { fileLocationKey } from "../file-location.ts";

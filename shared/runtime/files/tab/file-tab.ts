@@ -1,14 +1,14 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observable, observableRef, reaction, runInAction, when } from "mobx";
+import { recordedFiles } from "../../../types/changed-files.ts";
 import type { FileTabConfig } from "../../../types/tab-config.ts";
 import { deepLinkPath } from "../../../url/build-deep-link.ts";
 import { fileLineReference } from "../../../url/deep-link.ts";
 import { parseUrl } from "../../../url/own-addresses.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { SearchableTab } from "../../find/searchable-tab.ts";
-import { recordedFiles } from "../../git/changed-files.ts";
-import { fileTypeIconName } from "../../icons/file-type-icon.ts";
-import type { TabIcon } from "../../icons/tab-icon.ts";
+import { fileTypeIconName } from "../../ground/icons/file-type-icon.ts";
+import type { TabIcon } from "../../ground/icons/tab-icon.ts";
 import type { PaletteAction } from "../../palette/palette-records.ts";
 import type { AsksBeforeClosing, TabCloseConfirm, TabMarks } from "../../tabs/open-tab.ts";
 import {

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { firstFreeName } from "../../../sync/free-name.ts";
-import { DriveApi } from "../../api/drive-api.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { DriveApi } from "../../ground/api/drive-api.ts";
 import { fileTextFrom } from "../content/line-ends.ts";
 import type { FileContent } from "../file-content.ts";
 

@@ -1,7 +1,7 @@
 import { action, observableRef } from "mobx";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { fetchCode } from "../../page/fetch-code.ts";
-import { EmptyModule } from "../../runtime-module.ts";
+import { fetchCode } from "../../ground/page/fetch-code.ts";
+import { EmptyModule } from "../../ground/stores/runtime-module.ts";
 import type { GithubInstallOptions, GithubInstallResult } from "./github-installation.ts";
 
 export interface ExternalAuthState {

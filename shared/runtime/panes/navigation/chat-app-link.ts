@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { when } from "mobx";
-import { readJsonResponse } from "../../api/responses.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { readJsonResponse } from "../../ground/api/responses.ts";
 import { MESSAGING_PROVIDER_NAMES, toMessagingProvider } from "../../thread/messaging-provider.ts";
 import { requireSafeForSystem } from "./system-links.ts";
 

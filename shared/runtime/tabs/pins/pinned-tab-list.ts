@@ -1,8 +1,8 @@
 import { action, computed, computedStruct } from "mobx";
 import type { TabConfig, TabType, ThreadTabConfig } from "../../../types/tab-config.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { type TabIcon, tabIconForConfig } from "../../icons/tab-icon.ts";
-import { narrowed } from "../../narrowed.ts";
+import { type TabIcon, tabIconForConfig } from "../../ground/icons/tab-icon.ts";
+import { narrowed } from "../../ground/stores/narrowed.ts";
 import type { ThreadTab } from "../../thread/tab/thread-tab.ts";
 import { createTab } from "../create-tab.ts";
 import type { OpenTab } from "../open-tab.ts";

@@ -1,7 +1,7 @@
 import { action, observable, reaction } from "mobx";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { Timer } from "../../boot/timer.ts";
-import type { Disposer } from "../../disposers.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
+import { Timer } from "../../ground/stores/timer.ts";
 import type { OpenTab } from "../open-tab.ts";
 import { isWebContentTabType, tabSnapshotKey } from "../tab-snapshot-key.ts";
 

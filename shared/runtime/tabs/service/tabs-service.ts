@@ -1,7 +1,7 @@
 import { action, computed, observable } from "mobx";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { fetchCommandCode } from "../../page/fetch-code.ts";
-import type { RuntimeModule } from "../../runtime-module.ts";
+import { fetchCommandCode } from "../../ground/page/fetch-code.ts";
+import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
 import type { OpenTab } from "../open-tab.ts";
 import { tabSnapshotKey } from "../tab-snapshot-key.ts";
 import { type TabSnapshot, TabSnapshotCache } from "./tab-snapshot-cache.ts";

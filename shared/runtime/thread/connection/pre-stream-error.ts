@@ -1,7 +1,7 @@
 import { parseRecord } from "../../../json.ts";
 import type { RequiredActionDecision } from "../../../types/chat.ts";
-import { readJson } from "../../storage/read-json.ts";
-import type { RuntimeStorage } from "../../storage/runtime-storage.ts";
+import { readJson } from "../../ground/storage/read-json.ts";
+import type { RuntimeStorage } from "../../ground/storage/runtime-storage.ts";
 
 /** A turn that was refused before anything streamed. */
 export interface PreStreamError {

@@ -2,7 +2,7 @@ import { action, observable, observableRef, reaction } from "mobx";
 import { selectThreadById } from "../../../sync/queries/threads.ts";
 import type { TurnFailure } from "../../../types/chat.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { Disposers } from "../../disposers.ts";
+import { Disposers } from "../../ground/stores/disposers.ts";
 import { StreamMirror } from "../mirror/stream-mirror.ts";
 import { isAuthFailureText, isWatchHandoffText } from "../protocol/failure-texts.ts";
 import { StreamCursor } from "../protocol/stream-cursor.ts";

@@ -1,7 +1,7 @@
 import type { ChatFileRef } from "../../../types/chat.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import type { DeviceLocation } from "../../page/device-location.ts";
-import { EmptyModule } from "../../runtime-module.ts";
+import type { DeviceLocation } from "../../ground/page/device-location.ts";
+import { EmptyModule } from "../../ground/stores/runtime-module.ts";
 import {
   type AgentContextRecent,
   type AgentContextTab,

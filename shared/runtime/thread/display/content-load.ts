@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observable, reaction } from "mobx";
-import type { Disposer } from "../../disposers.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
 import { whileLasting } from "../lifecycle/while-lasting.ts";
 import type { Thread } from "../thread.ts";
 import type { ThreadDisplay } from "./thread-display.ts";

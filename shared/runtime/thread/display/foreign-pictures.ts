@@ -3,7 +3,7 @@ import { listOf } from "../../../json.ts";
 import { SERVICE_APP_DOMAIN } from "../../../settings/public-addresses.ts";
 import { extractAppId, parseUrl } from "../../../url/own-addresses.ts";
 import { isOwnWebHost } from "../../../url/parse-mention-link.ts";
-import { readJson } from "../../storage/read-json.ts";
+import { readJson } from "../../ground/storage/read-json.ts";
 import type { Thread } from "../thread.ts";
 
 const loopbackHost = /^(([\w-]+\.)*localhost|127\.0\.0\.1|\[::1\])$/;

@@ -1,7 +1,7 @@
 import { action, computed, computedStruct, observable, reaction } from "mobx";
 import { childThreadDisplay } from "../../../tools/child-thread-display.ts";
 import { toolAction } from "../../../tools/tool-input.ts";
-import type { Disposer } from "../../disposers.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
 import { isActiveToolCall, isToolCall, type Segment } from "../records/segments.ts";
 import type { Thread } from "../thread.ts";
 import { deriveTurn, type TurnPhase, type TurnSummary } from "./derive-turn.ts";

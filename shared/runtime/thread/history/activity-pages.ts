@@ -1,7 +1,7 @@
 import { action, compareStructural, computed, observable, observableRef, reaction } from "mobx";
 import { ACTIVITY_PAGE_SIZE } from "../../../sync/definitions/heads.ts";
-import type { Disposer } from "../../disposers.ts";
-import type { BucketPaginator } from "../../sync/bucket-paginator.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
+import type { BucketPaginator } from "../../ground/sync/bucket-paginator.ts";
 import type { Thread } from "../thread.ts";
 import {
   activityPageOf,

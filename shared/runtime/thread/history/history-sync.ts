@@ -1,7 +1,7 @@
 import { action, compareShallow, observableRef, reaction } from "mobx";
 import { selectStreamingMirrorMessage } from "../../../sync/queries/messages.ts";
-import { readRows } from "../../db/read-rows.ts";
-import type { Disposer } from "../../disposers.ts";
+import { readRows } from "../../ground/db/read-rows.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
 import { type ThreadMessage, toLocalMessageRow, toThreadMessages } from "../records/messages.ts";
 import { isToolCall, type ToolCallSegment } from "../records/segments.ts";
 import type { Thread } from "../thread.ts";

@@ -1,7 +1,7 @@
 import { when } from "mobx";
 import { selectMessageTurnOrder } from "../../../sync/queries/messages.ts";
-import { readJsonResponse } from "../../api/responses.ts";
-import { readRows } from "../../db/read-rows.ts";
+import { readJsonResponse } from "../../ground/api/responses.ts";
+import { readRows } from "../../ground/db/read-rows.ts";
 import { isToolCall } from "../records/segments.ts";
 import type { Thread } from "../thread.ts";
 import { MAX_PAGE_KEYS } from "./page-keys.ts";

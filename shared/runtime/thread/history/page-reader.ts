@@ -1,9 +1,9 @@
 import { action, compareStructural, observableRef, reaction, runInAction } from "mobx";
 import type { SqlRow } from "../../../sync/engine.ts";
 import { selectThreadWindowMessages } from "../../../sync/queries/messages.ts";
-import type { DbClient } from "../../db/db-client.ts";
-import { sameRows } from "../../db/query.ts";
-import type { Disposer } from "../../disposers.ts";
+import type { DbClient } from "../../ground/db/db-client.ts";
+import { sameRows } from "../../ground/db/query.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
 import { type ThreadMessage, toLocalMessageRow, toThreadMessages } from "../records/messages.ts";
 import { turnsOfRootPage } from "./page-keys.ts";
 

@@ -1,5 +1,5 @@
 import type { AppRuntime } from "../../app-runtime.ts";
-import { BucketPaginator } from "../../sync/bucket-paginator.ts";
+import { BucketPaginator } from "../../ground/sync/bucket-paginator.ts";
 import { activityPageParams, rootPageParams } from "./page-keys.ts";
 
 export type BoundaryStatus = "idle" | "loading" | "error";

@@ -8,8 +8,8 @@ import {
   reaction,
 } from "mobx";
 import { ROOT_PAGE_SIZE } from "../../../sync/definitions/heads.ts";
-import type { Disposer } from "../../disposers.ts";
-import type { BucketPaginator } from "../../sync/bucket-paginator.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
+import type { BucketPaginator } from "../../ground/sync/bucket-paginator.ts";
 import type { ThreadMessage } from "../records/messages.ts";
 import type { Thread } from "../thread.ts";
 import { ActivityPages } from "./activity-pages.ts";

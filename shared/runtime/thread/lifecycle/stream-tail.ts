@@ -1,5 +1,5 @@
 import { action, compareShallow, reaction } from "mobx";
-import type { Disposer } from "../../disposers.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
 import type { StreamEndReason } from "../connection/stream-host.ts";
 import { tailDecision } from "../display/derive-turn.ts";
 import { isStarter, lastPromptHasOutcome } from "../records/last-turn.ts";

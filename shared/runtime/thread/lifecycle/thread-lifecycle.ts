@@ -1,8 +1,8 @@
 import { action, compareStructural, observable, reaction } from "mobx";
 import type { SqlRow } from "../../../sync/engine.ts";
 import type { ThreadStatus } from "../../../types/chat.ts";
-import { type Disposer, Disposers } from "../../disposers.ts";
-import { watchRowById } from "../../sync/watch-row-by-id.ts";
+import { type Disposer, Disposers } from "../../ground/stores/disposers.ts";
+import { watchRowById } from "../../ground/sync/watch-row-by-id.ts";
 import { currentSpaceScope } from "../history/paginators.ts";
 import { toThreadRow } from "../records/thread-row.ts";
 import type { Thread } from "../thread.ts";

@@ -1,5 +1,5 @@
 import { reaction } from "mobx";
-import type { Disposer } from "../../disposers.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
 
 /** Tells true once a condition has held for a while, and false when it ends or is no longer watched. */
 export function whileLasting(

@@ -9,7 +9,7 @@ import {
   selectThreadById,
 } from "../../../sync/queries/threads.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { createSqlWriter } from "../../db/sql-writer.ts";
+import { createSqlWriter } from "../../ground/db/sql-writer.ts";
 import type { PanePins } from "../../tabs/pins/pane-pins.ts";
 import { ThreadDrafts } from "../tab/thread-drafts.ts";
 import { threadTabConfig } from "../tab/thread-tab-config.ts";

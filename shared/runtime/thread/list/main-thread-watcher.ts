@@ -3,9 +3,9 @@ import type { SqlRow } from "../../../sync/engine.ts";
 import { selectMainThread } from "../../../sync/queries/threads.ts";
 import type { ThreadStatus } from "../../../types/chat.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { Disposers } from "../../disposers.ts";
-import type { RuntimeModule } from "../../runtime-module.ts";
-import { watchUserRows } from "../../sync/watch-user-rows.ts";
+import { Disposers } from "../../ground/stores/disposers.ts";
+import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
+import { watchUserRows } from "../../ground/sync/watch-user-rows.ts";
 import { toThreadListItem } from "./thread-list-item.ts";
 
 /** The user's main thread with the assistant of the open space. */

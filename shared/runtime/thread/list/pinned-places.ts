@@ -1,7 +1,7 @@
 import { compareStructural, reaction } from "mobx";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { Disposers } from "../../disposers.ts";
-import type { RuntimeModule } from "../../runtime-module.ts";
+import { Disposers } from "../../ground/stores/disposers.ts";
+import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
 
 /** Here a thread stays, however many newer ones there are. */
 const fixedSlot = 0;

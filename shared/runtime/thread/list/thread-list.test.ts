@@ -1,7 +1,7 @@
 import { observable, runInAction } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { SqlRow } from "../../../sync/engine.ts";
-import type { SyncWatchOptions } from "../../sync/sync-watch-options.ts";
+import type { SyncWatchOptions } from "../../ground/sync/sync-watch-options.ts";
 import { testRuntime } from "../../testing.ts";
 import { FileUrlCache } from "./file-url-cache.ts";
 import { PinnedPlaces } from "./pinned-places.ts";

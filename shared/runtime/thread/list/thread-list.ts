@@ -10,10 +10,10 @@ import {
 import type { SqlRow } from "../../../sync/engine.ts";
 import { selectSidebarThreads } from "../../../sync/queries/threads.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { Disposers } from "../../disposers.ts";
-import type { RuntimeModule } from "../../runtime-module.ts";
-import { AvailabilityState } from "../../sync/availability-state.ts";
-import { BucketPaginator } from "../../sync/bucket-paginator.ts";
+import { Disposers } from "../../ground/stores/disposers.ts";
+import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
+import { AvailabilityState } from "../../ground/sync/availability-state.ts";
+import { BucketPaginator } from "../../ground/sync/bucket-paginator.ts";
 import { alignRootPage, rootPageParams, threadRootPageKey } from "../history/page-keys.ts";
 import { suggestThreads, type ThreadSuggestion } from "./suggest-threads.ts";
 import {

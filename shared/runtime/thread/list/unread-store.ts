@@ -3,10 +3,10 @@ import { deterministicUuid } from "../../../sync/deterministic-uuid.ts";
 import type { SqlRow } from "../../../sync/engine.ts";
 import { selectThreadUserState, selectThreadUserStates } from "../../../sync/queries/threads.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { createSqlWriter } from "../../db/sql-writer.ts";
-import { Disposers } from "../../disposers.ts";
-import type { RuntimeModule } from "../../runtime-module.ts";
-import { watchUserRows } from "../../sync/watch-user-rows.ts";
+import { createSqlWriter } from "../../ground/db/sql-writer.ts";
+import { Disposers } from "../../ground/stores/disposers.ts";
+import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
+import { watchUserRows } from "../../ground/sync/watch-user-rows.ts";
 
 type ReadState = { id: string; thread_id: string; last_read_at: number | null };
 

@@ -11,9 +11,9 @@ import {
   selectReplacedMirrors,
 } from "../../../sync/queries/stream-mirror.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { writeAll } from "../../db/sql-writer.ts";
-import { Disposers } from "../../disposers.ts";
-import type { RuntimeModule } from "../../runtime-module.ts";
+import { writeAll } from "../../ground/db/sql-writer.ts";
+import { Disposers } from "../../ground/stores/disposers.ts";
+import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
 
 /** A copy whose saved message has not come by then will not be needed any more. */
 const ORPHAN_AGE_MS = 3_600_000;

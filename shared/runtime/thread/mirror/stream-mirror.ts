@@ -13,8 +13,8 @@ import {
   saveStreamCursor,
   selectStreamCursor,
 } from "../../../sync/queries/stream-mirror.ts";
-import type { DbClient } from "../../db/db-client.ts";
-import { executeAll, writeAll } from "../../db/sql-writer.ts";
+import type { DbClient } from "../../ground/db/db-client.ts";
+import { executeAll, writeAll } from "../../ground/db/sql-writer.ts";
 import type { StreamCursorSnapshot } from "../protocol/stream-cursor.ts";
 import { type ThreadMessage, toLocalMessageRow, toThreadMessages } from "../records/messages.ts";
 import { type Segment, toStoredSegmentContent } from "../records/segments.ts";

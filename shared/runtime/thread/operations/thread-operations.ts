@@ -18,8 +18,8 @@ import {
   SUPERSEDED_TEXT,
   type ToolCallStatus,
 } from "../../../types/chat.ts";
-import { expectOkResponse } from "../../api/responses.ts";
-import type { Disposer } from "../../disposers.ts";
+import { expectOkResponse } from "../../ground/api/responses.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
 import {
   applyTurnDiff,
   buildFileEditCardState,

@@ -1,7 +1,7 @@
 import { observableRef, runInAction } from "mobx";
 import type { SqlRow } from "../../../sync/engine.ts";
 import { selectThreadSubscriptions } from "../../../sync/queries/threads.ts";
-import type { Disposer } from "../../disposers.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
 import type { Thread } from "../thread.ts";
 
 export interface ThreadSubscription {

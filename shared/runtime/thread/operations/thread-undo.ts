@@ -1,11 +1,11 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observableRef, runInAction } from "mobx";
 import type { NewerText, UndoReply } from "../../../types/changes.ts";
-import { failureText } from "../../api/failure-text.ts";
-import { expectOkResponse, readBody, readJsonResponse } from "../../api/responses.ts";
 import type { RestoreOptions } from "../../changes/change-backends.ts";
 import { distinct } from "../../changes/restore-warning.ts";
 import type { RestoreResult, TurnChange } from "../../changes/turn-change.ts";
+import { failureText } from "../../ground/api/failure-text.ts";
+import { expectOkResponse, readBody, readJsonResponse } from "../../ground/api/responses.ts";
 import type { ThreadMessage } from "../records/messages.ts";
 import type { Thread } from "../thread.ts";
 

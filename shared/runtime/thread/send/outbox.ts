@@ -1,5 +1,5 @@
 import type { AppRuntime } from "../../app-runtime.ts";
-import type { UnsentEntries } from "../../unsent/unsent-entries.ts";
+import type { UnsentEntries } from "../../ground/unsent/unsent-entries.ts";
 import type { PendingSend } from "./pending-send.ts";
 
 /**

@@ -1,10 +1,10 @@
 import { t } from "@lingui/core/macro";
 import { when } from "mobx";
-import { failureText } from "../../api/failure-text.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { ComposerAttachment } from "../../composer/composer-input.ts";
 import { type FileClient, isLocalUrl } from "../../files/file-client.ts";
 import type { UploadResult } from "../../files/thread-files.ts";
+import { failureText } from "../../ground/api/failure-text.ts";
 import type { PendingSend, PendingSendFile } from "./pending-send.ts";
 
 export function prepareFile(

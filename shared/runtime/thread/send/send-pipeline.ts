@@ -3,7 +3,7 @@ import { action, reaction, when } from "mobx";
 import type { SendStatus, ThreadMode } from "../../../types/chat.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { ComposerInput } from "../../composer/composer-input.ts";
-import type { Disposer } from "../../disposers.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
 import type { PreStreamError } from "../connection/pre-stream-error.ts";
 import type { AttachHandle, StreamSession } from "../connection/stream-session.ts";
 import { normalizeThreadMode } from "../thread-mode.ts";

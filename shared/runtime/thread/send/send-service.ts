@@ -1,8 +1,8 @@
 import { action, observable, reaction } from "mobx";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { ComposerInput } from "../../composer/composer-input.ts";
-import { Disposers } from "../../disposers.ts";
-import type { RuntimeModule } from "../../runtime-module.ts";
+import { Disposers } from "../../ground/stores/disposers.ts";
+import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
 import { Outbox } from "./outbox.ts";
 import type { PendingSend, PendingSendFile, RerunParams } from "./pending-send.ts";
 import type { SendPipeline } from "./send-pipeline.ts";

@@ -19,8 +19,8 @@ import {
 import { deriveSegmentId } from "../../../sync/segment-id.ts";
 import type { ChatConfig, ChatFileRef, MessageCut } from "../../../types/chat.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { executeAll } from "../../db/sql-writer.ts";
 import { uploadedFile } from "../../files/thread-files.ts";
+import { executeAll } from "../../ground/db/sql-writer.ts";
 import { normalizeThreadMode } from "../thread-mode.ts";
 import { buildChatConfig } from "./chat-config.ts";
 import {

@@ -8,7 +8,7 @@ import {
   type ToolOutput,
 } from "../../../types/chat.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import type { Disposer } from "../../disposers.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
 import type { ResumeUserMessage, StreamEndReason, StreamHost } from "../connection/stream-host.ts";
 import { StreamSession } from "../connection/stream-session.ts";
 import type { LocalCopy } from "../mirror/stream-mirror.ts";

@@ -1,9 +1,9 @@
 import { action, compareStructural, reaction } from "mobx";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { ComposerAttachment, ComposerInput } from "../../composer/composer-input.ts";
-import type { Disposer } from "../../disposers.ts";
 import type { PendingFile, UploadResult } from "../../files/thread-files.ts";
-import type { UnsentEntries } from "../../unsent/unsent-entries.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
+import type { UnsentEntries } from "../../ground/unsent/unsent-entries.ts";
 import { SharedDraft } from "./shared-draft.ts";
 
 /** The bytes of one that is not uploaded lie among the files that the page keeps, under its id. */

@@ -2,8 +2,8 @@ import { reaction } from "mobx";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { ComposerInput } from "../../composer/composer-input.ts";
 import type { ThreadComposer } from "../../composer/thread-composer.ts";
-import type { Disposer } from "../../disposers.ts";
-import type { UnsentEntries } from "../../unsent/unsent-entries.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
+import type { UnsentEntries } from "../../ground/unsent/unsent-entries.ts";
 import type { Draft, DraftBoxes } from "./draft-boxes.ts";
 
 /** The changed text of a sent message. */

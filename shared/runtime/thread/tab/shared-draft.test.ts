@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { ComposerInput } from "../../composer/composer-input.ts";
+import { storageOfWindows } from "../../ground/unsent/testing.ts";
 import { testRuntime } from "../../testing.ts";
-import { storageOfWindows } from "../../unsent/testing.ts";
 import { type Draft, DraftBoxes } from "./draft-boxes.ts";
 
 beforeEach(() => void vi.useFakeTimers());

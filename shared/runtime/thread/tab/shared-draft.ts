@@ -1,7 +1,7 @@
-import { type Disposer, Disposers } from "../../disposers.ts";
-import type { UnsentEntries } from "../../unsent/unsent-entries.ts";
-import { jsonOf, originOf, type UnsentState } from "../../unsent/unsent-state.ts";
-import type { UnsentStore } from "../../unsent/unsent-store.ts";
+import { type Disposer, Disposers } from "../../ground/stores/disposers.ts";
+import type { UnsentEntries } from "../../ground/unsent/unsent-entries.ts";
+import { jsonOf, originOf, type UnsentState } from "../../ground/unsent/unsent-state.ts";
+import type { UnsentStore } from "../../ground/unsent/unsent-store.ts";
 
 /** Nobody gets from one window to another and changes the text there in less. */
 const pauseMs = 1000;

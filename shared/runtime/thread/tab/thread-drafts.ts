@@ -1,8 +1,8 @@
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { ComposerInput } from "../../composer/composer-input.ts";
 import type { ThreadComposer } from "../../composer/thread-composer.ts";
-import { type Disposer, Disposers } from "../../disposers.ts";
-import type { UnsentEntries } from "../../unsent/unsent-entries.ts";
+import { type Disposer, Disposers } from "../../ground/stores/disposers.ts";
+import type { UnsentEntries } from "../../ground/unsent/unsent-entries.ts";
 import { type Draft, DraftBoxes } from "./draft-boxes.ts";
 import { type EditDraft, EditDrafts } from "./edit-drafts.ts";
 import type { ThreadTab } from "./thread-tab.ts";

@@ -5,7 +5,7 @@ import { callActivityLabel } from "../../../tools/activity-kinds.ts";
 import { callStateOf } from "../../../tools/call-state.ts";
 import { displayFilePath, type NameLookup, nameOf } from "../../../tools/label-text.ts";
 import { inputContainerId, normalizeToolInput } from "../../../tools/tool-input.ts";
-import { fileTypeIconName } from "../../icons/file-type-icon.ts";
+import { fileTypeIconName } from "../../ground/icons/file-type-icon.ts";
 import {
   type DiffLine,
   diffLinesFromHunks,

@@ -8,7 +8,7 @@ import type {
   ConnectorItem,
 } from "#shared/runtime/connections/connector-item.ts";
 import { connectorsOf } from "#shared/runtime/connections/connectors.ts";
-import { firstCharacter } from "#shared/runtime/icons/first-character.ts";
+import { firstCharacter } from "#shared/runtime/ground/icons/first-character.ts";
 import { Button } from "../../../components/button/button.tsx";
 import { BrowserMenuItem } from "../../../components/menu/menu-elements.tsx";
 import { OptionsMenu } from "../../../components/menu/options-menu.tsx";

@@ -12,7 +12,7 @@ import {
   apiKeysOf,
   PAGE_SIZE,
 } from "#shared/runtime/api-keys/api-keys-store.ts";
-import { isFocusNowhere } from "#shared/runtime/page/focus.ts";
+import { isFocusNowhere } from "#shared/runtime/ground/page/focus.ts";
 import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
 import { Button, PrimaryButton } from "../../../components/button/button.tsx";
 import { IconButton } from "../../../components/button/icon-button.tsx";

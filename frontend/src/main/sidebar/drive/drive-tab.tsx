@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { DotsThreeIcon } from "@phosphor-icons/react/DotsThree";
 import { observer } from "mobx-react-lite";
 import { type RefObject, useRef } from "react";
-import { formatShortcutDisplay } from "#shared/runtime/shortcuts/shortcut-display.ts";
+import { formatShortcutDisplay } from "#shared/runtime/ground/shortcuts/shortcut-display.ts";
 import {
   BrowserDropdownMenu,
   BrowserDropdownMenuContent,

@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import type { DeveloperMenu } from "#shared/runtime/dev-tools/developer-menu.ts";
-import { fetchCommandCode } from "#shared/runtime/page/fetch-code.ts";
+import { fetchCommandCode } from "#shared/runtime/ground/page/fetch-code.ts";
 import type { DevBuildAction } from "#shared/types/developer-menu.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import { OverlayPopoverTrigger } from "../../../components/popover/overlay-popover-trigger.tsx";

@@ -3,7 +3,7 @@ import { PushPinIcon } from "@phosphor-icons/react/PushPin";
 import { observer } from "mobx-react-lite";
 import type { ComponentProps } from "react";
 import styled from "styled-components";
-import { tabIconForConfig } from "#shared/runtime/icons/tab-icon.ts";
+import { tabIconForConfig } from "#shared/runtime/ground/icons/tab-icon.ts";
 import { isTabConfig, type SidebarPin } from "#shared/runtime/sidebar/sidebar-pins.ts";
 import { pinMatchesConfig } from "#shared/runtime/tabs/pins/pinned-item.ts";
 import { TabIconView } from "../../../components/icon/tab-icon-view.tsx";

@@ -1,7 +1,7 @@
 import { XIcon } from "@phosphor-icons/react/X";
 import { type MouseEvent, memo } from "react";
 import styled from "styled-components";
-import { isMacPlatform } from "#shared/runtime/shortcuts/mac-platform.ts";
+import { isMacPlatform } from "#shared/runtime/ground/shortcuts/mac-platform.ts";
 import type { OpenTab } from "#shared/runtime/tabs/open-tab.ts";
 import type { TabsStore } from "#shared/runtime/tabs/tabs-store.ts";
 import { smoothCorners } from "../../../components/tokens/corners.ts";

@@ -1,4 +1,4 @@
-import type { TabIcon } from "#shared/runtime/icons/tab-icon.ts";
+import type { TabIcon } from "#shared/runtime/ground/icons/tab-icon.ts";
 
 interface TabItemActions {
   leftIconAction: "toggle-audio" | null;

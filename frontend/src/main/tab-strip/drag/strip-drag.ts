@@ -1,7 +1,7 @@
 import { action, observableRef, runInAction } from "mobx";
 import type { PointerEvent as ChipPointerEvent } from "react";
 import { flushSync } from "react-dom";
-import { Timer } from "#shared/runtime/boot/timer.ts";
+import { Timer } from "#shared/runtime/ground/stores/timer.ts";
 import type { OpenTab } from "#shared/runtime/tabs/open-tab.ts";
 import type { PinnedItem } from "#shared/runtime/tabs/pins/pinned-item.ts";
 import { prefersStillness } from "../../../components/tokens/motion.ts";

@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { observable, runInAction } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { createInlineOverlayBridge } from "#shared/runtime/overlay/inline-overlay-bridge.ts";
-import { OverlayClient } from "#shared/runtime/overlay/overlay-client.ts";
+import { createInlineOverlayBridge } from "#shared/runtime/ground/overlay/inline-overlay-bridge.ts";
+import { OverlayClient } from "#shared/runtime/ground/overlay/overlay-client.ts";
 import { OpenPanels } from "../../../overlay/open-panels.ts";
 import "../../../overlay/register-contents.ts";
 import { TabHoverCardController } from "./tab-hover-card-controller.ts";

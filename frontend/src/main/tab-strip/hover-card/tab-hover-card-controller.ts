@@ -1,7 +1,7 @@
 import { reaction } from "mobx";
-import { Timer } from "#shared/runtime/boot/timer.ts";
-import type { OverlayClient } from "#shared/runtime/overlay/overlay-client.ts";
-import { makePanelId } from "#shared/runtime/overlay/panel-id.ts";
+import type { OverlayClient } from "#shared/runtime/ground/overlay/overlay-client.ts";
+import { makePanelId } from "#shared/runtime/ground/overlay/panel-id.ts";
+import { Timer } from "#shared/runtime/ground/stores/timer.ts";
 import { type OverlayEvent, PanelContentKey } from "#shared/types/overlay.ts";
 import type {
   TabHoverCardAction,

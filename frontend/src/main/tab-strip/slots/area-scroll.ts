@@ -1,4 +1,4 @@
-import { Timer } from "#shared/runtime/boot/timer.ts";
+import { Timer } from "#shared/runtime/ground/stores/timer.ts";
 import { prefersStillness } from "../../../components/tokens/motion.ts";
 import { edgeFade } from "../strip-metrics.ts";
 

@@ -3,7 +3,7 @@ import { CheckIcon } from "@phosphor-icons/react/Check";
 import { PlusIcon } from "@phosphor-icons/react/Plus";
 import type { KeyboardEvent } from "react";
 import styled from "styled-components";
-import { isComposingKey } from "#shared/runtime/shortcuts/shortcut-keys.ts";
+import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
 import { Button, PlainButton } from "../../../components/button/button.tsx";
 import { FieldCaption, FieldError, FieldLabel } from "../../../components/form/field-parts.tsx";

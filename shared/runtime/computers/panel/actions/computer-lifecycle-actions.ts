@@ -1,9 +1,9 @@
 import { t } from "@lingui/core/macro";
 import { runInAction, when } from "mobx";
 import { selectMembershipId } from "../../../../sync/queries/computers.ts";
-import { readJsonResponse } from "../../../api/responses.ts";
-import { sendUntilAnswered } from "../../../api/send-until-answered.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
+import { readJsonResponse } from "../../../ground/api/responses.ts";
+import { sendUntilAnswered } from "../../../ground/api/send-until-answered.ts";
 import type { ComputerPanel } from "../computer-panel.ts";
 import { errorMessage } from "../friendly-errors.ts";
 

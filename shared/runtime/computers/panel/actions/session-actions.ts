@@ -1,9 +1,9 @@
 import { observable, runInAction } from "mobx";
 import { recordOf } from "../../../../json.ts";
 import { toError } from "../../../../to-error.ts";
-import { expectOkResponse, readJsonResponse } from "../../../api/responses.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
-import { upsertSyncedRow } from "../../../db/synced-rows.ts";
+import { expectOkResponse, readJsonResponse } from "../../../ground/api/responses.ts";
+import { upsertSyncedRow } from "../../../ground/db/synced-rows.ts";
 
 const LIVE_SESSIONS_ROUTE = "/spaces/:spaceId/computers/:computerId/live-sessions";
 

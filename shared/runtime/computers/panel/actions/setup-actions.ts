@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { runInAction } from "mobx";
 import type { SqlRow } from "../../../../sync/engine.ts";
-import { readJsonResponse } from "../../../api/responses.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
+import { readJsonResponse } from "../../../ground/api/responses.ts";
 import type { ComputerPanel } from "../computer-panel.ts";
 import type { ComputerStats } from "../computer-record.ts";
 import { errorMessage, friendlySetupError } from "../friendly-errors.ts";

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { runInAction } from "mobx";
-import { readJsonResponse } from "../../../api/responses.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
+import { readJsonResponse } from "../../../ground/api/responses.ts";
 import { type ComputerUpdateState, readComputerUpdateState } from "../../list/update-state.ts";
 import {
   type UpdateStep,

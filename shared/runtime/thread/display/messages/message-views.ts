@@ -1,8 +1,8 @@
 import { autorun, computed, computedStruct } from "mobx";
-import type { Disposer } from "../../../disposers.ts";
+import type { Disposer } from "../../../ground/stores/disposers.ts";
+import { narrowed } from "../../../ground/stores/narrowed.ts";
 import type { LinkChipView } from "../../../links/link-chip-view.ts";
 import { messageLinkViews } from "../../../links/message-links.ts";
-import { narrowed } from "../../../narrowed.ts";
 import { plainTextOf, type ThreadMessage } from "../../records/messages.ts";
 import type { ThreadDisplay } from "../thread-display.ts";
 import { transcriptToText } from "./message-text.ts";

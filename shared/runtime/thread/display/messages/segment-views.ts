@@ -1,5 +1,5 @@
 import { compareShallow } from "mobx";
-import { narrowed } from "../../../narrowed.ts";
+import { narrowed } from "../../../ground/stores/narrowed.ts";
 import type { Segment } from "../../records/segments.ts";
 import { segmentRowKey } from "../blocks/render-block.ts";
 import type { ThreadDisplay } from "../thread-display.ts";

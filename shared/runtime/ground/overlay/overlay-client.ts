@@ -1,0 +1,124 @@
+import {
+  isInteractivePanel,
+  type OverlayBridge,
+  type OverlayEvent,
+  type PanelCloseReason,
+  type PanelPatch,
+  type PanelSpec,
+} from "../../../types/overlay.ts";
+import type {} from "../../../types/overlay-host.ts";
+import { getInlineOverlayBridge } from "./inline-overlay-bridge.ts";
+import { TooltipIntentGuard, type TooltipTrigger } from "./tooltip-intent-guard.ts";
+
+type EventListener = (event: OverlayEvent) => void;
+
+/**
+ * Opens, changes and closes the panels of this page, wherever they are drawn. It keeps what it has
+ * opened, so that panels come back when the page that draws them loads again.
+ */
+export class OverlayClient implements OverlayBridge {
+  private readonly openSpecs = new Map<string, PanelSpec>();
+  private readonly interactiveIds = new Set<string>();
+  private readonly listeners = new Set<EventListener>();
+
+  constructor(
+    private readonly bridge: OverlayBridge,
+    private readonly tooltips = new TooltipIntentGuard(),
+  ) {
+    bridge.onEvent((event) => {
+      if (event.type === "panel:close") this.forget(event.panelId);
+      if (event.type === "overlay:ready") this.reopenAll();
+      for (const listener of [...this.listeners]) listener(event);
+    });
+  }
+
+  openPanel(spec: PanelSpec): Promise<void> {
+    // A panel that is opened again lies on top, also after a replay.
+    this.openSpecs.delete(spec.id);
+    this.openSpecs.set(spec.id, spec);
+    if (isInteractivePanel(spec) && !this.interactiveIds.has(spec.id)) {
+      this.interactiveIds.add(spec.id);
+      this.tooltips.noteInteractivePanelOpened();
+    }
+    return this.bridge.openPanel(spec);
+  }
+
+  updatePanel(patch: PanelPatch): Promise<void> {
+    const spec = this.openSpecs.get(patch.id);
+    if (spec?.kind === patch.kind) this.openSpecs.set(patch.id, { ...spec, ...patch } as PanelSpec);
+    return this.bridge.updatePanel(patch);
+  }
+
+  closePanel(panelId: string, reason: PanelCloseReason = "request"): Promise<void> {
+    this.forget(panelId);
+    return this.bridge.closePanel(panelId, reason);
+  }
+
+  closeAll(reason: PanelCloseReason = "request"): Promise<void> {
+    for (const panelId of [...this.openSpecs.keys()]) this.forget(panelId);
+    return this.bridge.closeAll(reason);
+  }
+
+  onEvent(listener: EventListener): () => void {
+    this.listeners.add(listener);
+    return () => this.listeners.delete(listener);
+  }
+
+  /** To be taken when the pointer or the focus comes, and shown again to `canOpenTooltip`. */
+  captureTooltipIntent(): number {
+    return this.tooltips.captureIntent();
+  }
+
+  canOpenTooltip(trigger: TooltipTrigger, intent: number, element: Element | null): boolean {
+    return this.tooltips.canOpen(trigger, intent, {
+      isPageVisible: document.visibilityState === "visible",
+      isElementShown: element?.isConnected ?? false,
+      isPointerOver: element?.matches(":hover") ?? false,
+      isFocusWithin: element?.matches(":focus, :focus-within") ?? false,
+      isWindowFocused: document.hasFocus(),
+    });
+  }
+
+  suppressTooltipOpens() {
+    this.tooltips.noteInteractiveTransition();
+  }
+
+  releaseTooltipPointerBlock() {
+    this.tooltips.releasePointerBlock();
+  }
+
+  private forget(panelId: string) {
+    this.openSpecs.delete(panelId);
+    if (this.interactiveIds.delete(panelId)) this.tooltips.noteInteractivePanelClosed();
+  }
+
+  private reopenAll() {
+    for (const spec of [...this.openSpecs.values()]) void this.bridge.openPanel(spec);
+  }
+}
+
+let client: { bridge: OverlayBridge; value: OverlayClient } | null = null;
+
+/** Null in a page that only draws panels: it opens none. */
+export function getOverlayClient(): OverlayClient | null {
+  const bridge = window.tovane?.overlay;
+  if (!bridge && window.host && !window.host.inline) return null;
+
+  const current = bridge ?? getInlineOverlayBridge().shell;
+  if (client?.bridge !== current) {
+    const tooltips = new TooltipIntentGuard();
+    watchWindow(tooltips);
+    client = { bridge: current, value: new OverlayClient(current, tooltips) };
+  }
+  return client.value;
+}
+
+function watchWindow(tooltips: TooltipIntentGuard) {
+  window.addEventListener("blur", () => tooltips.noteWindowBlurred());
+  window.addEventListener("focus", () => tooltips.noteWindowVisible());
+  document.addEventListener("visibilitychange", () =>
+    document.visibilityState === "hidden"
+      ? tooltips.noteWindowHidden()
+      : tooltips.noteWindowVisible(),
+  );
+}

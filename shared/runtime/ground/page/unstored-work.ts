@@ -1,0 +1,37 @@
+import { reaction } from "mobx";
+import type { AppRuntime } from "../../app-runtime.ts";
+import type { Disposer } from "../stores/disposers.ts";
+
+type User = Pick<AppRuntime, "env" | "session">;
+
+/** Tells all windows of the user while this one has something that a reload would lose: nothing but the page keeps it. */
+export function tellOfUnstoredWork(user: User, hasWork: () => boolean): Disposer {
+  let release = () => {};
+  const stop = reaction(
+    hasWork,
+    (isThere) => {
+      release();
+      if (!isThere) return;
+      const over = new Promise<void>((resolve) => {
+        release = resolve;
+      });
+      // A lock goes with its window, however that ends.
+      void globalThis.navigator?.locks?.request(lockOf(user), { mode: "shared" }, () => over);
+    },
+    { fireImmediately: true },
+  );
+  return () => {
+    stop();
+    release();
+  };
+}
+
+/** In all windows of the user. */
+export async function countUnstoredWork(user: User): Promise<number> {
+  const { held = [] } = await navigator.locks.query();
+  return held.filter(({ name }) => name === lockOf(user)).length;
+}
+
+function lockOf({ env, session }: User): string {
+  return `tovane:${env}:u:${session.user?.id}:unstored`;
+}

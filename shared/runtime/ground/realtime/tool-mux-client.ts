@@ -1,0 +1,42 @@
+import { toError } from "../../../to-error.ts";
+import {
+  type ClientToolInvocation,
+  type ClientToolResult,
+  TOOL_CHANNEL,
+  type ToolChannelMessage,
+} from "../../../types/realtime.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import type { RuntimeModule } from "../stores/runtime-module.ts";
+import type { MuxMessage } from "./mux-frames.ts";
+
+/** Runs the tools that the service calls on this device, and answers each call whatever happens. */
+export class ToolMuxClient implements RuntimeModule {
+  constructor(private readonly runtime: AppRuntime) {}
+
+  init(): void {
+    this.runtime.mux.registerChannel(TOOL_CHANNEL, { onJson: (message) => this.answer(message) });
+  }
+
+  close(): void {
+    this.runtime.mux.unregisterChannel(TOOL_CHANNEL);
+  }
+
+  private async answer(message: MuxMessage) {
+    const request = message.request as ClientToolInvocation | undefined;
+    if (message.type !== "exec" || !request?.toolCallId || !request.toolName) return;
+    const answer: ToolChannelMessage = {
+      type: "response",
+      toolCallId: request.toolCallId,
+      response: await this.execute(request),
+    };
+    this.runtime.mux.sendJson(TOOL_CHANNEL, answer);
+  }
+
+  private async execute(request: ClientToolInvocation): Promise<ClientToolResult> {
+    try {
+      return await this.runtime.toolExecutor.execute(request);
+    } catch (error) {
+      return { content: `Client executor error: ${toError(error).message}`, isError: true };
+    }
+  }
+}

@@ -1,0 +1,113 @@
+import type { ForwardedShortcut } from "../../../types/shell-shortcuts.ts";
+import { isMacPlatform } from "./mac-platform.ts";
+
+// A chord is a text such as "ctrl+shift+t": its modifiers in one order, then its main key. The
+// shell writes chords in the same form, so that both sides compare plain texts.
+
+const modifierOrder = ["meta", "ctrl", "alt", "shift"];
+
+const modifierAliases: Record<string, string> = {
+  meta: "meta",
+  cmd: "meta",
+  command: "meta",
+  ctrl: "ctrl",
+  control: "ctrl",
+  alt: "alt",
+  option: "alt",
+  shift: "shift",
+};
+
+const keyWords: Record<string, string> = {
+  comma: ",",
+  period: ".",
+  dot: ".",
+  slash: "/",
+  backslash: "\\",
+  semicolon: ";",
+  quote: "'",
+  backquote: "`",
+  backtick: "`",
+  minus: "-",
+  equal: "=",
+  equals: "=",
+};
+
+/** Keys that count by their place whatever they type. */
+const keysByCode: Record<string, string> = {
+  BracketLeft: "[",
+  BracketRight: "]",
+  Space: "space",
+  Tab: "tab",
+};
+
+/** What stands there on an English keyboard; on others it may be a letter, or another sign. */
+const signsByCode: Record<string, string> = {
+  Backquote: "`",
+  Comma: ",",
+  Period: ".",
+  Quote: "'",
+  Semicolon: ";",
+  Slash: "/",
+};
+
+const keysByCharacter: Record<string, string> = { "{": "[", "}": "]", "?": "/", " ": "space" };
+
+/**
+ * The chord that an author wrote as "mod+shift+[" or "Ctrl+Comma". A modifier named twice stays
+ * twice: "ctrl+mod+f" has a meaning on macOS alone, and elsewhere must not become "ctrl+f".
+ */
+export function normalizeShortcutKey(written: string, isMac = isMacPlatform()): string {
+  const modifiers: string[] = [];
+  let mainKey = "";
+  for (const part of written.toLowerCase().split("+")) {
+    const name = part.trim();
+    const modifier = name === "mod" ? (isMac ? "meta" : "ctrl") : modifierAliases[name];
+    if (modifier) modifiers.push(modifier);
+    else mainKey = keyWords[name] ?? name;
+  }
+  modifiers.sort((a, b) => modifierOrder.indexOf(a) - modifierOrder.indexOf(b));
+  return [...modifiers, mainKey].join("+");
+}
+
+export function shortcutKeyFromEvent(event: KeyboardEvent): string {
+  const { key, code, metaKey, ctrlKey, altKey, shiftKey } = event;
+  return chord(key, code, [metaKey, ctrlKey, altKey, shiftKey]);
+}
+
+export function normalizeForwardedInput(input: ForwardedShortcut): string {
+  const { key, code, meta, control, alt, shift } = input;
+  return chord(key, code, [meta, control, alt, shift]);
+}
+
+/** Whether a key belongs to the input method with which the user composes a character. */
+export function isComposingKey(event: KeyboardEvent): boolean {
+  // Some systems report the key that ends a composition only by this code.
+  return event.isComposing || event.keyCode === 229;
+}
+
+/** The modifiers that are held stand in `modifierOrder`. */
+function chord(key: string, code = "", held: (boolean | undefined)[]): string {
+  const modifiers = modifierOrder.filter((_, index) => held[index]);
+  return [...modifiers, mainKey(key, code, modifiers.includes("alt"))].join("+");
+}
+
+function mainKey(key: string, code: string, isAltHeld: boolean): string {
+  // With Alt, macOS types a character of its own: Option+T is "†".
+  const isByPlace = isAltHeld || isForeignLetter(key);
+  const placed = keysByCode[code] ?? (isByPlace ? englishKey(code) : undefined);
+  return (placed ?? keysByCharacter[key] ?? key).toLowerCase();
+}
+
+/** The key of a command: with a letter of another alphabet the one that an English keyboard has there. */
+export function commandKey({ key, code }: Pick<KeyboardEvent, "key" | "code">): string {
+  return (isForeignLetter(key) && englishKey(code)?.toLowerCase()) || key;
+}
+
+function englishKey(code: string): string | undefined {
+  return /^Key([A-Z])$/.exec(code)?.[1] ?? signsByCode[code];
+}
+
+/** One of another alphabet, in which no chord is written. */
+function isForeignLetter(key: string): boolean {
+  return /^\p{L}$/u.test(key) && !/\p{Script=Latin}/u.test(key);
+}
