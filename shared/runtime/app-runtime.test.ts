@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import { AuthClient } from "./auth/auth-client.ts";
-import type { AuthTokenResult } from "./auth/auth-token.ts";
+import { AuthClient } from "./session/auth/auth-client.ts";
+import type { AuthTokenResult } from "./session/auth/auth-token.ts";
 import { testRuntime as makeRuntime } from "./testing.ts";
 
 /** Ends with its test: the timers of a started runtime would run on in the tests after it. */

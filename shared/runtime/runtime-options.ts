@@ -1,8 +1,8 @@
 import type { SyncEngineModule } from "../sync/engine.ts";
 import type { AnalyticsClient } from "../types/analytics.ts";
-import type { AuthClient } from "./auth/auth-client.ts";
 import type { RuntimeLogger } from "./ground/reporting/runtime-logger.ts";
 import type { RuntimeStorage } from "./ground/storage/runtime-storage.ts";
+import type { AuthClient } from "./session/auth/auth-client.ts";
 
 export interface RuntimeOptions {
   auth: AuthClient;

@@ -1,9 +1,9 @@
 import { AppRuntime } from "./app-runtime.ts";
-import { AuthClient } from "./auth/auth-client.ts";
-import { UNAUTHENTICATED } from "./auth/auth-token.ts";
 import type { RuntimeStorage } from "./ground/storage/runtime-storage.ts";
 import type { RuntimeOptions } from "./runtime-options.ts";
 import type { RuntimeStores, StoreFactories, StoreName } from "./runtime-stores.ts";
+import { AuthClient } from "./session/auth/auth-client.ts";
+import { UNAUTHENTICATED } from "./session/auth/auth-token.ts";
 import { loadTabCode } from "./tabs/create-tab.ts";
 
 // A test opens tabs as soon as its runtime stands.

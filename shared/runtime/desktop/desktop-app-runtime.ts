@@ -3,7 +3,6 @@ import { APP_ENV } from "../../settings/build-settings.ts";
 import type { ShellBridge } from "../../types/shell-bridge.ts";
 import { FIRST_WINDOW_ID } from "../../types/windows.ts";
 import { schemeUrl } from "../../url/scheme-url.ts";
-import { DesktopAccounts } from "../accounts/desktop-accounts.ts";
 import { DesktopComputer } from "../computers/device/desktop-computer.ts";
 import { safeLocalStorage } from "../ground/storage/page-storage.ts";
 import {
@@ -16,6 +15,7 @@ import { DesktopLiveSessionStore } from "../live-session/desktop-live-session-st
 import type { CachedAsset, ConfirmOptions } from "../platform-hooks.ts";
 import { type PageModules, PageRuntime } from "../platforms/page-runtime.ts";
 import type { StoreFactories } from "../runtime-stores.ts";
+import { DesktopAccounts } from "../session/accounts/desktop-accounts.ts";
 import { DesktopTerminalStore } from "../terminal/desktop-terminal-store.ts";
 import { DesktopUpdatesStore } from "../updates/desktop-updates-store.ts";
 import { DesktopWindowsStore } from "../windows/desktop-windows-store.ts";

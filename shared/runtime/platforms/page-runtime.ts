@@ -10,7 +10,6 @@ import {
 import { type EffectiveTheme, isThemeMode } from "../../theme/theme-mode.ts";
 import { AppRuntime } from "../app-runtime.ts";
 import { MicrophoneAudioStore } from "../audio/microphone-audio-store.ts";
-import { AuthClient } from "../auth/auth-client.ts";
 import { dataClearedKey } from "../dev-tools/data-cleared-key.ts";
 import { askInOverlay } from "../ground/overlay/ask-in-overlay.ts";
 import { getOverlayClient } from "../ground/overlay/overlay-client.ts";
@@ -33,6 +32,7 @@ import type { WrittenEntry } from "../ground/unsent/unsent-store.ts";
 import type { Choice, ChoiceOptions } from "../platform-hooks.ts";
 import type { RuntimeOptions } from "../runtime-options.ts";
 import type { StoreFactories } from "../runtime-stores.ts";
+import { AuthClient } from "../session/auth/auth-client.ts";
 
 declare global {
   interface Window {

@@ -1,9 +1,9 @@
 import { toError } from "../../to-error.ts";
 import { type ActiveSession, actorIdOf } from "../../types/active-session.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { type AuthTokenResult, TRANSIENT_ERROR } from "../auth/auth-token.ts";
 import { readJsonResponse } from "../ground/api/responses.ts";
 import type { Disposer } from "../ground/stores/disposers.ts";
+import { type AuthTokenResult, TRANSIENT_ERROR } from "./auth/auth-token.ts";
 import { bootStopwatch } from "./session-reports.ts";
 
 /** Sync connects only after this answer, so it must end on a line that has gone silent. */

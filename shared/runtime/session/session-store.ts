@@ -10,9 +10,9 @@ import {
 import type { SpaceSummary } from "../../types/accounts.ts";
 import { type ActiveSession, actorIdOf } from "../../types/active-session.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import type { ProfileUser, SessionProfile } from "../auth/auth-client.ts";
 import { Disposers } from "../ground/stores/disposers.ts";
 import type { RuntimeModule } from "../ground/stores/runtime-module.ts";
+import type { ProfileUser, SessionProfile } from "./auth/auth-client.ts";
 import { restoreSession } from "./restore-session.ts";
 import { SessionAvatar } from "./session-avatar.ts";
 import { logFailure } from "./session-reports.ts";

@@ -11,9 +11,9 @@ import { NodeSqlite } from "#platform/sync-engine/node/node-sqlite.ts";
 import { createSyncEngineTwin } from "#platform/sync-engine/node/twin.ts";
 import { until } from "#platform/sync-engine/testing.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { AuthClient } from "../auth/auth-client.ts";
 import type { RuntimeOptions } from "../runtime-options.ts";
 import { memoryStorage, replaceMembers, testRuntime } from "../testing.ts";
+import { AuthClient } from "./auth/auth-client.ts";
 import { deleteAccount } from "./delete-account.ts";
 
 let service: TestService;

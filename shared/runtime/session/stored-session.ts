@@ -1,7 +1,7 @@
 import { textOf } from "../../json.ts";
-import type { ProfileUser } from "../auth/auth-client.ts";
 import { readJson } from "../ground/storage/read-json.ts";
 import type { RuntimeStorage } from "../ground/storage/runtime-storage.ts";
+import type { ProfileUser } from "./auth/auth-client.ts";
 
 export type LastActiveSession = { type: "user"; userId: string } | { type: "computer" };
 

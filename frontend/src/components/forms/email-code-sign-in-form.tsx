@@ -3,7 +3,7 @@ import { AppleLogoIcon } from "@phosphor-icons/react/AppleLogo";
 import { GoogleLogoIcon } from "@phosphor-icons/react/GoogleLogo";
 import { type FormEvent, useEffect, useRef } from "react";
 import styled from "styled-components";
-import { sanitizeVerificationCode } from "#shared/runtime/sign-in/verification-code.ts";
+import { sanitizeVerificationCode } from "#shared/runtime/session/sign-in/verification-code.ts";
 import { WEBSITE_URL } from "#shared/settings/public-addresses.ts";
 import type { SignInStep } from "#shared/types/account-panels.ts";
 import { Button, PrimaryButton, SecondaryButton } from "../button/button.tsx";

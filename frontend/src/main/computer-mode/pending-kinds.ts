@@ -1,4 +1,4 @@
-import type { PendingChange } from "#shared/runtime/boot/sync-status-store.ts";
+import type { PendingChange } from "#shared/runtime/session/boot/sync-status-store.ts";
 import { syncTableLabel } from "../../components/tree/computer/sync-table-label.ts";
 import type { PendingKind } from "../../overlay/computers/sync-pending.tsx";
 

@@ -1,4 +1,4 @@
-import { AccountMenuItemId } from "#shared/runtime/account-gate/account-menu-entries.ts";
+import { AccountMenuItemId } from "#shared/runtime/session/account-gate/account-menu-entries.ts";
 import { openLink } from "../../components/link/open-link.ts";
 import { runtime } from "../../runtime.ts";
 import { leaveFocus } from "./leave-focus.ts";

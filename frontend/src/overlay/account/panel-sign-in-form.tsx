@@ -1,5 +1,5 @@
 import styled from "styled-components";
-import { sanitizeVerificationCode } from "#shared/runtime/sign-in/verification-code.ts";
+import { sanitizeVerificationCode } from "#shared/runtime/session/sign-in/verification-code.ts";
 import {
   EmailCodeSignInForm,
   type EmailCodeSignInFormProps,

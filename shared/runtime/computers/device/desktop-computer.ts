@@ -3,9 +3,9 @@ import { selectComputerById } from "../../../sync/queries/computers.ts";
 import type { SpaceSummary } from "../../../types/accounts.ts";
 import type { ComputerMetadata } from "../../../types/computer-line.ts";
 import type { DaemonMessage } from "../../../types/daemon.ts";
-import { TRANSIENT_ERROR } from "../../auth/auth-token.ts";
 import { waitAtMost } from "../../ground/db/time-limit.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
+import { TRANSIENT_ERROR } from "../../session/auth/auth-token.ts";
 import {
   type ComputerLinkStatus,
   ComputerStore,

@@ -3,7 +3,7 @@ import type { SqlRow } from "../../../sync/engine.ts";
 import { selectComputerSpaces } from "../../../sync/queries/spaces.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
-import { spaceFromRow } from "../../spaces/space-from-row.ts";
+import { spaceFromRow } from "../../session/spaces/space-from-row.ts";
 
 /** Knows the spaces of which this device's computer is a member, and has the accounts remember them for who signs out. */
 export class DeviceSpaces {

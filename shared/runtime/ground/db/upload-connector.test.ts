@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { CrudEntry, SyncDatabase } from "../../../sync/engine.ts";
-import { AuthClient } from "../../auth/auth-client.ts";
+import { AuthClient } from "../../session/auth/auth-client.ts";
 import { testRuntime } from "../../testing.ts";
 import { UploadConnector } from "./upload-connector.ts";
 

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { STREAM_STILL_ACTIVE_TEXT } from "../../../types/chat.ts";
-import type { AuthTokenResult } from "../../auth/auth-token.ts";
+import type { AuthTokenResult } from "../../session/auth/auth-token.ts";
 import { testAuth, testRuntime } from "../../testing.ts";
 import { BareThread } from "../stream/testing.ts";
 

@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { type ReactNode, useState } from "react";
 import styled from "styled-components";
-import { spaceSettingsOf } from "#shared/runtime/spaces/space-settings.ts";
+import { spaceSettingsOf } from "#shared/runtime/session/spaces/space-settings.ts";
 import { DangerButton } from "../../../components/button/button.tsx";
 import { FieldError } from "../../../components/form/field-parts.tsx";
 import { ConfirmPrompt } from "../../../components/overlay/confirm-prompt.tsx";

@@ -3,7 +3,7 @@ import { CaretRightIcon } from "@phosphor-icons/react/CaretRight";
 import { observer } from "mobx-react-lite";
 import type { FormEvent } from "react";
 import styled from "styled-components";
-import { spaceSettingsOf } from "#shared/runtime/spaces/space-settings.ts";
+import { spaceSettingsOf } from "#shared/runtime/session/spaces/space-settings.ts";
 import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
 import { LetterTile } from "../../../components/avatar/letter-tile.tsx";
 import { Button } from "../../../components/button/button.tsx";

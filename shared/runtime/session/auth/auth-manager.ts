@@ -1,0 +1,213 @@
+import type { Disposer } from "../../ground/stores/disposers.ts";
+import { Listeners } from "../../ground/stores/listeners.ts";
+import {
+  type AuthTokenResult,
+  expiryOf,
+  type TokenFetcher,
+  TRANSIENT_ERROR,
+  UNAUTHENTICATED,
+} from "./auth-token.ts";
+
+export interface NetworkHooks {
+  isOffline?(): boolean;
+  addOnlineListener?(listener: () => void): Disposer;
+}
+
+const REFRESH_PERIOD_MS = 780_000;
+/** A token must still be good when the request arrives. */
+const EXPIRY_MARGIN_MS = 30_000;
+/** After the last they start over. */
+const RETRY_DELAYS_MS = [5_000, 10_000, 20_000, 40_000, 60_000];
+
+/**
+ * Holds the short-lived API token: fetches it once for all who ask, renews it ahead of time and
+ * backs off after failures.
+ *
+ * Whoever asked before the token was cleared gets none, not even one that is held by then: that one
+ * belongs to the next identity.
+ */
+export class AuthManager {
+  private fetcher: TokenFetcher | null = null;
+  private network: NetworkHooks = {};
+  private held: { token: string; expiresAt: number } | null = null;
+  private inFlight: Promise<AuthTokenResult> | null = null;
+  private refreshTimer: ReturnType<typeof setTimeout> | undefined;
+  /** Set while the next attempt waits for its time, or for the network. */
+  private cancelRetry: Disposer | null = null;
+  private failures = 0;
+  /** Raised by each clear. */
+  private generation = 0;
+  private readonly listeners = new Listeners();
+  private readonly refusalListeners = new Listeners();
+
+  /** The held token stays. */
+  configureTokenFetcher(fetcher: TokenFetcher) {
+    this.fetcher = fetcher;
+  }
+
+  /** For another identity: the held token goes. */
+  configureCustomTokenSource(fetcher: TokenFetcher) {
+    this.fetcher = fetcher;
+    this.clearToken();
+  }
+
+  configureNetwork(hooks: NetworkHooks) {
+    this.network = hooks;
+  }
+
+  /** Null also when the held token is about to end. */
+  getAuthToken(): string | null {
+    const { held } = this;
+    return held && Date.now() + EXPIRY_MARGIN_MS < held.expiresAt ? held.token : null;
+  }
+
+  getAuthHeaders(): Record<string, string> {
+    const token = this.getAuthToken();
+    return token ? { Authorization: `Bearer ${token}` } : {};
+  }
+
+  /** The listener runs at each change of the held token. */
+  subscribe(listener: () => void): Disposer {
+    return this.listeners.add(listener);
+  }
+
+  /** The listener runs once, when the next token arrives. */
+  onNextToken(listener: () => void): Disposer {
+    const stop = this.subscribe(() => {
+      if (!this.getAuthToken()) return;
+      stop();
+      listener();
+    });
+    return stop;
+  }
+
+  /** The listener runs whenever the source refuses a token; none is held then. */
+  onRefused(listener: () => void): Disposer {
+    return this.refusalListeners.add(listener);
+  }
+
+  /** The held token, else a new one; while a retry is due later, nothing is asked. */
+  async initTokenResult(): Promise<AuthTokenResult> {
+    const token = this.getAuthToken();
+    if (token) return { ok: true, token };
+    if (!this.inFlight && this.cancelRetry) return TRANSIENT_ERROR;
+    this.inFlight ??= this.fetchForAll();
+    return this.inFlight;
+  }
+
+  async initToken(): Promise<void> {
+    await this.initTokenResult();
+  }
+
+  async requireAuth(): Promise<AuthTokenResult> {
+    const result = await this.initTokenResult();
+    if (result.ok || result.reason === "unauthenticated") return result;
+    return { ok: false, reason: "offline" };
+  }
+
+  /** Asks now, whatever is held or waited for. Only a refusal takes the held token away. */
+  async refreshToken(): Promise<string | null> {
+    const { generation } = this;
+    const result = await this.attempt();
+    if (generation !== this.generation) return null;
+    if (!result.ok) {
+      if (result.reason === "unauthenticated") this.noteRefusal();
+      return null;
+    }
+    if (result.token !== this.held?.token) this.hold(result.token);
+    return result.token;
+  }
+
+  /** The service has refused this token. The next one shows whether the session is at fault. */
+  replaceToken(refused: string) {
+    if (refused !== this.held?.token) return;
+    this.dropToken();
+    void this.initToken();
+  }
+
+  /** Ends the wait after a failure, and asks again unless a token is held. */
+  retryNow() {
+    this.endBackoff();
+    void this.initToken();
+  }
+
+  clearToken() {
+    this.generation++;
+    this.held = null;
+    this.inFlight = null;
+    this.endBackoff();
+    clearTimeout(this.refreshTimer);
+    this.listeners.send();
+  }
+
+  private async fetchForAll(): Promise<AuthTokenResult> {
+    const { generation } = this;
+    const result = await this.attempt();
+    if (generation !== this.generation) return TRANSIENT_ERROR;
+    this.inFlight = null;
+    if (result.ok) this.hold(result.token);
+    else if (result.reason === "unauthenticated") this.noteRefusal();
+    else this.scheduleRetry();
+    return result;
+  }
+
+  private noteRefusal() {
+    if (this.held) this.dropToken();
+    this.refusalListeners.send();
+  }
+
+  private dropToken() {
+    this.held = null;
+    clearTimeout(this.refreshTimer);
+    this.listeners.send();
+  }
+
+  private async attempt(): Promise<AuthTokenResult> {
+    if (!this.fetcher) return UNAUTHENTICATED;
+    if (this.network.isOffline?.()) return TRANSIENT_ERROR;
+    try {
+      return await this.fetcher();
+    } catch {
+      return TRANSIENT_ERROR;
+    }
+  }
+
+  private hold(token: string) {
+    this.held = { token, expiresAt: expiryOf(token) };
+    this.endBackoff();
+    this.scheduleRefresh();
+    this.listeners.send();
+  }
+
+  private scheduleRefresh() {
+    clearTimeout(this.refreshTimer);
+    const { generation } = this;
+    this.refreshTimer = setTimeout(async () => {
+      const result = await this.attempt();
+      if (generation !== this.generation) return;
+      if (result.ok) this.hold(result.token);
+      else if (result.reason === "unauthenticated") this.noteRefusal();
+      else this.scheduleRefresh();
+    }, REFRESH_PERIOD_MS);
+  }
+
+  private scheduleRetry() {
+    const { isOffline, addOnlineListener } = this.network;
+    if (addOnlineListener && isOffline?.()) {
+      this.cancelRetry = addOnlineListener(() => this.retryNow());
+      return;
+    }
+    const timer = setTimeout(() => {
+      this.cancelRetry = null;
+      void this.initToken();
+    }, RETRY_DELAYS_MS[this.failures]);
+    this.failures = (this.failures + 1) % RETRY_DELAYS_MS.length;
+    this.cancelRetry = () => clearTimeout(timer);
+  }
+
+  private endBackoff() {
+    this.failures = 0;
+    this.cancelRetry?.();
+    this.cancelRetry = null;
+  }
+}

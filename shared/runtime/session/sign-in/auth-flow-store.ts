@@ -1,0 +1,136 @@
+import { t } from "@lingui/core/macro";
+import { action, observable, runInAction } from "mobx";
+import type { SignInStep } from "../../../types/account-panels.ts";
+import type { SignInResult } from "../../../types/sign-in.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { failureText } from "../../ground/api/failure-text.ts";
+import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
+import {
+  providerFailure,
+  SignInCancelledError,
+  SignInClient,
+  type SignInProvider,
+} from "./sign-in-client.ts";
+import { sanitizeVerificationCode } from "./verification-code.ts";
+
+/** The state of the sign-in form. Each of its three ways ends in an account saved on this device. */
+export class AuthFlowStore implements RuntimeModule {
+  @observable accessor step: SignInStep = "email";
+  /** As typed. */
+  @observable accessor email = "";
+  @observable accessor code = "";
+  @observable accessor isLoading = false;
+  @observable accessor error: string | null = null;
+
+  private readonly client: SignInClient;
+  /** Counts resets: a request of a form that the user has left must not change the next one. */
+  private generation = 0;
+
+  constructor(private readonly runtime: AppRuntime) {
+    this.client = new SignInClient(runtime);
+  }
+
+  init() {}
+
+  close() {}
+
+  get canContinueWithGoogle(): boolean {
+    return this.client.supportsProviders;
+  }
+
+  get canContinueWithApple(): boolean {
+    return this.client.supportsProviders;
+  }
+
+  @action setEmail(email: string) {
+    this.email = email;
+  }
+
+  @action setCode(text: string) {
+    this.code = sanitizeVerificationCode(text);
+  }
+
+  /** Never fails: `error` tells why no code was sent. */
+  async sendCode(): Promise<void> {
+    const email = this.email.trim();
+    if (!email) return;
+    await this.run(t`Failed to send code`, async (update) => {
+      await this.client.sendCode(email);
+      update({ step: "code" });
+    }).catch(() => {});
+  }
+
+  verifyCode(): Promise<SignInResult> {
+    const email = this.email.trim();
+    return this.run(t`Invalid code`, async () =>
+      this.persistSignIn(await this.client.signIn(email, this.code), email),
+    );
+  }
+
+  /** Null when the user cancelled. */
+  signInWithGoogle(): Promise<SignInResult | null> {
+    return this.signInWith("google", () => this.client.signInWithGoogle());
+  }
+
+  /** Null when the user cancelled. */
+  signInWithApple(): Promise<SignInResult | null> {
+    return this.signInWith("apple", () => this.client.signInWithApple());
+  }
+
+  async persistSignIn(result: SignInResult, fallbackEmail?: string): Promise<SignInResult> {
+    const email = result.user.email || fallbackEmail;
+    if (!email) throw new Error(t`Sign-in succeeded but no email returned`);
+    const user = { id: result.user.id, email };
+    const { accounts, defaultBrowser } = this.runtime;
+    await accounts.save(user, result.sessionToken);
+    await accounts.updateSpaces(user.id, result.spaces);
+    defaultBrowser.clearPromptDismissal();
+    return { ...result, user };
+  }
+
+  @action goBack() {
+    this.step = "email";
+    this.code = "";
+    this.error = null;
+  }
+
+  @action reset() {
+    this.generation++;
+    this.goBack();
+    this.email = "";
+    this.isLoading = false;
+  }
+
+  private signInWith(provider: SignInProvider, signIn: () => Promise<SignInResult>) {
+    return this.run(providerFailure(provider), async () => {
+      try {
+        return await this.persistSignIn(await signIn());
+      } catch (error) {
+        if (error instanceof SignInCancelledError) return null;
+        throw error;
+      }
+    });
+  }
+
+  /** Shows the form as busy meanwhile, and a failure in it; the failure also reaches the caller. */
+  private async run<Result>(
+    unknownFailure: string,
+    operation: (update: (fields: FormFields) => void) => Promise<Result>,
+  ): Promise<Result> {
+    const { generation } = this;
+    const update = (fields: FormFields) => {
+      if (generation === this.generation) runInAction(() => Object.assign(this, fields));
+    };
+    update({ isLoading: true, error: null });
+    try {
+      return await operation(update);
+    } catch (error) {
+      update({ error: error instanceof Error ? failureText(error) : unknownFailure });
+      throw error;
+    } finally {
+      update({ isLoading: false });
+    }
+  }
+}
+
+type FormFields = Partial<Pick<AuthFlowStore, "step" | "isLoading" | "error">>;

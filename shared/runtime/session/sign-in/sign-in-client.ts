@@ -1,0 +1,143 @@
+import { t } from "@lingui/core/macro";
+import { GOOGLE_OAUTH_CLIENT_ID } from "../../../settings/public-addresses.ts";
+import type {} from "../../../types/shell-bridge.ts";
+import type { DesktopSignInResult, SignInResult } from "../../../types/sign-in.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { parseSignInResult } from "./parse-sign-in-result.ts";
+import { createPkcePair } from "./pkce.ts";
+import { openAppleSignInPopup, openGoogleSignInPopup } from "./sign-in-popups.ts";
+
+export type SignInProvider = "google" | "apple";
+
+/** The user left the provider's page: no failure to show. */
+export class SignInCancelledError extends Error {}
+
+export class GoogleSignInCancelledError extends SignInCancelledError {
+  override name = "GoogleSignInCancelledError";
+  override message = "Google sign-in was cancelled";
+}
+
+export class AppleSignInCancelledError extends SignInCancelledError {
+  override name = "AppleSignInCancelledError";
+  override message = "Apple sign-in was cancelled";
+}
+
+export function providerFailure(provider: SignInProvider): string {
+  return provider === "google" ? t`Google sign-in failed` : t`Apple sign-in failed`;
+}
+
+/** The service's sign-in routes. They go past the API client: there is no token yet to send. */
+export class SignInClient {
+  constructor(private readonly runtime: AppRuntime) {}
+
+  /** A provider's page needs a window to open from. A shell allows no pop-up, and has to open it itself. */
+  get supportsProviders(): boolean {
+    return typeof window !== "undefined" && (!window.tovane || window.tovane.auth !== undefined);
+  }
+
+  async sendCode(email: string): Promise<void> {
+    const failure = t`Failed to send verification code`;
+    await this.post("/auth/send-code", { email }, ["error", "message"], failure);
+  }
+
+  async signIn(email: string, otp: string): Promise<SignInResult> {
+    const failure = t`Sign-in failed`;
+    const answer = await this.post("/auth/sign-in/email-otp", { email, otp }, ["message"], failure);
+    return parseSignInResult(answer, email);
+  }
+
+  async signInWithGoogle(): Promise<SignInResult> {
+    const nonce = crypto.randomUUID();
+    const { codeChallenge, codeVerifier } = await createPkcePair();
+    const clientId = GOOGLE_OAUTH_CLIENT_ID;
+    const result = await (window.tovane?.auth?.getGoogleIdToken?.({
+      clientId,
+      nonce,
+      codeChallenge,
+      codeVerifier,
+    }) ?? openGoogleSignInPopup({ ...this.popupRequest(nonce), codeChallenge }));
+
+    if ("cancelled" in result) throw new GoogleSignInCancelledError();
+    const idToken = await this.idTokenFromGoogleResult(result, codeVerifier);
+    return this.signInWithSocialIdToken("google", idToken, nonce);
+  }
+
+  async signInWithApple(): Promise<SignInResult> {
+    const nonce = crypto.randomUUID();
+    const apiUrl = this.runtime.api.baseUrl;
+    const result = await (window.tovane?.auth?.getAppleIdToken?.({ apiUrl, nonce }) ??
+      openAppleSignInPopup(this.popupRequest(nonce)));
+
+    if ("cancelled" in result) throw new AppleSignInCancelledError();
+    return this.signInWithSocialIdToken("apple", requireIdToken(result, "apple"), nonce);
+  }
+
+  private popupRequest(nonce: string) {
+    return { apiUrl: this.runtime.api.baseUrl, nonce, returnOrigin: window.location.origin };
+  }
+
+  private async idTokenFromGoogleResult(
+    result: DesktopSignInResult,
+    codeVerifier: string,
+  ): Promise<string> {
+    if ("idToken" in result || !("code" in result)) return requireIdToken(result, "google");
+    const redirectUri =
+      result.redirectUri ?? new URL("/auth/google-desktop/done", this.runtime.api.baseUrl).href;
+    const answer = await this.post(
+      "/auth/google-desktop/exchange",
+      { code: result.code, codeVerifier, redirectUri },
+      ["error"],
+      providerFailure("google"),
+    );
+    return requireIdToken(answer, "google");
+  }
+
+  private async signInWithSocialIdToken(
+    provider: SignInProvider,
+    token: string,
+    nonce: string,
+  ): Promise<SignInResult> {
+    const answer = await this.post(
+      "/auth/sign-in/social",
+      { provider, disableRedirect: true, idToken: { token, nonce } },
+      ["message", "error"],
+      providerFailure(provider),
+    );
+    return parseSignInResult(answer, "");
+  }
+
+  /**
+   * A refusal throws the first of its `reasonFields` that holds a text. `failure` stands in for it,
+   * and for the browser's own words when the service cannot be reached.
+   */
+  private async post(
+    path: string,
+    body: object,
+    reasonFields: string[],
+    failure: string,
+  ): Promise<unknown> {
+    const response = await this.runtime
+      .fetch(this.runtime.api.baseUrl + path, {
+        method: "POST",
+        headers: { "Content-Type": "application/json" },
+        body: JSON.stringify(body),
+      })
+      .catch((cause) => {
+        throw new Error(failure, { cause });
+      });
+    const answer: unknown = await response.json().catch(() => null);
+    if (response.ok) return answer;
+    throw new Error(reasonFields.map((field) => textAt(answer, field)).find(Boolean) ?? failure);
+  }
+}
+
+function requireIdToken(answer: unknown, provider: SignInProvider): string {
+  const idToken = textAt(answer, "idToken");
+  if (!idToken) throw new Error(textAt(answer, "error") || providerFailure(provider));
+  return idToken;
+}
+
+function textAt(answer: unknown, field: string): string {
+  const value = (answer as Record<string, unknown> | null)?.[field];
+  return typeof value === "string" ? value : "";
+}
