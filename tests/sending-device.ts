@@ -3,14 +3,20 @@ import { onTestFinished, vi } from "vitest";
 import { NodeSqlite } from "#platform/sync-engine/node/node-sqlite.ts";
 import { QueueTriggers } from "#platform/sync-engine/queue-triggers.ts";
 import { prepareTables } from "#platform/sync-engine/tables.ts";
-import { type ComposerAttachment, ComposerInput } from "#shared/runtime/composer/composer-input.ts";
-import type { StartTurnOptions } from "#shared/runtime/composer/composer-thread.ts";
-import { ThreadComposer } from "#shared/runtime/composer/thread-composer.ts";
+import {
+  type ComposerAttachment,
+  ComposerInput,
+} from "#shared/runtime/conversation/composer/composer-input.ts";
+import type { StartTurnOptions } from "#shared/runtime/conversation/composer/composer-thread.ts";
+import { ThreadComposer } from "#shared/runtime/conversation/composer/thread-composer.ts";
+import {
+  toLocalMessageRow,
+  toThreadMessages,
+} from "#shared/runtime/conversation/thread/records/messages.ts";
+import { ThreadStream } from "#shared/runtime/conversation/thread/stream/thread-stream.ts";
+import { ThreadView } from "#shared/runtime/conversation/thread/view/thread-view.ts";
 import { jsonOf } from "#shared/runtime/ground/unsent/unsent-state.ts";
 import { memoryStorage, testAuth, testRuntime } from "#shared/runtime/testing.ts";
-import { toLocalMessageRow, toThreadMessages } from "#shared/runtime/thread/records/messages.ts";
-import { ThreadStream } from "#shared/runtime/thread/stream/thread-stream.ts";
-import { ThreadView } from "#shared/runtime/thread/view/thread-view.ts";
 import type { SqlExecutor, SqlValue } from "#shared/sync/engine.ts";
 import { selectThreadWindowMessages } from "#shared/sync/queries/messages.ts";
 import type { Statement } from "#shared/sync/queries/sql.ts";

@@ -6,9 +6,9 @@ import { startTestService, type TestServiceOptions } from "#platform/service/tes
 import { createSyncEngineTwin } from "#platform/sync-engine/node/twin.ts";
 import { until } from "#platform/sync-engine/testing.ts";
 import type { AppRuntime } from "#shared/runtime/app-runtime.ts";
+import { plainTextOf } from "#shared/runtime/conversation/thread/records/messages.ts";
+import { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 import { type FakeStores, testAuth, testRuntime } from "#shared/runtime/testing.ts";
-import { plainTextOf } from "#shared/runtime/thread/records/messages.ts";
-import { Thread } from "#shared/runtime/thread/thread.ts";
 
 /** A service whose agent works only while a test waits, and one thread in it. */
 export async function startConversation(options?: TestServiceOptions) {

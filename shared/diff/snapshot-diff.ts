@@ -4,7 +4,7 @@ import {
   diffLinesFromHunks,
   fileEditLineStats,
   type LineStats,
-} from "../runtime/thread/display/file-edit-lines.ts";
+} from "../runtime/conversation/thread/display/file-edit-lines.ts";
 import { computeEditHunks } from "./compute-edit-hunks.ts";
 import type { EditHunk } from "./edit-hunk.ts";
 import { decodeSnapshotText } from "./snapshot-text.ts";

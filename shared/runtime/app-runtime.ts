@@ -1,7 +1,8 @@
 import { translate } from "../locale/i18n.ts";
 import { SHARED_MESSAGES } from "../locale/shared-messages.ts";
 import type { AnalyticsClient } from "../types/analytics.ts";
-import type { TurnChangesStore } from "./changes/turn-changes-store.ts";
+import type { TurnChangesStore } from "./conversation/changes/turn-changes-store.ts";
+import { registerHealthToolHandlers } from "./conversation/tool-calls/health/register-health-tools.ts";
 import { expectOkResponse } from "./ground/api/responses.ts";
 import { StartTimes } from "./ground/page/start-times.ts";
 import { VisibilityReconnect } from "./ground/page/visibility-reconnect.ts";
@@ -14,7 +15,6 @@ import { type CachedAsset, PlatformHooks } from "./platform-hooks.ts";
 import type { RuntimeOptions } from "./runtime-options.ts";
 import { type StoreFactories, type StoreName, storeFactories } from "./runtime-stores.ts";
 import { CLOSE_ORDER, INIT_ORDER } from "./store-orders.ts";
-import { registerHealthToolHandlers } from "./tool-calls/health/register-health-tools.ts";
 
 /** The root of a page: holds every store, and starts and stops them in a fixed order. */
 export class AppRuntime extends PlatformHooks {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { ToolCallSegment } from "../runtime/thread/records/segments.ts";
+import type { ToolCallSegment } from "../runtime/conversation/thread/records/segments.ts";
 import { automationNamesFromToolCall } from "./automation-names.ts";
 
 test.each<[Partial<ToolCallSegment>, object]>([

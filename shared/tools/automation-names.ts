@@ -1,5 +1,5 @@
 import { isRecord, listOf, parseRecord } from "../json.ts";
-import type { ToolCallSegment } from "../runtime/thread/records/segments.ts";
+import type { ToolCallSegment } from "../runtime/conversation/thread/records/segments.ts";
 import { trimmedText } from "./label-text.ts";
 import { normalizeToolInput } from "./tool-input.ts";
 

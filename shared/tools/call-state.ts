@@ -1,6 +1,6 @@
 import { msg } from "@lingui/core/macro";
 import { type MessageDescriptor, translate } from "../locale/i18n.ts";
-import type { ToolCallSegment } from "../runtime/thread/records/segments.ts";
+import type { ToolCallSegment } from "../runtime/conversation/thread/records/segments.ts";
 import { CANCELLED_TEXT, REJECTED_TEXT, SUPERSEDED_TEXT } from "../types/chat.ts";
 
 /** How far a call has come. Only what is done may be told as done. */

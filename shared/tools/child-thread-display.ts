@@ -1,10 +1,13 @@
 import { t } from "@lingui/core/macro";
 import { textOf } from "../json.ts";
 import {
+  isRunningToolCall,
+  type ToolCallSegment,
+} from "../runtime/conversation/thread/records/segments.ts";
+import {
   type PlanChecklistItem,
   planChecklistItems,
 } from "../runtime/files/plans/plan-checklist.ts";
-import { isRunningToolCall, type ToolCallSegment } from "../runtime/thread/records/segments.ts";
 import type { ThreadStatus } from "../types/chat.ts";
 import { callStateOf } from "./call-state.ts";
 import { labelText, withEllipsis } from "./label-text.ts";

@@ -1,6 +1,9 @@
 import { plural, t } from "@lingui/core/macro";
 import { isRecord, listOf, parseJson, recordOf, textOf } from "../json.ts";
-import { isRunningToolCall, type ToolCallSegment } from "../runtime/thread/records/segments.ts";
+import {
+  isRunningToolCall,
+  type ToolCallSegment,
+} from "../runtime/conversation/thread/records/segments.ts";
 import type { JsonRecord } from "../types/chat.ts";
 import { callStateOf } from "./call-state.ts";
 import { labelText, withEllipsis } from "./label-text.ts";

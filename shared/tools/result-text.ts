@@ -1,5 +1,5 @@
 import { isRecord, listOf, parseJson, parseRecord, recordOf, textOf } from "../json.ts";
-import { localizeServiceUnavailable } from "../runtime/thread/display/error-texts.ts";
+import { localizeServiceUnavailable } from "../runtime/conversation/thread/display/error-texts.ts";
 import { labelText } from "./label-text.ts";
 
 const EMPTY_RESULTS = ["", '""', "''", "null", "undefined"];

@@ -1,5 +1,8 @@
 import { recordOf, textOf } from "../json.ts";
-import { isRunningToolCall, type ToolCallSegment } from "../runtime/thread/records/segments.ts";
+import {
+  isRunningToolCall,
+  type ToolCallSegment,
+} from "../runtime/conversation/thread/records/segments.ts";
 import { activityKindOf, callActivityLabel } from "./activity-kinds.ts";
 import { callStateOf } from "./call-state.ts";
 import {

@@ -1,5 +1,5 @@
 import { isRecord, listOf, textOf } from "../json.ts";
-import type { ToolCallSegment } from "../runtime/thread/records/segments.ts";
+import type { ToolCallSegment } from "../runtime/conversation/thread/records/segments.ts";
 import { labelText, type ToolLabelContext, trimmedText, withEllipsis } from "./label-text.ts";
 import { cleanToolErrorText, isEmptyResult } from "./result-text.ts";
 import { normalizeToolInput, toolAction } from "./tool-input.ts";

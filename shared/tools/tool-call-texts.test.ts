@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { ToolCallSegment } from "../runtime/thread/records/segments.ts";
+import type { ToolCallSegment } from "../runtime/conversation/thread/records/segments.ts";
 import { toolCallCitations, webSearchTitle } from "./citations.ts";
 import { cleanToolErrorText, markdownToPlainText, resultPreviewText } from "./result-text.ts";
 import { toolCallBadge } from "./tool-call-badge.ts";

@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { attempt } from "../attempt.ts";
 import { ownValue, recordOf, textOf } from "../json.ts";
 import { translate } from "../locale/i18n.ts";
-import type { ToolCallSegment } from "../runtime/thread/records/segments.ts";
+import type { ToolCallSegment } from "../runtime/conversation/thread/records/segments.ts";
 import type { JsonRecord, ToolCallStatus } from "../types/chat.ts";
 import { humanizeToolName, type ToolLabelContext } from "./label-text.ts";
 import { TOOL_DISPLAY_CONFIG } from "./labels/display-config.ts";

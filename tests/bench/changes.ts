@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
-import { testChangePath } from "#shared/runtime/changes/testing.ts";
-import type { TurnChangePath } from "#shared/runtime/changes/turn-change.ts";
+import { testChangePath } from "#shared/runtime/conversation/changes/testing.ts";
+import type { TurnChangePath } from "#shared/runtime/conversation/changes/turn-change.ts";
 import type {} from "#shared/runtime/platforms/page-runtime.ts";
 import {
   button,

@@ -1,8 +1,8 @@
 import { autorun } from "mobx";
 import type { AppRuntime } from "#shared/runtime/app-runtime.ts";
-import { EventReader } from "#shared/runtime/thread/connection/event-reader.ts";
-import { StreamMirrorWriter } from "#shared/runtime/thread/mirror/stream-mirror-writer.ts";
-import { BareThread, userMessage } from "#shared/runtime/thread/stream/testing.ts";
+import { EventReader } from "#shared/runtime/conversation/thread/connection/event-reader.ts";
+import { StreamMirrorWriter } from "#shared/runtime/conversation/thread/mirror/stream-mirror-writer.ts";
+import { BareThread, userMessage } from "#shared/runtime/conversation/thread/stream/testing.ts";
 
 declare global {
   interface Window {

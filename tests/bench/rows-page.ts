@@ -1,5 +1,4 @@
 import { autorun, runInAction } from "mobx";
-import { testRuntime } from "#shared/runtime/testing.ts";
 import {
   call,
   numbered,
@@ -7,9 +6,10 @@ import {
   said,
   thought,
   turnOf,
-} from "#shared/runtime/thread/display/testing.ts";
-import type { Segment } from "#shared/runtime/thread/records/segments.ts";
-import { Thread } from "#shared/runtime/thread/thread.ts";
+} from "#shared/runtime/conversation/thread/display/testing.ts";
+import type { Segment } from "#shared/runtime/conversation/thread/records/segments.ts";
+import { Thread } from "#shared/runtime/conversation/thread/thread.ts";
+import { testRuntime } from "#shared/runtime/testing.ts";
 import { median } from "./median.ts";
 
 declare global {

@@ -1,5 +1,5 @@
 import type { Browser } from "playwright-core";
-import type { SegmentView } from "#shared/runtime/thread/display/messages/segment-views.ts";
+import type { SegmentView } from "#shared/runtime/conversation/thread/display/messages/segment-views.ts";
 import { serveGallery } from "../journeys/gallery.ts";
 import { openMainThread, send, waitForSavedReply } from "../journeys/thread-pane.ts";
 import type { Figure } from "./bench.ts";

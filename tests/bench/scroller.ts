@@ -1,6 +1,6 @@
 import { signIn } from "#platform/service/sync/testing.ts";
-import type { RenderBlock } from "#shared/runtime/thread/display/blocks/render-block.ts";
-import type { ThreadMessage } from "#shared/runtime/thread/records/messages.ts";
+import type { RenderBlock } from "#shared/runtime/conversation/thread/display/blocks/render-block.ts";
+import type { ThreadMessage } from "#shared/runtime/conversation/thread/records/messages.ts";
 import { editorOf, messageBox, send } from "../journeys/thread-pane.ts";
 import type { Figure } from "./bench.ts";
 import { openProfile } from "./browser-profile.ts";

@@ -10,7 +10,10 @@ import {
   useImperativeHandle,
   useRef,
 } from "react";
-import type { ComposerAttachment, ComposerInput } from "#shared/runtime/composer/composer-input.ts";
+import type {
+  ComposerAttachment,
+  ComposerInput,
+} from "#shared/runtime/conversation/composer/composer-input.ts";
 import type { Mention } from "#shared/types/mention.ts";
 import { hasFileDrag } from "../components/drag/file-drag.ts";
 import { useStrayLetters } from "../components/field/use-stray-letters.ts";

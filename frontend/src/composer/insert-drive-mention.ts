@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { resolveDriveMention } from "#shared/runtime/mentions/drive-mentions.ts";
+import { resolveDriveMention } from "#shared/runtime/conversation/mentions/drive-mentions.ts";
 import { runtime } from "../runtime.ts";
 import type { ChatInputHandle } from "./chat-input.tsx";
 

@@ -1,4 +1,4 @@
-import type { ComposerMenuAction } from "#shared/runtime/composer/composer-menu.ts";
+import type { ComposerMenuAction } from "#shared/runtime/conversation/composer/composer-menu.ts";
 import type { Mention } from "#shared/types/mention.ts";
 
 export type TabDirection = "forward" | "backward";

@@ -1,11 +1,11 @@
 import { isRecord, listOf, parseRecord, recordOf } from "../../json.ts";
 import type { ChatFileRef, ThreadMode } from "../../types/chat.ts";
-import { AUTO_MODEL_ID } from "../models/model-ids.ts";
+import { AUTO_MODEL_ID } from "../conversation/models/model-ids.ts";
+import { normalizeThreadMode } from "../conversation/thread/thread-mode.ts";
 import {
   type NotificationPriority,
   notificationPriorityOf,
 } from "../preferences/notification-priority.ts";
-import { normalizeThreadMode } from "../thread/thread-mode.ts";
 
 /** What the editor shows of a stored `ChatConfig`. */
 export interface AutomationConfig {

@@ -4,9 +4,9 @@ import { parseRecord } from "../../json.ts";
 import { nextRunTime } from "../../schedules/next-run.ts";
 import type { ChatConfig, ChatFileRef } from "../../types/chat.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { AttachmentTracker } from "../composer/attachment-tracker.ts";
-import { ComposerInput } from "../composer/composer-input.ts";
-import { buildChatConfig } from "../thread/send/chat-config.ts";
+import { AttachmentTracker } from "../conversation/composer/attachment-tracker.ts";
+import { ComposerInput } from "../conversation/composer/composer-input.ts";
+import { buildChatConfig } from "../conversation/thread/send/chat-config.ts";
 import {
   type AutomationChanges,
   type AutomationFields,

@@ -3,11 +3,11 @@ import { lastPathSegment } from "../../last-path-segment.ts";
 import type { FsMove } from "../../types/realtime.ts";
 import type { TabConfig } from "../../types/tab-config.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { defaultTabTitle } from "../conversation/thread/context/tab-context.ts";
 import type { RecentItem } from "../recents/recent-item.ts";
 import { keyAndLabel } from "../recents/recent-tabs.ts";
 import type { SidebarPinConfig } from "../sidebar/sidebar-pins.ts";
 import type { PinnedItem } from "../tabs/pins/pinned-item.ts";
-import { defaultTabTitle } from "../thread/context/tab-context.ts";
 import { newPathOf } from "./moved-file-path.ts";
 
 /** Pins, closed tabs and recent files lead to where a file lies now. */

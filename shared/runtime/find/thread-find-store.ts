@@ -1,12 +1,12 @@
 import { t } from "@lingui/core/macro";
 import { action, autorun, computed, observable, reaction } from "mobx";
 import type { SearchPage, ThreadSearchRow } from "../../types/find.ts";
+import type { FindContext } from "../conversation/thread/display/messages/segment-views.ts";
+import type { ThreadMessage } from "../conversation/thread/records/messages.ts";
+import type { Thread } from "../conversation/thread/thread.ts";
 import { readJsonResponse } from "../ground/api/responses.ts";
 import { Disposers } from "../ground/stores/disposers.ts";
 import { narrowed } from "../ground/stores/narrowed.ts";
-import type { FindContext } from "../thread/display/messages/segment-views.ts";
-import type { ThreadMessage } from "../thread/records/messages.ts";
-import type { Thread } from "../thread/thread.ts";
 import type { FindBarStore } from "./find-bar-store.ts";
 import { PagedSearchClient, type SearchRequest } from "./paged-search-client.ts";
 import { compareThreadSearchHits, type ThreadSearchHit } from "./thread-search-hit.ts";

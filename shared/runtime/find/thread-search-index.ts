@@ -1,8 +1,12 @@
 import { findOccurrences, searchTextTiers } from "../../sync/search-text.ts";
 import { plainToolLabel, toolResultText } from "../../tools/tool-labels.ts";
 import type { ThreadSearchRow } from "../../types/find.ts";
-import type { ThreadMessage } from "../thread/records/messages.ts";
-import { isToolCall, type Segment, toStoredSegmentContent } from "../thread/records/segments.ts";
+import type { ThreadMessage } from "../conversation/thread/records/messages.ts";
+import {
+  isToolCall,
+  type Segment,
+  toStoredSegmentContent,
+} from "../conversation/thread/records/segments.ts";
 import type { ThreadSearchHit } from "./thread-search-hit.ts";
 
 // The markdown parser comes with this file, so a store takes it by `import()`.

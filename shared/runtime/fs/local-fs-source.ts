@@ -1,5 +1,5 @@
 import type { AppRuntime } from "../app-runtime.ts";
-import { DEFAULT_IGNORES, IgnorePatterns } from "../changes/ignore-patterns.ts";
+import { DEFAULT_IGNORES, IgnorePatterns } from "../conversation/changes/ignore-patterns.ts";
 import { joinFsPath, leavesContainer, splitFsPath } from "../drive/node-keys.ts";
 import type { Disposer } from "../ground/stores/disposers.ts";
 import type { DeviceFiles } from "./device-files.ts";

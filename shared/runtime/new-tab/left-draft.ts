@@ -1,5 +1,5 @@
 import type { AppRuntime } from "../app-runtime.ts";
-import { ThreadDrafts } from "../thread/tab/thread-drafts.ts";
+import { ThreadDrafts } from "../conversation/thread/tab/thread-drafts.ts";
 
 /** Under which the text of a conversation that has not begun is kept, for the open space. */
 export function draftNameIn({ space }: AppRuntime): string {

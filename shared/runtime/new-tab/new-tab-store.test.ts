@@ -2,9 +2,9 @@ import { observable, runInAction, when } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { until } from "#platform/sync-engine/testing.ts";
 import { startConversation, textsOf } from "../../../tests/thread-device.ts";
-import type { ComposerAttachment } from "../composer/composer-input.ts";
+import type { ComposerAttachment } from "../conversation/composer/composer-input.ts";
+import { SentRows } from "../conversation/thread/send/sent-rows.ts";
 import { unsentState } from "../ground/unsent/unsent-state.ts";
-import { SentRows } from "../thread/send/sent-rows.ts";
 import { NewTabComposer } from "./new-tab-composer.ts";
 import { NewTabStore } from "./new-tab-store.ts";
 

@@ -1,9 +1,9 @@
 import { t } from "@lingui/core/macro";
 import { when } from "mobx";
 import type { AppRuntime } from "../app-runtime.ts";
-import { ComposerInput } from "../composer/composer-input.ts";
+import { ComposerInput } from "../conversation/composer/composer-input.ts";
+import { ThreadDrafts } from "../conversation/thread/tab/thread-drafts.ts";
 import type { Disposer } from "../ground/stores/disposers.ts";
-import { ThreadDrafts } from "../thread/tab/thread-drafts.ts";
 import type { NewTabStore } from "./new-tab-store.ts";
 
 /** The user id under which texts and files are kept while nobody is signed in. */

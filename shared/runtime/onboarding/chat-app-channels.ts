@@ -2,12 +2,15 @@ import { t } from "@lingui/core/macro";
 import { action, computed, observable, observableRef, runInAction } from "mobx";
 import type { SqlRow } from "../../sync/engine.ts";
 import { selectMessagingAccounts } from "../../sync/queries/agents.ts";
-import type { AgentView } from "../agents/agent-view.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import type { AgentView } from "../conversation/agents/agent-view.ts";
+import {
+  MESSAGING_PROVIDER_NAMES,
+  type MessagingProvider,
+} from "../conversation/thread/messaging-provider.ts";
 import { failureText } from "../ground/api/failure-text.ts";
 import { readJsonResponse } from "../ground/api/responses.ts";
 import type { Disposer } from "../ground/stores/disposers.ts";
-import { MESSAGING_PROVIDER_NAMES, type MessagingProvider } from "../thread/messaging-provider.ts";
 
 /** "blocked": the page of the app's setup waits for a press of its own. */
 export type ChatAppButtonState = "open" | "add" | "opening" | "blocked";

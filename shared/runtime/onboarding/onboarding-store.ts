@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observable, observableRef, reaction } from "mobx";
-import type { AgentView } from "../agents/agent-view.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import type { AgentView } from "../conversation/agents/agent-view.ts";
 import { Disposers } from "../ground/stores/disposers.ts";
 import type { RuntimeModule } from "../ground/stores/runtime-module.ts";
 import type { ChatAppChannels } from "./chat-app-channels.ts";

@@ -2,10 +2,10 @@ import { t } from "@lingui/core/macro";
 import { findOccurrences } from "../../sync/search-text.ts";
 import type { TabConfig } from "../../types/tab-config.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { parentPathOf } from "../mentions/drive-mentions.ts";
+import { parentPathOf } from "../conversation/mentions/drive-mentions.ts";
+import { threadTabConfig } from "../conversation/thread/tab/thread-tab-config.ts";
 import { joinPath } from "../search/search-pools.ts";
 import type { ContentSearchFile } from "../search/search-store.ts";
-import { threadTabConfig } from "../thread/tab/thread-tab-config.ts";
 import type { PaletteResult } from "./palette-records.ts";
 import type { Findings } from "./palette-search.ts";
 

@@ -5,8 +5,12 @@ import { insertSidebarThread } from "../../sync/queries/threads.ts";
 import type { SpaceSummary } from "../../types/accounts.ts";
 import type { NewTabConfig, TabConfig } from "../../types/tab-config.ts";
 import type { PaneSnapshot } from "../../types/windows.ts";
-import type { AgentView } from "../agents/agent-view.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import type { AgentView } from "../conversation/agents/agent-view.ts";
+import { ThreadDrafts } from "../conversation/thread/tab/thread-drafts.ts";
+import type { ThreadTab } from "../conversation/thread/tab/thread-tab.ts";
+import { threadTabConfig } from "../conversation/thread/tab/thread-tab-config.ts";
+import { type ThreadLeading, threadLeading } from "../conversation/thread/thread-leading.ts";
 import { readJson } from "../ground/storage/read-json.ts";
 import { Disposers } from "../ground/stores/disposers.ts";
 import { draftNameIn, homelessDraftName } from "../new-tab/left-draft.ts";
@@ -14,10 +18,6 @@ import { NewTabStore } from "../new-tab/new-tab-store.ts";
 import { VisitorDraft } from "../new-tab/visitor-draft.ts";
 import type { OpenTab } from "../tabs/open-tab.ts";
 import { createThread, type ThreadRequest } from "../tabs/thread-creation.ts";
-import { ThreadDrafts } from "../thread/tab/thread-drafts.ts";
-import type { ThreadTab } from "../thread/tab/thread-tab.ts";
-import { threadTabConfig } from "../thread/tab/thread-tab-config.ts";
-import { type ThreadLeading, threadLeading } from "../thread/thread-leading.ts";
 import { Pane } from "./pane.ts";
 
 /** Each keeps its view, so that going back to it draws nothing anew. */

@@ -1,7 +1,7 @@
 import { observable, runInAction } from "mobx";
 import { expect, test, vi } from "vitest";
+import { threadTabConfig } from "../conversation/thread/tab/thread-tab-config.ts";
 import { memoryStorage } from "../testing.ts";
-import { threadTabConfig } from "../thread/tab/thread-tab-config.ts";
 import { fileConfig, startPanes } from "./testing.ts";
 
 test("the chat column keeps the 12 threads shown last, and older ones that hold unsent text", () => {

@@ -1,9 +1,9 @@
 import { t } from "@lingui/core/macro";
 import type { TabConfig } from "../../types/tab-config.ts";
+import { defaultTabTitle } from "../conversation/thread/context/tab-context.ts";
 import { fileLocationFromTarget, fileLocationKey } from "../files/file-location.ts";
 import { isStoredTab } from "../tabs/config/stored-config.ts";
 import type { OpenTab } from "../tabs/open-tab.ts";
-import { defaultTabTitle } from "../thread/context/tab-context.ts";
 import type { RecentItem } from "./recent-item.ts";
 import { hostLabel } from "./recent-sites.ts";
 

@@ -2,12 +2,12 @@ import { t } from "@lingui/core/macro";
 import { action, computed, observableRef } from "mobx";
 import { listOf } from "../../json.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { relativeAgeLabel } from "../conversation/thread/list/relative-age.ts";
+import { isThreadBusy, type ThreadListItem } from "../conversation/thread/list/thread-list-item.ts";
 import { fetchCommandCode } from "../ground/page/fetch-code.ts";
 import { readJson } from "../ground/storage/read-json.ts";
 import { EmptyModule } from "../ground/stores/runtime-module.ts";
 import type { OpenTab } from "../tabs/open-tab.ts";
-import { relativeAgeLabel } from "../thread/list/relative-age.ts";
-import { isThreadBusy, type ThreadListItem } from "../thread/list/thread-list-item.ts";
 import {
   isRecordedItem,
   newestDistinct,

@@ -1,8 +1,8 @@
 import { selectWaitingRows } from "../../sync/queries/upload-queue.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import { Outbox } from "../conversation/thread/send/outbox.ts";
 import { waitAtMost } from "../ground/db/time-limit.ts";
 import { uploadPatienceMs, waitWhileUploading } from "../ground/db/while-uploading.ts";
-import { Outbox } from "../thread/send/outbox.ts";
 
 /** What has been done in a session that the service does not know yet. */
 export interface WaitingWork {

@@ -1,10 +1,10 @@
 import { t } from "@lingui/core/macro";
 import { action, computed } from "mobx";
-import type { AgentView } from "../agents/agent-view.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import type { ThreadFamily } from "../thread/list/thread-families.ts";
-import { newestFirst, type ThreadListItem } from "../thread/list/thread-list-item.ts";
-import { threadTabConfig } from "../thread/tab/thread-tab-config.ts";
+import type { AgentView } from "../conversation/agents/agent-view.ts";
+import type { ThreadFamily } from "../conversation/thread/list/thread-families.ts";
+import { newestFirst, type ThreadListItem } from "../conversation/thread/list/thread-list-item.ts";
+import { threadTabConfig } from "../conversation/thread/tab/thread-tab-config.ts";
 
 export interface AgentRow {
   agent: AgentView;

@@ -1,6 +1,6 @@
 import { observable, runInAction } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
-import type { AgentView } from "../agents/agent-view.ts";
+import type { AgentView } from "../conversation/agents/agent-view.ts";
 import { startPanes } from "../panes/testing.ts";
 import { memoryStorage, testRuntime } from "../testing.ts";
 

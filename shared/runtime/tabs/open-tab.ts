@@ -1,14 +1,14 @@
 import type { SingletonTabType, TabConfigOf, TabType } from "../../types/tab-config.ts";
-import type { AgentTab } from "../agents/agent-tab.ts";
 import type { AppTab } from "../app-tab/app-tab.ts";
 import type { AppLogsTab } from "../app-tab/logs/app-logs-tab.ts";
+import type { AgentTab } from "../conversation/agents/agent-tab.ts";
+import type { ThreadTab } from "../conversation/thread/tab/thread-tab.ts";
 import type { SkillsTab } from "../customize/skills-tab.ts";
 import type { FileTab } from "../files/tab/file-tab.ts";
 import type { TabIcon } from "../ground/icons/tab-icon.ts";
 import type { DesktopTab } from "../live-session/desktop-tab.ts";
 import type { NewTabStore } from "../new-tab/new-tab-store.ts";
 import type { TerminalTab } from "../terminal/terminal-tab.ts";
-import type { ThreadTab } from "../thread/tab/thread-tab.ts";
 import type { VaultTab } from "../vault/vault-tab.ts";
 
 /** What a tab asks before it closes, while something would be lost with it. */

@@ -1,13 +1,13 @@
 import type { TabConfig, TabConfigOf, TabType } from "../../types/tab-config.ts";
-import { AgentTab } from "../agents/agent-tab.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { AppTab } from "../app-tab/app-tab.ts";
 import { AppLogsTab } from "../app-tab/logs/app-logs-tab.ts";
+import { AgentTab } from "../conversation/agents/agent-tab.ts";
+import { ThreadTab } from "../conversation/thread/tab/thread-tab.ts";
 import { SkillsTab } from "../customize/skills-tab.ts";
 import { FileTab } from "../files/tab/file-tab.ts";
 import { NewTabStore } from "../new-tab/new-tab-store.ts";
 import { PlaceholderTab } from "../placeholders/tab.ts";
-import { ThreadTab } from "../thread/tab/thread-tab.ts";
 import { VaultTab } from "../vault/vault-tab.ts";
 import { adoptBrowserView, completeBrowserConfig } from "./browser-tabs.ts";
 import type { OpenTab, OpenTabOf } from "./open-tab.ts";

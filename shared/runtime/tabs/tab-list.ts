@@ -1,9 +1,9 @@
 import { action, computed, observable, observableRef } from "mobx";
 import type { TabType } from "../../types/tab-config.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import type { ThreadTab } from "../conversation/thread/tab/thread-tab.ts";
+import type { Thread } from "../conversation/thread/thread.ts";
 import { fetchCode, type MissingCodeError } from "../ground/page/fetch-code.ts";
-import type { ThreadTab } from "../thread/tab/thread-tab.ts";
-import type { Thread } from "../thread/thread.ts";
 import { refreshFileTab } from "./file-tabs.ts";
 import type { OpenTab, OpenTabOf } from "./open-tab.ts";
 
@@ -125,7 +125,7 @@ export abstract class TabList {
   /** Fetches the code of threads, which is no part of the first download. Never rejects. */
   async loadThreads(): Promise<void> {
     if (this.ThreadClass) return;
-    this.loadingThreads ??= fetchCode(() => import("../thread/thread.ts")).then(
+    this.loadingThreads ??= fetchCode(() => import("../conversation/thread/thread.ts")).then(
       action(({ Thread }) => {
         this.ThreadClass = Thread;
         this.loadError = null;

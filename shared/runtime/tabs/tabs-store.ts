@@ -8,9 +8,9 @@ import type {
   TabType,
 } from "../../types/tab-config.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import type { ComposerInput } from "../composer/composer-input.ts";
+import type { ComposerInput } from "../conversation/composer/composer-input.ts";
+import type { ThreadTab } from "../conversation/thread/tab/thread-tab.ts";
 import type { PaneId } from "../panes/open-defaults.ts";
-import type { ThreadTab } from "../thread/tab/thread-tab.ts";
 import { closeBrowserRecord, createBrowserRecord } from "./browser-tabs.ts";
 import { newTabId, singletonTabId, TAB_TYPES } from "./config/tab-types.ts";
 import { createTab } from "./create-tab.ts";

@@ -3,9 +3,9 @@ import { insertThread, type NewThread } from "../../sync/queries/threads.ts";
 import { DEFAULT_THREAD_TITLE, type ThreadMode } from "../../types/chat.ts";
 import type { ThreadTabConfig } from "../../types/tab-config.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import type { ComposerAttachment, ComposerInput } from "../composer/composer-input.ts";
+import type { ComposerAttachment, ComposerInput } from "../conversation/composer/composer-input.ts";
+import type { ThreadTab } from "../conversation/thread/tab/thread-tab.ts";
 import { writeAll } from "../ground/db/sql-writer.ts";
-import type { ThreadTab } from "../thread/tab/thread-tab.ts";
 import type { TabsStore } from "./tabs-store.ts";
 
 /** A thread to be made, with its first message. */

@@ -1,7 +1,7 @@
 import { ChatCircleIcon } from "@phosphor-icons/react/ChatCircle";
 import styled from "styled-components";
-import type { AgentView } from "#shared/runtime/agents/agent-view.ts";
-import type { ThreadLeading } from "#shared/runtime/thread/thread-leading.ts";
+import type { AgentView } from "#shared/runtime/conversation/agents/agent-view.ts";
+import type { ThreadLeading } from "#shared/runtime/conversation/thread/thread-leading.ts";
 import { messagingProviderIcons } from "../icon/messaging-provider-icons.ts";
 import { Avatar } from "./avatar.tsx";
 

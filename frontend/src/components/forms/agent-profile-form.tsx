@@ -7,7 +7,7 @@ import {
   type AgentForm,
   agentAvatarEyeColors,
   agentAvatarFaceColors,
-} from "#shared/runtime/agents/agent-form.ts";
+} from "#shared/runtime/conversation/agents/agent-form.ts";
 import type { AgentAvatarConfig } from "#shared/types/avatar.ts";
 import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
 import { AgentFace } from "../avatar/agent-face.tsx";

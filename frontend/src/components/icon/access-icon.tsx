@@ -1,7 +1,7 @@
 import { BrainIcon } from "@phosphor-icons/react/Brain";
 import { GlobeIcon } from "@phosphor-icons/react/Globe";
-import type { AccessOption } from "#shared/runtime/agents/access-options.ts";
-import type { AgentAccessKind } from "#shared/runtime/agents/agent-page.ts";
+import type { AccessOption } from "#shared/runtime/conversation/agents/access-options.ts";
+import type { AgentAccessKind } from "#shared/runtime/conversation/agents/agent-page.ts";
 import { hasProviderLogo, providerLogoDataUrl } from "../catalog/provider-logos.ts";
 import { AppIcon } from "./app-icon.tsx";
 import { ComputerGlyph } from "./computer-icon.tsx";

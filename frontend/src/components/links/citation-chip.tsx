@@ -1,6 +1,6 @@
 import type { MouseEvent } from "react";
 import styled from "styled-components";
-import type { LinkChipView } from "#shared/runtime/links/link-chip-view.ts";
+import type { LinkChipView } from "#shared/runtime/conversation/links/link-chip-view.ts";
 import { canRunAsScript, linkHostname } from "#shared/url/link-checks.ts";
 import { smoothCorners } from "../tokens/corners.ts";
 import { oneLine, twoLines } from "../tokens/one-line.ts";

@@ -1,6 +1,9 @@
 import { createContext, useContext } from "react";
-import { isFilePath, type LinkChipView } from "#shared/runtime/links/link-chip-view.ts";
-import { previewKey } from "#shared/runtime/links/message-links.ts";
+import {
+  isFilePath,
+  type LinkChipView,
+} from "#shared/runtime/conversation/links/link-chip-view.ts";
+import { previewKey } from "#shared/runtime/conversation/links/message-links.ts";
 import type { OpenOptions } from "#shared/runtime/panes/open-defaults.ts";
 import { openLink } from "../link/open-link.ts";
 

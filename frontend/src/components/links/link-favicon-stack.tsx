@@ -1,8 +1,11 @@
 import { observer } from "mobx-react-lite";
 import { useContext } from "react";
 import styled from "styled-components";
-import type { LinkChipView } from "#shared/runtime/links/link-chip-view.ts";
-import { distinctLinkIcons, linkIconKey } from "#shared/runtime/links/message-links.ts";
+import type { LinkChipView } from "#shared/runtime/conversation/links/link-chip-view.ts";
+import {
+  distinctLinkIcons,
+  linkIconKey,
+} from "#shared/runtime/conversation/links/message-links.ts";
 import { useAssetCache } from "../page-services.ts";
 import { PictureGateContext } from "../picture-gate.ts";
 import { LinkIcon } from "./link-icon.tsx";

@@ -3,7 +3,7 @@ import { DismissableLayer, Popper } from "radix-ui/internal";
 import { Portal } from "radix-ui/portal";
 import { type PointerEvent, type RefObject, useContext } from "react";
 import styled from "styled-components";
-import type { LinkChipView } from "#shared/runtime/links/link-chip-view.ts";
+import type { LinkChipView } from "#shared/runtime/conversation/links/link-chip-view.ts";
 import { runtime } from "../../runtime.ts";
 import { PictureGateContext } from "../picture-gate.ts";
 import { smoothCorners } from "../tokens/corners.ts";

@@ -2,7 +2,7 @@
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { linkChipViewFor } from "#shared/runtime/links/link-chip-view.ts";
+import { linkChipViewFor } from "#shared/runtime/conversation/links/link-chip-view.ts";
 import { runtime } from "../../runtime.ts";
 import { PageServicesContext } from "../page-services.ts";
 import { LinkHoverPreview } from "./link-hover-preview.tsx";

@@ -3,7 +3,7 @@ import {
   chipIconDescriptorFor,
   type IconCandidate,
   type LinkChipView,
-} from "#shared/runtime/links/link-chip-view.ts";
+} from "#shared/runtime/conversation/links/link-chip-view.ts";
 import { runtime } from "../../runtime.ts";
 import { Avatar } from "../avatar/avatar.tsx";
 import { AppIcon } from "../icon/app-icon.tsx";

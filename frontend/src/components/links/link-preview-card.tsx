@@ -1,5 +1,5 @@
 import styled from "styled-components";
-import type { LinkChipView } from "#shared/runtime/links/link-chip-view.ts";
+import type { LinkChipView } from "#shared/runtime/conversation/links/link-chip-view.ts";
 import { linkHostname } from "#shared/url/link-checks.ts";
 import { Favicon } from "../icon/favicon.tsx";
 import type { PictureGate } from "../picture-gate.ts";

@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import type { CSSProperties, HTMLAttributes, ReactNode } from "react";
 import styled from "styled-components";
-import type { LinkChipView } from "#shared/runtime/links/link-chip-view.ts";
+import type { LinkChipView } from "#shared/runtime/conversation/links/link-chip-view.ts";
 import { canRunAsScript } from "#shared/url/link-checks.ts";
 import { themed, tint } from "../tokens/colors.ts";
 import { LinkIcon } from "./link-icon.tsx";

@@ -5,7 +5,7 @@ import {
   isFilePath,
   type LinkChipView,
   linkChipViewFor,
-} from "#shared/runtime/links/link-chip-view.ts";
+} from "#shared/runtime/conversation/links/link-chip-view.ts";
 import { canRunAsScript } from "#shared/url/link-checks.ts";
 import { runtime } from "../../runtime.ts";
 import {

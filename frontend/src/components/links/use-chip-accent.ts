@@ -1,10 +1,13 @@
 import { useEffect } from "react";
-import { cachedDominantColor, loadDominantColor } from "#shared/runtime/links/dominant-color.ts";
+import {
+  cachedDominantColor,
+  loadDominantColor,
+} from "#shared/runtime/conversation/links/dominant-color.ts";
 import {
   type AccentCandidate,
   appIdOf,
   mentionAccent,
-} from "#shared/runtime/links/link-chip-view.ts";
+} from "#shared/runtime/conversation/links/link-chip-view.ts";
 import { runtime } from "../../runtime.ts";
 import { useAssetCache } from "../page-services.ts";
 

@@ -1,6 +1,6 @@
-import type { ModelCatalogEntry } from "#shared/runtime/models/model-catalog.ts";
-import { shortModelLabel } from "#shared/runtime/models/model-ids.ts";
-import type { ModelPreferencesStore } from "#shared/runtime/models/model-preferences-store.ts";
+import type { ModelCatalogEntry } from "#shared/runtime/conversation/models/model-catalog.ts";
+import { shortModelLabel } from "#shared/runtime/conversation/models/model-ids.ts";
+import type { ModelPreferencesStore } from "#shared/runtime/conversation/models/model-preferences-store.ts";
 
 /** A model as the picker shows it. Plain data, since the panel may lie in another page. */
 export interface ModelRow {

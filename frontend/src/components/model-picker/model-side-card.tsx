@@ -8,7 +8,7 @@ import {
   costTierLabel,
   effortDescription,
   effortLabel,
-} from "#shared/runtime/models/model-labels.ts";
+} from "#shared/runtime/conversation/models/model-labels.ts";
 import { composerMenuSurface } from "../menu/composer-menu-style.ts";
 import { usePortalContainer } from "../overlay/inside-panel.ts";
 import { fontSizes, spacing } from "../tokens/sizes.ts";

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { ComposerInput } from "#shared/runtime/composer/composer-input.ts";
+import { ComposerInput } from "#shared/runtime/conversation/composer/composer-input.ts";
 import type { UploadResult } from "#shared/runtime/files/thread-files.ts";
 import { addComposerFiles } from "./add-composer-files.ts";
 

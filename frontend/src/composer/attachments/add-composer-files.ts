@@ -1,6 +1,9 @@
 import { t } from "@lingui/core/macro";
 import { runInAction } from "mobx";
-import type { ComposerAttachment, ComposerInput } from "#shared/runtime/composer/composer-input.ts";
+import type {
+  ComposerAttachment,
+  ComposerInput,
+} from "#shared/runtime/conversation/composer/composer-input.ts";
 import type { FileClient } from "#shared/runtime/files/file-client.ts";
 import { fileKindFromMime, isSvgFile } from "#shared/runtime/files/file-kinds.ts";
 import type { ChatFileType } from "#shared/runtime/files/thread-files.ts";

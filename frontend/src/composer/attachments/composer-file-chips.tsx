@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { XIcon } from "@phosphor-icons/react/X";
 import { memo, type RefObject, useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
-import type { ComposerAttachment } from "#shared/runtime/composer/composer-input.ts";
+import type { ComposerAttachment } from "#shared/runtime/conversation/composer/composer-input.ts";
 import { isLocalUrl } from "#shared/runtime/files/file-client.ts";
 import { isUploadPending } from "#shared/runtime/files/file-kinds.ts";
 import { AttachmentCard } from "../../components/attachment/attachment-card.tsx";

@@ -3,7 +3,7 @@ import { PlusIcon } from "@phosphor-icons/react/Plus";
 import { observer } from "mobx-react-lite";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import styled from "styled-components";
-import type { ComposerInput } from "#shared/runtime/composer/composer-input.ts";
+import type { ComposerInput } from "#shared/runtime/conversation/composer/composer-input.ts";
 import { onDemand } from "../../components/on-demand.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
 import { RoundButton } from "../actions/round-button.tsx";

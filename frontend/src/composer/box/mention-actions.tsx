@@ -1,6 +1,6 @@
 import { type RefObject, useEffect, useRef } from "react";
-import type { ComposerInput } from "#shared/runtime/composer/composer-input.ts";
-import type { MentionAction } from "#shared/runtime/mentions/mention-rows.ts";
+import type { ComposerInput } from "#shared/runtime/conversation/composer/composer-input.ts";
+import type { MentionAction } from "#shared/runtime/conversation/mentions/mention-rows.ts";
 import { runtime } from "../../runtime.ts";
 
 const acceptedFiles =

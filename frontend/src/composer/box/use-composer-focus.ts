@@ -1,6 +1,6 @@
 import { reaction } from "mobx";
 import { type RefObject, useEffect, useLayoutEffect } from "react";
-import type { ComposerInput } from "#shared/runtime/composer/composer-input.ts";
+import type { ComposerInput } from "#shared/runtime/conversation/composer/composer-input.ts";
 import { getInlineOverlayBridge } from "#shared/runtime/ground/overlay/inline-overlay-bridge.ts";
 import { takeFirstWords } from "#shared/runtime/ground/page/first-words.ts";
 import { passFocusOn } from "#shared/runtime/ground/page/focus.ts";

@@ -3,7 +3,7 @@ import { ChatCircleIcon } from "@phosphor-icons/react/ChatCircle";
 import { XIcon } from "@phosphor-icons/react/X";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
-import type { ComposerInput } from "#shared/runtime/composer/composer-input.ts";
+import type { ComposerInput } from "#shared/runtime/conversation/composer/composer-input.ts";
 import { tint } from "../../components/tokens/colors.ts";
 import { ToolbarSwitcherTrigger } from "./toolbar-switcher-trigger.tsx";
 

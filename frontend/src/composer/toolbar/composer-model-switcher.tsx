@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { useContext, useEffect, useRef } from "react";
+import { shortModelLabel } from "#shared/runtime/conversation/models/model-ids.ts";
 import { failureText } from "#shared/runtime/ground/api/failure-text.ts";
-import { shortModelLabel } from "#shared/runtime/models/model-ids.ts";
 import { ModelMenu, type ModelMenuHandle } from "../../components/model-picker/model-menu.tsx";
 import { buildModelMenuRows, type ModelChoice } from "../../components/model-picker/model-rows.ts";
 import { runtime } from "../../runtime.ts";

@@ -2,7 +2,7 @@ import type { ObservableSet } from "mobx";
 import { observer } from "mobx-react-lite";
 import { useMemo } from "react";
 import { createPortal } from "react-dom";
-import { linkChipViewFor } from "#shared/runtime/links/link-chip-view.ts";
+import { linkChipViewFor } from "#shared/runtime/conversation/links/link-chip-view.ts";
 import { ResourceChip } from "../../components/links/resource-chip.tsx";
 import type { ChipSlot } from "../extensions/mention-node.ts";
 

@@ -1,6 +1,9 @@
 import { action } from "mobx";
-import { candidateRows, MentionRowList } from "#shared/runtime/mentions/mention-rows.ts";
-import type { MentionsStore } from "#shared/runtime/mentions/mentions-store.ts";
+import {
+  candidateRows,
+  MentionRowList,
+} from "#shared/runtime/conversation/mentions/mention-rows.ts";
+import type { MentionsStore } from "#shared/runtime/conversation/mentions/mentions-store.ts";
 import type { Mention } from "#shared/types/mention.ts";
 
 /** What fills the "@" menu. Only the page's store has actions and categories. */

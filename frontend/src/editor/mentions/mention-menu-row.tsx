@@ -1,8 +1,8 @@
 import { CaretRightIcon } from "@phosphor-icons/react/CaretRight";
 import { memo } from "react";
 import styled from "styled-components";
+import type { MentionRow } from "#shared/runtime/conversation/mentions/mention-rows.ts";
 import { itemSubtitle } from "#shared/runtime/ground/icons/item-subtitle.ts";
-import type { MentionRow } from "#shared/runtime/mentions/mention-rows.ts";
 import { pageUrlOf } from "#shared/url/mention-links.ts";
 import { ChipIcon } from "../../components/icon/chip-icon.tsx";
 import { MentionIcon } from "../../components/links/link-icon.tsx";

@@ -1,9 +1,9 @@
 import { PluginKey } from "@tiptap/pm/state";
 import { exitSuggestion, type SuggestionOptions, type SuggestionProps } from "@tiptap/suggestion";
 import { action, observableRef } from "mobx";
-import type { MentionRow } from "#shared/runtime/mentions/mention-rows.ts";
+import type { MentionRow } from "#shared/runtime/conversation/mentions/mention-rows.ts";
 // The store asks for it at the first "@"; here it arrives with the editor, and works offline.
-import "#shared/runtime/mentions/mention-search.ts";
+import "#shared/runtime/conversation/mentions/mention-search.ts";
 import { runtime } from "../../runtime.ts";
 import { insertMentionAt } from "../extensions/mention-node.ts";
 import type { RichTextInputProps } from "../field.ts";

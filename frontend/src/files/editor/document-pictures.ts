@@ -1,5 +1,5 @@
+import { ForeignPictures } from "#shared/runtime/conversation/thread/display/foreign-pictures.ts";
 import type { FileContent } from "#shared/runtime/files/file-content.ts";
-import { ForeignPictures } from "#shared/runtime/thread/display/foreign-pictures.ts";
 import type { PictureGate } from "../../components/picture-gate.ts";
 import { runtime } from "../../runtime.ts";
 

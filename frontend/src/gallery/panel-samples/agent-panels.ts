@@ -1,4 +1,4 @@
-import type { AccessOption } from "#shared/runtime/agents/access-options.ts";
+import type { AccessOption } from "#shared/runtime/conversation/agents/access-options.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import type { ModelSelectPanel } from "../../components/model-picker/model-select-panel.tsx";
 import type { AgentAccess } from "../../overlay/dialogs/agent-access.tsx";

@@ -1,7 +1,10 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import type { AgentDraft, AgentProfileInput } from "#shared/runtime/agents/agent-form.ts";
-import type { AgentEditorStage } from "#shared/runtime/agents/agents-store.ts";
+import type {
+  AgentDraft,
+  AgentProfileInput,
+} from "#shared/runtime/conversation/agents/agent-form.ts";
+import type { AgentEditorStage } from "#shared/runtime/conversation/agents/agents-store.ts";
 import { type PanelAction, PanelContentKey } from "#shared/types/overlay.ts";
 import { ConfirmPrompt } from "../../components/overlay/confirm-prompt.tsx";
 import { OverlayModal } from "../../components/overlay/overlay-modal.tsx";

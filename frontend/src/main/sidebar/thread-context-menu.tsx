@@ -1,8 +1,8 @@
 import { observer } from "mobx-react-lite";
 import type { ReactElement } from "react";
+import type { ThreadListItem } from "#shared/runtime/conversation/thread/list/thread-list-item.ts";
+import type { ThreadMenuAction } from "#shared/runtime/conversation/thread/list/thread-menu.ts";
 import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
-import type { ThreadListItem } from "#shared/runtime/thread/list/thread-list-item.ts";
-import type { ThreadMenuAction } from "#shared/runtime/thread/list/thread-menu.ts";
 import {
   BrowserContextMenu,
   BrowserContextMenuContent,

@@ -3,8 +3,8 @@ import { CheckIcon } from "@phosphor-icons/react/Check";
 import { PlusIcon } from "@phosphor-icons/react/Plus";
 import { useState } from "react";
 import styled from "styled-components";
-import type { AccessOption } from "#shared/runtime/agents/access-options.ts";
-import type { AgentAccessKind } from "#shared/runtime/agents/agent-page.ts";
+import type { AccessOption } from "#shared/runtime/conversation/agents/access-options.ts";
+import type { AgentAccessKind } from "#shared/runtime/conversation/agents/agent-page.ts";
 import { Button, PrimaryButton } from "../../components/button/button.tsx";
 import {
   CatalogEmpty,

@@ -6,8 +6,8 @@ import {
   agentFormToProfile,
   defaultAgentForm,
   isAgentFormComplete,
-} from "#shared/runtime/agents/agent-form.ts";
-import type { AgentEditorStage } from "#shared/runtime/agents/agents-store.ts";
+} from "#shared/runtime/conversation/agents/agent-form.ts";
+import type { AgentEditorStage } from "#shared/runtime/conversation/agents/agents-store.ts";
 import { Button, PrimaryButton } from "../../components/button/button.tsx";
 import { TextArea } from "../../components/field/text-input.ts";
 import { FieldError } from "../../components/form/field-parts.tsx";

@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
-import type { AgentAccessKind, AgentPage } from "#shared/runtime/agents/agent-page.ts";
-import { modelOptions } from "#shared/runtime/models/model-options.ts";
+import type { AgentAccessKind, AgentPage } from "#shared/runtime/conversation/agents/agent-page.ts";
+import { modelOptions } from "#shared/runtime/conversation/models/model-options.ts";
 import { type PanelAction, PanelContentKey } from "#shared/types/overlay.ts";
 import { hasProviderLogo, providerLogoDataUrl } from "../../components/catalog/provider-logos.ts";
 import { AccessIcon } from "../../components/icon/access-icon.tsx";

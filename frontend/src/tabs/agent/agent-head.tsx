@@ -4,7 +4,7 @@ import { PencilSimpleIcon } from "@phosphor-icons/react/PencilSimple";
 import { observer } from "mobx-react-lite";
 import type { RefObject } from "react";
 import styled from "styled-components";
-import type { AgentPage } from "#shared/runtime/agents/agent-page.ts";
+import type { AgentPage } from "#shared/runtime/conversation/agents/agent-page.ts";
 import { Avatar } from "../../components/avatar/avatar.tsx";
 import { Button, PrimaryButton } from "../../components/button/button.tsx";
 import { PageDescription } from "../../components/page/page-text.ts";

@@ -1,5 +1,5 @@
 import { observer } from "mobx-react-lite";
-import type { Thread } from "#shared/runtime/thread/thread.ts";
+import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 import { messagingProviderIcons } from "../../components/icon/messaging-provider-icons.ts";
 import { ChipButton, ChipFrame } from "./chip.tsx";
 

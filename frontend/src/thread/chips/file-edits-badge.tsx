@@ -3,12 +3,12 @@ import { FileIcon } from "@phosphor-icons/react/File";
 import { observer } from "mobx-react-lite";
 import { type MouseEvent, useEffect } from "react";
 import styled from "styled-components";
-import { openDriveItem } from "#shared/runtime/files/open-drive-item.ts";
 import {
   FILE_EDITS_PANEL,
   type FileReview,
-} from "#shared/runtime/thread/operations/file-review.ts";
-import type { Thread } from "#shared/runtime/thread/thread.ts";
+} from "#shared/runtime/conversation/thread/operations/file-review.ts";
+import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
+import { openDriveItem } from "#shared/runtime/files/open-drive-item.ts";
 import { PrimaryButton, SecondaryButton } from "../../components/button/button.tsx";
 import { ButtonPopover, PopoverButton } from "../../components/popover/button-popover.tsx";
 import { useShortcuts } from "../../components/shortcut/use-shortcut.ts";

@@ -1,6 +1,6 @@
 import { useState } from "react";
 import styled, { keyframes } from "styled-components";
-import type { LineStats } from "#shared/runtime/thread/display/file-edit-lines.ts";
+import type { LineStats } from "#shared/runtime/conversation/thread/display/file-edit-lines.ts";
 import { fontSizes } from "../../components/tokens/sizes.ts";
 
 const rollMs = 280;

@@ -1,5 +1,5 @@
 import styled from "styled-components";
-import type { Thread } from "#shared/runtime/thread/thread.ts";
+import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 import { spacing } from "../../components/tokens/sizes.ts";
 import { ChannelBadge } from "./channel-badge.tsx";
 import { FileEditsBadge } from "./file-edits-badge.tsx";

@@ -1,9 +1,9 @@
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import styled, { keyframes } from "styled-components";
-import type { ToolCallSegment } from "#shared/runtime/thread/records/segments.ts";
-import type { Thread } from "#shared/runtime/thread/thread.ts";
-import type { ToolCallStore } from "#shared/runtime/tool-calls/tool-call-store.ts";
+import type { ToolCallSegment } from "#shared/runtime/conversation/thread/records/segments.ts";
+import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
+import type { ToolCallStore } from "#shared/runtime/conversation/tool-calls/tool-call-store.ts";
 import type { RequiredActionButton } from "#shared/types/chat.ts";
 import { DangerButton, PrimaryButton, SecondaryButton } from "../../components/button/button.tsx";
 import { useSecondClickGuard } from "../../components/button/use-second-click-guard.ts";

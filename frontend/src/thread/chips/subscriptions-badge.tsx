@@ -4,9 +4,9 @@ import { EyeIcon } from "@phosphor-icons/react/Eye";
 import { TerminalWindowIcon } from "@phosphor-icons/react/TerminalWindow";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
-import type { ThreadSubscription } from "#shared/runtime/thread/operations/thread-subscriptions.ts";
-import { threadTabConfig } from "#shared/runtime/thread/tab/thread-tab-config.ts";
-import type { Thread } from "#shared/runtime/thread/thread.ts";
+import type { ThreadSubscription } from "#shared/runtime/conversation/thread/operations/thread-subscriptions.ts";
+import { threadTabConfig } from "#shared/runtime/conversation/thread/tab/thread-tab-config.ts";
+import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 import { ChipButton, ChipFrame, ChipPanel } from "./chip.tsx";
 
 const panelId = "subscriptions";

@@ -1,5 +1,5 @@
 import styled from "styled-components";
-import type { ThreadChrome } from "#shared/runtime/thread/display/thread-chrome.ts";
+import type { ThreadChrome } from "#shared/runtime/conversation/thread/display/thread-chrome.ts";
 import { spacing } from "../../components/tokens/sizes.ts";
 import { IncognitoNotice } from "../../composer/landing/incognito-notice.tsx";
 import { TRANSCRIPT_COLUMN_PX } from "../../transcript/index.ts";

@@ -3,8 +3,8 @@ import { WarningCircleIcon } from "@phosphor-icons/react/WarningCircle";
 import { XIcon } from "@phosphor-icons/react/X";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
-import type { BannerHandler } from "#shared/runtime/thread/display/error-texts.ts";
-import type { Thread } from "#shared/runtime/thread/thread.ts";
+import type { BannerHandler } from "#shared/runtime/conversation/thread/display/error-texts.ts";
+import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 import { Button } from "../../components/button/button.tsx";
 import { IconButton } from "../../components/button/icon-button.tsx";
 import {

@@ -1,6 +1,6 @@
 import { when } from "mobx";
+import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
-import type { Thread } from "#shared/runtime/thread/thread.ts";
 import { mockQuestion } from "./mock-question.ts";
 import { displayState, segmentState, streamState, threadState } from "./thread-state.ts";
 

@@ -1,7 +1,7 @@
 import { autorun } from "mobx";
 import { observer } from "mobx-react-lite";
 import { useEffect } from "react";
-import type { Thread } from "#shared/runtime/thread/thread.ts";
+import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 import { APP_ENV } from "#shared/settings/build-settings.ts";
 import { installDebugObject } from "./debug-object.ts";
 import { StreamDebugOverlay } from "./stream-debug-overlay.tsx";

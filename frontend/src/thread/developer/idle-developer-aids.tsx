@@ -1,5 +1,5 @@
 import { useEffect, useState } from "react";
-import type { Thread } from "#shared/runtime/thread/thread.ts";
+import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 import { onDemand } from "../../components/on-demand.tsx";
 
 /** By then the thread is readable, and its editor has come. */

@@ -1,6 +1,6 @@
 import { action } from "mobx";
-import type { ToolCallSegment } from "#shared/runtime/thread/records/segments.ts";
-import type { Thread } from "#shared/runtime/thread/thread.ts";
+import type { ToolCallSegment } from "#shared/runtime/conversation/thread/records/segments.ts";
+import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 import type { JsonRecord, RequiredActionButton } from "#shared/types/chat.ts";
 
 interface Question {

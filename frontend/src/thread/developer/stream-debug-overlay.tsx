@@ -1,6 +1,6 @@
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
-import type { Thread } from "#shared/runtime/thread/thread.ts";
+import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 
 const Box = styled.dl`
   position: absolute;

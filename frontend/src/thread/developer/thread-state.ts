@@ -1,5 +1,5 @@
-import { isToolCall, type Segment } from "#shared/runtime/thread/records/segments.ts";
-import type { Thread } from "#shared/runtime/thread/thread.ts";
+import { isToolCall, type Segment } from "#shared/runtime/conversation/thread/records/segments.ts";
+import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 
 /** All that a driver may want to know of a thread, as plain data. */
 export function threadState(thread: Thread) {

@@ -1,8 +1,8 @@
 import { observer } from "mobx-react-lite";
 import { useMemo } from "react";
+import { linkViewsByKey } from "#shared/runtime/conversation/links/message-links.ts";
+import { showRowStatusLabel } from "#shared/runtime/conversation/thread/display/message-chrome.ts";
 import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
-import { linkViewsByKey } from "#shared/runtime/links/message-links.ts";
-import { showRowStatusLabel } from "#shared/runtime/thread/display/message-chrome.ts";
 import { MessageLinksProvider } from "../../components/links/link-context.ts";
 import {
   ActivityRow,

@@ -1,6 +1,6 @@
-import type { RenderBlock } from "#shared/runtime/thread/display/blocks/render-block.ts";
-import type { ThreadTab } from "#shared/runtime/thread/tab/thread-tab.ts";
-import type { Thread } from "#shared/runtime/thread/thread.ts";
+import type { RenderBlock } from "#shared/runtime/conversation/thread/display/blocks/render-block.ts";
+import type { ThreadTab } from "#shared/runtime/conversation/thread/tab/thread-tab.ts";
+import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 import type { ChatFileRef } from "#shared/types/chat.ts";
 
 /** What a row gets. It rests while all of these stay the same. */

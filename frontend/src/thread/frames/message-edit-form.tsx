@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import type { SyntheticEvent } from "react";
 import styled from "styled-components";
-import type { ComposerInput } from "#shared/runtime/composer/composer-input.ts";
+import type { ComposerInput } from "#shared/runtime/conversation/composer/composer-input.ts";
 import { ComposerActionButtons } from "../../composer/actions/composer-action-buttons.tsx";
 import { ChatInput } from "../../composer/chat-input.tsx";
 import { SendStatusLine } from "../../transcript/index.ts";

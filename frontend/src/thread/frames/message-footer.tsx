@@ -5,8 +5,8 @@ import { DotsThreeIcon } from "@phosphor-icons/react/DotsThree";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
 import { formatClockTime, formatMomentWithZone } from "#shared/locale/date-texts.ts";
-import type { MessageRowView } from "#shared/runtime/thread/display/messages/message-row-view.ts";
-import type { Thread } from "#shared/runtime/thread/thread.ts";
+import type { MessageRowView } from "#shared/runtime/conversation/thread/display/messages/message-row-view.ts";
+import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 import {
   BrowserDropdownMenu,
   BrowserDropdownMenuContent,

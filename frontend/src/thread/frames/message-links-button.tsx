@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
-import type { MessageRowView } from "#shared/runtime/thread/display/messages/message-row-view.ts";
-import type { ThreadDisplay } from "#shared/runtime/thread/display/thread-display.ts";
+import type { MessageRowView } from "#shared/runtime/conversation/thread/display/messages/message-row-view.ts";
+import type { ThreadDisplay } from "#shared/runtime/conversation/thread/display/thread-display.ts";
 import { CitationChip } from "../../components/links/citation-chip.tsx";
 import { LinkFaviconStack } from "../../components/links/link-favicon-stack.tsx";
 import { ButtonPopover, PopoverButton } from "../../components/popover/button-popover.tsx";

@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import type { MessageRowView } from "#shared/runtime/thread/display/messages/message-row-view.ts";
+import type { MessageRowView } from "#shared/runtime/conversation/thread/display/messages/message-row-view.ts";
 import { LoadingDots } from "../../components/form/loading-dots.tsx";
 import { SendRetryButton, SendStatusItem, SendStatusLine } from "../../transcript/index.ts";
 

@@ -3,7 +3,7 @@ import { StopIcon } from "@phosphor-icons/react/Stop";
 import { observer } from "mobx-react-lite";
 import type { KeyboardEvent, MouseEvent } from "react";
 import styled from "styled-components";
-import type { MessageRowView } from "#shared/runtime/thread/display/messages/message-row-view.ts";
+import type { MessageRowView } from "#shared/runtime/conversation/thread/display/messages/message-row-view.ts";
 import type { ChatFileRef } from "#shared/types/chat.ts";
 import { MessageAttachmentChips } from "../../components/attachment/message-attachment-chips.tsx";
 import { PictureGateContext } from "../../components/picture-gate.ts";

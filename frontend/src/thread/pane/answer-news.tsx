@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
+import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
-import type { Thread } from "#shared/runtime/thread/thread.ts";
 import { Unseen } from "../../components/unseen.ts";
 
 /** Tells a screen reader that the answer for which the user has waited is complete. The transcript itself would be read word by word. */

@@ -5,7 +5,7 @@ import { SidebarSimpleIcon } from "@phosphor-icons/react/SidebarSimple";
 import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
 import styled, { css } from "styled-components";
-import { threadTabConfig } from "#shared/runtime/thread/tab/thread-tab-config.ts";
+import { threadTabConfig } from "#shared/runtime/conversation/thread/tab/thread-tab-config.ts";
 import { AgentChannelAvatar } from "../../components/avatar/agent-channel-avatar.tsx";
 import { PlainButton } from "../../components/button/button.tsx";
 import { ChromeIconButton } from "../../components/button/chrome-icon-button.tsx";

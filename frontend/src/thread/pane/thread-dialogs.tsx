@@ -1,5 +1,5 @@
 import { observer } from "mobx-react-lite";
-import type { Thread } from "#shared/runtime/thread/thread.ts";
+import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 import { onDemand } from "../../components/on-demand.tsx";
 import { ConfirmPrompt } from "../../components/overlay/confirm-prompt.tsx";
 

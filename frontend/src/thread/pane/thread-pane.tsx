@@ -2,10 +2,10 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { useCallback, useRef } from "react";
 import styled from "styled-components";
+import type { ThreadTab } from "#shared/runtime/conversation/thread/tab/thread-tab.ts";
+import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 import { fetchCommandCode } from "#shared/runtime/ground/page/fetch-code.ts";
 import type { OpenOptions } from "#shared/runtime/panes/open-defaults.ts";
-import type { ThreadTab } from "#shared/runtime/thread/tab/thread-tab.ts";
-import type { Thread } from "#shared/runtime/thread/thread.ts";
 import { NamedFileOpener } from "../../components/links/link-context.ts";
 import { bodyLineHeight, fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import { addComposerFiles } from "../../composer/attachments/add-composer-files.ts";
@@ -72,7 +72,7 @@ const Conversation = observer(function Conversation(props: { tab: ThreadTab; thr
 
   const openFile = useCallback(
     async (path: string, options: OpenOptions = {}) => {
-      const load = () => import("#shared/runtime/links/open-named-file.ts");
+      const load = () => import("#shared/runtime/conversation/links/open-named-file.ts");
       const code = await fetchCommandCode(thread.runtime, load);
       await code?.openNamedFile(thread, path, options);
     },

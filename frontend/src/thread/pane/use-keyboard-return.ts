@@ -1,11 +1,11 @@
 import { type RefObject, useEffect } from "react";
+import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 import {
   type FocusPlace,
   focusPlace,
   isFocusNowhere,
   returnFocusTo,
 } from "#shared/runtime/ground/page/focus.ts";
-import type { Thread } from "#shared/runtime/thread/thread.ts";
 import type { ChatInputHandle } from "../../composer/chat-input.tsx";
 
 type Box = RefObject<ChatInputHandle | null>;

@@ -1,4 +1,4 @@
-import type { Thread } from "#shared/runtime/thread/thread.ts";
+import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 import { useShortcut, useShortcuts } from "../../components/shortcut/use-shortcut.ts";
 
 /** Before "Keep all" and the cancelling of an edit, which have the same keys. */

@@ -1,9 +1,9 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
-import type { ThreadDisplay } from "#shared/runtime/thread/display/thread-display.ts";
-import type { HistoryGap } from "#shared/runtime/thread/history/thread-history.ts";
-import type { Thread } from "#shared/runtime/thread/thread.ts";
+import type { ThreadDisplay } from "#shared/runtime/conversation/thread/display/thread-display.ts";
+import type { HistoryGap } from "#shared/runtime/conversation/thread/history/thread-history.ts";
+import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 import { Spinner } from "../../components/spinner/spinner.tsx";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { ErrorWithRetry } from "../../transcript/index.ts";

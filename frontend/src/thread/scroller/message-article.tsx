@@ -1,10 +1,10 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
+import type { RenderBlock } from "#shared/runtime/conversation/thread/display/blocks/render-block.ts";
+import { MESSAGING_PROVIDER_NAMES } from "#shared/runtime/conversation/thread/messaging-provider.ts";
+import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
-import type { RenderBlock } from "#shared/runtime/thread/display/blocks/render-block.ts";
-import { MESSAGING_PROVIDER_NAMES } from "#shared/runtime/thread/messaging-provider.ts";
-import type { Thread } from "#shared/runtime/thread/thread.ts";
 
 /** The rows of one message, which a screen reader finds by its author. It has no box, so that a question can stick to the top. */
 export const MessageArticle = observer(function MessageArticle(props: {

@@ -1,6 +1,6 @@
-import type { RenderBlock } from "#shared/runtime/thread/display/blocks/render-block.ts";
-import type { HistoryGap } from "#shared/runtime/thread/history/thread-history.ts";
-import type { Thread } from "#shared/runtime/thread/thread.ts";
+import type { RenderBlock } from "#shared/runtime/conversation/thread/display/blocks/render-block.ts";
+import type { HistoryGap } from "#shared/runtime/conversation/thread/history/thread-history.ts";
+import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 import type { ScrollPosition } from "./scroll-position.ts";
 
 const LOAD_OLDER_NEAR_TOP_ROWS = 12;

@@ -1,4 +1,4 @@
-import type { RenderBlock } from "#shared/runtime/thread/display/blocks/render-block.ts";
+import type { RenderBlock } from "#shared/runtime/conversation/thread/display/blocks/render-block.ts";
 import type { RowRange } from "./scroll-position.ts";
 
 /** A question with its answer, or a notice with what follows it: the stretch over which a question stays on top. */

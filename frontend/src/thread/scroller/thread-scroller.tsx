@@ -12,9 +12,12 @@ import {
   useState,
 } from "react";
 import styled from "styled-components";
-import { type RenderBlock, rowGapPx } from "#shared/runtime/thread/display/blocks/render-block.ts";
-import type { OpenTarget } from "#shared/runtime/thread/history/open-target.ts";
-import type { Thread } from "#shared/runtime/thread/thread.ts";
+import {
+  type RenderBlock,
+  rowGapPx,
+} from "#shared/runtime/conversation/thread/display/blocks/render-block.ts";
+import type { OpenTarget } from "#shared/runtime/conversation/thread/history/open-target.ts";
+import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 import { STICKY_QUESTION_HEIGHT } from "../../transcript/index.ts";
 import { MissingTurnsStrip, OlderStepsStrip, OlderTurnsStrip } from "./history-strips.tsx";
 import { MessageArticle } from "./message-article.tsx";

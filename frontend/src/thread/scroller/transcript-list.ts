@@ -1,12 +1,12 @@
 import { reaction } from "mobx";
 import { flushSync } from "react-dom";
-import { type Disposer, Disposers } from "#shared/runtime/ground/stores/disposers.ts";
 import type {
   RenderBlock,
   RenderBlockKind,
-} from "#shared/runtime/thread/display/blocks/render-block.ts";
-import type { OpenTarget } from "#shared/runtime/thread/history/open-target.ts";
-import type { Thread } from "#shared/runtime/thread/thread.ts";
+} from "#shared/runtime/conversation/thread/display/blocks/render-block.ts";
+import type { OpenTarget } from "#shared/runtime/conversation/thread/history/open-target.ts";
+import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
+import { type Disposer, Disposers } from "#shared/runtime/ground/stores/disposers.ts";
 import { ListElements } from "./list-elements.ts";
 import { OlderHistory } from "./older-history.ts";
 import { onPlainClick } from "./plain-clicks.ts";

@@ -1,4 +1,4 @@
-import type { ToolCallSegment } from "#shared/runtime/thread/records/segments.ts";
+import type { ToolCallSegment } from "#shared/runtime/conversation/thread/records/segments.ts";
 import { type CallState, callStateOf, outcomeMark } from "#shared/tools/call-state.ts";
 import type { ToolCallBadge } from "#shared/tools/tool-call-badge.ts";
 import { ActivityRow, type ActivityRowProps } from "./activity-row.tsx";

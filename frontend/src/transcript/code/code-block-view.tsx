@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { Fragment, type ReactNode } from "react";
 import styled from "styled-components";
-import type { DiffLine } from "#shared/runtime/thread/display/file-edit-lines.ts";
+import type { DiffLine } from "#shared/runtime/conversation/thread/display/file-edit-lines.ts";
 import type { MarkedRange } from "#shared/sync/markdown/nodes.ts";
 import { languageForFileName } from "../../components/code-editor/editor-languages.ts";
 import {

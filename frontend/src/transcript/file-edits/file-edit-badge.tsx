@@ -4,7 +4,7 @@ import {
   fileEditBadge,
   fileEditSummary,
   type LineStats,
-} from "#shared/runtime/thread/display/file-edit-lines.ts";
+} from "#shared/runtime/conversation/thread/display/file-edit-lines.ts";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 
 const Badge = styled.span`

@@ -2,11 +2,11 @@ import { t } from "@lingui/core/macro";
 import { CaretDownIcon } from "@phosphor-icons/react/CaretDown";
 import { useEffect, useRef, useState } from "react";
 import styled from "styled-components";
-import type { Thread } from "#shared/runtime/thread/thread.ts";
+import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 import {
   decideFileEditRenderMode,
   type FileEditCardState,
-} from "#shared/runtime/tool-calls/cards/file-edit-card.ts";
+} from "#shared/runtime/conversation/tool-calls/cards/file-edit-card.ts";
 import { fadeIn } from "../../components/tokens/fade-in.ts";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 import { CodeHead, CodeTail, type EditedCode, WholeCode } from "./file-edit-code.tsx";

@@ -1,5 +1,5 @@
 import { memo, type RefObject, useEffect, useRef, useState } from "react";
-import type { DiffLine } from "#shared/runtime/thread/display/file-edit-lines.ts";
+import type { DiffLine } from "#shared/runtime/conversation/thread/display/file-edit-lines.ts";
 import { CodeBlockView } from "../code/code-block-view.tsx";
 
 /** More lines, and more characters of a long one, than the closed box has room for. */

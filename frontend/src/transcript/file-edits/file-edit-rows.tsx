@@ -8,7 +8,7 @@ import {
   type ChangeReviewRow,
   reviewRowDirLabel,
   reviewRowFileInfo,
-} from "#shared/runtime/changes/review-rows.ts";
+} from "#shared/runtime/conversation/changes/review-rows.ts";
 import { fileTypeIconName } from "#shared/runtime/ground/icons/file-type-icon.ts";
 import { IconButton } from "../../components/button/icon-button.tsx";
 import { FileTypeImage } from "../../components/icon/file-type-image.tsx";

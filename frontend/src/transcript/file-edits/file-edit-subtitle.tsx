@@ -1,10 +1,10 @@
 import { t } from "@lingui/core/macro";
 import type { MouseEvent, ReactNode } from "react";
 import styled from "styled-components";
+import { fileEditBadge } from "#shared/runtime/conversation/thread/display/file-edit-lines.ts";
+import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
+import type { FileEditCardState } from "#shared/runtime/conversation/tool-calls/cards/file-edit-card.ts";
 import { openDriveItem } from "#shared/runtime/files/open-drive-item.ts";
-import { fileEditBadge } from "#shared/runtime/thread/display/file-edit-lines.ts";
-import type { Thread } from "#shared/runtime/thread/thread.ts";
-import type { FileEditCardState } from "#shared/runtime/tool-calls/cards/file-edit-card.ts";
 import { FileEditBadge } from "./file-edit-badge.tsx";
 
 const FileLink = styled.span`

@@ -1,11 +1,14 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
-import type { ChangedFileInfo, ChangeReviewRow } from "#shared/runtime/changes/review-rows.ts";
+import type {
+  ChangedFileInfo,
+  ChangeReviewRow,
+} from "#shared/runtime/conversation/changes/review-rows.ts";
+import type { MessageRowView } from "#shared/runtime/conversation/thread/display/messages/message-row-view.ts";
+import { undoButtonTooltip } from "#shared/runtime/conversation/thread/operations/thread-undo.ts";
+import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 import { openDriveItem } from "#shared/runtime/files/open-drive-item.ts";
-import type { MessageRowView } from "#shared/runtime/thread/display/messages/message-row-view.ts";
-import { undoButtonTooltip } from "#shared/runtime/thread/operations/thread-undo.ts";
-import type { Thread } from "#shared/runtime/thread/thread.ts";
 import { PrimaryButton, SecondaryButton } from "../../components/button/button.tsx";
 import { ButtonPopover, PopoverButton } from "../../components/popover/button-popover.tsx";
 import { raised } from "../../components/tokens/colors.ts";

@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { XIcon } from "@phosphor-icons/react/X";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
-import type { ToolCallStore } from "#shared/runtime/tool-calls/tool-call-store.ts";
+import type { ToolCallStore } from "#shared/runtime/conversation/tool-calls/tool-call-store.ts";
 import { IconButton } from "../../components/button/icon-button.tsx";
 import {
   clickablePosterStyle,

@@ -1,6 +1,6 @@
 import styled from "styled-components";
-import type { ActivityHeader } from "#shared/runtime/thread/display/blocks/render-block.ts";
-import type { ThreadDisplay } from "#shared/runtime/thread/display/thread-display.ts";
+import type { ActivityHeader } from "#shared/runtime/conversation/thread/display/blocks/render-block.ts";
+import type { ThreadDisplay } from "#shared/runtime/conversation/thread/display/thread-display.ts";
 import { ActivityRow } from "../activity/activity-row.tsx";
 
 const Block = styled.div`

@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { type ReactNode, useMemo } from "react";
-import { linkViewsByKey } from "#shared/runtime/links/message-links.ts";
-import type { ThreadDisplay } from "#shared/runtime/thread/display/thread-display.ts";
+import { linkViewsByKey } from "#shared/runtime/conversation/links/message-links.ts";
+import type { ThreadDisplay } from "#shared/runtime/conversation/thread/display/thread-display.ts";
 import { MessageLinksProvider } from "../../components/links/link-context.ts";
 
 interface MessageLinksProps {

@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
-import type { RenderBlock } from "#shared/runtime/thread/display/blocks/render-block.ts";
-import { emptyStatusLabel } from "#shared/runtime/thread/display/message-chrome.ts";
-import type { ThreadDisplay } from "#shared/runtime/thread/display/thread-display.ts";
+import type { RenderBlock } from "#shared/runtime/conversation/thread/display/blocks/render-block.ts";
+import { emptyStatusLabel } from "#shared/runtime/conversation/thread/display/message-chrome.ts";
+import type { ThreadDisplay } from "#shared/runtime/conversation/thread/display/thread-display.ts";
 import { ActivityRow } from "../activity/activity-row.tsx";
 import { MarkdownRenderer } from "../markdown/markdown-renderer.tsx";
 import { ContainerHeaderRow, toggleContainer } from "./container-header-row.tsx";

@@ -3,12 +3,18 @@ import { observer } from "mobx-react-lite";
 import { act, type ReactNode } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, onTestFinished, test, vi } from "vitest";
+import type { ThreadDisplaySnapshot } from "#shared/runtime/conversation/thread/display/display-snapshot.ts";
+import {
+  call,
+  read,
+  said,
+  thought,
+  turnOf,
+} from "#shared/runtime/conversation/thread/display/testing.ts";
+import { ThreadDisplay } from "#shared/runtime/conversation/thread/display/thread-display.ts";
+import type { ThreadMessage } from "#shared/runtime/conversation/thread/records/messages.ts";
+import { ToolCallStore } from "#shared/runtime/conversation/tool-calls/tool-call-store.ts";
 import { testRuntime } from "#shared/runtime/testing.ts";
-import type { ThreadDisplaySnapshot } from "#shared/runtime/thread/display/display-snapshot.ts";
-import { call, read, said, thought, turnOf } from "#shared/runtime/thread/display/testing.ts";
-import { ThreadDisplay } from "#shared/runtime/thread/display/thread-display.ts";
-import type { ThreadMessage } from "#shared/runtime/thread/records/messages.ts";
-import { ToolCallStore } from "#shared/runtime/tool-calls/tool-call-store.ts";
 import { ActivityRow, type ActivityRowProps } from "../activity/activity-row.tsx";
 import { useToolImage } from "../tools/use-tool-store.ts";
 import { TranscriptBlockRow } from "./transcript-block-row.tsx";

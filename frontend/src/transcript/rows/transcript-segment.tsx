@@ -1,7 +1,7 @@
 import { memo } from "react";
-import type { SegmentView } from "#shared/runtime/thread/display/messages/segment-views.ts";
-import type { ThreadDisplay } from "#shared/runtime/thread/display/thread-display.ts";
-import type { Thread } from "#shared/runtime/thread/thread.ts";
+import type { SegmentView } from "#shared/runtime/conversation/thread/display/messages/segment-views.ts";
+import type { ThreadDisplay } from "#shared/runtime/conversation/thread/display/thread-display.ts";
+import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 import { activityKindLabel } from "#shared/tools/activity-kinds.ts";
 import { ActivityRow } from "../activity/activity-row.tsx";
 import { CompactStreamingMarkdown, MarkdownRenderer } from "../markdown/markdown-renderer.tsx";

@@ -1,6 +1,6 @@
-import type { RenderBlock } from "#shared/runtime/thread/display/blocks/render-block.ts";
-import type { ThreadDisplay } from "#shared/runtime/thread/display/thread-display.ts";
-import { isToolCall, type Segment } from "#shared/runtime/thread/records/segments.ts";
+import type { RenderBlock } from "#shared/runtime/conversation/thread/display/blocks/render-block.ts";
+import type { ThreadDisplay } from "#shared/runtime/conversation/thread/display/thread-display.ts";
+import { isToolCall, type Segment } from "#shared/runtime/conversation/thread/records/segments.ts";
 
 /** A compact transcript shows its rows by who speaks. */
 export type TranscriptTurn =

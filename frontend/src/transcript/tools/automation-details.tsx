@@ -1,6 +1,6 @@
 import { Fragment } from "react";
 import styled from "styled-components";
-import type { AutomationCard } from "#shared/runtime/tool-calls/cards/automation-card.ts";
+import type { AutomationCard } from "#shared/runtime/conversation/tool-calls/cards/automation-card.ts";
 import { deepLinkPath } from "#shared/url/build-deep-link.ts";
 import { RowLink } from "./row-link.tsx";
 

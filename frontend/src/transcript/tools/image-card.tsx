@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import styled, { css, keyframes } from "styled-components";
-import type { ToolCallStore } from "#shared/runtime/tool-calls/tool-call-store.ts";
+import type { ToolCallStore } from "#shared/runtime/conversation/tool-calls/tool-call-store.ts";
 
 const pulse = keyframes`
   from, to { opacity: 0.4; }

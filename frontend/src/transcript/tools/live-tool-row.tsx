@@ -1,12 +1,12 @@
 import { compareStructural } from "mobx";
 import { observer } from "mobx-react-lite";
+import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
+import type { AutomationCard } from "#shared/runtime/conversation/tool-calls/cards/automation-card.ts";
+import { hasFileEditCardBody } from "#shared/runtime/conversation/tool-calls/cards/file-edit-card.ts";
+import { ChildThreadToolCallStore } from "#shared/runtime/conversation/tool-calls/create-tool-call-store.ts";
+import { paintOfToolStore } from "#shared/runtime/conversation/tool-calls/tool-body-paint.ts";
+import type { ToolCallStore } from "#shared/runtime/conversation/tool-calls/tool-call-store.ts";
 import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
-import type { Thread } from "#shared/runtime/thread/thread.ts";
-import type { AutomationCard } from "#shared/runtime/tool-calls/cards/automation-card.ts";
-import { hasFileEditCardBody } from "#shared/runtime/tool-calls/cards/file-edit-card.ts";
-import { ChildThreadToolCallStore } from "#shared/runtime/tool-calls/create-tool-call-store.ts";
-import { paintOfToolStore } from "#shared/runtime/tool-calls/tool-body-paint.ts";
-import type { ToolCallStore } from "#shared/runtime/tool-calls/tool-call-store.ts";
 import { callStateOf } from "#shared/tools/call-state.ts";
 import { deepLinkPath } from "#shared/url/build-deep-link.ts";
 import { ToolRow } from "../activity/tool-row.tsx";

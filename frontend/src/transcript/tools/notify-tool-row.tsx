@@ -2,8 +2,8 @@ import { t } from "@lingui/core/macro";
 import { BellIcon } from "@phosphor-icons/react/Bell";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
-import type { ToolCallSegment } from "#shared/runtime/thread/records/segments.ts";
-import type { Thread } from "#shared/runtime/thread/thread.ts";
+import type { ToolCallSegment } from "#shared/runtime/conversation/thread/records/segments.ts";
+import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 import { Button } from "../../components/button/button.tsx";
 import {
   CardMediaFrame,

@@ -1,11 +1,11 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import type { ThreadDisplay } from "#shared/runtime/thread/display/thread-display.ts";
+import type { ThreadDisplay } from "#shared/runtime/conversation/thread/display/thread-display.ts";
 import {
   isRunningToolCall,
   type ToolCallSegment,
-} from "#shared/runtime/thread/records/segments.ts";
-import type { Thread } from "#shared/runtime/thread/thread.ts";
+} from "#shared/runtime/conversation/thread/records/segments.ts";
+import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 import { ActivityRow } from "../activity/activity-row.tsx";
 import { ToolRow } from "../activity/tool-row.tsx";
 import type { FindMatch } from "../markdown/find-ranges.ts";

@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect } from "react";
-import type { ToolCallSegment } from "#shared/runtime/thread/records/segments.ts";
-import type { Thread } from "#shared/runtime/thread/thread.ts";
-import type { ToolCallStore } from "#shared/runtime/tool-calls/tool-call-store.ts";
+import type { ToolCallSegment } from "#shared/runtime/conversation/thread/records/segments.ts";
+import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
+import type { ToolCallStore } from "#shared/runtime/conversation/tool-calls/tool-call-store.ts";
 
 /** The store of a tool call, which is kept, and kept up to date, while the component is shown. */
 export function useToolStore(thread: Thread, tc: ToolCallSegment): ToolCallStore {

@@ -2,10 +2,10 @@ import { action, computed, observable, observableRef, runInAction } from "mobx";
 import { textOf } from "../../../json.ts";
 import { selectDeployJob } from "../../../sync/queries/apps.ts";
 import { APP_LOG_LINES, type AppLogLine } from "../../../types/app-preview.ts";
+import { retryDelayMs } from "../../conversation/thread/connection/next-step.ts";
 import { AppsApi } from "../../ground/api/apps-api.ts";
 import type { LogReader, LogStream } from "../../ground/api/log-stream.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
-import { retryDelayMs } from "../../thread/connection/next-step.ts";
 import type { AppLogsTab } from "./app-logs-tab.ts";
 import { LogFinder } from "./log-finder.ts";
 

@@ -11,9 +11,9 @@ import {
 import type { SqlRow } from "../../../sync/engine.ts";
 import { selectThreadsForPlanFile } from "../../../sync/queries/threads.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import type { ThreadTab } from "../../conversation/thread/tab/thread-tab.ts";
+import { threadTabConfig } from "../../conversation/thread/tab/thread-tab-config.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
-import type { ThreadTab } from "../../thread/tab/thread-tab.ts";
-import { threadTabConfig } from "../../thread/tab/thread-tab-config.ts";
 import type { FileContent, FileMenuAction } from "../file-content.ts";
 import { runPlan, unlinkPlan } from "./plan-actions.ts";
 import { planChecklistProgress } from "./plan-checklist.ts";

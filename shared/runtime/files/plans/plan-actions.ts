@@ -1,6 +1,6 @@
 import { clearThreadPlan } from "../../../sync/queries/threads.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import type { ThreadComposer } from "../../composer/thread-composer.ts";
+import type { ThreadComposer } from "../../conversation/composer/thread-composer.ts";
 import {
   type PlanControlMode,
   type PlanReference,

@@ -1,8 +1,11 @@
 import { t } from "@lingui/core/macro";
 import { when } from "mobx";
 import type { AppRuntime } from "../../app-runtime.ts";
+import {
+  MESSAGING_PROVIDER_NAMES,
+  toMessagingProvider,
+} from "../../conversation/thread/messaging-provider.ts";
 import { readJsonResponse } from "../../ground/api/responses.ts";
-import { MESSAGING_PROVIDER_NAMES, toMessagingProvider } from "../../thread/messaging-provider.ts";
 import { requireSafeForSystem } from "./system-links.ts";
 
 /** Connects a chat account to the open space. It asks first: anyone can put such a link before the user. */

@@ -3,10 +3,10 @@ import { attempt } from "../../../attempt.ts";
 import { listOf, recordOf, textOf } from "../../../json.ts";
 import { moved } from "../../../moved.ts";
 import type { TabConfig } from "../../../types/tab-config.ts";
+import type { ThreadTab } from "../../conversation/thread/tab/thread-tab.ts";
 import { readJson } from "../../ground/storage/read-json.ts";
 import type { RuntimeStorage } from "../../ground/storage/runtime-storage.ts";
 import { Timer } from "../../ground/stores/timer.ts";
-import type { ThreadTab } from "../../thread/tab/thread-tab.ts";
 import { parseStoredTabConfig } from "../config/tab-config-schemas.ts";
 import type { PinnedItem } from "./pinned-item.ts";
 

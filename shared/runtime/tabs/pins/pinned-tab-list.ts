@@ -1,9 +1,9 @@
 import { action, computed, computedStruct } from "mobx";
 import type { TabConfig, TabType, ThreadTabConfig } from "../../../types/tab-config.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import type { ThreadTab } from "../../conversation/thread/tab/thread-tab.ts";
 import { type TabIcon, tabIconForConfig } from "../../ground/icons/tab-icon.ts";
 import { narrowed } from "../../ground/stores/narrowed.ts";
-import type { ThreadTab } from "../../thread/tab/thread-tab.ts";
 import { createTab } from "../create-tab.ts";
 import type { OpenTab } from "../open-tab.ts";
 import { TabList } from "../tab-list.ts";

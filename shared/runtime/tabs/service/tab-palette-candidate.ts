@@ -5,7 +5,7 @@ import {
   type AgentContextTab,
   type DescribedTab,
   unlimitedTabContextEntry,
-} from "../../thread/context/tab-context.ts";
+} from "../../conversation/thread/context/tab-context.ts";
 import type { OpenTab } from "../open-tab.ts";
 
 /** An open tab as the palette and the "@" menu offer it. */

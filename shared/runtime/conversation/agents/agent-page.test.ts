@@ -1,0 +1,55 @@
+import { expect, test } from "vitest";
+import { until } from "#platform/sync-engine/testing.ts";
+import { startPages } from "../../../../tests/thread-device.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { agentFormToProfile, defaultAgentForm } from "./agent-form.ts";
+import { AgentPage } from "./agent-page.ts";
+
+async function openAda(runtime: AppRuntime) {
+  const { agents } = runtime;
+  const profile = agentFormToProfile({ ...defaultAgentForm, name: "Ada", description: "Counts" });
+  const { agentId } = await agents.save({ ...profile, enabled: false });
+  await until(() => agents.agentById(agentId) !== null);
+  const open = () => {
+    const page = new AgentPage(runtime, agentId);
+    page.init();
+    return page;
+  };
+  return { open, page: open(), stored: () => agents.agentById(agentId) };
+}
+
+test("what is chosen at once is saved without the typed name, and quick clicks undo nothing", async () => {
+  const { page, stored } = await openAda(await (await startPages()).openPage());
+  page.setField("name", "Ada Byron");
+  await Promise.all([
+    page.setModel("m"),
+    page.setAccess("skills", "a", true),
+    page.setAccess("skills", "b", true),
+    page.setAccess("skills", "a", true),
+    page.setAccess("computers", "c", true),
+    page.setAccess("computers", "c", false),
+  ]);
+  await until(() => stored()?.skillIds.join() === "b,a");
+  expect(stored()).toMatchObject({ name: "Ada", modelId: "m", computerIds: [], enabled: false });
+  expect([page.values?.name, page.isDirty]).toEqual(["Ada Byron", true]);
+});
+
+test("a refused form keeps its texts, also for the next page", async () => {
+  const { open, page, stored } = await openAda(await (await startPages()).openPage());
+  page.setField("description", " ");
+  expect(page.canSave).toBe(false);
+  page.setField("description", "Counts more");
+  page.setField("name", "tovane");
+  await page.save();
+  expect(page.error).toBe("An agent with this name already exists in this space.");
+  page.close();
+
+  const next = open();
+  expect(next.values).toMatchObject({ name: "tovane", description: "Counts more" });
+  expect(next.isEditing).toBe(true);
+  next.setField("name", "Bo");
+  await next.save();
+  await until(() => stored()?.name === "Bo");
+  expect([next.isDirty, next.isEditing, next.error]).toEqual([false, false, null]);
+  expect(open().isDirty).toBe(false);
+});

@@ -1,0 +1,106 @@
+import { t } from "@lingui/core/macro";
+import { settleTurnChangePath } from "../../../sync/queries/turn-changes.ts";
+import type { ChangeScope } from "../../../types/changes.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { failureText } from "../../ground/api/failure-text.ts";
+import { writeAll } from "../../ground/db/sql-writer.ts";
+import type { RestoreOptions } from "./change-backends.ts";
+import type { ChangeIndex } from "./change-index.ts";
+import { overlappingRows } from "./restore-warning.ts";
+import type { RestoreResult, TurnChange, TurnChangePath } from "./turn-change.ts";
+import type { TurnChangesStore } from "./turn-changes-store.ts";
+
+/** "Keep" and "Undo" where they concern more than one change. Lists of changes are oldest first. */
+export class ChangeDecisions {
+  constructor(
+    private readonly runtime: AppRuntime,
+    private readonly store: TurnChangesStore,
+  ) {}
+
+  async acceptPending(changes: readonly TurnChange[]): Promise<void> {
+    const { service } = this.store;
+    for (const change of changes) {
+      const scope = await service.pendingScope(change);
+      if (scope) await service.accept(change, scope);
+    }
+  }
+
+  async restore(
+    change: TurnChange,
+    scope: ChangeScope,
+    options: RestoreOptions,
+  ): Promise<RestoreResult> {
+    const result = await this.restoreAndSettle(change, scope, options);
+    this.reportFailure([result]);
+    return result;
+  }
+
+  /** Newest first, so that a file ends as it was before the first of them. */
+  async restorePending(
+    changes: readonly TurnChange[],
+    options: RestoreOptions,
+  ): Promise<RestoreResult[]> {
+    const results: RestoreResult[] = [];
+    for (const change of changes.toReversed()) {
+      const scope = await this.store.service.pendingScope(change);
+      if (scope) results.push(await this.restoreAndSettle(change, scope, options));
+    }
+    this.reportFailure(results);
+    return results;
+  }
+
+  private async restoreAndSettle(
+    change: TurnChange,
+    scope: ChangeScope,
+    options: RestoreOptions,
+  ): Promise<RestoreResult> {
+    const { service, index } = this.store;
+    const result = await service.restore(change, scope, options).catch((error) => {
+      this.showError(failureText(error));
+      throw error;
+    });
+    const asked =
+      scope.type === "all"
+        ? index.pathsOfChange.get(change.id).map((row) => row.path)
+        : scope.paths;
+    await this.settleLaterTurns(
+      change,
+      result.status === "succeeded" ? asked : result.restoredPaths,
+    );
+    return result;
+  }
+
+  /**
+   * What later turns wrote into these files is gone, in whichever thread, and "Undo" on it would bring back
+   * the text that was just undone.
+   */
+  private async settleLaterTurns(change: TurnChange, paths: readonly string[]): Promise<void> {
+    const { index } = this.store;
+    const statements = overlappingRows(index, change, paths)
+      .filter((row) => row.computerId === change.computerId)
+      .filter((row) => row.threadId === change.threadId || isLaterThan(row, change, index))
+      .map((row) => settleTurnChangePath(row.id, Date.now()));
+    if (statements.length === 0) return;
+    await writeAll(this.runtime.db, statements);
+  }
+
+  /** About files that only wait for a yes, the user is asked. */
+  private reportFailure(results: readonly RestoreResult[]) {
+    const failed = results.filter(
+      ({ status, errors, newerPaths }) =>
+        status !== "succeeded" && (errors.length > 0 || newerPaths.length === 0),
+    );
+    if (failed.length > 0) this.showError(failed.flatMap(({ errors }) => errors)[0]);
+  }
+
+  private showError(error: unknown) {
+    const text = typeof error === "string" && error ? error : t`Couldn't undo the file changes`;
+    this.runtime.toast.error(text);
+  }
+}
+
+/** Whether another thread wrote the file after the change did, and not before. */
+function isLaterThan({ path, createdAt }: TurnChangePath, change: TurnChange, index: ChangeIndex) {
+  const own = index.pathsOfChange.get(change.id).find((row) => row.path === path);
+  return createdAt > (own ?? change).createdAt;
+}

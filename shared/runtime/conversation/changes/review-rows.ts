@@ -1,0 +1,170 @@
+import { t } from "@lingui/core/macro";
+import type { TurnChangePathKind } from "../../../types/changes.ts";
+import type { LineStats } from "../thread/display/file-edit-lines.ts";
+import { changeDisplayPath, type TurnChangePath } from "./turn-change.ts";
+
+/** What the rows of changes do not say themselves. */
+export interface ChangeViewLookups {
+  containerName(containerId: string): string | undefined;
+  computerLabel(computerId: string): string | undefined;
+  isComputerOnline(computerId: string): boolean;
+  lineStats(pathId: string): LineStats | null;
+}
+
+interface ChangedFile {
+  id: string;
+  containerId: string | null;
+  computerId: string | null;
+  fileName: string;
+  /** Ends with its slash. */
+  dirPath: string;
+  editType: TurnChangePathKind;
+  lineStats: LineStats | null;
+}
+
+/** A changed file, as a list of files shows it. */
+export interface ChangedFileInfo extends ChangedFile {
+  filePath: string;
+  containerLabel?: string;
+  computerLabel?: string;
+}
+
+/** A changed file that waits for "Keep" or "Undo", or whose history has expired. */
+export interface ChangeReviewRow extends ChangedFile {
+  source: "turn-change";
+  threadId: string;
+  messageId: string;
+  turnChangeId: string;
+  path: string;
+  subtitle: string | null;
+  restoreEnabled: boolean;
+  restoreDisabledReason: string | null;
+  historyOnly: boolean;
+  unavailableMessage: string | null;
+  editSubtitle: (LineStats & { badge: "deleted" | null }) | null;
+}
+
+export interface MessageChangesFooter {
+  files: readonly ChangedFileInfo[];
+  label: string;
+}
+
+/** Without its line counts, so that who lists the file does not wait for its diff. */
+export function changedFileInfo(row: TurnChangePath, lookups: ChangeViewLookups): ChangedFileInfo {
+  const { id, containerId, computerId, kind } = row;
+  const filePath = changeDisplayPath(row);
+  const nameStart = filePath.lastIndexOf("/") + 1;
+  return {
+    id,
+    filePath,
+    containerId: containerId ?? null,
+    computerId: computerId ?? null,
+    fileName: filePath.slice(nameStart),
+    dirPath: filePath.slice(0, nameStart),
+    editType: kind,
+    containerLabel: containerId && (lookups.containerName(containerId) ?? containerId),
+    computerLabel: computerId && lookups.computerLabel(computerId),
+    lineStats: null,
+  };
+}
+
+/** One row for each file, however many turns have changed it. */
+export function pendingReviewRows(
+  rows: readonly TurnChangePath[],
+  lookups: ChangeViewLookups,
+): ChangeReviewRow[] {
+  return firstOfEachFile(rows, changeDisplayPath).map((row) => {
+    const shown = reviewRow(row, lookups, lookups.lineStats(row.id));
+    if (!row.computerId || lookups.isComputerOnline(row.computerId)) return shown;
+    const computerLabel = shown.subtitle;
+    const reason = computerLabel && t`Connect ${computerLabel} to undo these file changes.`;
+    return { ...shown, restoreEnabled: false, restoreDisabledReason: reason };
+  });
+}
+
+export function historyReviewRow(row: TurnChangePath, lookups: ChangeViewLookups): ChangeReviewRow {
+  return {
+    ...reviewRow(row, lookups, null),
+    restoreEnabled: false,
+    historyOnly: true,
+    unavailableMessage: t`File history is no longer available.`,
+  };
+}
+
+export function firstOfEachFile(
+  rows: readonly TurnChangePath[],
+  pathOf: (row: TurnChangePath) => string,
+): TurnChangePath[] {
+  const seen = new Set<string>();
+  return rows.filter((row) => {
+    const key = `${row.containerId ?? ""}:${pathOf(row)}`;
+    return !seen.has(key) && seen.add(key);
+  });
+}
+
+export function reviewRowFileInfo(row: ChangeReviewRow): ChangedFileInfo {
+  const { id, containerId, computerId, fileName, dirPath, editType, lineStats } = row;
+  const label = row.subtitle ?? undefined;
+  return {
+    ...{ id, containerId, computerId, fileName, dirPath, editType, lineStats },
+    filePath: row.path,
+    containerLabel: containerId ? label : undefined,
+    computerLabel: label,
+  };
+}
+
+export function reviewRowDirLabel({ containerId, containerLabel, dirPath }: ChangedFileInfo) {
+  return containerId && containerLabel ? `${containerLabel}/${dirPath}` : dirPath;
+}
+
+/** While an agent writes, its files are listed anew with each further one. */
+const shownRows = new WeakMap<TurnChangePath, { facts: unknown[]; shown: ChangeReviewRow }>();
+
+function reviewRow(
+  row: TurnChangePath,
+  lookups: ChangeViewLookups,
+  lineStats: LineStats | null,
+): ChangeReviewRow {
+  const { containerId, computerId } = row;
+  const facts = [
+    containerId && lookups.containerName(containerId),
+    computerId && lookups.computerLabel(computerId),
+    lineStats,
+  ];
+  const known = shownRows.get(row);
+  if (known?.facts.every((fact, index) => fact === facts[index])) return known.shown;
+  const shown = newReviewRow(row, lookups, lineStats);
+  shownRows.set(row, { facts, shown });
+  return shown;
+}
+
+function newReviewRow(
+  row: TurnChangePath,
+  lookups: ChangeViewLookups,
+  lineStats: LineStats | null,
+): ChangeReviewRow {
+  const { filePath, containerLabel, computerLabel, ...file } = changedFileInfo(row, lookups);
+  return {
+    ...file,
+    source: "turn-change",
+    threadId: row.threadId,
+    messageId: row.messageId,
+    turnChangeId: row.turnChangeId,
+    path: filePath,
+    subtitle: containerLabel ?? computerLabel ?? null,
+    restoreEnabled: true,
+    restoreDisabledReason: null,
+    historyOnly: false,
+    unavailableMessage: null,
+    lineStats,
+    editSubtitle: editSubtitle(row.kind, lineStats),
+  };
+}
+
+function editSubtitle(
+  kind: TurnChangePathKind,
+  stats: LineStats | null,
+): ChangeReviewRow["editSubtitle"] {
+  if (kind === "unlink") return { badge: "deleted", added: 0, removed: stats?.removed ?? 0 };
+  return stats && (stats.added > 0 || stats.removed > 0) ? { badge: null, ...stats } : null;
+}

@@ -1,0 +1,277 @@
+import { autorun } from "mobx";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { TestThread } from "#platform/service/chat/testing.ts";
+import { until } from "#platform/sync-engine/testing.ts";
+import { startConversation } from "../../../../tests/thread-device.ts";
+import type { TurnChange } from "./turn-change.ts";
+import { TurnChangesStore } from "./turn-changes-store.ts";
+
+const write = (path: string, content: string, place: object = {}) => ({
+  tool: "fs",
+  input: { action: "write", path, content, ...place },
+  ms: 0,
+});
+
+/** A thread that is open on a device, and the files of its space at the service. */
+async function startReview() {
+  const { openDevice, remote, workUntil } = await startConversation();
+  const error = vi.fn();
+
+  async function openPage() {
+    const device = await openDevice({ toast: { error } });
+    device.runtime.adoptChanges(TurnChangesStore);
+    const { changes, computerSettings } = device.runtime;
+    changes.init();
+    onTestFinished(() => {
+      changes.close();
+      computerSettings.close();
+    });
+    return { device, changes, thread: await device.open() };
+  }
+
+  const page = await openPage();
+  const { changes } = page;
+  const rows = () => changes.pendingReviewRowsForThread(remote.id);
+  return {
+    ...page,
+    ...{ remote, error, openPage, workUntil, rows },
+    listed: () => rows().map((row) => row.fileName),
+    /** Has the agent do something, and answers the id of its reply once the device knows it. */
+    async turn(...steps: object[] | [string]) {
+      const [text] = steps;
+      await remote.finish(
+        remote.post(typeof text === "string" ? text : `/play ${JSON.stringify(steps)}`),
+      );
+      const id = String(remote.replies.at(-1)?.id);
+      const [recorded] = remote.service.select("SELECT count(*) AS count FROM turn_change_paths");
+      await until(
+        () =>
+          changes.turnChangePaths.length === recorded?.count &&
+          page.thread.view.messages.at(-1)?.id === id &&
+          !page.thread.display.turnStatus.isStreaming,
+      );
+      return id;
+    },
+    /** The change and path of the first pending row of a file. */
+    pending(name: string): [TurnChange, string] {
+      const row = changes.pendingPathsForThread(remote.id).find(({ path }) => path.endsWith(name));
+      const change = row && changes.findChangeForPath(row);
+      if (!change) throw new Error(`${name} is not pending`);
+      return [change, row.path];
+    },
+    async read(path: string) {
+      const response = await remote.request(`GET /spaces/${remote.user.spaceId}/fs/main/${path}`);
+      return response.ok ? response.text() : null;
+    },
+  };
+}
+
+test("undoing all leaves alone what was kept, and takes hidden files along", async () => {
+  const { changes, remote, turn, pending, listed, read } = await startReview();
+  await turn(write("a.txt", "new"), write("b.txt", "new"), write("Build/c.txt", "new"));
+  expect(listed()).toEqual(["a.txt", "b.txt"]);
+
+  await changes.acceptPath(...pending("a.txt"));
+  await changes.restoreAllForThread(remote.id);
+  expect(await Promise.all(["a.txt", "b.txt", "Build/c.txt"].map(read))).toEqual([
+    "new",
+    null,
+    null,
+  ]);
+  await expect.poll(listed).toEqual([]);
+});
+
+test("undoing all brings back the text from before the first pending turn", async () => {
+  const { changes, remote, turn, listed, read } = await startReview();
+  await changes.acceptAllForMessage(await turn(write("c.txt", "one")));
+  await turn(write("c.txt", "two"));
+  await turn(write("c.txt", "three"));
+  expect(listed()).toEqual(["c.txt"]);
+
+  await changes.restoreAllForThread(remote.id);
+  expect(await read("c.txt")).toBe("one");
+  await expect.poll(listed).toEqual([]);
+});
+
+test("a file that does not come back stays in the list, and the user hears why", async () => {
+  const { changes, device, remote, error, turn, pending, listed, read } = await startReview();
+  await turn(write("d.txt", "new"), write("locked.txt", "new"));
+
+  await changes.restoreAllForThread(remote.id);
+  expect([await read("d.txt"), await read("locked.txt")]).toEqual([null, "new"]);
+  await expect.poll(listed).toEqual(["locked.txt"]);
+
+  device.intercept.mockImplementation((route) =>
+    route.startsWith("POST /spaces")
+      ? Response.json({ error: "Away" }, { status: 500 })
+      : undefined,
+  );
+  await expect(changes.restorePath(...pending("locked.txt"))).rejects.toThrow("Away");
+  expect(error.mock.calls).toEqual([["locked.txt is locked"], ["Away"]]);
+  expect(listed()).toEqual(["locked.txt"]);
+});
+
+test("counts the changed lines, and again after a second write of the turn", async () => {
+  const { changes, remote, turn, rows, workUntil } = await startReview();
+  await changes.acceptAllForMessage(await turn(write("e.txt", "1\n2\n3\n")));
+  const counts: string[] = [];
+  onTestFinished(
+    autorun(() => {
+      const stats = rows().find((row) => row.messageId !== remote.replies[0]?.id)?.lineStats;
+      const text = stats && `+${stats.added} -${stats.removed}`;
+      if (text && counts.at(-1) !== text) counts.push(text);
+    }),
+  );
+
+  const steps = [write("e.txt", "1\ntwo\n3\n"), { wait: 50_000 }, write("e.txt", "1\ntwo\n3\n4\n")];
+  const line = await remote.post(`/play ${JSON.stringify(steps)}`);
+  await workUntil(() => counts.length > 0);
+  await remote.finish(line);
+  await expect.poll(() => counts).toEqual(["+1 -1", "+2 -1"]);
+  expect(changes.lineStatsOf(changes.pendingFilesForThread(remote.id))).toEqual({
+    added: 2,
+    removed: 1,
+  });
+});
+
+test("warns of later turns, whose rows go with the undo of a file", async () => {
+  const { changes, turn, pending, listed, read } = await startReview();
+  await turn(write("f.txt", "one"), write("g.txt", "one"));
+  await turn(write("f.txt", "two"), write("h.txt", "two"));
+  expect(changes.laterChangesWarning(pending("g.txt")[0], [pending("g.txt")[1]])).toBeNull();
+  const [change, path] = pending("f.txt");
+  expect(changes.restoreWarningCopy(change, [path]).copy).toBe(
+    "This will discard changes from 1 later turn",
+  );
+
+  await changes.restorePath(change, path);
+  expect(await read("f.txt")).toBeNull();
+  await expect.poll(listed).toEqual(["g.txt", "h.txt"]);
+});
+
+test("an undo settles what another thread wrote on top, and leaves what lies below", async () => {
+  const { changes, device, remote, turn, read } = await startReview();
+  const other = new TestThread(remote.service, remote.user);
+  await remote.user.upload([other.put()]);
+  await device.open(other.id);
+  const writeElsewhere = (path: string) =>
+    other.finish(other.post(`/play ${JSON.stringify([write(path, "other")])}`));
+  await writeElsewhere("below.txt");
+  remote.service.clock.advance(1000);
+  await turn(write("below.txt", "one"), write("above.txt", "one"));
+  remote.service.clock.advance(1000);
+  await writeElsewhere("above.txt");
+  const pendingElsewhere = () =>
+    changes.pendingReviewRowsForThread(other.id).map(({ fileName }) => fileName);
+  await expect.poll(pendingElsewhere).toEqual(["below.txt", "above.txt"]);
+
+  await changes.restoreAllForThread(remote.id);
+  await expect.poll(pendingElsewhere).toEqual(["below.txt"]);
+  await changes.restoreAllForThread(other.id);
+  expect([await read("below.txt"), await read("above.txt")]).toEqual([null, null]);
+});
+
+test("a reply that was undone is redone on a new page", async () => {
+  const { thread, turn, openPage, listed, read } = await startReview();
+  const first = await turn(write("a.txt", "one"));
+  await turn(write("a.txt", "two"));
+  await turn({ text: "Nothing changed." });
+  const { operations, view } = thread;
+  const offered = view.messages.map((message, index) =>
+    operations.undo.showUndo({ message, index }),
+  );
+  expect(offered).toEqual([true, true, true, true, false, false]);
+
+  await operations.undo.undo(first);
+  expect(await read("a.txt")).toBeNull();
+  await expect.poll(listed).toEqual([]);
+
+  const { undo } = (await openPage()).thread.operations;
+  await expect.poll(() => undo.activeMessageId).toBe(first);
+  await undo.redo();
+  expect(await read("a.txt")).toBe("two");
+  await expect.poll(listed).toEqual(["a.txt"]);
+});
+
+test("an undo asks before another thread's text goes, and knows what was just kept", async () => {
+  const { changes, device, thread, remote, turn, pending, read } = await startReview();
+  const other = new TestThread(remote.service, remote.user);
+  await remote.user.upload([other.put({ title: "Plans" })]);
+  const first = await turn(write("a.txt", "one"), write("b.txt", "one"));
+  remote.service.clock.advance(1000);
+  await other.play(write("a.txt", "other"));
+  const { undo } = thread.operations;
+
+  await undo.undo(first);
+  expect(await read("a.txt")).toBe("other");
+  await expect
+    .poll(() => undo.question?.description)
+    .toBe("Undoing a.txt will discard changes in Plans.");
+  let hasFailed = false;
+  device.intercept.mockImplementation((route) => {
+    if (hasFailed || route !== "POST /sync") return undefined;
+    hasFailed = true;
+    return Response.json({}, { status: 503 });
+  });
+  await changes.acceptPath(...pending("b.txt"));
+  undo.confirm();
+  await until(() => undo.isActive);
+  expect([undo.question, await read("a.txt")]).toEqual([null, null]);
+
+  await changes.service.decisionsSent();
+  await undo.redo();
+  expect(await read("a.txt")).toBe("other");
+  await expect
+    .poll(() => changes.pendingPathsForThread(remote.id).map(({ path }) => path))
+    .toEqual([expect.stringContaining("a.txt")]);
+});
+
+test("undoing single files asks before a text goes that was written by hand", async () => {
+  const { thread, remote, error, turn, read, listed } = await startReview();
+  await turn(write("a.txt", "one"), write("b.txt", "one"));
+  await turn(write("a.txt", "two"), write("c.txt", "one"));
+  const byHand = { path: "a.txt", content: "by hand" };
+  await remote.request(`POST /spaces/${remote.user.spaceId}/containers/main/write`, byHand);
+  const { fileReview, operations } = thread;
+
+  fileReview.toggleUndoAll();
+  fileReview.confirm();
+  await expect
+    .poll(() => operations.undo.question?.description)
+    .toBe("This will discard what has been written into a.txt since.");
+  await expect.poll(listed).toEqual(["a.txt"]);
+  expect(await Promise.all(["a.txt", "b.txt", "c.txt"].map(read))).toEqual(["by hand", null, null]);
+  operations.undo.confirm();
+  await expect.poll(listed).toEqual([]);
+  expect([await read("a.txt"), error.mock.calls]).toEqual([null, []]);
+});
+
+test("files of a computer wait for it to be online, and expired ones are only listed", async () => {
+  const { changes, turn, rows, pending, openPage } = await startReview();
+  const reply = await turn(write("notes/a.txt", "1\n", { computerId: "office" }));
+  await turn("[mock:computer,offline]");
+  const later = (await openPage()).changes;
+  await expect
+    .poll(() => later.messageReviewRows(reply))
+    .toMatchObject([
+      {
+        lineStats: null,
+        restoreEnabled: false,
+        restoreDisabledReason: "Connect Office to undo these file changes.",
+      },
+    ]);
+
+  await turn("[mock:computer,online]");
+  await expect
+    .poll(() => later.messageReviewRows(reply)[0]?.lineStats)
+    .toEqual({ added: 1, removed: 0 });
+  const [change, path] = pending("a.txt");
+  expect((await changes.service.manifest(change)).paths).toMatchObject([
+    { path, beforeExists: false },
+  ]);
+  expect(await changes.restorePath(change, path)).toMatchObject({ status: "succeeded" });
+  await expect.poll(rows).toEqual([]);
+
+  await turn("[mock:expire]");
+  await expect.poll(() => changes.messageReviewRows(reply)).toMatchObject([{ historyOnly: true }]);
+});

@@ -1,0 +1,296 @@
+import { plural, t } from "@lingui/core/macro";
+import { observable, runInAction } from "mobx";
+import { selectThreadTitle } from "../../../sync/queries/threads.ts";
+import type { ChangeScope, NewerText } from "../../../types/changes.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { Disposers } from "../../ground/stores/disposers.ts";
+import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
+import type { LineStats } from "../thread/display/file-edit-lines.ts";
+import type { RestoreOptions } from "./change-backends.ts";
+import { ChangeDecisions } from "./change-decisions.ts";
+import { ChangeIndex } from "./change-index.ts";
+import {
+  distinct,
+  type LaterChangesWarning,
+  messageOrder,
+  newerTextText,
+  overlappingRows,
+  restoreWarningText,
+  warningFor,
+} from "./restore-warning.ts";
+import {
+  type ChangedFileInfo,
+  type ChangeReviewRow,
+  type ChangeViewLookups,
+  changedFileInfo,
+  firstOfEachFile,
+  historyReviewRow,
+  type MessageChangesFooter,
+  pendingReviewRows,
+} from "./review-rows.ts";
+import { groupRows } from "./row-groups.ts";
+import {
+  changeDisplayPath,
+  type RestoreResult,
+  type TurnChange,
+  type TurnChangePath,
+  turnChangeFromPath,
+} from "./turn-change.ts";
+import { TurnChangeDiffs } from "./turn-change-diffs.ts";
+import { TurnChangeService } from "./turn-change-service.ts";
+import { watchTurnChanges } from "./turn-change-watch.ts";
+
+/** The files that the agent has changed in the open space, which the user keeps or undoes. */
+export class TurnChangesStore implements RuntimeModule {
+  readonly index = new ChangeIndex();
+  readonly containerNames = observable.map<string, string>();
+  /** Of the threads that a warning has named. */
+  readonly threadTitles = observable.map<string, string>();
+  readonly service: TurnChangeService;
+  readonly diffs = new TurnChangeDiffs(this);
+
+  readonly viewLookups: ChangeViewLookups = {
+    containerName: (id) => this.containerNames.get(id),
+    computerLabel: (id) => this.runtime.computerSettings.computerLabelMap.get(id),
+    isComputerOnline: (id) =>
+      this.runtime.computerSettings.entries.some((entry) => entry.id === id && entry.isOnline),
+    lineStats: (id) => this.diffs.lineStats.get(id) ?? null,
+  };
+
+  private readonly decisions: ChangeDecisions;
+  private readonly disposers = new Disposers();
+
+  constructor(private readonly runtime: AppRuntime) {
+    this.service = new TurnChangeService(runtime);
+    this.decisions = new ChangeDecisions(runtime, this);
+  }
+
+  init() {
+    this.disposers.add(watchTurnChanges(this.runtime, this));
+  }
+
+  close() {
+    this.disposers.dispose();
+  }
+
+  get turnChanges(): readonly TurnChange[] {
+    return this.index.changes;
+  }
+
+  get turnChangePaths(): readonly TurnChangePath[] {
+    return this.index.paths;
+  }
+
+  changesForMessage(messageId: string): TurnChange[] {
+    const owners = this.index.pathsOfMessage
+      .get(messageId)
+      .flatMap((row) => this.index.changeById.get(row.turnChangeId) ?? []);
+    return distinct([...this.index.changesOfMessage.get(messageId), ...owners]);
+  }
+
+  changesForPath(containerId: string | null | undefined, path: string): TurnChangePath[] {
+    return this.index.pathsOfFile(containerId, path);
+  }
+
+  findChangeForPath(row: TurnChangePath): TurnChange | null {
+    const change = this.index.changeById.get(row.turnChangeId);
+    return change ?? (row.changeId ? turnChangeFromPath(row) : null);
+  }
+
+  expandFolder(change: TurnChange, folderPath: string): string[] {
+    const rows = this.index.pathsOfChange.get(change.id);
+    const paths = [
+      ...rows.map((row) => row.path),
+      ...rows.flatMap((row) => row.destinationPath ?? []),
+    ];
+    const prefix = folderPath.endsWith("/") ? folderPath : `${folderPath}/`;
+    return distinct(paths).filter((path) => path === folderPath || path.startsWith(prefix));
+  }
+
+  messageOrderForThread(threadId: string): string[] {
+    return messageOrder(this.index, threadId);
+  }
+
+  hasRestorablePathsForMessage(messageId: string): boolean {
+    const { pathsOfMessage, isVisible } = this.index;
+    return pathsOfMessage.get(messageId).some((row) => row.status !== "restored" && isVisible(row));
+  }
+
+  isMessageCheckpointExpired(messageId: string): boolean {
+    return this.changesForMessage(messageId).some((change) => change.status === "expired");
+  }
+
+  /** Whether the snapshots of a row can be asked for just now. */
+  isReachable({ computerId }: TurnChangePath): boolean {
+    const { server } = this.runtime;
+    return server.reachable && (!computerId || this.viewLookups.isComputerOnline(computerId));
+  }
+
+  pendingPathsForThread(threadId: string): TurnChangePath[] {
+    return this.pendingAmong(this.index.pathsOfThread.get(threadId));
+  }
+
+  pendingPathsForMessage(messageId: string): TurnChangePath[] {
+    return this.pendingAmong(this.index.pathsOfMessage.get(messageId));
+  }
+
+  /** One path for each file, as the review lists them. */
+  pendingFilesForThread(threadId: string): TurnChangePath[] {
+    return firstOfEachFile(this.pendingPathsForThread(threadId), changeDisplayPath);
+  }
+
+  distinctUnresolvedPathsForThread(threadId: string): TurnChangePath[] {
+    return firstOfEachFile(this.pendingPathsForThread(threadId), (row) => row.path);
+  }
+
+  pendingChangesForThread(threadId: string): TurnChange[] {
+    return this.changesOwning(this.pendingPathsForThread(threadId));
+  }
+
+  pendingChangesForMessage(messageId: string): TurnChange[] {
+    return this.changesOwning(this.pendingPathsForMessage(messageId));
+  }
+
+  pathDisplayName(row: TurnChangePath): ChangedFileInfo {
+    const lookups = this.viewLookups;
+    return { ...changedFileInfo(row, lookups), lineStats: lookups.lineStats(row.id) };
+  }
+
+  filesForMessage(messageId: string): ChangedFileInfo[] {
+    return this.visiblePathsForMessage(messageId).map((row) => this.pathDisplayName(row));
+  }
+
+  messageChangesFooter(messageId: string): MessageChangesFooter | null {
+    const files = this.filesForMessage(messageId);
+    const count = files.length;
+    if (count === 0) return null;
+    return { files, label: plural(count, { one: "Changed # file", other: "Changed # files" }) };
+  }
+
+  pendingReviewRowsForThread(threadId: string): ChangeReviewRow[] {
+    return pendingReviewRows(this.pendingPathsForThread(threadId), this.viewLookups);
+  }
+
+  mergePendingReviewRowsForThread(threadId: string): ChangeReviewRow[] {
+    return this.pendingReviewRowsForThread(threadId);
+  }
+
+  pendingReviewRowsForMessage(messageId: string): ChangeReviewRow[] {
+    return pendingReviewRows(this.pendingPathsForMessage(messageId), this.viewLookups);
+  }
+
+  historyReviewRowsForMessage(messageId: string): ChangeReviewRow[] {
+    if (!this.isMessageCheckpointExpired(messageId)) return [];
+    const rows = this.visiblePathsForMessage(messageId);
+    return rows.map((row) => historyReviewRow(row, this.viewLookups));
+  }
+
+  messageReviewRows(messageId: string): ChangeReviewRow[] {
+    const pending = this.pendingReviewRowsForMessage(messageId);
+    return pending.length > 0 ? pending : this.historyReviewRowsForMessage(messageId);
+  }
+
+  /** Null as long as no line is known to have changed. */
+  lineStatsOf(rows: readonly TurnChangePath[]): LineStats | null {
+    const sum = { added: 0, removed: 0 };
+    for (const { id } of rows) {
+      const lineStats = this.viewLookups.lineStats(id);
+      sum.added += lineStats?.added ?? 0;
+      sum.removed += lineStats?.removed ?? 0;
+    }
+    return sum.added > 0 || sum.removed > 0 ? sum : null;
+  }
+
+  laterChangesWarning(change: TurnChange, paths: readonly string[]): LaterChangesWarning | null {
+    return warningFor(change, overlappingRows(this.index, change, paths));
+  }
+
+  /** The titles of other threads come later: an observer gets the text again with them. */
+  restoreWarningCopy(change: TurnChange, paths: readonly string[]) {
+    const warning = this.laterChangesWarning(change, paths);
+    const titles = this.titlesOf(warning?.otherThreadIds ?? []);
+    const laterTurnCount = warning?.laterMessageIds.length ?? 0;
+    const copy = restoreWarningText(warning?.paths ?? paths, laterTurnCount, titles);
+    return { warning, copy, confirmLabel: t`Undo anyway` };
+  }
+
+  restoreWarningForPathRows(rows: readonly TurnChangePath[]) {
+    const pathsOf = (group: readonly TurnChangePath[] = []) => group.map((row) => row.path);
+    const byChange = groupRows(rows, (row) => row.turnChangeId);
+    const warnings = this.changesOwning(rows).flatMap(
+      (change) => this.laterChangesWarning(change, pathsOf(byChange.get(change.id))) ?? [],
+    );
+    const laterTurnCount = distinct(warnings.flatMap((warning) => warning.laterMessageIds)).length;
+    const otherThreadIds = distinct(warnings.flatMap((warning) => warning.otherThreadIds));
+    const titles = this.titlesOf(otherThreadIds);
+    const copy = restoreWarningText(distinct(pathsOf(rows)), laterTurnCount, titles);
+    return { copy, confirmLabel: t`Undo anyway`, laterTurnCount, otherThreadIds };
+  }
+
+  newerTextWarning(action: "undo" | "redo", { fileNames, threadIds }: NewerText): string {
+    return newerTextText(action, fileNames, this.titlesOf(threadIds));
+  }
+
+  async ensureThreadTitle(threadId: string): Promise<void> {
+    const [sql, params] = selectThreadTitle(threadId);
+    if (sql === null || this.threadTitles.has(threadId)) return;
+    const [row] = await this.runtime.db.getAll(sql, params).catch(() => []);
+    if (row?.title) runInAction(() => this.threadTitles.set(threadId, String(row.title)));
+  }
+
+  accept(change: TurnChange, scope: ChangeScope): Promise<void> {
+    return this.service.accept(change, scope);
+  }
+
+  acceptPath(change: TurnChange, path: string): Promise<void> {
+    return this.accept(change, { type: "paths", paths: [path] });
+  }
+
+  acceptAllForThread(threadId: string): Promise<void> {
+    return this.decisions.acceptPending(this.pendingChangesForThread(threadId));
+  }
+
+  acceptAllForMessage(messageId: string): Promise<void> {
+    return this.decisions.acceptPending(this.pendingChangesForMessage(messageId));
+  }
+
+  /** Every restore tells the user itself what went wrong; a request that fails is thrown as well. */
+  restore(
+    change: TurnChange,
+    scope: ChangeScope,
+    options: RestoreOptions = { force: false },
+  ): Promise<RestoreResult> {
+    return this.decisions.restore(change, scope, options);
+  }
+
+  restorePath(change: TurnChange, path: string, options?: RestoreOptions): Promise<RestoreResult> {
+    return this.restore(change, { type: "paths", paths: [path] }, options);
+  }
+
+  restoreAllForThread(
+    threadId: string,
+    options: RestoreOptions = { force: false },
+  ): Promise<RestoreResult[]> {
+    return this.decisions.restorePending(this.pendingChangesForThread(threadId), options);
+  }
+
+  private visiblePathsForMessage(messageId: string): TurnChangePath[] {
+    return this.index.pathsOfMessage.get(messageId).filter(this.index.isVisible);
+  }
+
+  private pendingAmong(rows: readonly TurnChangePath[]): TurnChangePath[] {
+    return rows.filter((row) => row.status === "pending" && this.index.isVisible(row));
+  }
+
+  /** Oldest first. */
+  private changesOwning(rows: readonly TurnChangePath[]): TurnChange[] {
+    const oneOfEach = new Map(rows.map((row) => [row.turnChangeId, row]));
+    const changes = [...oneOfEach.values()].flatMap((row) => this.findChangeForPath(row) ?? []);
+    return changes.sort((a, b) => a.createdAt - b.createdAt);
+  }
+
+  private titlesOf(threadIds: readonly string[]): string[] {
+    for (const id of threadIds) void this.ensureThreadTitle(id);
+    return threadIds.map((id) => this.threadTitles.get(id) ?? id);
+  }
+}

@@ -1,0 +1,233 @@
+import { expect, test, vi } from "vitest";
+import { memoryStorage, testAuth, testRuntime } from "../../testing.ts";
+import { ComposerInput } from "../composer/composer-input.ts";
+import { levelOf, type Microphone } from "./microphone.ts";
+import { MicrophoneAudioStore } from "./microphone-audio-store.ts";
+
+function fakeMicrophone() {
+  const microphone = {
+    isOpen: true,
+    /** Ends the recording without anybody having asked. */
+    unplug() {},
+    readLevel: () => 0.5,
+    record: () =>
+      new Promise<Blob>((resolve) => {
+        microphone.unplug = () => resolve(new Blob(["hum"]));
+      }),
+    release() {
+      microphone.isOpen = false;
+      microphone.unplug();
+    },
+  };
+  return microphone;
+}
+
+/** @param stored local storage, and the files that pages keep. */
+function setUp(stored = { storage: memoryStorage(), files: new Map<string, string | Blob>() }) {
+  const microphones: ReturnType<typeof fakeMicrophone>[] = [];
+  const requests: { body: FormData; answer(response: Response | Promise<Response>): void }[] = [];
+  const toasts: string[] = [];
+  const offers: (() => void)[] = [];
+  const runtime = testRuntime(
+    {
+      space: { currentSpaceId: "space" },
+      locale: { currentLocale: "pt-BR" },
+      toast: {
+        error: (message) => String(toasts.push(message)),
+        custom({ message, actions = [] }) {
+          offers.push(() => actions[0]?.onClick?.());
+          return String(toasts.push(`${message}: ${actions[0]?.label}`));
+        },
+      },
+      files: {
+        keepLocalFile: async (id, sound) => Boolean(stored.files.set(id, sound)),
+        loadLocalFile: async (id) => (stored.files.has(id) ? "data:,hum" : null),
+        deleteLocalFiles: async (id) => void stored.files.delete(id),
+      },
+      server: { onNetworkError() {}, onNetworkRecovery() {} },
+    },
+    {
+      auth: testAuth("token"),
+      storage: stored.storage,
+      fetch: (url, init) =>
+        String(url).startsWith("data:")
+          ? fetch(url)
+          : new Promise((answer) => requests.push({ body: init?.body as FormData, answer })),
+    },
+  );
+  runtime.scheduleFrame = () => {};
+  const open = vi.fn(async (): Promise<Microphone> => {
+    const microphone = fakeMicrophone();
+    microphones.push(microphone);
+    return microphone;
+  });
+  const audio = new MicrophoneAudioStore(runtime, open);
+  const input = new ComposerInput();
+  const unregister = audio.registerTranscriptTarget("a", {
+    input,
+    getTranscriptionPrompt: () => "so far",
+  });
+  /** Records and stops, and gives the request for the text. */
+  const dictate = async (ownerId = "a") => {
+    const earlier = requests.length;
+    await audio.start(ownerId);
+    audio.stop();
+    return vi.waitUntil(() => requests[earlier], { interval: 1 });
+  };
+  const untilIdle = () => vi.waitUntil(() => !audio.isTranscribing, { interval: 1 });
+  return {
+    audio,
+    dictate,
+    input,
+    microphones,
+    offers,
+    open,
+    requests,
+    stored,
+    toasts,
+    unregister,
+    untilIdle,
+  };
+}
+
+const said = (text: string) => Response.json({ text });
+const nextTask = () => new Promise((next) => setTimeout(next));
+
+test("sends the recording with its context, and appends the text after one blank", async () => {
+  const { audio, dictate, input, microphones, untilIdle } = setUp();
+  for (const word of ["hello", "", "world"]) {
+    const { body, answer } = await dictate();
+    expect([...body]).toMatchObject([
+      ["audio", { name: "recording.webm" }],
+      ["spaceId", "space"],
+      ["language", "pt"],
+      ["prompt", "so far"],
+    ]);
+    answer(said(word));
+    await untilIdle();
+  }
+  expect([input.text, audio.activeOwnerId]).toEqual(["hello world", null]);
+  expect(microphones.some(({ isOpen }) => isOpen)).toBe(false);
+});
+
+test("a text goes to its own input, though that is not shown and another records", async () => {
+  const { audio, dictate, input, unregister, untilIdle } = setUp();
+  const other = new ComposerInput();
+  audio.registerTranscriptTarget("b", { input: other });
+  const { answer } = await dictate();
+  unregister();
+  await audio.start("b");
+  await audio.start("c");
+  expect([audio.isTranscribingFor("a"), audio.isTranscribingFor("b")]).toEqual([true, false]);
+  answer(said("first"));
+  await untilIdle();
+  expect([input.text, other.text, audio.isActiveRecordingOwner("b")]).toEqual(["first", "", true]);
+});
+
+test("submits after one text when asked to, and hands on a text that has no target", async () => {
+  const { audio, dictate, untilIdle } = setUp();
+  const heard: string[] = [];
+  audio.onTranscript = (text) => heard.push(`nobody's ${text}`);
+  audio.registerTranscriptTarget("b", {
+    onTranscript: (text) => heard.push(text),
+    onSubmit: () => heard.push("submit"),
+  });
+  audio.requestSubmitAfterTranscript("b");
+  for (const ownerId of ["b", "b", "c"]) {
+    (await dictate(ownerId)).answer(said("text"));
+    await untilIdle();
+  }
+  expect(heard).toEqual(["text", "submit", "text", "nobody's text"]);
+});
+
+test.each(["stop", "cancel", "close"] as const)(
+  "%s while the microphone opens sends nothing, and leaves the next recording alone",
+  async (end) => {
+    const { audio, microphones, requests } = setUp();
+    const first = audio.start("a");
+    audio[end]();
+    expect(audio.isRecordingSessionVisible).toBe(false);
+    await Promise.all([first, audio.start("b")]);
+    await nextTask();
+    expect(microphones.map(({ isOpen }) => isOpen)).toEqual([false, true]);
+    expect([audio.isActiveRecordingOwner("b"), requests]).toEqual([true, []]);
+  },
+);
+
+test("a cancelled recording is dropped; one whose microphone goes away is sent", async () => {
+  const { audio, microphones, requests } = setUp();
+  await audio.start("a");
+  audio.cancel();
+  await audio.start("a");
+  microphones[1]?.unplug();
+  await vi.waitUntil(() => requests[0]);
+  await nextTask();
+  expect([requests.length, audio.isRecording, microphones[1]?.isOpen]).toEqual([1, false, false]);
+});
+
+test("after a sign-out a late text goes nowhere, and dictation works again", async () => {
+  const { audio, dictate, input, untilIdle } = setUp();
+  const late = await dictate();
+  audio.close();
+  const next = await dictate();
+  late.answer(said("late"));
+  next.answer(said("next"));
+  await untilIdle();
+  expect(input.text).toBe("next");
+});
+
+test("what was said is kept until it has a text: for another try, and for the next page", async () => {
+  const { audio, dictate, input, offers, requests, stored, toasts, unregister, untilIdle } =
+    setUp();
+  audio.openDraft("a", "draft", input);
+  (await dictate()).answer(Promise.reject(new TypeError("Failed to fetch")));
+  await untilIdle();
+  expect(audio.failureFor(input)?.message).toBe("Couldn't reach the server");
+  audio.failureFor(input)?.tryAgain();
+  expect(audio.failureFor(input)).toBeUndefined();
+  (await vi.waitUntil(() => requests[1])).answer(said("first"));
+  await untilIdle();
+  expect([input.text, stored.files.size]).toEqual(["first", 0]);
+
+  // Its box has closed meanwhile.
+  const { answer } = await dictate();
+  unregister();
+  answer(new Response("", { status: 500 }));
+  await untilIdle();
+  expect(toasts).toEqual(["Transcription failed: Try again"]);
+  offers[0]?.();
+  (await vi.waitUntil(() => requests[3])).answer(said("later"));
+  await untilIdle();
+  expect([input.text, stored.files.size]).toEqual(["first later", 0]);
+
+  await dictate();
+  await vi.waitUntil(() => stored.files.size === 1);
+  const next = setUp(stored);
+  next.audio.openDraft("b", "another draft", new ComposerInput());
+  next.audio.openDraft("a", "draft", next.input);
+  (await vi.waitUntil(() => next.requests[0])).answer(said("second"));
+  await next.untilIdle();
+  expect([next.input.text, stored.files.size, next.requests.length]).toEqual(["second", 0, 1]);
+});
+
+test("tells why there is no recording, and holds no microphone then", async () => {
+  const { audio, open, toasts } = setUp();
+  const broken = Object.assign(fakeMicrophone(), {
+    record() {
+      throw new Error("No such format");
+    },
+  });
+  open.mockRejectedValueOnce(new Error("denied")).mockResolvedValueOnce(broken);
+  await audio.start("a");
+  await audio.start("a");
+  expect(toasts).toEqual(["Microphone access denied", "No such format"]);
+  expect([audio.isRecordingSessionVisible, broken.isOpen]).toEqual([false, false]);
+});
+
+test.each([
+  [[128, 128], 0],
+  [[128, 0], 1],
+  [[255, 100], 127 / 128],
+])("the waveform %j has the level %d", (samples, level) => {
+  expect(levelOf(new Uint8Array(samples))).toBe(level);
+});

@@ -1,0 +1,107 @@
+import { t } from "@lingui/core/macro";
+import { action, observable, runInAction } from "mobx";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { AudioStore, type Dictation } from "./audio-store.ts";
+import { type Microphone, openMicrophone } from "./microphone.ts";
+
+interface Recording extends Dictation {
+  microphone: Microphone;
+  sound: Promise<Blob>;
+}
+
+/** Records the dictations of a page, one at a time. The microphone is held only while it does. */
+export class MicrophoneAudioStore extends AudioStore {
+  /** Every other frame of a usual screen. */
+  static readonly levelEveryMs = 25;
+
+  @observable accessor hasCheckedMicrophonePermission = false;
+  /** The dictation whose microphone is being opened, unless it was called off. */
+  private opening: Dictation | null = null;
+  private recording: Recording | null = null;
+
+  constructor(
+    runtime: AppRuntime,
+    private readonly open = openMicrophone,
+  ) {
+    super(runtime);
+  }
+
+  /** Runs at a sign-out too, and leaves the store ready for the next user. */
+  @action override close() {
+    super.close();
+    this.cancel();
+    this.resetState();
+  }
+
+  override get isWarm(): boolean {
+    return this.hasCheckedMicrophonePermission && !this.isRecordingSessionVisible;
+  }
+
+  @action override async start(ownerId?: string): Promise<void> {
+    if (this.isRecordingSessionVisible) return;
+    this.activeOwnerId = ownerId ?? null;
+    this.isPending = true;
+    const dictation = { ownerId: this.activeOwnerId, target: this.targetOf(this.activeOwnerId) };
+    this.opening = dictation;
+    const microphone = await this.open().catch(() => null);
+    if (this.opening === dictation) this.record(dictation, microphone);
+    else microphone?.release();
+  }
+
+  @action override stop() {
+    const { recording } = this;
+    this.cancel();
+    if (recording) void this.transcribe(recording, recording.sound);
+  }
+
+  /** Does not wait for a microphone that still opens: the browser's question may never be answered. */
+  @action override cancel() {
+    this.recording?.microphone.release();
+    this.recording = null;
+    this.opening = null;
+    this.isPending = false;
+    this.isRecording = false;
+    this.levels = [];
+  }
+
+  protected override async warmPlatform(): Promise<void> {
+    await navigator.permissions?.query({ name: "microphone" });
+    runInAction(() => {
+      this.hasCheckedMicrophonePermission = true;
+    });
+  }
+
+  protected override dictations(): Dictation[] {
+    return super.dictations().concat(this.recording ?? this.opening ?? []);
+  }
+
+  @action private record(dictation: Dictation, microphone: Microphone | null) {
+    this.opening = null;
+    this.isPending = false;
+    if (!microphone) return this.setError(t`Microphone access denied`);
+    try {
+      this.recording = { ...dictation, microphone, sound: microphone.record() };
+    } catch (error) {
+      microphone.release();
+      return this.setError(
+        (error instanceof Error && error.message) || t`Failed to start recording`,
+      );
+    }
+    this.isRecording = true;
+    this.error = null;
+    const { recording } = this;
+    // When the microphone is unplugged, what was said until then counts.
+    void recording.sound.then(() => this.recording === recording && this.stop());
+    this.followLevel(recording, Number.NEGATIVE_INFINITY);
+  }
+
+  private followLevel(recording: Recording, readAt: number) {
+    this.runtime.scheduleFrame(() => {
+      if (this.recording !== recording) return;
+      const now = performance.now();
+      const isDue = now - readAt >= MicrophoneAudioStore.levelEveryMs;
+      if (isDue) this.setLevels([...this.levels.slice(1), recording.microphone.readLevel()]);
+      this.followLevel(recording, isDue ? now : readAt);
+    });
+  }
+}

@@ -1,0 +1,73 @@
+import { t } from "@lingui/core/macro";
+import { WEB_ORIGIN } from "../../../settings/public-addresses.ts";
+import { deepLinkUrl } from "../../../url/build-deep-link.ts";
+import { pathBeside } from "../../../url/path-beside.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { splitFsPath } from "../../drive/node-keys.ts";
+import type { OpenOptions } from "../../panes/open-defaults.ts";
+import { changeDisplayPath } from "../changes/turn-change.ts";
+import { isToolCall } from "../thread/records/segments.ts";
+import type { Thread } from "../thread/thread.ts";
+import { buildFileEditCardState } from "../tool-calls/cards/file-edit-card.ts";
+import { withLineAsPart } from "./link-chip-view.ts";
+
+interface FilePlace {
+  path: string;
+  containerId?: string;
+  computerId?: string;
+}
+
+/**
+ * Opens a file that an agent names by its path alone: the newest one of that name with which it has worked in the thread,
+ * else that of the storage that every space has.
+ */
+export async function openNamedFile(
+  thread: Thread,
+  address: string,
+  options: OpenOptions,
+): Promise<void> {
+  const { runtime } = thread;
+  const { path = "", hash = "" } = pathBeside("", withLineAsPart(address)) ?? {};
+  const known = [...filesOf(thread)].find((file) => `/${file.path}`.endsWith(`/${path}`));
+  const hasPlace = known?.containerId || known?.computerId;
+  const file = hasPlace ? known : await findInStorage(runtime, known?.path ?? path);
+  const spaceId = runtime.space.currentSpaceId;
+  if (file?.containerId) {
+    const url = deepLinkUrl.file(WEB_ORIGIN, file.containerId, file.path) + hash;
+    void runtime.panes.navigation.smartOpenUrl(url, options);
+  } else if (file && spaceId) {
+    const { path: filePath, computerId } = file;
+    const config = { type: "file", spaceId, computerId, filePath } as const;
+    runtime.panes.navigation.openResource({ ...options, config }).revealPart(`file:///${hash}`);
+  } else {
+    runtime.toast.error(t`File not found`);
+  }
+}
+
+/** The newest first. */
+function* filesOf({ runtime, threadId, view }: Thread): Generator<FilePlace> {
+  for (const { segments } of view.messages.toReversed()) {
+    for (const call of segments.toReversed()) {
+      if (isToolCall(call) && call.name === "fs") yield buildFileEditCardState(call);
+    }
+  }
+  // Programs that it has run write files too.
+  for (const row of runtime.changes.turnChangePaths.toReversed()) {
+    const { containerId, computerId } = row;
+    if (row.threadId === threadId) yield { path: changeDisplayPath(row), containerId, computerId };
+  }
+}
+
+async function findInStorage(
+  { drive, fs }: AppRuntime,
+  path: string,
+): Promise<FilePlace | undefined> {
+  await drive.openTree();
+  const containerId = drive.tree?.items.items.find(({ isManaged }) => isManaged)?.id;
+  const { dirPath, entryName } = splitFsPath(path);
+  if (!containerId) return undefined;
+  // Without a connection it is what was seen last that counts.
+  await fs.loadDirectory(containerId, dirPath).catch(() => {});
+  const entries = await drive.cache.fs.readCachedEntries(containerId, dirPath);
+  return entries?.some(({ name }) => name === entryName) ? { path, containerId } : undefined;
+}

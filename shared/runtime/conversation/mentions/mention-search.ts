@@ -1,0 +1,114 @@
+import { t } from "@lingui/core/macro";
+import { searchSecretCollections, searchSecrets } from "../../../sync/queries/search.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { readRows } from "../../ground/db/read-rows.ts";
+import { poolSearchOf, runSearchPools } from "../../search/search-pools.ts";
+import { searchLikePattern, searchWords } from "../../search/search-text.ts";
+import { joinMenuGroups } from "../composer/composer-menu.ts";
+import { isThreadModeEnabled } from "../thread/thread-mode.ts";
+import {
+  automationCandidate,
+  collectionCandidate,
+  driveItemCandidate,
+  fsEntryCandidate,
+  secretCandidate,
+  skillCandidate,
+  tabCandidate,
+  threadCandidate,
+} from "./mention-candidates.ts";
+import {
+  candidateRows,
+  categoryLabel,
+  type MentionAction,
+  type MentionBrowsePools,
+  type MentionFindings,
+  type MentionRow,
+} from "./mention-rows.ts";
+import { rankMentionCandidates } from "./rank-mentions.ts";
+
+const maxSuggestions = 3;
+/** Files are found by their names: the five newest would be a poor list of them. */
+const offeredCategories = ["browser", "terminal", "tabs", "apps", "threads"] as const;
+
+/** What the "@" menu offers for a query, of the open space only. */
+export async function findMentions(
+  runtime: AppRuntime,
+  query: string,
+  actionIds?: readonly string[],
+): Promise<MentionFindings> {
+  const spaceId = runtime.space.currentSpaceId;
+  const wanted = query.trim().toLowerCase();
+  const actions = composerActions()
+    .filter(({ id }) => actionIds?.includes(id) ?? true)
+    .filter(({ label, description }) => `${label} ${description}`.toLowerCase().includes(wanted))
+    .map((action): MentionRow => ({ kind: "action", action }));
+  if (spaceId && !wanted) return browse(runtime, spaceId, actions);
+  // "@..." would find everything, and Enter would choose where it is meant to send.
+  const isSearch = spaceId && searchWords(query).length > 0;
+  const found = isSearch ? await search(runtime, spaceId, query) : [];
+  return { rows: joinMenuGroups(candidateRows(found), actions) };
+}
+
+async function browse(
+  runtime: AppRuntime,
+  spaceId: string,
+  actions: readonly MentionRow[],
+): Promise<MentionFindings> {
+  const { driveItems, threads } = await runSearchPools(poolSearchOf(runtime, ""));
+  const items = driveItems.map((item) => driveItemCandidate(item, spaceId));
+  const pools: MentionBrowsePools = {
+    // No session runs in the background so far.
+    browser: [],
+    terminal: [],
+    tabs: runtime.tabs.switcherTabs.map(tabCandidate),
+    apps: items.filter(({ type }) => type === "app"),
+    files: items.filter(({ type }) => type !== "app"),
+    threads: threads.map(threadCandidate),
+  };
+  const { activeTab } = runtime.panes.activePane;
+  const active = activeTab ? [tabCandidate(activeTab)] : [];
+  const suggestions = [...active, ...pools.apps, ...pools.files, ...pools.threads];
+  const categories = offeredCategories
+    .filter((id) => pools[id].length > 0)
+    .map((id): MentionRow => ({ kind: "category", categoryId: id, label: categoryLabel(id) }));
+  const offered = candidateRows(suggestions.slice(0, maxSuggestions));
+  return { pools, rows: joinMenuGroups(offered, actions, categories) };
+}
+
+async function search(runtime: AppRuntime, spaceId: string, query: string) {
+  const pattern = searchLikePattern(query);
+  const [pools, collections, secrets] = await Promise.all([
+    runSearchPools(poolSearchOf(runtime, query)),
+    readRows(runtime.db, searchSecretCollections(spaceId, pattern)),
+    readRows(runtime.db, searchSecrets(spaceId, pattern)),
+  ]);
+  const candidates = [
+    ...pools.driveItems.map((item) => driveItemCandidate(item, spaceId)),
+    ...pools.skills.map((skill) => skillCandidate(skill, spaceId)),
+    ...pools.automations.map(automationCandidate),
+    ...pools.fsEntries.map((entry) => fsEntryCandidate(entry, spaceId)),
+    ...pools.threads.map(threadCandidate),
+    ...collections.map((row) => collectionCandidate(row, spaceId)),
+    ...secrets.map((row) => secretCandidate(row, spaceId)),
+    ...runtime.tabs.switcherTabs.map(tabCandidate),
+  ];
+  return rankMentionCandidates(candidates, query, runtime.panes.activePane.activeTab?.id);
+}
+
+function composerActions(): MentionAction[] {
+  const ask: MentionAction = {
+    id: "mode",
+    mode: "ask",
+    label: t`Ask`,
+    description: t`Answers without changing anything`,
+    iconName: "chat-circle",
+    color: "color-mix(in srgb, var(--success) 78%, var(--text-muted))",
+  };
+  const attach: MentionAction = {
+    id: "attach-files",
+    label: t`Attach files`,
+    description: t`From this computer`,
+    iconName: "paperclip",
+  };
+  return isThreadModeEnabled("ask") ? [ask, attach] : [attach];
+}

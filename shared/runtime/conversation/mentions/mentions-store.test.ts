@@ -1,0 +1,139 @@
+import { expect, test, vi } from "vitest";
+import type { SqlRow } from "../../../sync/engine.ts";
+import { testRuntime } from "../../testing.ts";
+
+const threads = ["Old reports", "Report", "Lunch", null].map((title, id) => ({
+  id: `t${id}`,
+  title,
+}));
+const items = [
+  { id: "d1", name: "report (1).pdf", path: "report (1).pdf", type: "file" },
+  { id: "d2", name: "Weather", path: "Weather", type: "app" },
+];
+const tables: Record<string, SqlRow[]> = {
+  threads,
+  drive_items: items,
+  skills: [{ id: "s1", name: "Mail", description: "Keeps a key" }],
+  automations: [{ id: "a1", name: "Rotate keys", enabled: 0 }],
+  secret_collections: [{ id: "c1", name: "Keys" }],
+  secrets: [{ id: "k1", name: "Key", service: "ssh" }],
+  fs_entries: [{ container_drive_item_id: "d1", name: "keys.txt" }],
+};
+
+function startPicker(currentSpaceId: string | null = "home") {
+  const getAll = vi.fn(
+    async (sql: string): Promise<SqlRow[]> => tables[/FROM (\w+)/.exec(sql)?.[1] ?? ""] ?? [],
+  );
+  const runtime = testRuntime({
+    space: { currentSpaceId },
+    session: { user: { id: "anna", email: "" } },
+    db: { getAll },
+  });
+  const { mentions, panes } = runtime;
+  panes.work.tabs.openTab({ type: "browser", url: "https://a.test", title: "On the weather" });
+  panes.setActivePane("work");
+  const shown = () =>
+    mentions.rows.map((row) => {
+      if (row.kind === "candidate") return row.candidate.label;
+      if (row.kind === "category") return `${row.label} >`;
+      return row.kind === "action" ? row.action.id : "-";
+    });
+  return { mentions, shown, getAll };
+}
+
+const browsing = [
+  "On the weather",
+  "Weather",
+  "report (1).pdf",
+  "-",
+  "attach-files",
+  "-",
+  "Tabs >",
+  "Apps >",
+  "Threads >",
+];
+
+test.each([
+  ["", "home", browsing],
+  ["", null, ["attach-files"]],
+  ["report", "home", ["Report", "report (1).pdf", "Old reports"]],
+  ["rep pdf", "home", ["report (1).pdf"]],
+  ["weather", "home", ["On the weather", "Weather"]],
+  ["key", "home", ["Key", "Keys", "keys.txt", "Rotate keys", "Mail"]],
+  ["att", "home", ["attach-files"]],
+  ["%", "home", []],
+  ["...", "home", []],
+])("offers for %j in the space %s", async (query, space, rows) => {
+  const { mentions, shown } = startPicker(space);
+  await mentions.search(query);
+  expect(shown()).toEqual(rows);
+});
+
+test("offers only the actions that the field can carry out", async () => {
+  const { mentions, shown } = startPicker();
+  await mentions.search("att", []);
+  expect(shown()).toEqual([]);
+  await mentions.search("att", ["attach-files"]);
+  expect(shown()).toEqual(["attach-files"]);
+});
+
+test("drops the answer of a search that a newer one, or a reset, has overtaken", async () => {
+  const { mentions, shown, getAll } = startPicker();
+  let answer = (_: SqlRow[]) => {};
+  getAll.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)));
+  const slow = mentions.search("");
+  await vi.waitFor(() => expect(getAll).toHaveBeenCalled());
+  await mentions.search("lunch");
+  answer(threads);
+  await slow;
+  expect(shown()).toEqual(["Lunch"]);
+
+  const late = mentions.search("report");
+  mentions.reset();
+  await late;
+  expect([shown(), mentions.active]).toEqual([[], false]);
+});
+
+test("opens and closes a category without reading anything", async () => {
+  const { mentions, shown, getAll } = startPicker();
+  await mentions.search("");
+  getAll.mockClear();
+  mentions.openCategory("threads");
+  expect(shown()).toEqual(["Old reports", "Report", "Lunch", "Untitled"]);
+  mentions.closeCategory();
+  expect([shown(), shown()[mentions.selectedIndex]]).toEqual([browsing, "Threads >"]);
+  await vi.dynamicImportSettled();
+  expect(getAll).not.toHaveBeenCalled();
+
+  mentions.openCategory("apps");
+  await mentions.search("lunch");
+  expect([shown(), mentions.openCategoryId]).toEqual([["Lunch"], null]);
+});
+
+test("keeps its rows and stops searching when a search fails", async () => {
+  const { mentions, shown, getAll } = startPicker();
+  await mentions.search("lunch");
+  getAll.mockRejectedValueOnce(new Error("closed"));
+  await expect(mentions.search("report")).rejects.toThrow("closed");
+  expect([shown(), mentions.searching]).toEqual([["Lunch"], false]);
+});
+
+test("moves past separators and round the ends", async () => {
+  const { mentions } = startPicker();
+  await mentions.search("");
+  const stops = ([-1, -1, 1, 1] as const).map((delta) => {
+    mentions.move(delta);
+    return mentions.selectedIndex;
+  });
+  expect(stops).toEqual([8, 7, 8, 0]);
+});
+
+test("stays closed for the search that inserting a selection causes", async () => {
+  const { mentions, shown } = startPicker();
+  const [candidate] = await mentions.search("lunch");
+  const insert = vi.fn(() => mentions.search("lunch"));
+  mentions.setSelectHandler(insert);
+  if (candidate) await mentions.select(candidate);
+  expect(insert).toHaveBeenCalledWith(expect.objectContaining({ threadId: "t2" }));
+  expect(shown()).toEqual([]);
+});

@@ -1,0 +1,50 @@
+import { truncateLabel } from "../../../../../tools/label-text.ts";
+import { capitalized } from "../../../models/model-ids.ts";
+import { plainTextOf, type ThreadMessage } from "../../records/messages.ts";
+import { isToolCall, type Segment, type ToolCallSegment } from "../../records/segments.ts";
+
+const COPIED_INPUT_KEYS = 4;
+const COPIED_INPUT_CHARS = 200;
+const COPIED_RESULT_CHARS = 300;
+const PROMPT_MESSAGES = 6;
+const PROMPT_CHARS = 1500;
+
+/** What "Copy" gives: the words of a message and a sketch of its calls, without its thoughts. */
+export function transcriptToText(segments: readonly Segment[]): string {
+  return segments
+    .map((segment) => {
+      if (isToolCall(segment)) return toolCallToText(segment);
+      return segment.type === "text" ? segment.content : "";
+    })
+    .filter(Boolean)
+    .join("\n\n");
+}
+
+function toolCallToText({ name, input, status, errorText, result }: ToolCallSegment): string {
+  const lines = [`[${capitalized(name.replaceAll("_", " "))}]`];
+  for (const [key, value] of Object.entries(input).slice(0, COPIED_INPUT_KEYS)) {
+    if (typeof value !== "string" || value.length > COPIED_INPUT_CHARS) continue;
+    lines.push(`${key}: ${value}`);
+  }
+  if (status === "error" && errorText) {
+    lines.push(`Error: ${errorText}`);
+  } else if (result) {
+    const text = typeof result === "string" ? result : JSON.stringify(result);
+    lines.push(`Result: ${truncateLabel(text, COPIED_RESULT_CHARS)}`);
+  }
+  return lines.join("\n");
+}
+
+/** The end of the conversation, by which the transcription of a voice knows its words. */
+export function buildTranscriptionPrompt(
+  messages: readonly ThreadMessage[],
+  draft = "",
+): string | null {
+  const line = (speaker: string, text: string) => {
+    const words = text.replace(/\s+/g, " ").trim();
+    return words && `${speaker}: ${words}`;
+  };
+  const said = messages.slice(-PROMPT_MESSAGES).map((one) => line(one.role, plainTextOf(one)));
+  const lines = [...said, line("draft", draft)].filter(Boolean);
+  return lines.join("\n").slice(-PROMPT_CHARS).trim() || null;
+}

@@ -1,0 +1,412 @@
+import { describe, expect, onTestFinished, test, vi } from "vitest";
+import { attachment, SendingDevice } from "../../../../../tests/sending-device.ts";
+import { ComposerInput } from "../../composer/composer-input.ts";
+
+async function open(turns = 0) {
+  const device = new SendingDevice();
+  device.addTurns(turns);
+  return { device, ...(await device.openPage()) };
+}
+
+/** Holds the next call of a step until the test lets it go on. */
+function hold(step: SendingDevice["beforeWrite"]) {
+  let release = () => {};
+  const released = new Promise<void>((resolve) => {
+    release = resolve;
+  });
+  step.mockReturnValueOnce(released);
+  return release;
+}
+
+const refusal = () => Response.json({ code: "rate_limited", message: "No" }, { status: 429 });
+const until = (read: () => unknown) => expect.poll(read, { interval: 5, timeout: 5_000 });
+const statusesOf = (device: SendingDevice) => device.messages.map((row) => row.send_status);
+
+test("shows a message before anything is awaited, then stores and posts it", async () => {
+  const { device, input, send, shown, tab } = await open();
+  tab.visibility = "incognito";
+  input.setModelId("auto");
+  const sent = send(" hello you ");
+  expect([shown(), input.text]).toEqual([["hello you"], ""]);
+  expect(await sent).toBe(true);
+  await until(() => device.requests).toEqual(["post"]);
+
+  const [message] = device.messages;
+  expect(message).toMatchObject({
+    segments: [{ content: "hello you" }],
+    send_status: null,
+    config: { prompt: "hello you", autoModel: true, modelId: null, mode: "work", effort: "high" },
+  });
+  expect(device.posts[0]).toMatchObject({
+    userMessageId: message?.id,
+    content: "hello you",
+    modelId: "auto",
+    mode: "work",
+    visibility: "incognito",
+    agentContextSnapshot: { spaceId: "s" },
+  });
+  expect(device.threadRow).toMatchObject({ desired_stream: "running", model_id: "auto" });
+  await until(() => device.unsentCount).toBe(0);
+});
+
+test("takes the same text for a bounce for two seconds, unless it was typed anew", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { composer, input, send } = await open();
+  await send("yes");
+  vi.advanceTimersByTime(1_999);
+  expect([await send("yes"), input.text]).toEqual([false, "yes"]);
+  vi.advanceTimersByTime(1);
+  expect(await send("yes")).toBe(true);
+  input.type("yes");
+  const presses = [composer.submitComposer(), composer.submitComposer()];
+  expect(await Promise.all(presses)).toEqual([true, false]);
+  expect(await send("yes")).toBe(false);
+});
+
+test("posts unseen while the agent works, and asks for a turn anew in case only sync arrives", async () => {
+  const { device, send } = await open();
+  await send("one");
+  await until(() => device.requests).toEqual(["post"]);
+  device.sqlite.run("DELETE FROM upload_queue");
+  device.answerPost.mockResolvedValueOnce(new Response(null, { status: 202 }));
+  await send("two");
+  await until(() => device.requests).toEqual(["post", "unseen"]);
+  const uploads = device.sqlite.run("SELECT data FROM upload_queue").rows;
+  expect(uploads.at(-1)?.data).toContain('"desired_stream":"running"');
+});
+
+test("a waiting message that is refused is marked, and the banner's retry sends it once", async () => {
+  const { device, composer, send } = await open();
+  await send("one");
+  await until(() => device.requests).toEqual(["post"]);
+  device.answerPost.mockResolvedValueOnce(refusal());
+  await send("two");
+  await until(() => statusesOf(device)).toContain("failed");
+  await Promise.all([composer.retryLastMessage(), composer.retryLastMessage()]);
+  expect(device.requests).toEqual(["post", "unseen", "unseen"]);
+  expect(device.posts[2]).toEqual(device.posts[1]);
+  expect(statusesOf(device)).toContain("ready");
+});
+
+test("a refused message keeps its mark and its retry when another one follows", async () => {
+  const { device, runtime, send, thread } = await open();
+  device.answerPost.mockResolvedValueOnce(refusal());
+  await send("one");
+  await until(() => thread.stream.session.preStreamError).not.toBeNull();
+  await send("two");
+  await until(() => statusesOf(device)).toEqual(["failed", null]);
+  await until(() => device.requests).toEqual(["post", "post"]);
+  await runtime.send.retry(device.messages[0]?.id as string);
+  expect(device.posts.map(({ content }) => content)).toEqual(["one", "two", "one"]);
+});
+
+describe("while the service is out of reach", () => {
+  const offline = () => Promise.reject(new Error("offline"));
+
+  test("messages wait, and reach it in their order, also those of an earlier page", async () => {
+    const { device, send } = await open();
+    device.answerPost.mockImplementation(offline);
+    await send("one");
+    await send("two");
+    await until(() => device.requests).toContain("post");
+    const next = await device.openPage();
+    const taken = new Set<string | undefined>();
+    device.answerPost.mockImplementation(async () => {
+      taken.add(device.posts.at(-1)?.content);
+      return new Response(null, { status: 202 });
+    });
+    await next.send("three");
+    await until(() => device.unsentCount).toBe(0);
+    expect([...taken]).toEqual(["one", "two", "three"]);
+  });
+
+  test("a message that is edited meanwhile is not sent beside its edit", async () => {
+    const { device, composer, send } = await open();
+    device.answerPost.mockImplementation(offline);
+    await send("typo");
+    await until(() => device.requests).toContain("post");
+    const id = device.messages[0]?.id as string;
+    const sentBefore = device.posts.length;
+    device.answerPost.mockImplementation(async () => new Response(":\n\n"));
+    composer.startEditMessage(id, "new");
+    await composer.submitEditAndSend(id);
+    await until(() => device.posts.length).toBeGreaterThan(sentBefore);
+    await send("next");
+    await until(() => device.posts.at(-1)?.content).toBe("next");
+    expect(device.posts.slice(sentBefore).map(({ content }) => content)).not.toContain("typo");
+  });
+
+  test("a message whose row sync could not bring there stays, and is posted by the next page", async () => {
+    const { device, send, shown, thread } = await open();
+    device.answerPost.mockImplementation(offline);
+    await send("one");
+    thread.view.setCanonicalRows(device.messages);
+    device.sqlite.run("DELETE FROM messages");
+    thread.view.setCanonicalRows([]);
+    expect(shown()).toEqual(["one"]);
+
+    device.answerPost.mockImplementation(async () => new Response(null, { status: 202 }));
+    device.posts.length = 0;
+    await device.openPage();
+    await until(() => device.posts).toMatchObject([{ content: "one" }]);
+  });
+});
+
+test("the words of a message whose chat was deleted return to the box in view", async () => {
+  const { device, runtime, send } = await open();
+  const input = new ComposerInput();
+  input.setText("typed since");
+  const content = { threadId: "other", composer: { input } };
+  Object.assign(runtime.panes, { chat: { tab: { content } } });
+  const tell = vi.spyOn(runtime.toast, "info").mockReturnValue("");
+  device.answerPost.mockResolvedValueOnce(new Response("{}", { status: 404 }));
+  await send("one", "a.txt");
+  await until(() => input.text).toBe("one\n\ntyped since");
+  expect(input.pendingFiles).toMatchObject([{ name: "a.txt" }]);
+  expect([tell.mock.calls.length, device.unsentCount]).toEqual([1, 0]);
+});
+
+test("a retry that neither its page nor the next gets through is offered again", async () => {
+  const { device, composer, send, thread } = await open();
+  device.answerPost.mockResolvedValueOnce(refusal());
+  await send("one");
+  await until(() => thread.stream.session.preStreamError).not.toBeNull();
+  void composer.retryLastMessage();
+  // A thread with neither error nor turn would watch, and take itself for busy.
+  expect(thread.stream.state.activeTurn?.userMessageId).toBe(device.messages[0]?.id);
+  await until(() => device.requests).toEqual(["post", "post"]);
+
+  device.answerPost.mockRejectedValue(new Error("offline"));
+  await device.openPage();
+  await until(() => statusesOf(device)).toEqual(["failed"]);
+  expect(device.posts.at(-1)).toEqual(device.posts[0]);
+});
+
+test("Stop while the message is being stored keeps it from being posted", async () => {
+  const { device, send, thread } = await open();
+  const release = hold(device.beforeWrite);
+  const sent = send("one");
+  await thread.stream.cancel();
+  release();
+  await sent;
+  await until(() => device.unsentCount).toBe(0);
+  expect(device.requests).toEqual(["stop"]);
+});
+
+describe("when storing fails", () => {
+  test("text and files return, in front of what was typed since, and can be sent at once", async () => {
+    const { device, input, send, shown, thread } = await open();
+    device.beforeWrite.mockRejectedValueOnce(new Error("disk full"));
+    const sent = send("one", "a.txt");
+    input.setText("more");
+    expect(await sent).toBe(false);
+    expect(input).toMatchObject({
+      text: "one\n\nmore",
+      pendingFiles: [{ name: "a.txt" }],
+      error: "Couldn't send your message. Try again.",
+    });
+
+    device.beforeWrite.mockRejectedValueOnce(new Error("disk full"));
+    await send("one");
+    expect([shown(), thread.stream.state.streamState, device.unsentCount]).toEqual([[], "idle", 0]);
+    expect(await send("one")).toBe(true);
+    await until(() => device.requests).toEqual(["post"]);
+  });
+
+  test.each(["the page ends", "the tab is closed", "the account changes"])(
+    "or %s before it is done, the user's next page stores the message",
+    async (event) => {
+      const { device, send, signInAs, tab } = await open();
+      if (event === "the page ends") hold(device.beforeWrite);
+      if (event === "the tab is closed") device.beforeWrite.mockRejectedValueOnce(new Error("no"));
+      const sent = send("one");
+      tab.isOpen = event !== "the tab is closed";
+      if (event === "the account changes") signInAs("bert");
+      if (event !== "the page ends") await sent;
+      expect(device.messages).toEqual([]);
+
+      await device.openPage();
+      await until(() => device.unsentCount).toBe(0);
+      expect(device.messages).toMatchObject([{ segments: [{ content: "one" }] }]);
+      expect(device.threadRow?.desired_stream).toBe("running");
+    },
+  );
+});
+
+describe("files", () => {
+  test("a message waits for them, and joins an upload that the composer has begun", async () => {
+    const { device, composer, input } = await open();
+    onTestFinished(composer.setupEagerFileUploadReaction());
+    const release = hold(device.beforeUpload);
+    input.addFile(attachment("a.txt"));
+    await composer.submitComposer();
+    expect(device.messages).toMatchObject([{ send_status: "uploading", segments: [] }]);
+    expect(device.threadRow?.desired_stream).toBeNull();
+    release();
+    await until(() => device.requests).toEqual(["upload a.txt", "post"]);
+    expect(device.messages).toMatchObject([
+      { send_status: "ready", files: [{ path: "up/a.txt" }] },
+    ]);
+    expect([device.keptFiles.size, device.unsentCount]).toEqual([0, 0]);
+  });
+
+  test("a retry after a restart uploads just the one that failed, and posts all", async () => {
+    const { device, send } = await open();
+    device.beforeUpload.mockRejectedValueOnce(new Error("refused"));
+    await send("look", "a.txt", "b.txt");
+    await until(() => statusesOf(device)).toEqual(["failed"]);
+
+    const next = (await device.openPage()).runtime.send;
+    const id = device.messages[0]?.id as string;
+    await until(() => next.pendingFilesFor(id)).toMatchObject([
+      { status: "error", errorMessage: "refused" },
+      { status: "ready" },
+    ]);
+    expect(next.hasPending(id)).toBe(false);
+    await Promise.all([next.retry(id), next.retry(id)]);
+    await until(() => device.requests).toEqual([
+      "upload a.txt",
+      "upload b.txt",
+      "upload a.txt",
+      "post",
+    ]);
+    expect(device.posts[0]?.files).toMatchObject([{ path: "up/a.txt" }, { path: "up/b.txt" }]);
+  });
+
+  test("a message does not go out without one that the browser has thrown away", async () => {
+    const { device, send } = await open();
+    device.beforeUpload.mockRejectedValueOnce(new Error("refused"));
+    await send("look", "a.txt");
+    await until(() => statusesOf(device)).toEqual(["failed"]);
+    device.keptFiles.clear();
+    const next = (await device.openPage()).runtime.send;
+    await next.retry(device.messages[0]?.id as string);
+    expect([device.posts, statusesOf(device)]).toEqual([[], ["failed"]]);
+  });
+
+  test("nor from a device that has only its row", async () => {
+    const { device, send } = await open();
+    device.beforeUpload.mockRejectedValueOnce(new Error("refused"));
+    await send("look", "a.txt");
+    await until(() => statusesOf(device)).toEqual(["failed"]);
+    device.stored.clear();
+    const { runtime } = await device.openPage();
+    const error = vi.spyOn(runtime.toast, "error").mockImplementation(() => "");
+    await runtime.send.retry(device.messages[0]?.id as string);
+    expect([device.posts, statusesOf(device), error.mock.calls.length]).toEqual([
+      [],
+      ["failed"],
+      1,
+    ]);
+  });
+
+  test("the message is posted when they end after its tab was closed", async () => {
+    const { device, send, tab } = await open();
+    await send("look", "a.txt");
+    tab.isOpen = false;
+    await until(() => device.requests).toEqual(["upload a.txt", "unseen"]);
+  });
+
+  test("nothing goes on under another account, and the first one finds them again", async () => {
+    const { device, runtime, send, signInAs } = await open();
+    const release = hold(device.beforeUpload);
+    await send("look", "a.txt", "b.txt");
+    await until(() => device.requests).toEqual(["upload a.txt"]);
+    signInAs("bert");
+    release();
+    await until(() => runtime.files.hasActiveUploads).toBe(false);
+    expect(runtime.send.pendingSends.size).toBe(0);
+    expect(device.requests).toEqual(["upload a.txt"]);
+
+    signInAs("anna");
+    await until(() => runtime.send.pendingSends.size).toBe(1);
+    await runtime.send.retry(device.messages[0]?.id as string);
+    await until(() => device.requests).toEqual(["upload a.txt", "upload b.txt", "post"]);
+  });
+});
+
+describe("an edit", () => {
+  async function edit(page: Awaited<ReturnType<typeof open>>, id = "q2") {
+    page.composer.startEditMessage(id, "new");
+    await page.composer.submitEditAndSend(id);
+  }
+  const storedIds = (device: SendingDevice) => device.messages.map(({ id }) => id);
+
+  test("hides what it replaces, and deletes that once its reply has begun", async () => {
+    const page = await open(3);
+    const { device, shown, thread } = page;
+    thread.view.trimSavedToTurnOrders(new Set([1, 2]));
+    await edit(page);
+    await until(() => device.posts).toMatchObject([
+      { truncateFromMessageId: "q2", truncateFromMessageOrder: { globalMessageOrder: 3 } },
+    ]);
+    const id = device.posts[0]?.userMessageId;
+    expect(shown()).toEqual(["q1", "a1", "new"]);
+    expect(device.messages).toHaveLength(7);
+    expect(device.threadRow?.desired_stream).toBe("running");
+
+    thread.view.updateActiveTurnFromStream("r", id, null, [
+      { type: "text", content: "x", order: 0 },
+    ]);
+    await until(() => storedIds(device)).toEqual(["q1", "a1", id]);
+    expect(device.messages[2]?.turn_order).toBe(2);
+    expect(device.threadRow?.newest_turn_order).toBe(2);
+  });
+
+  test("that is refused costs nothing, and is still an edit when it is tried after a restart", async () => {
+    const page = await open(2);
+    const { device, shown } = page;
+    device.answerPost.mockResolvedValueOnce(refusal());
+    await edit(page);
+    await until(() => statusesOf(device)).toEqual([null, null, null, null, "failed"]);
+    expect(shown()).toEqual(["q1", "a1", "q2", "a2", "new"]);
+
+    const next = await device.openPage();
+    void next.runtime.send.retry(device.messages[4]?.id as string);
+    await until(() => device.posts).toEqual([device.posts[0], device.posts[0]]);
+    expect(next.shown()).toEqual(["q1", "a1", "new"]);
+  });
+
+  test("of a message that the service does not have yet is finished by the next page", async () => {
+    const page = await open();
+    const { device } = page;
+    await page.send("typo");
+    await until(() => device.requests).toEqual(["post"]);
+    const id = storedIds(device)[0];
+    await edit(page, id);
+    await until(() => device.requests).toEqual(["post", "stop", "post"]);
+
+    const next = await device.openPage();
+    await until(() => device.messages).toMatchObject([{ segments: [{ content: "new" }] }]);
+    expect(next.shown()).toEqual(["new"]);
+    expect(device.posts[2]?.truncateFromMessageId).toBe(id);
+  });
+
+  test("stops the running turn before it is posted, but not when its message is gone", async () => {
+    const page = await open(2);
+    const { device, composer, send } = page;
+    await send("three");
+    await until(() => device.requests).toEqual(["post"]);
+    await edit(page, "gone");
+    expect(device.requests).toEqual(["post"]);
+    expect(composer.getEditInput("gone")).toMatchObject({
+      text: "new",
+      error: "Couldn't send your edit. Try again.",
+    });
+    await edit(page);
+    await until(() => device.requests).toEqual(["post", "stop", "post"]);
+  });
+
+  test("that cannot be stored is open again, above the old messages", async () => {
+    const page = await open(2);
+    page.device.beforeWrite.mockRejectedValueOnce(new Error("disk full"));
+    await edit(page);
+    expect(page.shown()).toEqual(["q1", "a1", "q2", "a2"]);
+    expect(page.composer.editingMessageId).toBe("q2");
+    expect(page.composer.getEditInput("q2")).toMatchObject({
+      text: "new",
+      editTargetMessageId: "q2",
+    });
+  });
+});

@@ -1,0 +1,37 @@
+import type { ThreadStatus } from "../../../../types/chat.ts";
+import type { ComposerInput } from "../../composer/composer-input.ts";
+import type { ThreadStream } from "../stream/thread-stream.ts";
+import type { ThreadView } from "../view/thread-view.ts";
+
+/** The stop of an earlier turn, which has to reach the service before the next one is posted. */
+export type StopRequest = Promise<void> | null;
+
+/** What sending needs of an open thread. */
+export interface SendingThread {
+  readonly threadId: string;
+  readonly threadRow: { mode?: string | null } | null;
+  readonly serverStatus: ThreadStatus;
+  readonly view: ThreadView;
+  readonly composer: {
+    readonly input: ComposerInput;
+    readonly editingMessageId: string | null;
+    setEditingMessageId(id: string | null): void;
+    dismissError(): void;
+  };
+  readonly stream: ThreadStream;
+  readonly operations: {
+    readonly requiredAction: object | null;
+    supersedeRequiredActionForNewTurn(): void;
+  };
+  readonly display: {
+    readonly turnStatus: { readonly isGenerating: boolean; readonly isAnyStreaming: boolean };
+    readonly scroll: { requestPinToLatest(): void };
+  };
+  markSubmitStarted(): void;
+}
+
+export interface SendingTab {
+  readonly visibility: string;
+  /** Missing while the tab is only a name in its strip. */
+  readonly content: SendingThread | null | undefined;
+}

@@ -1,0 +1,103 @@
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import type { JsonRecord } from "../../../types/chat.ts";
+import { AppTab } from "../../app-tab/app-tab.ts";
+import type { FileTab } from "../../files/tab/file-tab.ts";
+import { type FakeStores, testRuntime } from "../../testing.ts";
+import { waitForAppPreview } from "./tab/open-tab.ts";
+
+afterEach(() => void vi.useRealTimers());
+
+function device(fakes?: FakeStores) {
+  const runtime = testRuntime({
+    space: { currentSpaceId: "s" },
+    computer: { deviceComputerId: "me" },
+    ...fakes,
+  });
+  const run = (input: JsonRecord, toolName = "tab") =>
+    runtime.toolExecutor.execute({ toolCallId: "1", toolName, input, context: { source: "api" } });
+  return { runtime, run };
+}
+
+test.each<[JsonRecord, string]>([
+  [{ list: { computerId: " other " } }, "Tool target other does not match this computer (me)."],
+  [{ action: "fly", computerId: " " }, "Unknown tab action: fly"],
+  [{ action: "close", appId: "a" }, "No tabs found for appId a"],
+  [{ action: "close", tabId: "nope" }, '{"ok":false,"closed":[]}'],
+  [{ open: { type: "file", filePath: "a.md" } }, "Error: file tab open requires containerId"],
+  [{ open: { type: "browser", url: "https://a.test" } }, "Error: browserTabId is required"],
+  [{ open: { type: "terminal", sessionId: "x" } }, "Call terminal { list: {} } to list"],
+  [{ open: { type: "door" } }, "Error: Unknown tab type: door"],
+])("%j fails with %j", async (input, text) => {
+  expect(await device().run(input)).toEqual({
+    isError: true,
+    content: expect.stringContaining(text),
+  });
+});
+
+test("a tool that throws is answered, and leaves its tab free", async () => {
+  const lifecycle = { markAiBusy: vi.fn(), clearAiBusy: vi.fn(), associateTabWithThread() {} };
+  const { runtime, run } = device({ tabs: { lifecycle } });
+  runtime.toolExecutor.registerToolHandler("camera", async () => {
+    expect([lifecycle.markAiBusy.mock.calls, lifecycle.clearAiBusy.mock.calls]).toEqual([
+      [["t"]],
+      [],
+    ]);
+    throw new Error("No lens");
+  });
+  expect((await run({ tabId: "t" }, "camera")).content).toBe("Tool execution error: No lens");
+  expect(lifecycle.clearAiBusy.mock.calls).toEqual([["t"]]);
+  expect((await run({}, "health")).content).toBe('Tool "health" is not supported on this platform');
+});
+
+test("a hidden app is shown for its picture only when it gives none, and all its tabs close together", async () => {
+  const capture = { uri: "data:image/JPEG;base64,AAAA", width: 4, height: 3 };
+  const takeScreenshot = vi
+    .fn()
+    .mockResolvedValueOnce(capture)
+    .mockResolvedValueOnce(null)
+    .mockResolvedValue(capture);
+  const { runtime, run } = device();
+  Object.assign(runtime.tabs, { takeScreenshot });
+  vi.spyOn(runtime.drive.data, "whenRead").mockResolvedValue();
+  const view = { loadStatus: "ready", currentUrl: null, lastError: null };
+  const preview = vi.spyOn(AppTab.prototype, "preview", "get").mockReturnValue({ view });
+  onTestFinished(() => preview.mockRestore());
+  const open = async (input: JsonRecord) => JSON.parse((await run({ open: input })).content);
+  const logs = await open({ type: "app-logs", appId: "a", logSourceId: "l" });
+  const app = await open({ type: "app", appId: "a" });
+  expect(app).toMatchObject({ ok: true, status: "loaded", url: null });
+  await run({ activate: { tabId: logs.tabId } });
+  const shownId = () => runtime.panes.work.tabs.activeTabId;
+
+  const { files } = await run({ screenshot: { tabId: app.tabId } });
+  expect(files).toMatchObject([{ data: "AAAA", ext: "jpg", mimeType: "image/jpeg", width: 4 }]);
+  expect(shownId()).toBe(logs.tabId);
+  expect([(await run({ screenshot: { tabId: app.tabId } })).isError, shownId()]).toEqual([
+    false,
+    app.tabId,
+  ]);
+  expect(JSON.parse((await run({ close: { appId: "a" } })).content).closed.sort()).toEqual(
+    [app.tabId, logs.tabId].sort(),
+  );
+});
+
+test("asking twice closes no tab with unsaved edits", async () => {
+  const { runtime, run } = device();
+  const config = { type: "file", spaceId: "s", containerId: "c", filePath: "a.md" } as const;
+  const tab = runtime.panes.navigation.openResource({ config });
+  (tab as FileTab).content.setText("Mine");
+  const { id: tabId } = tab;
+  const answers = [await run({ close: { tabId } }), await run({ close: { tabId } })];
+  expect(answers.map(({ isError }) => isError)).toEqual([true, true]);
+});
+
+test("gives up on a preview after 45 s", async () => {
+  vi.useFakeTimers();
+  const view = { loadStatus: "loading", currentUrl: null, lastError: null };
+  const answer = waitForAppPreview({ id: "t", preview: { view } });
+  await vi.advanceTimersByTimeAsync(45_000);
+  expect(await answer).toEqual({
+    isError: true,
+    content: expect.stringContaining("within 45 seconds"),
+  });
+});

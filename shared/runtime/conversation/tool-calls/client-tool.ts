@@ -1,0 +1,19 @@
+import type { ClientToolInvocation, ClientToolResult } from "../../../types/realtime.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+
+/** What the button "Allow health access" runs. */
+export const HEALTH_PERMISSION_TOOL = "system.health.request_permission";
+
+/** Gets the input in its flat form, and may throw. */
+export type ClientToolHandler = (
+  invocation: ClientToolInvocation,
+  runtime: AppRuntime,
+) => Promise<ClientToolResult>;
+
+export function toolError(content: string): ClientToolResult {
+  return { content, isError: true };
+}
+
+export function jsonToolResult(value: unknown, { isError = false } = {}): ClientToolResult {
+  return { content: JSON.stringify(value), isError };
+}

@@ -1,0 +1,95 @@
+import { textOf } from "../../../../json.ts";
+import { toError } from "../../../../to-error.ts";
+import type { JsonRecord } from "../../../../types/chat.ts";
+import type { ClientToolResult } from "../../../../types/realtime.ts";
+import type { TabConfig } from "../../../../types/tab-config.ts";
+import type { AppRuntime } from "../../../app-runtime.ts";
+import type { AppTab } from "../../../app-tab/app-tab.ts";
+import type { PaneId } from "../../../panes/open-defaults.ts";
+import { fileTabOpenError, parseTabOpenInput } from "../../../tabs/config/tab-config-schemas.ts";
+import { jsonToolResult, toolError } from "../client-tool.ts";
+import { completeTabOpenInput } from "./tab-open-input.ts";
+
+const PREVIEW_LIMIT_MS = 45_000;
+const PREVIEW_POLL_MS = 50;
+
+/** What other tools create, and this one only shows. */
+const LIVE_RESOURCES = {
+  browser: { field: "browserTabId", listCall: "browser { sessions: {} }" },
+  terminal: { field: "sessionId", listCall: "terminal { list: {} }" },
+};
+
+export async function openTab(given: JsonRecord, runtime: AppRuntime): Promise<ClientToolResult> {
+  if (given.appId) await runtime.drive.data.whenRead();
+  const input = completeTabOpenInput(given, runtime);
+  const fileError = fileTabOpenError(input);
+  if (fileError) return toolError(`Error: ${fileError}`);
+  if (input.type === "browser" || input.type === "terminal") {
+    return showLiveResource(input.type, input, runtime);
+  }
+
+  let config: TabConfig;
+  try {
+    config = parseTabOpenInput(input);
+  } catch (error) {
+    return toolError(`Error: ${toError(error).message}`);
+  }
+  const { type } = config;
+  if (!runtime.canOpenTab(type)) return toolError(`Error: this client cannot open "${type}" tabs.`);
+
+  const tab = runtime.panes.navigation.openResource({ config, target: paneOf(input) });
+  if (tab.type === "app") return waitForAppPreview(tab);
+  if (tab.type === "file") {
+    await tab.content.load(runtime);
+    const { loadError, loadState } = tab.content;
+    if (loadState === "error") return toolError(`Error: ${loadError || "File not found"}`);
+  }
+  const label = config.type === "file" ? config.filePath : type;
+  return jsonToolResult({ ok: true, tabId: tab.id, type, label });
+}
+
+function showLiveResource(
+  type: keyof typeof LIVE_RESOURCES,
+  input: JsonRecord,
+  { panes }: AppRuntime,
+): ClientToolResult {
+  const { field, listCall } = LIVE_RESOURCES[type];
+  const resourceId = textOf(input[field]);
+  if (!resourceId) {
+    return toolError(
+      `Error: ${field} is required to open a ${type} tab. Create the resource with the ${type} tool first, then open it by id.`,
+    );
+  }
+  const tab = panes.navigation.openBackgroundResource(resourceId, {
+    target: paneOf(input) ?? "work",
+  });
+  if (tab) return jsonToolResult({ ok: true, tabId: tab.id, type, resourceId });
+  return toolError(
+    `Error: ${type} resource ${resourceId} not found (it may have ended). Call ${listCall} to list live resources.`,
+  );
+}
+
+function paneOf({ pane }: JsonRecord): PaneId | undefined {
+  return pane === "chat" || pane === "work" ? pane : undefined;
+}
+
+export async function waitForAppPreview(
+  tab: Pick<AppTab, "id" | "preview">,
+): Promise<ClientToolResult> {
+  const deadline = Date.now() + PREVIEW_LIMIT_MS;
+  const isSettled = () => ["ready", "error"].includes(tab.preview.view.loadStatus);
+  while (!isSettled() && Date.now() < deadline) {
+    await new Promise((resolve) => setTimeout(resolve, PREVIEW_POLL_MS));
+  }
+  const { currentUrl, lastError, loadStatus } = tab.preview.view;
+  const ok = loadStatus === "ready";
+  const failure = isSettled()
+    ? lastError || "Preview failed to load."
+    : `Preview did not load within ${PREVIEW_LIMIT_MS / 1000} seconds.`;
+  const status = ok ? "loaded" : "failed";
+  const error = ok ? undefined : failure;
+  return jsonToolResult(
+    { ok, tabId: tab.id, type: "app", status, url: currentUrl ?? null, error },
+    { isError: !ok },
+  );
+}
