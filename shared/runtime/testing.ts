@@ -4,7 +4,7 @@ import type { RuntimeOptions } from "./runtime-options.ts";
 import type { RuntimeStores, StoreFactories, StoreName } from "./runtime-stores.ts";
 import { AuthClient } from "./session/auth/auth-client.ts";
 import { UNAUTHENTICATED } from "./session/auth/auth-token.ts";
-import { loadTabCode } from "./tabs/create-tab.ts";
+import { loadTabCode } from "./workspace/tabs/create-tab.ts";
 
 // A test opens tabs as soon as its runtime stands.
 await loadTabCode();

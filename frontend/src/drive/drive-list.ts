@@ -7,7 +7,7 @@ import type { RowCommands } from "#shared/runtime/drive/row-commands.ts";
 import type { DriveTrash } from "#shared/runtime/drive/trash/drive-trash.ts";
 import type { DriveFlatRow } from "#shared/runtime/drive/tree/drive-row.ts";
 import type { DriveTree } from "#shared/runtime/drive/tree/drive-tree.ts";
-import type { OpenOptions } from "#shared/runtime/panes/open-defaults.ts";
+import type { OpenOptions } from "#shared/runtime/workspace/panes/open-defaults.ts";
 import type { MenuPoint } from "../components/menu/native-menu.ts";
 import { droppedFiles } from "./dragging/dropped-files.ts";
 

@@ -1,5 +1,5 @@
 import type { ComponentType } from "react";
-import { loadTabCode } from "#shared/runtime/tabs/create-tab.ts";
+import { loadTabCode } from "#shared/runtime/workspace/tabs/create-tab.ts";
 import { onDemand } from "../components/on-demand.tsx";
 import { runtime } from "../runtime.ts";
 import { stayInSpace } from "./create-space/stay-in-space.ts";

@@ -5,7 +5,7 @@ import type { AppTabConfig } from "../../types/tab-config.ts";
 import { deepLinkPath } from "../../url/build-deep-link.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { TabIcon } from "../ground/icons/tab-icon.ts";
-import type { PaletteAction } from "../palette/palette-records.ts";
+import type { PaletteAction } from "../workspace/palette/palette-records.ts";
 import type { OpenApp } from "./open-app.ts";
 import type { AppReviewMock } from "./review/app-review-mock.ts";
 

@@ -7,7 +7,7 @@ import { catalogOf } from "../apps/app-catalog.ts";
 import type { AppCatalogEntry } from "../apps/catalog-entry.ts";
 import { failureText } from "../ground/api/failure-text.ts";
 import type { UnsentEntries } from "../ground/unsent/unsent-entries.ts";
-import type { PaletteAction } from "../palette/palette-records.ts";
+import type { PaletteAction } from "../workspace/palette/palette-records.ts";
 import { AppCheckoutComputer } from "./app-checkout-computer.ts";
 import { appCommands } from "./app-commands.ts";
 import { AppDetails } from "./app-details.ts";

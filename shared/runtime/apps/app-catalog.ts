@@ -9,7 +9,7 @@ import { failureText } from "../ground/api/failure-text.ts";
 import { expectOkResponse, isAuthRequiredError } from "../ground/api/responses.ts";
 import type { Disposer } from "../ground/stores/disposers.ts";
 import { SpaceRows } from "../ground/sync/space-rows.ts";
-import type { OpenOptions } from "../panes/open-defaults.ts";
+import type { OpenOptions } from "../workspace/panes/open-defaults.ts";
 import { type AppCatalogEntry, type AppInstallRow, CatalogEntries } from "./catalog-entry.ts";
 import { InstallRows } from "./install-rows.ts";
 import { LaunchIdentities } from "./launch-identities.ts";

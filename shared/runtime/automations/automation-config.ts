@@ -5,7 +5,7 @@ import { normalizeThreadMode } from "../conversation/thread/thread-mode.ts";
 import {
   type NotificationPriority,
   notificationPriorityOf,
-} from "../preferences/notification-priority.ts";
+} from "../workspace/preferences/notification-priority.ts";
 
 /** What the editor shows of a stored `ChatConfig`. */
 export interface AutomationConfig {

@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { action, observableRef } from "mobx";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { TabIcon } from "../ground/icons/tab-icon.ts";
-import type { TabBase } from "../tabs/open-tab.ts";
+import type { TabBase } from "../workspace/tabs/open-tab.ts";
 import type { SkillsList } from "./skills-list.ts";
 
 /** The skills of the space in a tab. */

@@ -18,7 +18,7 @@ import type { StoreFactories } from "../runtime-stores.ts";
 import { DesktopAccounts } from "../session/accounts/desktop-accounts.ts";
 import { DesktopTerminalStore } from "../terminal/desktop-terminal-store.ts";
 import { DesktopUpdatesStore } from "../updates/desktop-updates-store.ts";
-import { DesktopWindowsStore } from "../windows/desktop-windows-store.ts";
+import { DesktopWindowsStore } from "../workspace/windows/desktop-windows-store.ts";
 import { pushContextMenuLabels } from "./context-menu-labels.ts";
 import { wireDebugGlobal } from "./debug-global.ts";
 import { DesktopRuntimeUtils } from "./desktop-runtime-utils.ts";

@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import type { AppRuntime } from "../app-runtime.ts";
-import type { OpenOptions } from "../panes/open-defaults.ts";
+import type { OpenOptions } from "../workspace/panes/open-defaults.ts";
 import { canReceiveRow, type DropTarget } from "./dragging/drop-target.ts";
 import { type DroppedFiles, FileDrops } from "./dragging/file-drops.ts";
 import { RowMoves } from "./dragging/row-moves.ts";

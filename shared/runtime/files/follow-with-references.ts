@@ -4,10 +4,10 @@ import type { FsMove } from "../../types/realtime.ts";
 import type { TabConfig } from "../../types/tab-config.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { defaultTabTitle } from "../conversation/thread/context/tab-context.ts";
-import type { RecentItem } from "../recents/recent-item.ts";
-import { keyAndLabel } from "../recents/recent-tabs.ts";
-import type { SidebarPinConfig } from "../sidebar/sidebar-pins.ts";
-import type { PinnedItem } from "../tabs/pins/pinned-item.ts";
+import type { RecentItem } from "../workspace/recents/recent-item.ts";
+import { keyAndLabel } from "../workspace/recents/recent-tabs.ts";
+import type { SidebarPinConfig } from "../workspace/sidebar/sidebar-pins.ts";
+import type { PinnedItem } from "../workspace/tabs/pins/pinned-item.ts";
 import { newPathOf } from "./moved-file-path.ts";
 
 /** Pins, closed tabs and recent files lead to where a file lies now. */

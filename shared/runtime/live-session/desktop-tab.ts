@@ -9,9 +9,9 @@ import { failureText } from "../ground/api/failure-text.ts";
 import { expectOkResponse } from "../ground/api/responses.ts";
 import type { TabIcon } from "../ground/icons/tab-icon.ts";
 import type { Disposer } from "../ground/stores/disposers.ts";
-import type { PaletteAction } from "../palette/palette-records.ts";
-import type { AsksBeforeClosing, TabCloseConfirm } from "../tabs/open-tab.ts";
 import { sessionStatusText } from "../terminal/session-status-text.ts";
+import type { PaletteAction } from "../workspace/palette/palette-records.ts";
+import type { AsksBeforeClosing, TabCloseConfirm } from "../workspace/tabs/open-tab.ts";
 
 /** "creating" has no session yet, "connecting" one whose stream can't be opened yet. */
 export type DesktopSessionStatus = "creating" | "connecting" | "ready" | "failed";

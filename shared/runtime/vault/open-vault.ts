@@ -4,7 +4,7 @@ import type { GroupNames } from "../../types/secret.ts";
 import type { AppRuntime } from "../app-runtime.ts";
 import { tellOfUnstoredWork } from "../ground/page/unstored-work.ts";
 import { Disposers } from "../ground/stores/disposers.ts";
-import type { TabCloseConfirm } from "../tabs/open-tab.ts";
+import type { TabCloseConfirm } from "../workspace/tabs/open-tab.ts";
 import type { OpenSecret } from "./open-secret.ts";
 import { SecretFilter } from "./secret-filter.ts";
 import type { SecretRecord } from "./secret-record.ts";

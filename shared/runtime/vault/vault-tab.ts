@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { action, observable, observableRef } from "mobx";
 import type { AppRuntime } from "../app-runtime.ts";
 import type { TabIcon } from "../ground/icons/tab-icon.ts";
-import type { AsksBeforeClosing, TabBase, TabCloseConfirm } from "../tabs/open-tab.ts";
+import type { AsksBeforeClosing, TabBase, TabCloseConfirm } from "../workspace/tabs/open-tab.ts";
 import type { OpenVault, VaultTarget } from "./open-vault.ts";
 
 /** The secrets of the space in a tab. */

@@ -1,5 +1,5 @@
-import type { FindBarStore } from "#shared/runtime/find/find-bar-store.ts";
 import { inlineLayerAttribute } from "#shared/runtime/ground/overlay/inline-keyboard.ts";
+import type { FindBarStore } from "#shared/runtime/workspace/find/find-bar-store.ts";
 
 /**
  * Until the field of a find bar has the keyboard, what is typed goes into its query, and not into the text that is

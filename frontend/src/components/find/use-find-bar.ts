@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { type RefObject, useEffect } from "react";
-import type { FindBarStore } from "#shared/runtime/find/find-bar-store.ts";
 import { isFocusNowhere } from "#shared/runtime/ground/page/focus.ts";
+import type { FindBarStore } from "#shared/runtime/workspace/find/find-bar-store.ts";
 import type { PanelRect } from "#shared/types/overlay.ts";
 import { useShortcuts } from "../shortcut/use-shortcut.ts";
 import { typeAhead } from "./type-ahead.ts";

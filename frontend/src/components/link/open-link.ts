@@ -1,4 +1,4 @@
-import type { SmartOpenOptions } from "#shared/runtime/panes/navigation/pane-navigation.ts";
+import type { SmartOpenOptions } from "#shared/runtime/workspace/panes/navigation/pane-navigation.ts";
 import { canRunAsScript } from "#shared/url/link-checks.ts";
 import { runtime } from "../../runtime.ts";
 

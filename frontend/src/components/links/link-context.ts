@@ -4,7 +4,7 @@ import {
   type LinkChipView,
 } from "#shared/runtime/conversation/links/link-chip-view.ts";
 import { previewKey } from "#shared/runtime/conversation/links/message-links.ts";
-import type { OpenOptions } from "#shared/runtime/panes/open-defaults.ts";
+import type { OpenOptions } from "#shared/runtime/workspace/panes/open-defaults.ts";
 import { openLink } from "../link/open-link.ts";
 
 /** As a block, every link is a chip. */

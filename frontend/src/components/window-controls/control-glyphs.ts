@@ -1,4 +1,4 @@
-import type { ControlsLayout } from "#shared/runtime/frame/controls-layout.ts";
+import type { ControlsLayout } from "#shared/runtime/workspace/frame/controls-layout.ts";
 
 export type { ControlsLayout };
 export type WindowControl = "close" | "minimize" | "maximize";

@@ -7,7 +7,7 @@ import { useContext, useState } from "react";
 import styled from "styled-components";
 import { translate } from "#shared/locale/i18n.ts";
 import { isFocusNowhere } from "#shared/runtime/ground/page/focus.ts";
-import type { NotificationPriority } from "#shared/runtime/preferences/notification-priority.ts";
+import type { NotificationPriority } from "#shared/runtime/workspace/preferences/notification-priority.ts";
 import { composerMenuSurface } from "../../components/menu/composer-menu-style.ts";
 import {
   BareMenuContent,

@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import type { FileContent } from "#shared/runtime/files/file-content.ts";
-import type { OpenOptions } from "#shared/runtime/panes/open-defaults.ts";
+import type { OpenOptions } from "#shared/runtime/workspace/panes/open-defaults.ts";
 import { WEB_ORIGIN } from "#shared/settings/public-addresses.ts";
 import { deepLinkUrl } from "#shared/url/build-deep-link.ts";
 import { parseLinkTarget } from "#shared/url/deep-link.ts";

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { EditorView } from "@codemirror/view";
 import { expect, test } from "vitest";
-import { FindBarStore } from "#shared/runtime/find/find-bar-store.ts";
+import { FindBarStore } from "#shared/runtime/workspace/find/find-bar-store.ts";
 import { CodeEditorFindAdapter } from "./code-editor-find-adapter.ts";
 import { fileSearchExtensions } from "./search-matches.ts";
 

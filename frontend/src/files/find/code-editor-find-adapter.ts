@@ -1,6 +1,6 @@
 import { EditorSelection, type SelectionRange } from "@codemirror/state";
 import { EditorView } from "@codemirror/view";
-import type { FindBarStore, FindDriver } from "#shared/runtime/find/find-bar-store.ts";
+import type { FindBarStore, FindDriver } from "#shared/runtime/workspace/find/find-bar-store.ts";
 import {
   countSearchMatches,
   firstFrom,

@@ -1,4 +1,4 @@
-import type { FindBarStore, FindDriver } from "#shared/runtime/find/find-bar-store.ts";
+import type { FindBarStore, FindDriver } from "#shared/runtime/workspace/find/find-bar-store.ts";
 import { TextSearch } from "./text-search.ts";
 
 const MATCHES = "tovane-find-match";

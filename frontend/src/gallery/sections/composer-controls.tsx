@@ -1,5 +1,5 @@
 import { useState } from "react";
-import type { NotificationPriority } from "#shared/runtime/preferences/notification-priority.ts";
+import type { NotificationPriority } from "#shared/runtime/workspace/preferences/notification-priority.ts";
 import { Button } from "../../components/button/button.tsx";
 import { ModelMenu } from "../../components/model-picker/model-menu.tsx";
 import { buildModelMenuRows } from "../../components/model-picker/model-rows.ts";

@@ -8,7 +8,7 @@ import { WrenchIcon } from "@phosphor-icons/react/Wrench";
 import { XIcon } from "@phosphor-icons/react/X";
 import { type CSSProperties, useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
-import type { Announcement } from "#shared/runtime/preferences/announcements.ts";
+import type { Announcement } from "#shared/runtime/workspace/preferences/announcements.ts";
 import { ChromeIconButton } from "../../components/button/chrome-icon-button.tsx";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 import { bodyLineHeight, fontSizes, spacing } from "../../components/tokens/sizes.ts";

@@ -1,4 +1,4 @@
-import { suspendNativeViews } from "#shared/runtime/frame/native-views.ts";
+import { suspendNativeViews } from "#shared/runtime/workspace/frame/native-views.ts";
 
 /** Asks the document for its boot overlay to go. */
 export const BOOT_OVERLAY_DISMISS_EVENT = "boot-overlay-dismiss";

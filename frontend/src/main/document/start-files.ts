@@ -6,8 +6,8 @@ export const startModules = {
   signedIn: [
     "platform/sync-engine/page/engine.ts",
     "shared/sync/schema.ts",
-    "shared/runtime/palette/palette-commands.ts",
-    "shared/runtime/tabs/tab-factories.ts",
+    "shared/runtime/workspace/palette/palette-commands.ts",
+    "shared/runtime/workspace/tabs/tab-factories.ts",
     "shared/runtime/conversation/thread/thread.ts",
     "shared/runtime/conversation/thread/send/send-pipeline.ts",
     "frontend/src/main/panes/workspace-views.ts",

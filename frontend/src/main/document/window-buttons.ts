@@ -1,4 +1,4 @@
-import { detectPlatform } from "#shared/runtime/frame/controls-layout.ts";
+import { detectPlatform } from "#shared/runtime/workspace/frame/controls-layout.ts";
 import type {} from "#shared/types/shell-bridge.ts";
 import { bindWindowControls } from "../../components/window-controls/bind-window-controls.ts";
 import { placeWindowControls } from "../../components/window-controls/window-controls.ts";

@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { suspendNativeViews } from "#shared/runtime/frame/native-views.ts";
+import { suspendNativeViews } from "#shared/runtime/workspace/frame/native-views.ts";
 import type { ViewSuspendSource } from "#shared/types/shell-bridge.ts";
 
 /** Hides the window's native views while the component is shown, which they would lie above. */

@@ -2,7 +2,7 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { normalizeShortcutKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import { Listeners } from "#shared/runtime/ground/stores/listeners.ts";
-import { startStrip } from "#shared/runtime/panes/testing.ts";
+import { startStrip } from "#shared/runtime/workspace/panes/testing.ts";
 import type { ShellBridge } from "#shared/types/shell-bridge.ts";
 import type {
   HeldShortcutRelease,

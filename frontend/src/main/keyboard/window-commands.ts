@@ -1,5 +1,5 @@
 import type { AppRuntime } from "#shared/runtime/app-runtime.ts";
-import type { OpenTab } from "#shared/runtime/tabs/open-tab.ts";
+import type { OpenTab } from "#shared/runtime/workspace/tabs/open-tab.ts";
 import { COMPOSER_SCOPE } from "../../composer/composer-scope.ts";
 import { openBlankBrowserTab } from "./open-blank-browser-tab.ts";
 

@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { ChatCircleIcon } from "@phosphor-icons/react/ChatCircle";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
-import { FirstSteps } from "#shared/runtime/onboarding/first-steps.ts";
+import { FirstSteps } from "#shared/runtime/workspace/onboarding/first-steps.ts";
 import { Button } from "../../components/button/button.tsx";
 import { messagingProviderIcons } from "../../components/icon/messaging-provider-icons.ts";
 import { spacing } from "../../components/tokens/sizes.ts";

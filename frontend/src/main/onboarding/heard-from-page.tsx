@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import { FirstSteps } from "#shared/runtime/onboarding/first-steps.ts";
+import { FirstSteps } from "#shared/runtime/workspace/onboarding/first-steps.ts";
 import { Button, PlainButton } from "../../components/button/button.tsx";
 import { runtime } from "../../runtime.ts";
 

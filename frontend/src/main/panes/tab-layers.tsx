@@ -1,8 +1,8 @@
 import { observer } from "mobx-react-lite";
 import { memo, useEffect, useRef } from "react";
 import styled from "styled-components";
-import type { OpenTab } from "#shared/runtime/tabs/open-tab.ts";
-import type { TabsStore } from "#shared/runtime/tabs/tabs-store.ts";
+import type { OpenTab } from "#shared/runtime/workspace/tabs/open-tab.ts";
+import type { TabsStore } from "#shared/runtime/workspace/tabs/tabs-store.ts";
 import { MissingCodeNote } from "../../components/missing-code-note.tsx";
 import { useLoadUntilThere } from "../../components/use-load-until-there.ts";
 import { runtime } from "../../runtime.ts";

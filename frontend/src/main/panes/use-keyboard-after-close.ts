@@ -1,6 +1,6 @@
 import { useEffect, useRef } from "react";
 import { isFocusNowhere } from "#shared/runtime/ground/page/focus.ts";
-import type { TabsStore } from "#shared/runtime/tabs/tabs-store.ts";
+import type { TabsStore } from "#shared/runtime/workspace/tabs/tabs-store.ts";
 import { runtime } from "../../runtime.ts";
 
 /** By then the tab that shows next has taken the keyboard, if it wants it (`useTabKeyboard`). */

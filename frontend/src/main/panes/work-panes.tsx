@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { useLayoutEffect } from "react";
 import styled from "styled-components";
-import type { TabsStore } from "#shared/runtime/tabs/tabs-store.ts";
+import type { TabsStore } from "#shared/runtime/workspace/tabs/tabs-store.ts";
 import { onDemand } from "../../components/on-demand.tsx";
 import { titleStripHeight } from "../../components/tokens/sizes.ts";
 import { surfaceGrain } from "../../components/tokens/surfaces.ts";

@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { type ReactNode, useEffect } from "react";
 import styled from "styled-components";
-import { suspendNativeViews } from "#shared/runtime/frame/native-views.ts";
+import { suspendNativeViews } from "#shared/runtime/workspace/frame/native-views.ts";
 import { shellLayers } from "../../components/tokens/layers.ts";
 import { titleStripHeight } from "../../components/tokens/sizes.ts";
 import { runtime } from "../../runtime.ts";

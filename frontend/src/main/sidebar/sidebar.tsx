@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
-import type { SidebarTab } from "#shared/runtime/sidebar/sidebar-tabs.ts";
+import type { SidebarTab } from "#shared/runtime/workspace/sidebar/sidebar-tabs.ts";
 import { onDemand } from "../../components/on-demand.tsx";
 import { useShortcut } from "../../components/shortcut/use-shortcut.ts";
 import { titleStripHeight } from "../../components/tokens/sizes.ts";

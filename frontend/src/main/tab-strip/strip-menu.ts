@@ -1,9 +1,9 @@
-import type { OpenTab } from "#shared/runtime/tabs/open-tab.ts";
+import type { OpenTab } from "#shared/runtime/workspace/tabs/open-tab.ts";
 import {
   runTabContextMenuAction,
   tabContextMenuItems,
-} from "#shared/runtime/tabs/service/tab-context-menu.ts";
-import type { TabsStore } from "#shared/runtime/tabs/tabs-store.ts";
+} from "#shared/runtime/workspace/tabs/service/tab-context-menu.ts";
+import type { TabsStore } from "#shared/runtime/workspace/tabs/tabs-store.ts";
 import type { MenuPoint } from "../../components/menu/native-menu.ts";
 import { PointMenu } from "../../components/menu/point-menu.ts";
 import { runtime } from "../../runtime.ts";

@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { SidebarSimpleIcon } from "@phosphor-icons/react/SidebarSimple";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
-import type { PaneId } from "#shared/runtime/panes/open-defaults.ts";
+import type { PaneId } from "#shared/runtime/workspace/panes/open-defaults.ts";
 import { ChromeIconButton } from "../../components/button/chrome-icon-button.tsx";
 import { spacing, windowControlsReserve } from "../../components/tokens/sizes.ts";
 import { OverlayTooltip } from "../../components/tooltip/overlay-tooltip.tsx";

@@ -3,7 +3,7 @@ import { autorun } from "mobx";
 import { observer } from "mobx-react-lite";
 import { type CSSProperties, useEffect, useMemo } from "react";
 import styled from "styled-components";
-import type { TabsStore } from "#shared/runtime/tabs/tabs-store.ts";
+import type { TabsStore } from "#shared/runtime/workspace/tabs/tabs-store.ts";
 import { useOverlayClient } from "../../components/overlay/inside-panel.ts";
 import { actAsTitleBar } from "../../components/window-controls/title-bar.ts";
 import { runtime } from "../../runtime.ts";

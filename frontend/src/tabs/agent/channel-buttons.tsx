@@ -1,6 +1,6 @@
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
-import type { ChatAppChannels } from "#shared/runtime/onboarding/chat-app-channels.ts";
+import type { ChatAppChannels } from "#shared/runtime/workspace/onboarding/chat-app-channels.ts";
 import { Button } from "../../components/button/button.tsx";
 import { FieldError } from "../../components/form/field-parts.tsx";
 import { messagingProviderIcons } from "../../components/icon/messaging-provider-icons.ts";

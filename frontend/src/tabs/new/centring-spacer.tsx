@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
-import type { NewTabStore } from "#shared/runtime/new-tab/new-tab-store.ts";
+import type { NewTabStore } from "#shared/runtime/workspace/new-tab/new-tab-store.ts";
 import { composerOffset } from "./composer-offset.ts";
 
 const Spacer = styled.div`

@@ -6,7 +6,7 @@ import { TerminalWindowIcon } from "@phosphor-icons/react/TerminalWindow";
 import { observer } from "mobx-react-lite";
 import type { ComponentProps } from "react";
 import styled from "styled-components";
-import type { NewTabStore } from "#shared/runtime/new-tab/new-tab-store.ts";
+import type { NewTabStore } from "#shared/runtime/workspace/new-tab/new-tab-store.ts";
 import { ChromeIconButton } from "../../components/button/chrome-icon-button.tsx";
 import { BrandMark } from "../../components/icon/brand-mark.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
-import type { NewTabStore } from "#shared/runtime/new-tab/new-tab-store.ts";
+import type { NewTabStore } from "#shared/runtime/workspace/new-tab/new-tab-store.ts";
 import { OutlineButton, PrimaryButton } from "../../components/button/button.tsx";
 import { CardChrome, CardDescription, CardTitle } from "../../components/card/card-chrome.ts";
 import { spacing } from "../../components/tokens/sizes.ts";

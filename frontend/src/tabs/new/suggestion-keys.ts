@@ -1,7 +1,7 @@
 import { useEffect } from "react";
-import type { NewTabComposer } from "#shared/runtime/new-tab/new-tab-composer.ts";
-import type { NewTabSuggestions } from "#shared/runtime/new-tab/new-tab-suggestions.ts";
 import { matchesHotkey } from "#shared/runtime/omnibox/suggestion-actions.ts";
+import type { NewTabComposer } from "#shared/runtime/workspace/new-tab/new-tab-composer.ts";
+import type { NewTabSuggestions } from "#shared/runtime/workspace/new-tab/new-tab-suggestions.ts";
 
 /** Answers whether the suggestions took a key of the composer. Their list grows upwards. */
 export function answerSuggestionKey(suggestions: NewTabSuggestions, event: KeyboardEvent): boolean {

@@ -5,7 +5,7 @@ import styled from "styled-components";
 import type { ThreadTab } from "#shared/runtime/conversation/thread/tab/thread-tab.ts";
 import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 import { fetchCommandCode } from "#shared/runtime/ground/page/fetch-code.ts";
-import type { OpenOptions } from "#shared/runtime/panes/open-defaults.ts";
+import type { OpenOptions } from "#shared/runtime/workspace/panes/open-defaults.ts";
 import { NamedFileOpener } from "../../components/links/link-context.ts";
 import { bodyLineHeight, fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import { addComposerFiles } from "../../composer/attachments/add-composer-files.ts";

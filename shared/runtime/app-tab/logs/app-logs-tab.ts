@@ -2,10 +2,10 @@ import { t } from "@lingui/core/macro";
 import { action, observableRef } from "mobx";
 import type { AppLogsTabConfig } from "../../../types/tab-config.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { SearchableTab } from "../../find/searchable-tab.ts";
 import type { TabIcon } from "../../ground/icons/tab-icon.ts";
-import type { PaletteAction } from "../../palette/palette-records.ts";
-import type { TabBase } from "../../tabs/open-tab.ts";
+import { SearchableTab } from "../../workspace/find/searchable-tab.ts";
+import type { PaletteAction } from "../../workspace/palette/palette-records.ts";
+import type { TabBase } from "../../workspace/tabs/open-tab.ts";
 import type { AppLog } from "./app-log.ts";
 
 /** The output of an app's process, of one of its runs or of a deployment, as the panes hold it. */

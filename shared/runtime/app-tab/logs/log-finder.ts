@@ -1,5 +1,5 @@
 import { action, computed, observable, observableRef } from "mobx";
-import type { FindBarStore, FindDriver } from "../../find/find-bar-store.ts";
+import type { FindBarStore, FindDriver } from "../../workspace/find/find-bar-store.ts";
 
 interface SearchedLine {
   /** Stays with the line, whatever comes and goes. */

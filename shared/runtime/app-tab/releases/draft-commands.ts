@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
-import { keywordsOf } from "../../palette/global-actions.ts";
-import type { PaletteAction } from "../../palette/palette-records.ts";
+import { keywordsOf } from "../../workspace/palette/global-actions.ts";
+import type { PaletteAction } from "../../workspace/palette/palette-records.ts";
 import type { OpenApp } from "../open-app.ts";
 import { canRunDraftAction, type DraftActionId, runDraftAction } from "./draft-bar.ts";
 

@@ -4,7 +4,7 @@ import { failureText } from "../../ground/api/failure-text.ts";
 import { fetchCommandCode } from "../../ground/page/fetch-code.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
 import type { UnsentEntries } from "../../ground/unsent/unsent-entries.ts";
-import { ChatAppChannels } from "../../onboarding/chat-app-channels.ts";
+import { ChatAppChannels } from "../../workspace/onboarding/chat-app-channels.ts";
 import { type AccessOption, AccessOptions } from "./access-options.ts";
 import { type AgentForm, agentProfileToForm, isAgentFormComplete } from "./agent-form.ts";
 import type { AgentView } from "./agent-view.ts";

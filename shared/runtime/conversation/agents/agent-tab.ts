@@ -3,7 +3,12 @@ import { action, observable, observableRef } from "mobx";
 import type { AgentTabConfig } from "../../../types/tab-config.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { TabIcon } from "../../ground/icons/tab-icon.ts";
-import type { AsksBeforeClosing, TabBase, TabCloseConfirm, TabMarks } from "../../tabs/open-tab.ts";
+import type {
+  AsksBeforeClosing,
+  TabBase,
+  TabCloseConfirm,
+  TabMarks,
+} from "../../workspace/tabs/open-tab.ts";
 import type { AgentPage } from "./agent-page.ts";
 import type { AgentView } from "./agent-view.ts";
 

@@ -21,7 +21,7 @@ import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
 import { SpaceRows } from "../../ground/sync/space-rows.ts";
 import { watchUserRows } from "../../ground/sync/watch-user-rows.ts";
 import type { UnsentEntries } from "../../ground/unsent/unsent-entries.ts";
-import type { OpenOptions } from "../../panes/open-defaults.ts";
+import type { OpenOptions } from "../../workspace/panes/open-defaults.ts";
 import { threadTabConfig } from "../thread/tab/thread-tab-config.ts";
 import { AgentDeletion } from "./agent-deletion.ts";
 import { AgentExpansion } from "./agent-expansion.ts";

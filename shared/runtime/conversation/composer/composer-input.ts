@@ -6,7 +6,7 @@ import type { PendingFile } from "../../files/thread-files.ts";
 import {
   type NotificationPriority,
   notificationPriorityOf,
-} from "../../preferences/notification-priority.ts";
+} from "../../workspace/preferences/notification-priority.ts";
 import { DEFAULT_MODEL_ID } from "../models/model-ids.ts";
 import {
   DEFAULT_THREAD_MODE,

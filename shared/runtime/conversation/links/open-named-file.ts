@@ -4,7 +4,7 @@ import { deepLinkUrl } from "../../../url/build-deep-link.ts";
 import { pathBeside } from "../../../url/path-beside.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { splitFsPath } from "../../drive/node-keys.ts";
-import type { OpenOptions } from "../../panes/open-defaults.ts";
+import type { OpenOptions } from "../../workspace/panes/open-defaults.ts";
 import { changeDisplayPath } from "../changes/turn-change.ts";
 import { isToolCall } from "../thread/records/segments.ts";
 import type { Thread } from "../thread/thread.ts";

@@ -6,9 +6,9 @@ import type {
   PoolFsEntry,
   PoolSkill,
   PoolThread,
-} from "../../search/search-pools.ts";
-import type { OpenTab } from "../../tabs/open-tab.ts";
-import { tabPaletteCandidate } from "../../tabs/service/tab-palette-candidate.ts";
+} from "../../workspace/search/search-pools.ts";
+import type { OpenTab } from "../../workspace/tabs/open-tab.ts";
+import { tabPaletteCandidate } from "../../workspace/tabs/service/tab-palette-candidate.ts";
 import { mentionKindForItemType } from "./drive-mentions.ts";
 import type { MentionCandidate } from "./mention-rows.ts";
 

@@ -2,8 +2,8 @@ import { t } from "@lingui/core/macro";
 import { searchSecretCollections, searchSecrets } from "../../../sync/queries/search.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { readRows } from "../../ground/db/read-rows.ts";
-import { poolSearchOf, runSearchPools } from "../../search/search-pools.ts";
-import { searchLikePattern, searchWords } from "../../search/search-text.ts";
+import { poolSearchOf, runSearchPools } from "../../workspace/search/search-pools.ts";
+import { searchLikePattern, searchWords } from "../../workspace/search/search-text.ts";
 import { joinMenuGroups } from "../composer/composer-menu.ts";
 import { isThreadModeEnabled } from "../thread/thread-mode.ts";
 import {

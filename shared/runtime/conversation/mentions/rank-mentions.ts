@@ -1,4 +1,4 @@
-import { matchesWordsInOrder, searchTextScore } from "../../search/search-text.ts";
+import { matchesWordsInOrder, searchTextScore } from "../../workspace/search/search-text.ts";
 import type { MentionCandidate } from "./mention-rows.ts";
 
 /** More than a few words can score. */

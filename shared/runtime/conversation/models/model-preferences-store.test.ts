@@ -1,7 +1,7 @@
 import { observable, runInAction } from "mobx";
 import { expect, test, vi } from "vitest";
-import { runtimeWithSettings } from "../../preferences/testing.ts";
 import { memoryStorage } from "../../testing.ts";
+import { runtimeWithSettings } from "../../workspace/preferences/testing.ts";
 import { isHiddenModelId, type ServiceModel } from "./model-catalog.ts";
 import { DEFAULT_MODEL_ID } from "./model-ids.ts";
 import { modelOptions } from "./model-options.ts";

@@ -16,7 +16,7 @@ import type { JsonRecord, RequiredAction, RequiredActionButton } from "../../../
 import type { TabConfig } from "../../../types/tab-config.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { type PlanChecklistItem, planChecklistItems } from "../../files/plans/plan-checklist.ts";
-import { parseTabOpenInput } from "../../tabs/config/tab-config-schemas.ts";
+import { parseTabOpenInput } from "../../workspace/tabs/config/tab-config-schemas.ts";
 import {
   assigneeViewFor,
   buttonsOf,

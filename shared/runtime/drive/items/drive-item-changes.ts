@@ -9,7 +9,7 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import { DriveApi } from "../../ground/api/drive-api.ts";
 import { createSqlWriter } from "../../ground/db/sql-writer.ts";
 import { uploadPatienceMs, waitWhileUploading } from "../../ground/db/while-uploading.ts";
-import { withAppName } from "../../tabs/pins/pinned-item.ts";
+import { withAppName } from "../../workspace/tabs/pins/pinned-item.ts";
 import { refusedRequests } from "../changes/refused-requests.ts";
 import { takenText } from "../changes/taken-names.ts";
 import { joinFsPath, normalizeFsPath, splitFsPath } from "../node-keys.ts";

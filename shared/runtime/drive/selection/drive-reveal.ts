@@ -1,7 +1,7 @@
 import { action, computed, observableRef, reaction } from "mobx";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
-import type { OpenTab } from "../../tabs/open-tab.ts";
+import type { OpenTab } from "../../workspace/tabs/open-tab.ts";
 import type { DriveItem } from "../drive-items.ts";
 import {
   fsNodeKey,

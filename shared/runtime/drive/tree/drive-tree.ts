@@ -1,7 +1,7 @@
 import { action, computed, computedStruct, observable, observableRef } from "mobx";
 import type { Directory } from "../../../sync/queries/fs-listings.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import type { DriveFolderPinConfig } from "../../sidebar/sidebar-pins.ts";
+import type { DriveFolderPinConfig } from "../../workspace/sidebar/sidebar-pins.ts";
 import { type FsNodeState, isBlocked, obstacleOf } from "../availability.ts";
 import { FileChanges } from "../changes/file-changes.ts";
 import { NameField } from "../changes/name-field.ts";

@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import type { TabConfig } from "../../../types/tab-config.ts";
-import type { PaneNavigation } from "../../panes/navigation/pane-navigation.ts";
 import { testRuntime } from "../../testing.ts";
+import type { PaneNavigation } from "../../workspace/panes/navigation/pane-navigation.ts";
 import type { DriveItem } from "../drive-items.ts";
 import type { DriveFlatRow } from "./drive-row.ts";
 import { driveNodeFlags } from "./node-flags.ts";

@@ -1,6 +1,6 @@
 import type { TabConfig } from "../../../types/tab-config.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import type { OpenOptions } from "../../panes/open-defaults.ts";
+import type { OpenOptions } from "../../workspace/panes/open-defaults.ts";
 import { joinFsPath, parseFsNodeKey } from "../node-keys.ts";
 import { SKILL_FILE } from "./directory-level.ts";
 import type { DriveFlatRow } from "./drive-row.ts";

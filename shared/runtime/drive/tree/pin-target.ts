@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import type { AppRuntime } from "../../app-runtime.ts";
-import type { SidebarPinConfig } from "../../sidebar/sidebar-pins.ts";
+import type { SidebarPinConfig } from "../../workspace/sidebar/sidebar-pins.ts";
 import { parseFsNodeKey, splitFsPath } from "../node-keys.ts";
 import type { DriveFlatRow } from "./drive-row.ts";
 

@@ -1,8 +1,8 @@
 import { observable, runInAction } from "mobx";
 import { expect, test, vi } from "vitest";
 import type { SqlRow } from "../../../sync/engine.ts";
-import { fileConfig, startPanes } from "../../panes/testing.ts";
 import { memoryStorage } from "../../testing.ts";
+import { fileConfig, startPanes } from "../../workspace/panes/testing.ts";
 
 test.each([
   ["digest/SKILL.md", '---\ntags: a\nname: "Weekly report"\n---', "Weekly report"],

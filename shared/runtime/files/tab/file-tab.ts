@@ -6,11 +6,15 @@ import { deepLinkPath } from "../../../url/build-deep-link.ts";
 import { fileLineReference } from "../../../url/deep-link.ts";
 import { parseUrl } from "../../../url/own-addresses.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { SearchableTab } from "../../find/searchable-tab.ts";
 import { fileTypeIconName } from "../../ground/icons/file-type-icon.ts";
 import type { TabIcon } from "../../ground/icons/tab-icon.ts";
-import type { PaletteAction } from "../../palette/palette-records.ts";
-import type { AsksBeforeClosing, TabCloseConfirm, TabMarks } from "../../tabs/open-tab.ts";
+import { SearchableTab } from "../../workspace/find/searchable-tab.ts";
+import type { PaletteAction } from "../../workspace/palette/palette-records.ts";
+import type {
+  AsksBeforeClosing,
+  TabCloseConfirm,
+  TabMarks,
+} from "../../workspace/tabs/open-tab.ts";
 import {
   type EditorMode,
   FileContent,

@@ -2,9 +2,9 @@ import { autorun } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { activateLocale, CATALOG_LOADERS } from "../../../locale/catalogs.ts";
 import { i18n } from "../../../locale/i18n.ts";
-import type { PalettePicker } from "../../palette/palette-records.ts";
-import { runtimeWithSettings } from "../../preferences/testing.ts";
 import { type FakeStores, memoryStorage } from "../../testing.ts";
+import type { PalettePicker } from "../../workspace/palette/palette-records.ts";
+import { runtimeWithSettings } from "../../workspace/preferences/testing.ts";
 
 const key = "tovane:local:locale";
 

@@ -1,8 +1,8 @@
 import { observable, runInAction } from "mobx";
 import { expect, test, vi } from "vitest";
 import type { EffectiveTheme, ThemeMode } from "../../../theme/theme-mode.ts";
-import type { Settings } from "../../preferences/settings-row.ts";
 import { type FakeStores, memoryStorage, testRuntime } from "../../testing.ts";
+import type { Settings } from "../../workspace/preferences/settings-row.ts";
 
 const key = "tovane:local:theme";
 

@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { NotePencilIcon } from "@phosphor-icons/react/NotePencil";
-import { hasLeftDraft } from "#shared/runtime/new-tab/left-draft.ts";
+import { hasLeftDraft } from "#shared/runtime/workspace/new-tab/left-draft.ts";
 import {
   BrowserDropdownMenu,
   BrowserDropdownMenuContent,

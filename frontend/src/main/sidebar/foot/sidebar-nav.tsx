@@ -4,7 +4,7 @@ import { FolderIcon } from "@phosphor-icons/react/Folder";
 import { HouseIcon } from "@phosphor-icons/react/House";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
-import type { SidebarTab } from "#shared/runtime/sidebar/sidebar-tabs.ts";
+import type { SidebarTab } from "#shared/runtime/workspace/sidebar/sidebar-tabs.ts";
 import { APP_ENV } from "#shared/settings/build-settings.ts";
 import { sidebarPillGutter } from "../../../components/tokens/sidebar-metrics.ts";
 import { spacing } from "../../../components/tokens/sizes.ts";

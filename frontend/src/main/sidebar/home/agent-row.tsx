@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { memo } from "react";
 import styled from "styled-components";
-import type * as Home from "#shared/runtime/sidebar/home-rows.ts";
+import type * as Home from "#shared/runtime/workspace/sidebar/home-rows.ts";
 import { Avatar } from "../../../components/avatar/avatar.tsx";
 import { runtime } from "../../../runtime.ts";
 import { ThreadContextMenu } from "../thread-context-menu.tsx";

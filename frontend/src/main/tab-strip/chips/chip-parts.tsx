@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { DetectiveIcon } from "@phosphor-icons/react/Detective";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
-import type { OpenTab, TabMarks } from "#shared/runtime/tabs/open-tab.ts";
+import type { OpenTab, TabMarks } from "#shared/runtime/workspace/tabs/open-tab.ts";
 import { TabIconView } from "../../../components/icon/tab-icon-view.tsx";
 import { themed, tint } from "../../../components/tokens/colors.ts";
 import { smoothCorners } from "../../../components/tokens/corners.ts";

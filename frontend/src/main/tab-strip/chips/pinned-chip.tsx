@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { PushPinIcon } from "@phosphor-icons/react/PushPin";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
-import type { PinnedItem } from "#shared/runtime/tabs/pins/pinned-item.ts";
+import type { PinnedItem } from "#shared/runtime/workspace/tabs/pins/pinned-item.ts";
 import { TabIconView } from "../../../components/icon/tab-icon-view.tsx";
 import { tint } from "../../../components/tokens/colors.ts";
 import { useStrip } from "../strip-context.ts";

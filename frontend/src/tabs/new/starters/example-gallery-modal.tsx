@@ -1,7 +1,7 @@
 import { msg } from "@lingui/core/macro";
 import styled from "styled-components";
 import { translate } from "#shared/locale/i18n.ts";
-import { starterExamplesFor } from "#shared/runtime/new-tab/starters/starter-examples.ts";
+import { starterExamplesFor } from "#shared/runtime/workspace/new-tab/starters/starter-examples.ts";
 import { Modal } from "../../../components/modal/modal.tsx";
 import { ModalHeader } from "../../../components/modal/modal-header.tsx";
 import { fontSizes, spacing } from "../../../components/tokens/sizes.ts";

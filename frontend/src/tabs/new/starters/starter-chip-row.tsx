@@ -7,12 +7,12 @@ import { SparkleIcon } from "@phosphor-icons/react/Sparkle";
 import { observer } from "mobx-react-lite";
 import { useEffect, useRef } from "react";
 import styled from "styled-components";
-import type { NewTabStarters } from "#shared/runtime/new-tab/starters/new-tab-starters.ts";
+import type { NewTabStarters } from "#shared/runtime/workspace/new-tab/starters/new-tab-starters.ts";
 import {
   moreStarterChips,
   type PromptCategory,
   primaryStarterChips,
-} from "#shared/runtime/new-tab/starters/prompt-categories.ts";
+} from "#shared/runtime/workspace/new-tab/starters/prompt-categories.ts";
 import {
   BrowserDropdownMenu,
   BrowserDropdownMenuContent,

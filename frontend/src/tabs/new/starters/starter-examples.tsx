@@ -1,6 +1,6 @@
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
-import type { NewTabStarters } from "#shared/runtime/new-tab/starters/new-tab-starters.ts";
+import type { NewTabStarters } from "#shared/runtime/workspace/new-tab/starters/new-tab-starters.ts";
 import { smoothCorners } from "../../../components/tokens/corners.ts";
 import { fontSizes, spacing } from "../../../components/tokens/sizes.ts";
 import { ExampleCard, Photo } from "./example-card.tsx";

@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { useMemo, useState } from "react";
-import type { NewTabStore } from "#shared/runtime/new-tab/new-tab-store.ts";
-import { NewTabStarters } from "#shared/runtime/new-tab/starters/new-tab-starters.ts";
+import type { NewTabStore } from "#shared/runtime/workspace/new-tab/new-tab-store.ts";
+import { NewTabStarters } from "#shared/runtime/workspace/new-tab/starters/new-tab-starters.ts";
 import { onDemand } from "../../../components/on-demand.tsx";
 import type { GalleryCategory } from "./example-gallery-modal.tsx";
 import { StarterChipRow } from "./starter-chip-row.tsx";

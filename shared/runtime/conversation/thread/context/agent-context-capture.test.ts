@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { TabConfig } from "../../../../types/tab-config.ts";
-import type { RecentItem } from "../../../recents/recent-item.ts";
 import { testRuntime } from "../../../testing.ts";
+import type { RecentItem } from "../../../workspace/recents/recent-item.ts";
 import { closedRecentEntry, type DescribedTabConfig, tabContextEntry } from "./tab-context.ts";
 
 test("names ten tabs of a pane, those that were looked at first", () => {

@@ -1,5 +1,5 @@
-import type { RecentItem } from "../../../recents/recent-item.ts";
-import type { ClosedEntry } from "../../../windows/recently-closed-store.ts";
+import type { RecentItem } from "../../../workspace/recents/recent-item.ts";
+import type { ClosedEntry } from "../../../workspace/windows/recently-closed-store.ts";
 
 /** What is read here of a tab's configuration. */
 export interface DescribedTabConfig {

@@ -10,7 +10,7 @@ import {
 } from "../../../../sync/queries/threads.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { createSqlWriter } from "../../../ground/db/sql-writer.ts";
-import type { PanePins } from "../../../tabs/pins/pane-pins.ts";
+import type { PanePins } from "../../../workspace/tabs/pins/pane-pins.ts";
 import { ThreadDrafts } from "../tab/thread-drafts.ts";
 import { threadTabConfig } from "../tab/thread-tab-config.ts";
 

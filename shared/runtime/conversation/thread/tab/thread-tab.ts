@@ -5,13 +5,13 @@ import type { PanelRect } from "../../../../types/overlay.ts";
 import type { ThreadTabConfig } from "../../../../types/tab-config.ts";
 import { deepLinkPath } from "../../../../url/build-deep-link.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
-import { FindBarStore } from "../../../find/find-bar-store.ts";
-import { findCommands } from "../../../find/find-commands.ts";
-import type { ThreadFindStore } from "../../../find/thread-find-store.ts";
 import type { TabIcon } from "../../../ground/icons/tab-icon.ts";
 import { fetchCommandCode } from "../../../ground/page/fetch-code.ts";
 import { type Disposer, Disposers } from "../../../ground/stores/disposers.ts";
-import type { PaletteAction } from "../../../palette/palette-records.ts";
+import { FindBarStore } from "../../../workspace/find/find-bar-store.ts";
+import { findCommands } from "../../../workspace/find/find-commands.ts";
+import type { ThreadFindStore } from "../../../workspace/find/thread-find-store.ts";
+import type { PaletteAction } from "../../../workspace/palette/palette-records.ts";
 import type { AgentView } from "../../agents/agent-view.ts";
 import type { ComposerInput } from "../../composer/composer-input.ts";
 import type { MessageRowView } from "../display/messages/message-row-view.ts";
@@ -314,7 +314,7 @@ export class ThreadTab {
 
   /** What has been typed into the bar meanwhile is searched then. */
   private async loadFindStore(): Promise<void> {
-    const load = () => import("../../../find/thread-find-store.ts");
+    const load = () => import("../../../workspace/find/thread-find-store.ts");
     const code = await fetchCommandCode(this.runtime, load);
     if (!code || !this.content || !this.find.open || this.findStore) return;
     this.setFindStore(new code.ThreadFindStore(this.content, this.find));

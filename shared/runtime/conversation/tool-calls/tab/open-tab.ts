@@ -5,8 +5,11 @@ import type { ClientToolResult } from "../../../../types/realtime.ts";
 import type { TabConfig } from "../../../../types/tab-config.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import type { AppTab } from "../../../app-tab/app-tab.ts";
-import type { PaneId } from "../../../panes/open-defaults.ts";
-import { fileTabOpenError, parseTabOpenInput } from "../../../tabs/config/tab-config-schemas.ts";
+import type { PaneId } from "../../../workspace/panes/open-defaults.ts";
+import {
+  fileTabOpenError,
+  parseTabOpenInput,
+} from "../../../workspace/tabs/config/tab-config-schemas.ts";
 import { jsonToolResult, toolError } from "../client-tool.ts";
 import { completeTabOpenInput } from "./tab-open-input.ts";
 

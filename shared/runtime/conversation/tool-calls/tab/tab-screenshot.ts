@@ -1,7 +1,7 @@
 import type { ClientToolResult, ToolResultFile } from "../../../../types/realtime.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
-import type { TabSnapshot } from "../../../tabs/service/tab-snapshot-cache.ts";
-import { isWebContentTabType } from "../../../tabs/tab-snapshot-key.ts";
+import type { TabSnapshot } from "../../../workspace/tabs/service/tab-snapshot-cache.ts";
+import { isWebContentTabType } from "../../../workspace/tabs/tab-snapshot-key.ts";
 import { toolError } from "../client-tool.ts";
 
 export async function captureTab(id: string, runtime: AppRuntime): Promise<ClientToolResult> {

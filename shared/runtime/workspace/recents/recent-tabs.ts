@@ -1,0 +1,73 @@
+import { t } from "@lingui/core/macro";
+import type { TabConfig } from "../../../types/tab-config.ts";
+import { defaultTabTitle } from "../../conversation/thread/context/tab-context.ts";
+import { fileLocationFromTarget, fileLocationKey } from "../../files/file-location.ts";
+import { isStoredTab } from "../tabs/config/stored-config.ts";
+import type { OpenTab } from "../tabs/open-tab.ts";
+import type { RecentItem } from "./recent-item.ts";
+import { hostLabel } from "./recent-sites.ts";
+
+/** Null for a tab that one cannot go back to, or that is to be forgotten. */
+export function recentFromTab(tab: OpenTab, timestamp: number): RecentItem | null {
+  const { config, displayTitle, tabSubtitle } = tab;
+  const common = { faviconUrl: null, timestamp };
+  if (config.type === "browser") {
+    const id = config.url?.trim();
+    if (!id || !isStoredTab(tab)) return null;
+    const subtitle = hostLabel(id);
+    const title = displayTitle || config.title || subtitle;
+    return { kind: "site", id, title, subtitle, faviconUrl: config.favicon ?? null, timestamp };
+  }
+  if (config.type === "thread") {
+    const title = displayTitle || config.title || t`Untitled thread`;
+    const subtitle = tabSubtitle || t`just now`;
+    return { ...common, kind: "thread", id: config.threadId, title, subtitle };
+  }
+  const described = keyAndLabel(config);
+  if (!described) return null;
+  const [id, label] = described;
+  const name = defaultTabTitle(config);
+  return {
+    ...common,
+    kind: "tab",
+    id,
+    title: displayTitle || (name === config.type ? label : name),
+    subtitle: tabSubtitle || label,
+    tabIcon: tab.tabIcon,
+    config: config.type === "file" ? { ...config, text: "" } : { ...config },
+    tabType: config.type,
+  };
+}
+
+export function keyAndLabel(config: TabConfig): [key: string, label: string] | null {
+  switch (config.type) {
+    case "file": {
+      const { spaceId, driveItemId, filePath } = config;
+      const location = fileLocationFromTarget(config);
+      if (location) return [`file:${fileLocationKey(location)}`, filePath];
+      return driveItemId
+        ? [`file:drive-item:${spaceId}:${driveItemId}:${filePath}`, filePath]
+        : null;
+    }
+    case "app":
+      return [`app:${config.spaceId}:${config.appId}`, t`App`];
+    case "app-logs": {
+      const { type, appId, logSourceId, deployJobId, runId, follow } = config;
+      return [[type, appId, logSourceId, deployJobId, runId, follow].join(":"), t`App logs`];
+    }
+    case "agent":
+      return [`agent:${config.agentId}`, t`Agent`];
+    case "vault":
+      return [config.type, t`Vault`];
+    case "skills":
+      return [config.type, t`Skills`];
+    case "browser-history":
+      return [config.type, t`History`];
+    case "browser-downloads":
+      return [config.type, t`Downloads`];
+    case "browser-adblock":
+      return [config.type, t`Adblock`];
+    default:
+      return null;
+  }
+}

@@ -1,0 +1,122 @@
+import { action, observable, observableRef } from "mobx";
+import { lastPathSegment } from "../../../last-path-segment.ts";
+import { selectDriveItemNames } from "../../../sync/queries/drive.ts";
+import { toError } from "../../../to-error.ts";
+import type { ContentSearchReply } from "../../../types/content-search.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { readRows } from "../../ground/db/read-rows.ts";
+import { EmptyModule } from "../../ground/stores/runtime-module.ts";
+import { namesById } from "../../ground/sync/space-rows.ts";
+
+export interface ContentSearchFile {
+  /** "<container id>/<path>" */
+  key: string;
+  containerId: string;
+  containerName?: string;
+  path: string;
+  fileName: string;
+  matches: { line: number; content: string }[];
+}
+
+/** Has the service search inside the files of the open space, once typing pauses. */
+export class SearchStore extends EmptyModule {
+  static readonly debounceMs = 300;
+  static readonly minQueryLength = 2;
+  static readonly maxResults = 500;
+
+  @observable accessor query = "";
+  /** What the results were found for. */
+  @observable accessor searchedQuery = "";
+  @observableRef accessor results: readonly ContentSearchFile[] = [];
+  /** Also during the pause, in which nobody can say yet that there is nothing. */
+  @observable accessor searching = false;
+  @observable accessor error: string | null = null;
+  /** The keys of the files whose lines are folded away. */
+  readonly collapsed = observable.set<string>();
+
+  private timer: ReturnType<typeof setTimeout> | undefined;
+  private searchVersion = 0;
+
+  constructor(private readonly runtime: AppRuntime) {
+    super();
+  }
+
+  override close() {
+    this.clear();
+  }
+
+  @action setQueryDebounced(text: string) {
+    this.query = text;
+    if (this.begin(text)) this.timer = setTimeout(() => this.search(text), SearchStore.debounceMs);
+  }
+
+  async search(text = this.query): Promise<void> {
+    const spaceId = this.begin(text);
+    if (!spaceId) return;
+    const version = this.searchVersion;
+    const query = text.trim();
+    try {
+      const files = await this.fetchFiles(spaceId, query);
+      if (version === this.searchVersion) this.finish(files, query);
+    } catch (error) {
+      const message = toError(error).message || "Search failed";
+      if (version === this.searchVersion) this.finish([], "", message);
+    }
+  }
+
+  @action toggleCollapsed(key: string) {
+    if (!this.collapsed.delete(key)) this.collapsed.add(key);
+  }
+
+  clear() {
+    this.setQueryDebounced("");
+  }
+
+  /** Drops the search before. Answers the space to search in, unless there is nothing to ask. */
+  @action private begin(text: string): string | null {
+    clearTimeout(this.timer);
+    this.searchVersion++;
+    const isLongEnough = text.trim().length >= SearchStore.minQueryLength;
+    const spaceId = isLongEnough ? this.runtime.space.currentSpaceId : null;
+    if (!spaceId) this.finish([], "");
+    this.searching = Boolean(spaceId);
+    this.error = null;
+    return spaceId;
+  }
+
+  private async fetchFiles(spaceId: string, query: string): Promise<ContentSearchFile[]> {
+    const { api, db } = this.runtime;
+    const response = await api.rpc.get("/spaces/:spaceId/fs/search", {
+      param: { spaceId },
+      query: { query, mode: "content", maxResults: String(SearchStore.maxResults) },
+    });
+    if (!response.ok) throw new Error(`HTTP ${response.status}`);
+    const { contentMatches = [] }: ContentSearchReply = await response.json();
+    const containerIds = new Set(contentMatches.map(({ containerId }) => containerId));
+    const names = namesById(await readRows(db, selectDriveItemNames([...containerIds])));
+
+    const files = new Map<string, ContentSearchFile>();
+    for (const { containerId, path, line, snippet } of contentMatches) {
+      const key = `${containerId}/${path}`;
+      const file = files.get(key) ?? {
+        key,
+        containerId,
+        containerName: names.get(containerId),
+        path,
+        fileName: lastPathSegment(path),
+        matches: [],
+      };
+      file.matches.push({ line, content: snippet });
+      files.set(key, file);
+    }
+    return [...files.values()];
+  }
+
+  @action private finish(files: ContentSearchFile[], query: string, error: string | null = null) {
+    this.collapsed.clear();
+    this.results = files;
+    this.searchedQuery = query;
+    this.searching = false;
+    this.error = error;
+  }
+}

@@ -1,0 +1,32 @@
+import { observable, runInAction } from "mobx";
+import type { TabConfigOf, TabType } from "../../../types/tab-config.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { fetchCode } from "../../ground/page/fetch-code.ts";
+import type { OpenTab } from "./open-tab.ts";
+
+/**
+ * The classes behind the tabs. Only who is signed in has any, so a first visit goes without their code, and the
+ * panes restore nothing before it is there.
+ */
+const code = observable.box<typeof import("./tab-factories.ts") | null>(null, { deep: false });
+
+export function canCreateTabs(): boolean {
+  return code.get() !== null;
+}
+
+/** May be called again after a failure. */
+export async function loadTabCode(): Promise<void> {
+  if (canCreateTabs()) return;
+  const loaded = await fetchCode(() => import("./tab-factories.ts"));
+  runInAction(() => code.set(loaded));
+}
+
+export function createTab<Type extends TabType>(
+  id: string,
+  config: TabConfigOf<Type>,
+  runtime: AppRuntime,
+): OpenTab {
+  const factories = code.get();
+  if (!factories) throw new Error("No tab can open before the first session.");
+  return factories.createTab(id, config, runtime);
+}

@@ -1,0 +1,84 @@
+import type { SingletonTabType, TabConfigOf, TabType } from "../../../types/tab-config.ts";
+import type { AppTab } from "../../app-tab/app-tab.ts";
+import type { AppLogsTab } from "../../app-tab/logs/app-logs-tab.ts";
+import type { AgentTab } from "../../conversation/agents/agent-tab.ts";
+import type { ThreadTab } from "../../conversation/thread/tab/thread-tab.ts";
+import type { SkillsTab } from "../../customize/skills-tab.ts";
+import type { FileTab } from "../../files/tab/file-tab.ts";
+import type { TabIcon } from "../../ground/icons/tab-icon.ts";
+import type { DesktopTab } from "../../live-session/desktop-tab.ts";
+import type { TerminalTab } from "../../terminal/terminal-tab.ts";
+import type { VaultTab } from "../../vault/vault-tab.ts";
+import type { NewTabStore } from "../new-tab/new-tab-store.ts";
+
+/** What a tab asks before it closes, while something would be lost with it. */
+export interface TabCloseConfirm {
+  title: string;
+  subtitle?: string;
+  options: {
+    id: string;
+    label: string;
+    kind: "cancel" | "default" | "destructive";
+    hotkey?: string;
+    run(): void;
+  }[];
+}
+
+/** What a tab may have its chip in the strip show. */
+export interface TabMarks {
+  /** A count, shown above 0. */
+  readonly tabBadge?: number;
+  readonly tabStatus?: { kind: "dirty" | "error" } | null;
+}
+
+/** What every tab is to its list. */
+export interface TabBase<Type extends TabType> extends TabMarks {
+  readonly type: Type;
+  readonly id: string;
+  /** Observable, so that what is stored follows every change. */
+  readonly config: TabConfigOf<Type>;
+  readonly title: string;
+  readonly displayTitle: string;
+  readonly tabSubtitle?: string;
+  readonly tabIcon: TabIcon;
+  dispose?(): void;
+  /** Whether the tab stays open for now though its row is gone. Observable. */
+  shouldExist?(): boolean;
+}
+
+export interface AsksBeforeClosing {
+  readonly pendingClose: boolean;
+  setPendingClose(isPending: boolean): void;
+  getCloseConfirm(): TabCloseConfirm | null;
+}
+
+export interface BrowserTabStore extends TabBase<"browser"> {
+  readonly browserTabId: string | undefined;
+  readonly url: string | undefined;
+  readonly isEmptyPage?: boolean;
+  toggleAudioMute?(): void;
+  setUrl(url: string): void;
+  beginPlatformNavigation(url: string): void;
+  syncNavigationState(state: { url?: string; title?: string }): void;
+  toggleBookmark?(): void;
+  setAddressBarFocused?(isFocused: boolean): void;
+  setInputUrl?(text: string): void;
+}
+
+type PlainTabType = Exclude<SingletonTabType, "skills" | "vault">;
+
+export type OpenTab =
+  | ThreadTab
+  | NewTabStore
+  | FileTab
+  | BrowserTabStore
+  | AppTab
+  | AppLogsTab
+  | TerminalTab
+  | DesktopTab
+  | SkillsTab
+  | VaultTab
+  | AgentTab
+  | { [Type in PlainTabType]: TabBase<Type> }[PlainTabType];
+
+export type OpenTabOf<Type extends TabType> = Extract<OpenTab, { type: Type }>;

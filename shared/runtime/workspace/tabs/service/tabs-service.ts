@@ -1,0 +1,121 @@
+import { action, computed, observable } from "mobx";
+import type { AppRuntime } from "../../../app-runtime.ts";
+import { fetchCommandCode } from "../../../ground/page/fetch-code.ts";
+import type { RuntimeModule } from "../../../ground/stores/runtime-module.ts";
+import type { OpenTab } from "../open-tab.ts";
+import { tabSnapshotKey } from "../tab-snapshot-key.ts";
+import { type TabSnapshot, TabSnapshotCache } from "./tab-snapshot-cache.ts";
+
+/** A conversation is not talked about, but in. */
+export function canDiscussTab(tab: OpenTab | null | undefined): tab is OpenTab {
+  return Boolean(tab && tab.type !== "new" && tab.type !== "thread");
+}
+
+/** What concerns the tabs of both panes: their pictures, and the switcher that cycles through them. */
+export class TabsService implements RuntimeModule {
+  readonly snapshots: TabSnapshotCache;
+  /** Only the desktop program will have it. */
+  readonly lifecycle?: {
+    markAiBusy(tabId: string): void;
+    clearAiBusy(tabId: string): void;
+    associateTabWithThread(tabId: string, threadId: string): void;
+  };
+  @observable accessor switcherOpen = false;
+  @observable accessor focusedSwitcherTabId: string | null = null;
+  /** The tab that was active when the switcher opened. */
+  switcherAnchorTabId: string | null = null;
+
+  constructor(private readonly runtime: AppRuntime) {
+    this.snapshots = new TabSnapshotCache(runtime);
+  }
+
+  init() {
+    this.snapshots.init();
+  }
+
+  close() {
+    this.closeSwitcher();
+    this.snapshots.close();
+  }
+
+  /** Absent where the platform takes no pictures. */
+  takeScreenshot?(snapshotKey: string): Promise<TabSnapshot | null>;
+
+  @computed get switcherTabs(): OpenTab[] {
+    return this.runtime.panes.tabStores.flatMap((store) => store.visualTabOrder);
+  }
+
+  snapshotKeyForTab(tab: OpenTab): string {
+    return tabSnapshotKey(tab).previewKey;
+  }
+
+  activateTab(tabId: string) {
+    this.runtime.panes.activateTabById(tabId);
+  }
+
+  /** Begins a conversation whose first words name the tab. */
+  async discussTabWithAi(tab: OpenTab): Promise<void> {
+    const { id } = tab;
+    if (!canDiscussTab(tab)) throw new Error(`Tab ${id} cannot be discussed`);
+    const code = await fetchCommandCode(this.runtime, () => import("./discuss-tab.ts"));
+    code?.discussTab(this.runtime, tab);
+  }
+
+  async discussActiveTabWithAi(): Promise<void> {
+    const tab = this.runtime.panes.activePane.activeTab;
+    if (canDiscussTab(tab)) await this.discussTabWithAi(tab);
+  }
+
+  @action openSwitcher(focusTabId?: string) {
+    if (!this.switcherOpen) this.switcherAnchorTabId = this.sourceTabId;
+    this.switcherOpen = true;
+    if (focusTabId) this.focusedSwitcherTabId = focusTabId;
+  }
+
+  @action closeSwitcher() {
+    this.switcherOpen = false;
+    this.focusedSwitcherTabId = this.switcherAnchorTabId = null;
+  }
+
+  toggleSwitcher(focusTabId?: string) {
+    if (this.switcherOpen) this.closeSwitcher();
+    else this.openSwitcher(focusTabId);
+  }
+
+  @action setFocusedSwitcherTab(tabId: string | null) {
+    this.focusedSwitcherTabId = tabId;
+  }
+
+  /** Counts from the active tab. Answers the tab that has the focus then. */
+  setSwitcherFocusOffset(offset: number): string | null {
+    return this.switcherOpen ? this.focusFrom(this.sourceTabId, offset) : null;
+  }
+
+  /** Opens the switcher, if need be. Answers the tab that has the focus then. */
+  cycleSwitcherFocus(direction: "next" | "prev" = "next"): string | null {
+    const focusedId = this.switcherOpen ? this.focusedSwitcherTabId : null;
+    const currentId = focusedId ?? this.switcherAnchorTabId ?? this.sourceTabId;
+    return this.focusFrom(currentId, direction === "next" ? 1 : -1);
+  }
+
+  @action commitSwitcherFocus() {
+    if (!this.switcherOpen) return;
+    if (this.focusedSwitcherTabId) this.activateTab(this.focusedSwitcherTabId);
+    this.closeSwitcher();
+  }
+
+  cancelSwitcherFocus() {
+    this.closeSwitcher();
+  }
+
+  private get sourceTabId(): string | null {
+    return (this.runtime.panes.activePane.activeTab ?? this.switcherTabs[0])?.id ?? null;
+  }
+
+  private focusFrom(tabId: string | null, steps: number): string | null {
+    const ids = this.switcherTabs.map(({ id }) => id);
+    const id = ids.at((Math.max(0, ids.indexOf(tabId ?? "")) + steps) % ids.length);
+    if (id) this.openSwitcher(id);
+    return id ?? null;
+  }
+}

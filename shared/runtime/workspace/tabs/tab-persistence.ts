@@ -1,0 +1,133 @@
+import { action, reaction } from "mobx";
+import { isRecord, listOf, textOf } from "../../../json.ts";
+import type { TabConfig } from "../../../types/tab-config.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { readJson } from "../../ground/storage/read-json.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
+import { isStoredTab } from "./config/stored-config.ts";
+import { parseStoredTabConfig } from "./config/tab-config-schemas.ts";
+import { singletonTabId } from "./config/tab-types.ts";
+import { createTab } from "./create-tab.ts";
+import type { OpenTab } from "./open-tab.ts";
+import type { TabsStore } from "./tabs-store.ts";
+
+export const TAB_WRITE_DELAY_MS = 100;
+
+export interface PersistedPaneTabs {
+  tabs: TabConfig[];
+  /** Of the same tabs, place by place. */
+  tabIds: string[];
+  activeTabId: string | null;
+  selectionHistory: readonly string[];
+  openerByTabId: Record<string, string>;
+}
+
+/** Keeps a list of tabs in storage, under the key of the user and space that it belongs to. */
+export class TabPersistence {
+  /** Null while the list belongs to nobody; nothing is written then. */
+  storageScopeKey: string | null = null;
+
+  /** The list as it was last read or written. */
+  private knownText = "";
+  private stopWriter: Disposer | undefined;
+
+  constructor(
+    private readonly store: TabsStore,
+    private readonly runtime: AppRuntime,
+  ) {}
+
+  init() {
+    this.stopWriter = reaction(
+      () => this.currentPersistedState(),
+      (state) => this.persist(state),
+      { delay: TAB_WRITE_DELAY_MS },
+    );
+  }
+
+  close() {
+    this.pause();
+    this.stopWriter?.();
+  }
+
+  pause() {
+    this.flush();
+    this.storageScopeKey = null;
+  }
+
+  /** Writes at once what still waits for its turn. */
+  flush() {
+    if (this.storageScopeKey) this.persist(this.currentPersistedState());
+  }
+
+  /** Stores the list, and puts in its place the one of another key. */
+  @action switchToKey(key: string) {
+    this.flush();
+    this.storageScopeKey = key;
+    this.store.closeAll();
+    this.restore(readJson(this.runtime.storage, key) ?? {});
+    this.knownText = JSON.stringify(this.currentPersistedState());
+  }
+
+  currentPersistedState(): PersistedPaneTabs {
+    const { activeTabId, selectionHistory, openerByTabId } = this.store;
+    const tabs = this.store.tabs.filter(isStoredTab);
+    const tabIds = tabs.map(({ id }) => id);
+    const storedIds = new Set(tabIds);
+    const isStored = (id: string) => storedIds.has(id);
+    return {
+      tabs: tabs.map(({ config }) => config),
+      tabIds,
+      activeTabId: activeTabId && isStored(activeTabId) ? activeTabId : null,
+      selectionHistory,
+      openerByTabId: Object.fromEntries([...openerByTabId].filter((ids) => ids.every(isStored))),
+    };
+  }
+
+  private persist(state: PersistedPaneTabs) {
+    const key = this.storageScopeKey;
+    const text = JSON.stringify(state);
+    if (!key || text === this.knownText) return;
+    this.knownText = text;
+    this.runtime.storage.set(key, text);
+  }
+
+  private restore(stored: Record<string, unknown>) {
+    const { store } = this;
+    const tabIds = listOf(stored.tabIds);
+    const tabs = new Map<unknown, OpenTab>();
+    for (const [position, config] of listOf(stored.tabs).entries()) {
+      const tab = this.restoreTab(config, textOf(tabIds[position]), position, tabs);
+      if (tab) tabs.set(tab.id, tab);
+    }
+    const isOpen = (id: unknown): id is string => tabs.has(id);
+    store.tabs = [...tabs.values()];
+    store.dormantTabIds.replace(store.tabs.map(({ id }) => id));
+    store.selectionHistory = listOf(stored.selectionHistory).filter(isOpen);
+    const openers = isRecord(stored.openerByTabId) ? stored.openerByTabId : {};
+    for (const [id, openerId] of Object.entries(openers)) {
+      if (isOpen(id) && isOpen(openerId)) store.setOpener(id, openerId);
+    }
+    const active = tabs.get(stored.activeTabId) ?? store.tabs[0];
+    if (active) store.select(active);
+  }
+
+  /** An entry that cannot be read costs no other. */
+  private restoreTab(
+    stored: unknown,
+    storedId: string | undefined,
+    position: number,
+    taken: ReadonlyMap<unknown, OpenTab>,
+  ): OpenTab | null {
+    const { runtime, store } = this;
+    try {
+      const config = parseStoredTabConfig(stored);
+      const { type } = config;
+      const id = singletonTabId(type, store.paneId) ?? (storedId || `restored-${type}-${position}`);
+      if (store.excludedTabTypes.includes(type) || taken.has(id)) return null;
+      return createTab(id, config, runtime);
+    } catch (err) {
+      runtime.logger.warn("tabs", "Failed to restore tabs:", { err });
+      return null;
+    }
+  }
+}

@@ -1,0 +1,121 @@
+// @vitest-environment happy-dom
+import { observable, runInAction } from "mobx";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import type { ActiveSession } from "../../../types/active-session.ts";
+import type { TabConfig } from "../../../types/tab-config.ts";
+import type { PaneSnapshot, WindowSnapshot } from "../../../types/windows.ts";
+import { installMemoryBridge } from "../../bridge/memory-bridge.ts";
+import { MemoryWindow } from "../../bridge/memory-window.ts";
+import { testRuntime } from "../../testing.ts";
+import { DesktopWindowsStore } from "./desktop-windows-store.ts";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => vi.useRealTimers());
+
+const panesWith = (type: string): PaneSnapshot => ({
+  activePaneId: "work",
+  chat: { threadId: null },
+  work: { visible: true, activeTabId: "t", tabIds: ["t"], tabs: [{ type } as TabConfig] },
+});
+
+const snapshotOf = (userId: string, type = "file"): WindowSnapshot => ({
+  windowId: "other",
+  capturedAt: 0,
+  userId,
+  spaceId: "s",
+  paneState: panesWith(type),
+});
+
+const sessionOf = (userId: string): ActiveSession | null => ({ type: "user", userId, email: "" });
+
+function start(shell: Partial<MemoryWindow>) {
+  installMemoryBridge({ window: shell });
+  const session = observable({ activeSession: sessionOf("anna"), hasActiveSession: true });
+  const panes = observable(
+    {
+      snapshot: panesWith("new"),
+      activePane: { activeTab: { id: "t", title: " Plan " }, tabs: { activeCloseConfirm: null } },
+    },
+    {},
+    { deep: false },
+  );
+  const restoreSnapshot = vi.fn(async () => {});
+  const currentSpace = { id: "s", identifier: "s", name: "Home", createdAt: 0, updatedAt: 0 };
+  const space = { currentSpaceId: "s", currentSpace, setCurrentSpace: vi.fn(async () => {}) };
+  const runtime = testRuntime({
+    session,
+    space,
+    panes: Object.assign(panes, { restoreSnapshot }) as never,
+  });
+  const windows = new DesktopWindowsStore(runtime);
+  runtime.windows = windows;
+  windows.init();
+  onTestFinished(() => windows.close());
+  const closedIds = () => runtime.recentlyClosed.entries.map(({ sessionId }) => sessionId);
+  return { runtime, windows, session, panes, space, restoreSnapshot, closedIds };
+}
+
+test("takes over what the shell has seeded, and tells it title, space and the last of many changes", () => {
+  const shell = new MemoryWindow();
+  Object.assign(shell, { initialSnapshot: snapshotOf("anna"), initialSpaceId: "s" });
+  const { panes, space, restoreSnapshot } = start(shell);
+  expect(restoreSnapshot).toHaveBeenCalledWith(panesWith("file"));
+  expect(space.setCurrentSpace).toHaveBeenCalledWith("s");
+  expect(shell).toMatchObject({ title: "Plan - Home | Tovane", spaceId: "s" });
+
+  for (const type of ["a", "b", "c"]) {
+    runInAction(() => (panes.snapshot = panesWith(type)));
+    vi.advanceTimersByTime(249);
+  }
+  expect(shell.snapshots).toEqual([]);
+  vi.advanceTimersByTime(1);
+  expect(shell.snapshots).toMatchObject([
+    { userId: "anna", spaceId: "s", paneState: panesWith("c") },
+  ]);
+});
+
+test("lists the closed windows of its own user, newest first", async () => {
+  const shell = new MemoryWindow();
+  shell.closeOther("old", snapshotOf("anna"));
+  shell.closeOther("ben's", snapshotOf("ben"));
+  shell.closeOther("empty", snapshotOf("anna", "new"));
+  shell.closeOther("new", snapshotOf("anna"));
+  const { session, closedIds } = start(shell);
+  await vi.runAllTimersAsync();
+  shell.closeOther("newest", snapshotOf("anna"));
+  await shell.restoreClosed("new");
+  expect(closedIds()).toEqual(["newest", "old"]);
+
+  runInAction(() => (session.activeSession = sessionOf("ben")));
+  await vi.runAllTimersAsync();
+  expect(closedIds()).toEqual(["ben's"]);
+});
+
+test("keeps a closed window in its place when the shell does not restore it", async () => {
+  const shell = new MemoryWindow();
+  const { runtime, closedIds } = start(shell);
+  for (const id of ["a", "b", "c"]) shell.closeOther(id, snapshotOf("anna"));
+  expect(await runtime.recentlyClosed.restoreBySessionId("c")).toMatchObject({ sessionId: "c" });
+  shell.closedWindows = [];
+  expect(await runtime.recentlyClosed.restoreBySessionId("a")).toBeNull();
+  expect(closedIds()).toEqual(["b", "a"]);
+});
+
+test("opens a tab in a new window of the same user and space", async () => {
+  const shell = new MemoryWindow();
+  const { windows, session } = start(shell);
+  expect(await windows.openUrlInNewWindowForCurrentScope("https://a.test")).toBe(true);
+  const config: TabConfig = { type: "browser", url: "https://a.test" };
+  expect(shell.created).toEqual([
+    { userId: "anna", initialTab: { config, sourceSpaceId: "s", targetPaneId: "work" } },
+  ]);
+  runInAction(() => (session.activeSession = null));
+  await expect(windows.openTabInNewWindowForCurrentScope(config)).rejects.toThrow("user session");
+});
+
+test("leaves a shell alone that lacks some of the calls", async () => {
+  const setTitle = vi.fn();
+  const { windows } = start({ setTitle });
+  expect(await windows.openTabInNewWindowForCurrentScope({ type: "new" })).toBe(false);
+  expect(setTitle).not.toHaveBeenCalled();
+});
