@@ -1,8 +1,8 @@
 import { mkdirSync } from "node:fs";
 import { autorun } from "mobx";
 import { expect, onTestFinished, vi } from "vitest";
-import { fsNodeKey } from "#shared/runtime/drive/node-keys.ts";
-import type { DriveTree } from "#shared/runtime/drive/tree/drive-tree.ts";
+import { fsNodeKey } from "#shared/runtime/files/drive/node-keys.ts";
+import type { DriveTree } from "#shared/runtime/files/drive/tree/drive-tree.ts";
 import { openFiles } from "./drive-files.ts";
 
 /** The tree of somebody whose storage "Files" lies open, with "docs/plan.md", "a.txt" and "b.txt". */

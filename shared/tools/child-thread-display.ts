@@ -7,7 +7,7 @@ import {
 import {
   type PlanChecklistItem,
   planChecklistItems,
-} from "../runtime/files/plans/plan-checklist.ts";
+} from "../runtime/files/open-file/plans/plan-checklist.ts";
 import type { ThreadStatus } from "../types/chat.ts";
 import { callStateOf } from "./call-state.ts";
 import { labelText, withEllipsis } from "./label-text.ts";

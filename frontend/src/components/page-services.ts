@@ -1,7 +1,7 @@
 import { createContext, useContext } from "react";
-import type { DriveData } from "#shared/runtime/drive/drive-data.ts";
+import type { DriveData } from "#shared/runtime/files/drive/drive-data.ts";
+import type { AssetRenderCache } from "#shared/runtime/files/previews/asset-render-cache.ts";
 import type { ShortcutStore } from "#shared/runtime/ground/shortcuts/shortcut-store.ts";
-import type { AssetRenderCache } from "#shared/runtime/images/asset-render-cache.ts";
 
 /**
  * What controls need of the page that they stand in. The kit never imports the runtime for this: a

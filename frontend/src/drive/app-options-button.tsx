@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { DotsThreeIcon } from "@phosphor-icons/react/DotsThree";
 import { observer } from "mobx-react-lite";
-import type { DriveFlatRow } from "#shared/runtime/drive/tree/drive-row.ts";
+import type { DriveFlatRow } from "#shared/runtime/files/drive/tree/drive-row.ts";
 import { DropdownMenuTrigger } from "../components/menu/native-menu-triggers.tsx";
 import { RowMenuButton } from "../components/row-actions/row-action-button.tsx";
 import { runtime } from "../runtime.ts";

@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import type { DriveItem } from "#shared/runtime/drive/drive-items.ts";
-import { splitFsPath } from "#shared/runtime/drive/node-keys.ts";
-import type { DriveTree } from "#shared/runtime/drive/tree/drive-tree.ts";
+import type { DriveItem } from "#shared/runtime/files/drive/drive-items.ts";
+import { splitFsPath } from "#shared/runtime/files/drive/node-keys.ts";
+import type { DriveTree } from "#shared/runtime/files/drive/tree/drive-tree.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import { onDemand } from "../components/on-demand.tsx";
 import { OverlayModal } from "../components/overlay/overlay-modal.tsx";

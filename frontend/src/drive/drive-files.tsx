@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { type Ref, useImperativeHandle, useState } from "react";
-import type { DriveTree } from "#shared/runtime/drive/tree/drive-tree.ts";
+import type { DriveTree } from "#shared/runtime/files/drive/tree/drive-tree.ts";
 import { TreeEmptyState } from "../components/tree/tree-panel.tsx";
 import { runtime } from "../runtime.ts";
 import { DriveList } from "./drive-list.ts";

@@ -1,8 +1,8 @@
 import { observable, runInAction } from "mobx";
 import { expect, test } from "vitest";
-import { LOAD_MORE_KEY_PREFIX } from "#shared/runtime/drive/node-keys.ts";
-import { DriveSelection } from "#shared/runtime/drive/selection/drive-selection.ts";
-import type { DriveFlatRow } from "#shared/runtime/drive/tree/drive-row.ts";
+import { LOAD_MORE_KEY_PREFIX } from "#shared/runtime/files/drive/node-keys.ts";
+import { DriveSelection } from "#shared/runtime/files/drive/selection/drive-selection.ts";
+import type { DriveFlatRow } from "#shared/runtime/files/drive/tree/drive-row.ts";
 import { DriveList, type RowsOfDrive } from "./drive-list.ts";
 
 const more = `${LOAD_MORE_KEY_PREFIX}files::`;

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { type MouseEvent, useState } from "react";
-import type { DriveFlatRow } from "#shared/runtime/drive/tree/drive-row.ts";
+import type { DriveFlatRow } from "#shared/runtime/files/drive/tree/drive-row.ts";
 import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
 import { DriveTypeIcon } from "../components/icon/drive-type-icon.tsx";
 import { OverlayTooltip } from "../components/tooltip/overlay-tooltip.tsx";

@@ -10,7 +10,7 @@ import {
   useState,
 } from "react";
 import styled from "styled-components";
-import { LOAD_MORE_KEY_PREFIX } from "#shared/runtime/drive/node-keys.ts";
+import { LOAD_MORE_KEY_PREFIX } from "#shared/runtime/files/drive/node-keys.ts";
 import { passFocusOn } from "#shared/runtime/ground/page/focus.ts";
 import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
 import { SidebarScroller } from "../components/list/sidebar-scroller.ts";

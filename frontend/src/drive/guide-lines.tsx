@@ -1,4 +1,4 @@
-import type { DriveFlatRow } from "#shared/runtime/drive/tree/drive-row.ts";
+import type { DriveFlatRow } from "#shared/runtime/files/drive/tree/drive-row.ts";
 import { TreeGuideCorner, TreeGuideLine, TreeLines } from "../components/tree/tree-lines.tsx";
 
 /** Lead from a row to the folder that it lies in. */

@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { WarningIcon } from "@phosphor-icons/react/Warning";
 import { type ReactNode, useEffect, useState } from "react";
 import styled from "styled-components";
-import type { DriveItem } from "#shared/runtime/drive/drive-items.ts";
+import type { DriveItem } from "#shared/runtime/files/drive/drive-items.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import { OverlayPopoverTrigger } from "../components/popover/overlay-popover-trigger.tsx";
 import { OverlayTooltip } from "../components/tooltip/overlay-tooltip.tsx";

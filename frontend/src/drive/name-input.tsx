@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { type FocusEvent, type KeyboardEvent, useEffect, useLayoutEffect, useRef } from "react";
-import type { NameField } from "#shared/runtime/drive/changes/name-field.ts";
+import type { NameField } from "#shared/runtime/files/drive/changes/name-field.ts";
 import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
 import { TreeRenameInput } from "../components/tree/tree-row.tsx";

@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { type ComponentProps, type DragEvent, useState } from "react";
 import styled from "styled-components";
-import type { DriveTree } from "#shared/runtime/drive/tree/drive-tree.ts";
+import type { DriveTree } from "#shared/runtime/files/drive/tree/drive-tree.ts";
 import { runtime } from "../runtime.ts";
 import { DriveList, type RowsOfDrive } from "./drive-list.ts";
 import { DriveTreeView } from "./drive-tree-view.tsx";

@@ -1,4 +1,4 @@
-import type { DriveFlatRow } from "#shared/runtime/drive/tree/drive-row.ts";
+import type { DriveFlatRow } from "#shared/runtime/files/drive/tree/drive-row.ts";
 import { driveItemIcon } from "#shared/runtime/ground/icons/drive-item-icon.ts";
 
 export function rowIcon({ flags, hasChildren, isExpanded, node }: DriveFlatRow) {

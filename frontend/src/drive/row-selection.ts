@@ -1,4 +1,4 @@
-import type { DriveFlatRow } from "#shared/runtime/drive/tree/drive-row.ts";
+import type { DriveFlatRow } from "#shared/runtime/files/drive/tree/drive-row.ts";
 import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
 import type { DriveList } from "./drive-list.ts";
 

@@ -5,7 +5,7 @@ import { WarningIcon } from "@phosphor-icons/react/Warning";
 import { WifiSlashIcon } from "@phosphor-icons/react/WifiSlash";
 import { observer } from "mobx-react-lite";
 import styled, { keyframes } from "styled-components";
-import type { DriveFlatRow, DriveTreeNode } from "#shared/runtime/drive/tree/drive-row.ts";
+import type { DriveFlatRow, DriveTreeNode } from "#shared/runtime/files/drive/tree/drive-row.ts";
 import { OverlayTooltip } from "../components/tooltip/overlay-tooltip.tsx";
 import { TreeRowSpinner, TreeRowTrailing } from "../components/tree/tree-row.tsx";
 import { runtime } from "../runtime.ts";

@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
-import { containerSourceKind } from "#shared/runtime/drive/drive-items.ts";
-import type { DriveTreeNode } from "#shared/runtime/drive/tree/drive-row.ts";
+import { containerSourceKind } from "#shared/runtime/files/drive/drive-items.ts";
+import type { DriveTreeNode } from "#shared/runtime/files/drive/tree/drive-row.ts";
 
 /** How the files behind a row stand; null when they are there. */
 export function filesStateText({ fsStatus, fsUnavailableReason, item }: DriveTreeNode) {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { DriveFlatRow } from "#shared/runtime/drive/tree/drive-row.ts";
+import type { DriveFlatRow } from "#shared/runtime/files/drive/tree/drive-row.ts";
 import { rowsToDraw } from "./rows-to-draw.ts";
 
 // 0 a · 1 a/b · 2 a/b/1 · 3 a/b/2 · 4 a/b/3 · 5 a/c · 6 d

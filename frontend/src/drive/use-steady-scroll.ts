@@ -1,6 +1,6 @@
 import { type RefObject, useLayoutEffect, useRef } from "react";
-import type { DriveSelection } from "#shared/runtime/drive/selection/drive-selection.ts";
-import type { DriveFlatRow } from "#shared/runtime/drive/tree/drive-row.ts";
+import type { DriveSelection } from "#shared/runtime/files/drive/selection/drive-selection.ts";
+import type { DriveFlatRow } from "#shared/runtime/files/drive/tree/drive-row.ts";
 import { runtime } from "../runtime.ts";
 import { type HeldRow, steadyScrollTop } from "./steady-scroll.ts";
 

@@ -4,7 +4,7 @@ import { XIcon } from "@phosphor-icons/react/X";
 import { observer } from "mobx-react-lite";
 import { useEffect } from "react";
 import styled from "styled-components";
-import type { FileContent } from "#shared/runtime/files/file-content.ts";
+import type { FileContent } from "#shared/runtime/files/open-file/file-content.ts";
 import { IconButton } from "../components/button/icon-button.tsx";
 import { useSpokenPart } from "../components/modal/dialog-speech.tsx";
 import { Modal } from "../components/modal/modal.tsx";

@@ -5,7 +5,7 @@ import { FileIcon } from "@phosphor-icons/react/File";
 import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
 import styled from "styled-components";
-import type { FileContent } from "#shared/runtime/files/file-content.ts";
+import type { FileContent } from "#shared/runtime/files/open-file/file-content.ts";
 import { Button } from "../components/button/button.tsx";
 import { Spinner } from "../components/spinner/spinner.tsx";
 import { fadeIn } from "../components/tokens/fade-in.ts";

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { useEffect } from "react";
-import type { FileTab } from "#shared/runtime/files/tab/file-tab.ts";
+import type { FileTab } from "#shared/runtime/files/open-file/tab/file-tab.ts";
 import { runtime } from "../runtime.ts";
 import { MarkdownFileView } from "./editor/markdown-file-view.tsx";
 import { SourceFileView } from "./editor/source-file-view.tsx";

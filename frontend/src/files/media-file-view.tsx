@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
-import type { FileContent } from "#shared/runtime/files/file-content.ts";
-import type { FileTab } from "#shared/runtime/files/tab/file-tab.ts";
+import type { FileContent } from "#shared/runtime/files/open-file/file-content.ts";
+import type { FileTab } from "#shared/runtime/files/open-file/tab/file-tab.ts";
 import { tint } from "../components/tokens/colors.ts";
 import { ZoomablePreview } from "../components/zoomable-preview/zoomable-preview.tsx";
 import { FileNotice } from "./file-notices.tsx";

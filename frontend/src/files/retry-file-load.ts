@@ -1,4 +1,4 @@
-import type { FileTab } from "#shared/runtime/files/tab/file-tab.ts";
+import type { FileTab } from "#shared/runtime/files/open-file/tab/file-tab.ts";
 import { runtime } from "../runtime.ts";
 
 /** Begins anew, without the text or the address that has failed. */

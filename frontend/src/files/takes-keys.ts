@@ -1,4 +1,4 @@
-import type { FileTab } from "#shared/runtime/files/tab/file-tab.ts";
+import type { FileTab } from "#shared/runtime/files/open-file/tab/file-tab.ts";
 import { runtime } from "../runtime.ts";
 
 /** Whether the keys are for this tab: hidden ones keep their views, and hear them all. */

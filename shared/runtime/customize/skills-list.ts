@@ -5,7 +5,7 @@ import type { SqlRow } from "../../sync/engine.ts";
 import { selectSkills } from "../../sync/queries/skills.ts";
 import type { FileTabConfig } from "../../types/tab-config.ts";
 import type { AppRuntime } from "../app-runtime.ts";
-import { createSkill } from "../drive/skills/create-skill.ts";
+import { createSkill } from "../files/drive/skills/create-skill.ts";
 import { DriveApi } from "../ground/api/drive-api.ts";
 import { Disposers } from "../ground/stores/disposers.ts";
 import { watchUserRows } from "../ground/sync/watch-user-rows.ts";

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { fileBreadcrumbs, normalizePath } from "./file-paths.ts";
 import { fileKindFromPath } from "./path-kinds.ts";
+import { fileBreadcrumbs, normalizePath } from "./places/file-paths.ts";
 
 test.each([
   ["Dockerfile", "text"],

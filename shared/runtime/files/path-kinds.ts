@@ -1,5 +1,5 @@
 import { extensionOf, setOf } from "./file-kinds.ts";
-import { type MediaKind, mediaKindFromPath } from "./file-paths.ts";
+import { type MediaKind, mediaKindFromPath } from "./places/file-paths.ts";
 
 /** Nothing of these is read to be shown. What any other holds tells whether it is text. */
 const binaryExtensions =

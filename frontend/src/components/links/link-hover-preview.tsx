@@ -1,7 +1,7 @@
 import { Slot } from "radix-ui/slot";
 import { type PointerEvent, type ReactElement, useEffect, useRef, useState } from "react";
 import type { LinkChipView } from "#shared/runtime/conversation/links/link-chip-view.ts";
-import { previewsOf } from "#shared/runtime/previews/file-previews.ts";
+import { previewsOf } from "#shared/runtime/files/previews/file-previews.ts";
 import { runtime } from "../../runtime.ts";
 import { onDemand } from "../on-demand.tsx";
 

@@ -13,7 +13,7 @@ import type {
   PreviewPageBox,
 } from "#shared/file-host-bridge/preview-messages.ts";
 import { isRecord, recordOf } from "#shared/json.ts";
-import { documentTyping } from "#shared/runtime/previews/document-typing.ts";
+import { documentTyping } from "#shared/runtime/files/previews/document-typing.ts";
 import { runtime } from "../../runtime.ts";
 import { isEditableTarget } from "../menu/native-menu.ts";
 import { SpinnerRing } from "../spinner/spinner-ring.tsx";

@@ -2,7 +2,7 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useRef } from "react";
 import { createPortal } from "react-dom";
 import styled from "styled-components";
-import type { DriveDragging } from "#shared/runtime/drive/dragging/drive-dragging.ts";
+import type { DriveDragging } from "#shared/runtime/files/drive/dragging/drive-dragging.ts";
 import { DriveTypeIcon } from "../../components/icon/drive-type-icon.tsx";
 import { documentLayers } from "../../components/tokens/layers.ts";
 import { TreeDragPreview } from "../../components/tree/tree-row.tsx";

@@ -1,7 +1,7 @@
 import { compareStructural } from "mobx";
 import type { DragEvent } from "react";
-import type { DriveFlatRow } from "#shared/runtime/drive/tree/drive-row.ts";
-import { rowBehavior } from "#shared/runtime/drive/tree/row-behavior.ts";
+import type { DriveFlatRow } from "#shared/runtime/files/drive/tree/drive-row.ts";
+import { rowBehavior } from "#shared/runtime/files/drive/tree/row-behavior.ts";
 import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
 import {
   DRIVE_ITEM_DRAG_TYPE,

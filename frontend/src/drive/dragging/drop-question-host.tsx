@@ -1,5 +1,5 @@
 import { observer } from "mobx-react-lite";
-import type { DropQuestion } from "#shared/runtime/drive/dragging/drop-question.ts";
+import type { DropQuestion } from "#shared/runtime/files/drive/dragging/drop-question.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import { OverlayModal } from "../../components/overlay/overlay-modal.tsx";
 

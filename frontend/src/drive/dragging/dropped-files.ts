@@ -1,4 +1,7 @@
-import type { DroppedContent, DroppedFiles } from "#shared/runtime/drive/dragging/file-drops.ts";
+import type {
+  DroppedContent,
+  DroppedFiles,
+} from "#shared/runtime/files/drive/dragging/file-drops.ts";
 
 /** To be called while the browser tells of the drop; it forgets the files right after. */
 export function droppedFiles({ files, items }: DataTransfer): DroppedFiles {

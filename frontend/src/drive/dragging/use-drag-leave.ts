@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import type { DriveDragging } from "#shared/runtime/drive/dragging/drive-dragging.ts";
+import type { DriveDragging } from "#shared/runtime/files/drive/dragging/drive-dragging.ts";
 
 /** Notices when a drag has left all lists of the drive. A row that was scrolled away under it is not told. */
 export function useDragLeave(dragging: DriveDragging) {

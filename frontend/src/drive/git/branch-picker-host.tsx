@@ -1,5 +1,5 @@
 import { observer } from "mobx-react-lite";
-import type { GitStore } from "#shared/runtime/git/git-store.ts";
+import type { GitStore } from "#shared/runtime/files/git/git-store.ts";
 import { type PanelAction, PanelContentKey } from "#shared/types/overlay.ts";
 import { OverlayModal } from "../../components/overlay/overlay-modal.tsx";
 import type { BranchPickerAction, BranchPickerProps } from "../../overlay/git/git-actions.ts";

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
-import type { GitStore } from "#shared/runtime/git/git-store.ts";
+import type { GitStore } from "#shared/runtime/files/git/git-store.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import { ConfirmPrompt } from "../../components/overlay/confirm-prompt.tsx";
 import { OverlayModal } from "../../components/overlay/overlay-modal.tsx";

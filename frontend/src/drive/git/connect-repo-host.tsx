@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
-import { connectRepoProps } from "#shared/runtime/git/connecting/connect-repo-props.ts";
-import type { ConnectRepoStore } from "#shared/runtime/git/connecting/connect-repo-store.ts";
+import { connectRepoProps } from "#shared/runtime/files/git/connecting/connect-repo-props.ts";
+import type { ConnectRepoStore } from "#shared/runtime/files/git/connecting/connect-repo-store.ts";
 import type { ConnectRepoAction } from "#shared/types/connect-repo.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import { OverlayModal } from "../../components/overlay/overlay-modal.tsx";

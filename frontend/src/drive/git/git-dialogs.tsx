@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { lastPathSegment } from "#shared/last-path-segment.ts";
-import type { GitCommit } from "#shared/runtime/git/commit-dialog-props.ts";
-import type { GitStore } from "#shared/runtime/git/git-store.ts";
+import type { GitCommit } from "#shared/runtime/files/git/commit-dialog-props.ts";
+import type { GitStore } from "#shared/runtime/files/git/git-store.ts";
 import { ConfirmPrompt } from "../../components/overlay/confirm-prompt.tsx";
 import { runtime } from "../../runtime.ts";
 import { BranchPickerHost } from "./branch-picker-host.tsx";

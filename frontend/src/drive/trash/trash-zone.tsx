@@ -4,7 +4,7 @@ import { TrashIcon } from "@phosphor-icons/react/Trash";
 import { observer } from "mobx-react-lite";
 import type { DragEvent } from "react";
 import styled from "styled-components";
-import type { DriveTree } from "#shared/runtime/drive/tree/drive-tree.ts";
+import type { DriveTree } from "#shared/runtime/files/drive/tree/drive-tree.ts";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 import { fadeIn } from "../../components/tokens/fade-in.ts";
 import { sidebarPillGutter } from "../../components/tokens/sidebar-metrics.ts";

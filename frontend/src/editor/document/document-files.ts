@@ -2,8 +2,8 @@ import type { Editor } from "@tiptap/core";
 import { Fragment, type Mark, type Node, type Schema, Slice } from "@tiptap/pm/model";
 import type { Transaction } from "@tiptap/pm/state";
 import { attempt } from "#shared/attempt.ts";
-import { bytesOfBase64 } from "#shared/runtime/files/content/base64.ts";
 import { needsImageConversion } from "#shared/runtime/files/file-kinds.ts";
+import { bytesOfBase64 } from "#shared/runtime/files/open-file/content/base64.ts";
 import type { AddedFile, CurrentDocumentProps } from "./document-props.ts";
 
 /** Marks the step that adds files. Those that were pasted next come behind them, and what was typed meanwhile too. */

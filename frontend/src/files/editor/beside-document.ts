@@ -1,5 +1,5 @@
-import { addFilesBeside } from "#shared/runtime/files/content/add-beside.ts";
-import type { FileContent } from "#shared/runtime/files/file-content.ts";
+import { addFilesBeside } from "#shared/runtime/files/open-file/content/add-beside.ts";
+import type { FileContent } from "#shared/runtime/files/open-file/file-content.ts";
 import { failureText } from "#shared/runtime/ground/api/failure-text.ts";
 import type { AddedFile, DocumentProps } from "../../editor/document/document-props.ts";
 import { runtime } from "../../runtime.ts";

@@ -1,5 +1,5 @@
 import { ForeignPictures } from "#shared/runtime/conversation/thread/display/foreign-pictures.ts";
-import type { FileContent } from "#shared/runtime/files/file-content.ts";
+import type { FileContent } from "#shared/runtime/files/open-file/file-content.ts";
 import type { PictureGate } from "../../components/picture-gate.ts";
 import { runtime } from "../../runtime.ts";
 

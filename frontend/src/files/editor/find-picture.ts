@@ -1,7 +1,7 @@
-import { addedFileUrl } from "#shared/runtime/files/content/add-beside.ts";
-import { resolveFilePreviewSrc } from "#shared/runtime/files/content/preview-src.ts";
-import { readMedia } from "#shared/runtime/files/content/read-file.ts";
-import type { FileContent } from "#shared/runtime/files/file-content.ts";
+import { addedFileUrl } from "#shared/runtime/files/open-file/content/add-beside.ts";
+import { resolveFilePreviewSrc } from "#shared/runtime/files/open-file/content/preview-src.ts";
+import { readMedia } from "#shared/runtime/files/open-file/content/read-file.ts";
+import type { FileContent } from "#shared/runtime/files/open-file/file-content.ts";
 import { canRunAsScript } from "#shared/url/link-checks.ts";
 import { pathBeside } from "#shared/url/path-beside.ts";
 import { runtime } from "../../runtime.ts";

@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useRef } from "react";
 import styled from "styled-components";
 import { mergePendingEdits } from "#shared/diff/merge-pending-edits.ts";
-import type { FileTab } from "#shared/runtime/files/tab/file-tab.ts";
+import type { FileTab } from "#shared/runtime/files/open-file/tab/file-tab.ts";
 import { useFindBar } from "../../components/find/use-find-bar.ts";
 import { runtime } from "../../runtime.ts";
 import { HtmlPreviewFinder } from "../find/html-preview-finder.ts";

@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import type { FileContent } from "#shared/runtime/files/file-content.ts";
+import type { FileContent } from "#shared/runtime/files/open-file/file-content.ts";
 import type { OpenOptions } from "#shared/runtime/workspace/panes/open-defaults.ts";
 import { WEB_ORIGIN } from "#shared/settings/public-addresses.ts";
 import { deepLinkUrl } from "#shared/url/build-deep-link.ts";

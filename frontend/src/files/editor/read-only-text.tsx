@@ -1,6 +1,6 @@
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
-import type { FileContent } from "#shared/runtime/files/file-content.ts";
+import type { FileContent } from "#shared/runtime/files/open-file/file-content.ts";
 import { CodeEditor } from "../../components/code-editor/code-editor.tsx";
 
 const Area = styled.div`

@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { useRef } from "react";
 import styled from "styled-components";
-import type { FileTab } from "#shared/runtime/files/tab/file-tab.ts";
+import type { FileTab } from "#shared/runtime/files/open-file/tab/file-tab.ts";
 import { CodeEditor } from "../../components/code-editor/code-editor.tsx";
 import { useFindBar } from "../../components/find/use-find-bar.ts";
 import { runtime } from "../../runtime.ts";

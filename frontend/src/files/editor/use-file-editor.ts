@@ -1,8 +1,8 @@
 import type { Text } from "@codemirror/state";
 import type { EditorView } from "@codemirror/view";
 import { useState } from "react";
-import type { FileTab } from "#shared/runtime/files/tab/file-tab.ts";
-import { watchTurnChangeEdits } from "#shared/runtime/files/watch-turn-change-edits.ts";
+import type { FileTab } from "#shared/runtime/files/open-file/tab/file-tab.ts";
+import { watchTurnChangeEdits } from "#shared/runtime/files/open-file/watch-turn-change-edits.ts";
 import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
 import { agentEditOverlay, setFileEdits } from "../../components/code-editor/agent-edit-overlay.ts";
 import { runtime } from "../../runtime.ts";

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import type { PendingFileEdit } from "#shared/diff/edit-hunk.ts";
-import type { FileContent } from "#shared/runtime/files/file-content.ts";
-import { watchTurnChangeEdits } from "#shared/runtime/files/watch-turn-change-edits.ts";
+import type { FileContent } from "#shared/runtime/files/open-file/file-content.ts";
+import { watchTurnChangeEdits } from "#shared/runtime/files/open-file/watch-turn-change-edits.ts";
 import { runtime } from "../../runtime.ts";
 
 /** What the agent has changed in a file, while the user has neither kept nor undone it. For an observer. */

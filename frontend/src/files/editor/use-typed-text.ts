@@ -1,6 +1,6 @@
 import { computed, untracked } from "mobx";
 import { useState } from "react";
-import type { FileContent } from "#shared/runtime/files/file-content.ts";
+import type { FileContent } from "#shared/runtime/files/open-file/file-content.ts";
 
 /**
  * The text of a file for an editor that hands back each change. Only a text from elsewhere has the view drawn

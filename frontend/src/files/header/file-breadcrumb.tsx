@@ -2,8 +2,8 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { Fragment, type ReactNode } from "react";
 import styled from "styled-components";
-import type { FileContent } from "#shared/runtime/files/file-content.ts";
-import type { FileBreadcrumb as Segment } from "#shared/runtime/files/file-paths.ts";
+import type { FileContent } from "#shared/runtime/files/open-file/file-content.ts";
+import type { FileBreadcrumb as Segment } from "#shared/runtime/files/places/file-paths.ts";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 

@@ -1,9 +1,9 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
-import type { FileContent } from "#shared/runtime/files/file-content.ts";
-import { FilePlan } from "#shared/runtime/files/plans/file-plan.ts";
-import { isPlanFile } from "#shared/runtime/files/plans/plan-rules.ts";
+import type { FileContent } from "#shared/runtime/files/open-file/file-content.ts";
+import { FilePlan } from "#shared/runtime/files/open-file/plans/file-plan.ts";
+import { isPlanFile } from "#shared/runtime/files/open-file/plans/plan-rules.ts";
 import { SplitButton } from "../../components/button/split-button.tsx";
 import { runtime } from "../../runtime.ts";
 

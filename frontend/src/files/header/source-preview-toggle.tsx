@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import type { EditorMode } from "#shared/runtime/files/file-content.ts";
+import type { EditorMode } from "#shared/runtime/files/open-file/file-content.ts";
 import { PlainButton } from "../../components/button/button.tsx";
 
 interface SourcePreviewToggleProps {

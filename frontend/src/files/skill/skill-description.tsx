@@ -4,7 +4,7 @@ import { CaretRightIcon } from "@phosphor-icons/react/CaretRight";
 import { observer } from "mobx-react-lite";
 import { type KeyboardEvent, useState } from "react";
 import styled from "styled-components";
-import type { SkillFile } from "#shared/runtime/files/skills/skill-file.ts";
+import type { SkillFile } from "#shared/runtime/files/open-file/skills/skill-file.ts";
 import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import { TextArea } from "../../components/field/text-input.ts";
 import { spacing } from "../../components/tokens/sizes.ts";

@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import type { FileTab } from "#shared/runtime/files/tab/file-tab.ts";
+import type { FileTab } from "#shared/runtime/files/open-file/tab/file-tab.ts";
 import { SourceEditor } from "../editor/source-file-view.tsx";
 import { useFileEditor } from "../editor/use-file-editor.ts";
 import { FileHeader } from "../header/file-header.tsx";

@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
-import { fsNodeKey, splitFsPath } from "#shared/runtime/drive/node-keys.ts";
-import type { FileContent } from "#shared/runtime/files/file-content.ts";
+import { fsNodeKey, splitFsPath } from "#shared/runtime/files/drive/node-keys.ts";
+import type { FileContent } from "#shared/runtime/files/open-file/file-content.ts";
 import { onDemand } from "../../components/on-demand.tsx";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import { runtime } from "../../runtime.ts";

@@ -3,9 +3,9 @@ import { PlusIcon } from "@phosphor-icons/react/Plus";
 import { observer } from "mobx-react-lite";
 import { type MouseEvent, useEffect, useState } from "react";
 import styled from "styled-components";
-import type { FsPlace } from "#shared/runtime/drive/node-keys.ts";
-import { SkillFolder } from "#shared/runtime/drive/skill-folder/skill-folder.ts";
-import type { DriveTree } from "#shared/runtime/drive/tree/drive-tree.ts";
+import type { FsPlace } from "#shared/runtime/files/drive/node-keys.ts";
+import { SkillFolder } from "#shared/runtime/files/drive/skill-folder/skill-folder.ts";
+import type { DriveTree } from "#shared/runtime/files/drive/tree/drive-tree.ts";
 import { SpinnerRing } from "../../components/spinner/spinner-ring.tsx";
 import {
   TreeEmptyState,

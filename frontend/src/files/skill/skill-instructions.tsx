@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
-import type { SkillFile } from "#shared/runtime/files/skills/skill-file.ts";
-import type { FileTab } from "#shared/runtime/files/tab/file-tab.ts";
+import type { SkillFile } from "#shared/runtime/files/open-file/skills/skill-file.ts";
+import type { FileTab } from "#shared/runtime/files/open-file/tab/file-tab.ts";
 import { besideDocument } from "../editor/beside-document.ts";
 import { DocumentEditor } from "../editor/document-on-demand.ts";
 import { useFileEditor } from "../editor/use-file-editor.ts";

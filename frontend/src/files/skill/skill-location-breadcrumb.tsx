@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { FolderIcon } from "@phosphor-icons/react/Folder";
 import { observer } from "mobx-react-lite";
-import { skillLocation } from "#shared/runtime/files/skills/skill-location.ts";
-import type { FileTab } from "#shared/runtime/files/tab/file-tab.ts";
+import { skillLocation } from "#shared/runtime/files/open-file/skills/skill-location.ts";
+import type { FileTab } from "#shared/runtime/files/open-file/tab/file-tab.ts";
 import { AppIcon } from "../../components/icon/app-icon.tsx";
 import { runtime } from "../../runtime.ts";
 import { FileBreadcrumb } from "../header/file-breadcrumb.tsx";

@@ -1,4 +1,4 @@
-import type { CommitDialogProps } from "#shared/runtime/git/commit-dialog-props.ts";
+import type { CommitDialogProps } from "#shared/runtime/files/git/commit-dialog-props.ts";
 import type { ConnectRepoProps } from "#shared/types/connect-repo.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import type { DriveItemInfo } from "../../overlay/drive/drive-item-info.tsx";

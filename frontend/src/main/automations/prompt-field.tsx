@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { useEffect, useState } from "react";
 import type { AutomationEditor } from "#shared/runtime/automations/automation-editor.ts";
-import type { FileContent } from "#shared/runtime/files/file-content.ts";
-import { contentOfPendingFile } from "#shared/runtime/files/pending-file-content.ts";
+import type { FileContent } from "#shared/runtime/files/open-file/file-content.ts";
+import { contentOfPendingFile } from "#shared/runtime/files/open-file/pending-file-content.ts";
 import { FieldCaption, FieldGroup } from "../../components/form/field-parts.tsx";
 import { onDemand } from "../../components/on-demand.tsx";
 import { VoiceInputButton } from "../../composer/actions/voice-input-button.tsx";

@@ -3,7 +3,7 @@ import { CheckIcon } from "@phosphor-icons/react/Check";
 import { GitBranchIcon } from "@phosphor-icons/react/GitBranch";
 import { type KeyboardEvent, useEffect, useRef } from "react";
 import styled from "styled-components";
-import type { GitBranch } from "#shared/runtime/git/branch-picker-state.ts";
+import type { GitBranch } from "#shared/runtime/files/git/branch-picker-state.ts";
 import { takeKeyboard } from "#shared/runtime/ground/page/focus.ts";
 import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import { SearchField } from "../../components/form/search-field.tsx";

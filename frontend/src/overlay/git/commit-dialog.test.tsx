@@ -2,7 +2,7 @@
 import { act } from "react";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { CommitDialogProps } from "#shared/runtime/git/commit-dialog-props.ts";
+import type { CommitDialogProps } from "#shared/runtime/files/git/commit-dialog-props.ts";
 import { CommitDialog } from "./commit-dialog.tsx";
 
 let root: Root;

@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { useRef, useState } from "react";
 import styled from "styled-components";
-import type { GitBranch } from "#shared/runtime/git/branch-picker-state.ts";
-import type { CommitDialogProps } from "#shared/runtime/git/commit-dialog-props.ts";
+import type { GitBranch } from "#shared/runtime/files/git/branch-picker-state.ts";
+import type { CommitDialogProps } from "#shared/runtime/files/git/commit-dialog-props.ts";
 import { shortcutKeyFromEvent } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import { textFields } from "../../components/field/text-fields.ts";
 import { ownEscapeAttribute } from "../../components/overlay/inside-panel.ts";

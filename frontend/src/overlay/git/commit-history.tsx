@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import styled from "styled-components";
-import type { GitCommit } from "#shared/runtime/git/commit-dialog-props.ts";
+import type { GitCommit } from "#shared/runtime/files/git/commit-dialog-props.ts";
 import { RowList } from "../../components/list/row-list.tsx";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";

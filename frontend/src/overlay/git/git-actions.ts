@@ -1,5 +1,5 @@
-import type { GitBranch } from "#shared/runtime/git/branch-picker-state.ts";
-import type { SyncMode } from "#shared/runtime/git/commit-dialog-props.ts";
+import type { GitBranch } from "#shared/runtime/files/git/branch-picker-state.ts";
+import type { SyncMode } from "#shared/runtime/files/git/commit-dialog-props.ts";
 import type { Solution } from "#shared/runtime/ground/api/git-api.ts";
 
 /** What the user asks for in the commit dialog. */

@@ -12,7 +12,7 @@ import type {
   SyncAction,
   SyncDropdownAction,
   SyncMode,
-} from "#shared/runtime/git/commit-dialog-props.ts";
+} from "#shared/runtime/files/git/commit-dialog-props.ts";
 import { IconButton } from "../../components/button/icon-button.tsx";
 import { useSpokenPart } from "../../components/modal/dialog-speech.tsx";
 import { Spinner } from "../../components/spinner/spinner.tsx";

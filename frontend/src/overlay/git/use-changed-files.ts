@@ -6,7 +6,7 @@ import {
   useRef,
   useState,
 } from "react";
-import type { StagedFile } from "#shared/runtime/git/commit-dialog-props.ts";
+import type { StagedFile } from "#shared/runtime/files/git/commit-dialog-props.ts";
 import { SelectionModel } from "#shared/runtime/ground/stores/selection-model.ts";
 import type { CommitDialogAction } from "./git-actions.ts";
 import { stepFrom } from "./step-from.ts";

@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { type ComponentType, useLayoutEffect, useState } from "react";
 import styled from "styled-components";
-import { type FilePreview, previewsOf } from "#shared/runtime/previews/file-previews.ts";
+import { type FilePreview, previewsOf } from "#shared/runtime/files/previews/file-previews.ts";
 import { ResourceChip } from "../../components/links/resource-chip.tsx";
 import { runtime } from "../../runtime.ts";
 import { ErrorWithRetry } from "../error-with-retry.tsx";

@@ -8,7 +8,7 @@ import { WarningIcon } from "@phosphor-icons/react/Warning";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import styled from "styled-components";
-import { type FilePreview, previewsOf } from "#shared/runtime/previews/file-previews.ts";
+import { type FilePreview, previewsOf } from "#shared/runtime/files/previews/file-previews.ts";
 import { IconButton } from "../../components/button/icon-button.tsx";
 import { openLink } from "../../components/link/open-link.ts";
 import { onDemand } from "../../components/on-demand.tsx";

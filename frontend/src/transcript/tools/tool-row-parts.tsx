@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import type { ToolBodyPaint } from "#shared/runtime/conversation/tool-calls/tool-body-paint.ts";
-import type { PlanChecklistItem } from "#shared/runtime/files/plans/plan-checklist.ts";
+import type { PlanChecklistItem } from "#shared/runtime/files/open-file/plans/plan-checklist.ts";
 import type { ToolRowProps } from "../activity/tool-row.tsx";
 import { highlightText } from "../markdown/find-marks.tsx";
 import { buildFindSpecs, type FindMatch } from "../markdown/find-ranges.ts";

@@ -1,7 +1,7 @@
 import { CheckIcon } from "@phosphor-icons/react/Check";
 import styled from "styled-components";
 import { citationChipView } from "#shared/runtime/conversation/links/message-links.ts";
-import type { PlanChecklistItem } from "#shared/runtime/files/plans/plan-checklist.ts";
+import type { PlanChecklistItem } from "#shared/runtime/files/open-file/plans/plan-checklist.ts";
 import type { WebCitation } from "#shared/tools/citations.ts";
 import { CitationChip } from "../../components/links/citation-chip.tsx";
 import { tint } from "../../components/tokens/colors.ts";

@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observable, observableRef, reaction, runInAction, when } from "mobx";
 import { toError } from "../../../to-error.ts";
-import { pushFailureText } from "../../git/git-failures.ts";
-import type { GitStore } from "../../git/git-store.ts";
+import { pushFailureText } from "../../files/git/git-failures.ts";
+import type { GitStore } from "../../files/git/git-store.ts";
 import { AppsApi } from "../../ground/api/apps-api.ts";
 import { failureText } from "../../ground/api/failure-text.ts";
 import { GitApi } from "../../ground/api/git-api.ts";

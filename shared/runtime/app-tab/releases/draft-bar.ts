@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { distanceText } from "../../git/repository-texts.ts";
+import { distanceText } from "../../files/git/repository-texts.ts";
 import type { OpenApp } from "../open-app.ts";
 import { shortDeployError } from "./deploy-job.ts";
 import type { StatusTone } from "./status-tone.ts";

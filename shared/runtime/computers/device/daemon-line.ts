@@ -1,6 +1,6 @@
 import type { DaemonMessage } from "../../../types/daemon.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { blobOfBase64 } from "../../files/content/base64.ts";
+import { blobOfBase64 } from "../../files/open-file/content/base64.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
 
 interface PendingCall {

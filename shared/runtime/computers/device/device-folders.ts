@@ -1,5 +1,5 @@
 import type { ComputerFileChange, ComputerMethods } from "../../../types/computer-line.ts";
-import type { DeviceFileChange, DeviceFiles } from "../../fs/device-files.ts";
+import type { DeviceFileChange, DeviceFiles } from "../../files/fs/device-files.ts";
 import { Listeners } from "../../ground/stores/listeners.ts";
 import type { DaemonLine } from "./daemon-line.ts";
 

@@ -3,7 +3,7 @@ import { WEB_ORIGIN } from "../../../settings/public-addresses.ts";
 import { deepLinkUrl } from "../../../url/build-deep-link.ts";
 import { pathBeside } from "../../../url/path-beside.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { splitFsPath } from "../../drive/node-keys.ts";
+import { splitFsPath } from "../../files/drive/node-keys.ts";
 import type { OpenOptions } from "../../workspace/panes/open-defaults.ts";
 import { changeDisplayPath } from "../changes/turn-change.ts";
 import { isToolCall } from "../thread/records/segments.ts";

@@ -1,6 +1,10 @@
 import type { Mention, MentionKind } from "../../../types/mention.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { LOAD_MORE_KEY_PREFIX, parseFsNodeKey, TRASH_NODE_KEY } from "../../drive/node-keys.ts";
+import {
+  LOAD_MORE_KEY_PREFIX,
+  parseFsNodeKey,
+  TRASH_NODE_KEY,
+} from "../../files/drive/node-keys.ts";
 import { fileTypeIconName } from "../../ground/icons/file-type-icon.ts";
 
 export const DRIVE_ITEM_ICON_NAMES: Record<string, string> = {

@@ -1,7 +1,7 @@
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { JsonRecord } from "../../../types/chat.ts";
 import { AppTab } from "../../app-tab/app-tab.ts";
-import type { FileTab } from "../../files/tab/file-tab.ts";
+import type { FileTab } from "../../files/open-file/tab/file-tab.ts";
 import { type FakeStores, testRuntime } from "../../testing.ts";
 import { waitForAppPreview } from "./tab/open-tab.ts";
 

@@ -1,6 +1,6 @@
 import type { ChildThreadDisplay } from "../../../tools/child-thread-display.ts";
 import type { WebCitation } from "../../../tools/citations.ts";
-import type { PlanChecklistItem } from "../../files/plans/plan-checklist.ts";
+import type { PlanChecklistItem } from "../../files/open-file/plans/plan-checklist.ts";
 import { ChildThreadToolCallStore, WebSearchToolCallStore } from "./create-tool-call-store.ts";
 import type { ToolBodyView } from "./result-view.ts";
 import type { ToolCallStore } from "./tool-call-store.ts";

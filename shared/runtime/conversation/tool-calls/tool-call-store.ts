@@ -15,7 +15,10 @@ import { nonBlankField, normalizeToolInput } from "../../../tools/tool-input.ts"
 import type { JsonRecord, RequiredAction, RequiredActionButton } from "../../../types/chat.ts";
 import type { TabConfig } from "../../../types/tab-config.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { type PlanChecklistItem, planChecklistItems } from "../../files/plans/plan-checklist.ts";
+import {
+  type PlanChecklistItem,
+  planChecklistItems,
+} from "../../files/open-file/plans/plan-checklist.ts";
 import { parseTabOpenInput } from "../../workspace/tabs/config/tab-config-schemas.ts";
 import {
   assigneeViewFor,

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { until } from "#platform/sync-engine/testing.ts";
 import { startConversation } from "../../../../tests/thread-device.ts";
-import { FileContent } from "../../files/file-content.ts";
+import { FileContent } from "../../files/open-file/file-content.ts";
 import { isToolCall } from "../thread/records/segments.ts";
 import { decideFileEditRenderMode } from "./cards/file-edit-card.ts";
 import type { ChildThreadToolCallStore } from "./create-tool-call-store.ts";

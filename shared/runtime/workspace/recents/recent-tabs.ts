@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import type { TabConfig } from "../../../types/tab-config.ts";
 import { defaultTabTitle } from "../../conversation/thread/context/tab-context.ts";
-import { fileLocationFromTarget, fileLocationKey } from "../../files/file-location.ts";
+import { fileLocationFromTarget, fileLocationKey } from "../../files/places/file-location.ts";
 import { isStoredTab } from "../tabs/config/stored-config.ts";
 import type { OpenTab } from "../tabs/open-tab.ts";
 import type { RecentItem } from "./recent-item.ts";

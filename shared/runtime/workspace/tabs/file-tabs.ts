@@ -1,7 +1,7 @@
 import { action } from "mobx";
 import type { FileTabConfig } from "../../../types/tab-config.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import type { FileTab } from "../../files/tab/file-tab.ts";
+import type { FileTab } from "../../files/open-file/tab/file-tab.ts";
 
 /** Has an open tab take what a request for its file knows. Unsaved edits stay. */
 export const updateFileTab = action(({ content }: FileTab, state: FileTabConfig) => {

@@ -5,7 +5,7 @@ import { AppLogsTab } from "../../app-tab/logs/app-logs-tab.ts";
 import { AgentTab } from "../../conversation/agents/agent-tab.ts";
 import { ThreadTab } from "../../conversation/thread/tab/thread-tab.ts";
 import { SkillsTab } from "../../customize/skills-tab.ts";
-import { FileTab } from "../../files/tab/file-tab.ts";
+import { FileTab } from "../../files/open-file/tab/file-tab.ts";
 import { PlaceholderTab } from "../../placeholders/tab.ts";
 import { VaultTab } from "../../vault/vault-tab.ts";
 import { NewTabStore } from "../new-tab/new-tab-store.ts";

@@ -1,6 +1,6 @@
 import type { TabConfig } from "../../../types/tab-config.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { fileTabStateFromLocation } from "../../files/file-location.ts";
+import { fileTabStateFromLocation } from "../../files/places/file-location.ts";
 import { navigateBrowserTab } from "./browser-tabs.ts";
 import { isSameFile, tabConfigsEqual } from "./config/tab-identity.ts";
 import { refreshFileTab, updateFileTab } from "./file-tabs.ts";

@@ -8,7 +8,7 @@ import {
   storageDetails,
   storagesOf,
   storageTitle,
-} from "#shared/runtime/storages/storages-store.ts";
+} from "#shared/runtime/files/storages-store.ts";
 import { BrowserMenuItem } from "../../../components/menu/menu-elements.tsx";
 import { nowByTheMinute } from "../../../components/minute-clock.ts";
 import { ConfirmPrompt } from "../../../components/overlay/confirm-prompt.tsx";

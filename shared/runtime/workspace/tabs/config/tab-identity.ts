@@ -3,7 +3,7 @@ import {
   type FileTarget,
   fileLocationFromTarget,
   fileLocationKey,
-} from "../../../files/file-location.ts";
+} from "../../../files/places/file-location.ts";
 
 /** Whether a tab shows what is requested already. The request decides which fields count. */
 export function tabConfigsEqual(open: TabConfig, requested: TabConfig): boolean {

@@ -1,11 +1,11 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observableRef } from "mobx";
-import { FileContent } from "../../../../files/file-content.ts";
-import { runPlan, unlinkPlan } from "../../../../files/plans/plan-actions.ts";
+import { FileContent } from "../../../../files/open-file/file-content.ts";
+import { runPlan, unlinkPlan } from "../../../../files/open-file/plans/plan-actions.ts";
 import {
   type PlanProgress,
   planChecklistProgress,
-} from "../../../../files/plans/plan-checklist.ts";
+} from "../../../../files/open-file/plans/plan-checklist.ts";
 import {
   type PlanControlMode,
   type PlanProgressState,
@@ -13,7 +13,7 @@ import {
   planControlMode,
   planProgressState,
   planTitle,
-} from "../../../../files/plans/plan-rules.ts";
+} from "../../../../files/open-file/plans/plan-rules.ts";
 import type { ThreadDisplay } from "../thread-display.ts";
 
 export interface PlanLiveView {

@@ -1,0 +1,261 @@
+import { existsSync, readdirSync } from "node:fs";
+import { expect, test, vi } from "vitest";
+import { openDrive } from "../../../../../tests/drive-tree.ts";
+import { DriveApi } from "../../../ground/api/drive-api.ts";
+import { unsavedEditsOf } from "../../open-file/unsaved-edits.ts";
+import { documentTyping } from "../../previews/document-typing.ts";
+import { NameField } from "./name-field.ts";
+
+test("a new file stays in its field until its name will do, whatever else comes into the folder", async () => {
+  const { containerId, folder, nameIt, put, shows, tree } = await openDrive();
+  tree.nameField.create(containerId, "docs/deep", "file");
+  await shows("docs", "deep", "", "plan.md", "a.txt", "b.txt");
+  put("docs/deep/other.txt");
+  await shows("docs", "deep", "", "other.txt", "plan.md", "a.txt", "b.txt");
+  for (const [name, reason] of [
+    ["  ", "Name cannot be empty"],
+    ["..", "This name cannot be used"],
+    ["other.txt", "Name already exists"],
+  ] as const) {
+    await nameIt(name);
+    expect(tree.warning.message).toBe(reason);
+    expect(tree.nameField.entry).not.toBeNull();
+  }
+  await nameIt(" a\\b/c ");
+  await shows("docs", "deep", "a-b-c", "other.txt", "plan.md", "a.txt", "b.txt");
+  expect(existsSync(`${folder}/docs/deep/a-b-c`)).toBe(true);
+});
+
+test("nothing waits for a field whose name only has yet to be looked up, or to reach its row", async () => {
+  const { containerId, tree } = await openDrive();
+  const create = vi.spyOn(tree.changes, "create").mockResolvedValue();
+  tree.nameField.create(containerId, "docs", "file");
+  tree.nameField.update("new.txt");
+  expect(tree.nameField.isInSight).toBe(true);
+  void tree.nameField.finish();
+  expect(tree.nameField.isInSight).toBe(false);
+  await vi.waitFor(() => expect(create).toHaveBeenCalled());
+  expect(tree.nameField.entry).not.toBeNull();
+  expect(tree.nameField.isInSight).toBe(false);
+});
+
+test("a name that is being typed is there on the next page, unless it was given up", async () => {
+  const { containerId, runtime, tree } = await openDrive();
+  const onNextPage = () => {
+    const field = new NameField(runtime, tree, "drive");
+    field.init();
+    field.close();
+    return field;
+  };
+  tree.nameField.create(containerId, "docs", "file");
+  tree.nameField.update("half");
+  const field = onNextPage();
+  expect(field.newEntryIn(containerId, "docs")).toMatchObject({ type: "file" });
+  expect(field.value).toBe("half");
+  field.cancel();
+  expect(onNextPage().entry).toBeNull();
+});
+
+test("a renamed folder stays open and selected, and what is not saved in it goes along", async () => {
+  const { containerId, folder, keyOf, nameIt, runtime, shows, tree } = await openDrive();
+  const { currentSpaceId: spaceId } = runtime.space;
+  const tab = runtime.panes.work.tabs.openFile(
+    "docs/plan.md",
+    String(spaceId),
+    undefined,
+    containerId,
+  );
+  await vi.waitFor(() => expect(tab.content.text).toBe("docs/plan.md"), 5000);
+  tab.content.setText("more");
+  // Of a tab that this page has not shown yet.
+  const edits = unsavedEditsOf(runtime);
+  const editKey = (path: string) => `container:${spaceId}:${containerId}:${path}`;
+  const edit = { fingerprint: null, start: 0, removeCount: 0, insertText: "kept" };
+  edits?.put(editKey("docs/deep/new.txt"), edit);
+  const fields = [{ name: "user", place: 0, value: "ada" }];
+  documentTyping(runtime, editKey("docs/form.html")).keep(fields);
+  const { sidebarPins, work } = runtime.panes;
+  sidebarPins.pinConfig(tab.config, tab.title);
+  runtime.recents.recordTab(tab);
+  runtime.recentlyClosed.recordTabClose(tab.config, "work", 0);
+  sidebarPins.tabs.select("drive");
+  work.setVisible(true);
+  tree.selection.select(keyOf("docs"));
+  tree.nameField.rename(keyOf("docs"), "dir");
+  await nameIt("notes");
+  await shows("notes", "deep", "plan.md", "a.txt", "b.txt");
+  expect(tree.selection.selectedIdsArray).toEqual([keyOf("notes")]);
+  expect(tab.content).toMatchObject({ filePath: "notes/plan.md", text: "more", isDirty: true });
+  await vi.waitFor(() => {
+    expect(sidebarPins.isConfigPinned(tab.config)).toBe(true);
+    const [closed] = runtime.recentlyClosed.entries;
+    expect(closed).toMatchObject({ tabConfig: { filePath: "notes/plan.md" } });
+    const [recent] = runtime.recents.spaceTabItems;
+    expect(recent).toMatchObject({ title: "plan.md", subtitle: "Files / notes/plan.md" });
+  }, 5000);
+  expect(edits?.get(editKey("notes/deep/new.txt"))).toEqual(edit);
+  expect(documentTyping(runtime, editKey("notes/form.html")).read()).toEqual(fields);
+  expect(await tab.content.save(runtime)).toBe(true);
+  expect(readdirSync(folder).sort()).toEqual(["a.txt", "b.txt", "notes"]);
+});
+
+test("an unsaved text finds its file that was renamed while no page heard of it", async () => {
+  const { containerId, folder, runtime } = await openDrive();
+  const spaceId = String(runtime.space.currentSpaceId);
+  const { tabs } = runtime.panes.work;
+  const open = () => tabs.openFile("docs/plan.md", spaceId, undefined, containerId);
+  const before = open();
+  await vi.waitFor(() => expect(before.content.text).toBe("docs/plan.md"), 5000);
+  before.content.setText("more");
+  tabs.closeTab(before.id);
+  runtime.broadcast.unsubscribe();
+  const moves = new Map([["docs/plan.md", "docs/done.md"]]);
+  await new DriveApi(runtime.api).driveRenameFsEntries(spaceId, containerId, moves);
+
+  const { content } = open();
+  const moved = { filePath: "docs/done.md", text: "more", isDirty: true };
+  await vi.waitFor(() => expect(content).toMatchObject(moved), 5000);
+
+  // And while it is open, but without a connection.
+  const next = new Map([["docs/done.md", "docs/old.md"]]);
+  await new DriveApi(runtime.api).driveRenameFsEntries(spaceId, containerId, next);
+  runtime.broadcast.subscribe(spaceId);
+  await vi.waitFor(() => expect(content.filePath).toBe("docs/old.md"), 5000);
+  expect(await content.save(runtime)).toBe(true);
+  expect(readdirSync(`${folder}/docs`)).toEqual(["deep", "old.md"]);
+});
+
+test("a folder that somebody else renames stays open, and a name with a dot shows", async () => {
+  const { containerId, nameIt, runtime, shows, tree } = await openDrive();
+  const spaceId = String(runtime.space.currentSpaceId);
+  const moves = new Map([["docs", "notes"]]);
+  await new DriveApi(runtime.api).driveRenameFsEntries(spaceId, containerId, moves);
+  await shows("notes", "deep", "plan.md", "a.txt", "b.txt");
+  tree.nameField.create(containerId, "notes", "file");
+  await nameIt(".env");
+  await shows("notes", "deep", ".env", "plan.md", "a.txt", "b.txt");
+});
+
+test("a name that is being typed goes along with what somebody else moves", async () => {
+  const { containerId, folder, keyOf, runtime, shows, tree } = await openDrive();
+  const { nameField } = tree;
+  const spaceId = String(runtime.space.currentSpaceId);
+  const move = (from: string, to: string) =>
+    new DriveApi(runtime.api).driveRenameFsEntries(spaceId, containerId, new Map([[from, to]]));
+  nameField.create(containerId, "docs", "file");
+  nameField.update("new.txt");
+  await move("docs", "notes");
+  await shows("notes", "", "deep", "plan.md", "a.txt", "b.txt");
+  await nameField.finish();
+  expect(existsSync(`${folder}/notes/new.txt`)).toBe(true);
+
+  nameField.rename(keyOf("notes/plan.md"), "file");
+  nameField.update("mine.md");
+  await move("notes/plan.md", "notes/theirs.md");
+  await shows("notes", "deep", "new.txt", "theirs.md", "a.txt", "b.txt");
+  await nameField.finish();
+  await shows("notes", "deep", "mine.md", "new.txt", "a.txt", "b.txt");
+});
+
+test("several files that are deleted come back by one undo", async () => {
+  const { folder, keyOf, rowsOf, runtime, shows, tree } = await openDrive();
+  const undo = vi.spyOn(runtime.toast, "undo");
+  await tree.changes.delete(rowsOf("docs", "docs/plan.md", "a.txt"));
+  await shows("b.txt");
+  // As soon as the service says that it is gone.
+  tree.expansion.collapse(keyOf("docs"));
+  expect(readdirSync(folder)).toEqual(["b.txt"]);
+  expect(undo).toHaveBeenCalledExactlyOnceWith("Moved 2 items to trash", expect.anything());
+  undo.mock.calls[0]?.[1]();
+  await shows("docs", "deep", "plan.md", "a.txt", "b.txt");
+  expect(existsSync(`${folder}/docs/plan.md`)).toBe(true);
+});
+
+test("a file whose deletion was answered to nobody can be brought back", async () => {
+  const { folder, request, rowsOf, runtime, shows, tree } = await openDrive();
+  const undo = vi.spyOn(runtime.toast, "undo");
+  const send = request.getMockImplementation() as typeof fetch;
+  request.mockImplementation(async (url, init) => {
+    if (String(url).endsWith("fs/delete")) await send(url, init);
+    return send(url, init);
+  });
+  await tree.changes.delete(rowsOf("a.txt"));
+  undo.mock.calls[0]?.[1]();
+  await vi.waitFor(() => expect(existsSync(`${folder}/a.txt`)).toBe(true));
+  await shows("docs", "deep", "plan.md", "a.txt", "b.txt");
+});
+
+test("a service that takes single paths only, and answers nothing, will do for one file", async () => {
+  const { containerId, folder, request, rowsOf, runtime, tree } = await openDrive();
+  const undo = vi.spyOn(runtime.toast, "undo");
+  const send = request.getMockImplementation() as typeof fetch;
+  const asked: object[] = [];
+  request.mockImplementation(async (url, init) => {
+    if (!/\/fs\/(rename|delete|restore)$/.test(String(url))) return send(url, init);
+    asked.push(JSON.parse(String(init?.body)));
+    const { status } = await send(url, init);
+    return new Response(null, { status });
+  });
+  await tree.changes.rename(containerId, "a.txt", "c.txt");
+  await tree.changes.delete(rowsOf("b.txt"));
+  expect(readdirSync(folder).sort()).toEqual(["c.txt", "docs"]);
+  undo.mock.calls[0]?.[1]();
+  await vi.waitFor(() => expect(existsSync(`${folder}/b.txt`)).toBe(true));
+  const place = { containerId, path: "b.txt" };
+  expect(asked).toEqual([{ containerId, oldPath: "a.txt", newPath: "c.txt" }, place, place]);
+});
+
+test("changes whose answers are lost are made once, and never read as failed", async () => {
+  const { containerId, folder, request, rowsOf, runtime, shows, tree } = await openDrive();
+  const error = vi.spyOn(runtime.toast, "error");
+  const undo = vi.spyOn(runtime.toast, "undo");
+  const send = request.getMockImplementation() as typeof fetch;
+  const answered = new Set<string>();
+  request.mockImplementation(async (url, init) => {
+    const answer = await send(url, init);
+    if (init?.method !== "POST" || answered.has(String(url))) return answer;
+    answered.add(String(url));
+    throw new TypeError("Failed to fetch");
+  });
+  await tree.changes.create(containerId, "", "new.txt", "file");
+  await tree.changes.rename(containerId, "b.txt", "c.txt");
+  const target = { containerId, path: "docs" };
+  await tree.uploads.upload([new File(["sent"], "photo.png")], target);
+  await tree.changes.delete(rowsOf("a.txt"));
+  expect(readdirSync(folder).sort()).toEqual(["c.txt", "docs", "new.txt"]);
+  undo.mock.calls[0]?.[1]();
+  await shows("docs", "deep", "photo.png", "plan.md", "a.txt", "c.txt", "new.txt");
+  expect(answered.size).toBe(5);
+  expect([error.mock.calls, undo.mock.calls.length]).toEqual([[], 1]);
+});
+
+test("an undo that the service refuses can be tried again", async () => {
+  const { folder, request, rowsOf, runtime, tree } = await openDrive();
+  const undo = vi.spyOn(runtime.toast, "undo");
+  await tree.changes.delete(rowsOf("a.txt"));
+  request.mockResolvedValueOnce(Response.json({}, { status: 503 }));
+  undo.mock.calls[0]?.[1]();
+  await vi.waitFor(() => expect(undo).toHaveBeenLastCalledWith("Undo failed", expect.anything()));
+  undo.mock.calls[1]?.[1]();
+  await vi.waitFor(() => expect(existsSync(`${folder}/a.txt`)).toBe(true));
+});
+
+test("what the service refuses shows as it was, and a toast tells why", async () => {
+  const { keyOf, nameIt, request, rowsOf, runtime, shows, tree } = await openDrive();
+  const error = vi.spyOn(runtime.toast, "error");
+  const send = request.getMockImplementation() as typeof fetch;
+  request.mockImplementation(async (url, init) => {
+    const isChange = /fs\/(rename|delete|create)$/.test(String(url));
+    return isChange ? Response.json({ error: "No room" }, { status: 507 }) : send(url, init);
+  });
+  const before = ["docs", "deep", "plan.md", "a.txt", "b.txt"];
+  tree.nameField.rename(keyOf("docs"), "dir");
+  await nameIt("notes");
+  await shows(...before);
+  await tree.changes.delete(rowsOf("a.txt", "docs"));
+  await shows(...before);
+  tree.nameField.create(tree.items.items[0]?.id ?? "", "", "dir");
+  await nameIt("new");
+  await shows(...before);
+  expect(error.mock.calls.flat()).toEqual(["Rename failed", "2 deletes failed", "No room"]);
+});

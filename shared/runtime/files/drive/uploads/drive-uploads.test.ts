@@ -1,0 +1,113 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync } from "node:fs";
+import { autorun } from "mobx";
+import { expect, test, vi } from "vitest";
+import { openFiles } from "../../../../../tests/drive-files.ts";
+import { openDrive } from "../../../../../tests/drive-tree.ts";
+import { fsNodeKey } from "../node-keys.ts";
+import { DriveUploads } from "./drive-uploads.ts";
+
+test("what can't arrive is named, replaces nothing, and keeps no other file back", async () => {
+  const { containerId, folder, put, request, runtime, shown } = await openFiles();
+  mkdirSync(`${folder}/docs`);
+  put("docs/old.txt", "docs/unlisted.txt");
+  await runtime.fs.loadDirectory(containerId, "docs");
+  put("docs/later.txt");
+  const error = vi.spyOn(runtime.toast, "error");
+  const send = request.getMockImplementation() as typeof fetch;
+  request.mockImplementation(async (url, init) => {
+    const file = init?.body instanceof FormData && init.body.get("file");
+    return file instanceof File && file.name === "large.bin"
+      ? Response.json({ error: "Too large" }, { status: 413 })
+      : send(url, init);
+  });
+  const uploads = new DriveUploads(runtime, { arriving: new Set(), whenSettled: async () => {} });
+  const marked: string[] = [];
+  const stop = autorun(() => {
+    for (const name of ["a.txt", "old.txt"]) {
+      const key = fsNodeKey(containerId, `docs/${name}`);
+      if (uploads.isUploadingTo({ key, isExpanded: false })) marked.push(name);
+    }
+  });
+
+  const names = ["a.txt", "old.txt", "large.bin", "later.txt", "album/deep/b.txt"];
+  const files = names.map((name) => new File(["new"], name));
+  await Promise.all([
+    uploads.upload(
+      files,
+      { containerId, path: "docs" },
+      {
+        emptyFolders: ["album/deep", "album/empty/inner", "old.txt"],
+        unreadable: ["album/locked.txt"],
+      },
+    ),
+    uploads.upload([new File(["new"], "old.txt")], { containerId, path: "docs" }),
+  ]);
+  stop();
+
+  expect(error.mock.calls.flat()).toEqual([
+    "Uploaded 4/9 files. Failed: album/locked.txt, old.txt, large.bin, later.txt, old.txt",
+    "Failed to upload old.txt",
+  ]);
+  expect(marked).toEqual(["a.txt"]);
+  expect(uploads.isUploading).toBe(false);
+  expect(readFileSync(`${folder}/docs/old.txt`, "utf8")).toBe("docs/old.txt");
+  expect(readFileSync(`${folder}/docs/album/deep/b.txt`, "utf8")).toBe("new");
+  expect(readdirSync(`${folder}/docs/album/empty`)).toEqual(["inner"]);
+  await runtime.fs.loadDirectory(containerId, "docs");
+  expect((await shown("docs")).sort()).toEqual(readdirSync(`${folder}/docs`).sort());
+});
+
+test("a file on its way shows in a folder that is listed meanwhile", async () => {
+  const { containerId, folder, put, request, runtime, shown } = await openFiles();
+  mkdirSync(`${folder}/docs`);
+  put("docs/old.txt");
+  const send = request.getMockImplementation() as typeof fetch;
+  const seen: string[][] = [];
+  request.mockImplementation(async (url, init) => {
+    if (init?.body instanceof FormData) {
+      await runtime.fs.loadDirectory(containerId, "docs");
+      seen.push(await shown("docs"));
+    }
+    return send(url, init);
+  });
+  const uploads = new DriveUploads(runtime, { arriving: new Set(), whenSettled: async () => {} });
+  await uploads.upload([new File(["new"], "new.txt")], { containerId, path: "docs" });
+  expect(seen).toEqual([["new.txt", "old.txt"]]);
+});
+
+test("files go along with a folder that is renamed or deleted before they arrive", async () => {
+  const { containerId, folder, keyOf, request, rowsOf, runtime, shows, tree } = await openDrive();
+  const error = vi.spyOn(runtime.toast, "error");
+  const undo = vi.spyOn(runtime.toast, "undo");
+  const send = request.getMockImplementation() as typeof fetch;
+  /** What is done while the service waits for a file. */
+  const meanwhile: Record<string, () => Promise<void>> = {
+    "a.txt": () => tree.changes.rename(containerId, "docs", "notes"),
+    "c.txt": () => tree.changes.rename(containerId, "notes/album", "notes/photos"),
+    "e.txt": () => tree.changes.delete(rowsOf("notes")),
+  };
+  request.mockImplementation(async (url, init) => {
+    const file = init?.body instanceof FormData && init.body.get("file");
+    if (file instanceof File) {
+      const change = meanwhile[file.name.slice(-5)];
+      delete meanwhile[file.name.slice(-5)];
+      await change?.();
+    }
+    return send(url, init);
+  });
+  const files = (...names: string[]) => names.map((name) => new File(["new"], name));
+
+  const target = { containerId, path: "docs" };
+  await tree.uploads.upload(files("a.txt", "album/b.txt", "album/c.txt", "album/d.txt"), target);
+  await shows("notes", "deep", "photos", "a.txt", "plan.md", "a.txt", "b.txt");
+  expect(error).not.toHaveBeenCalled();
+  expect(readdirSync(`${folder}/notes/photos`)).toEqual(["b.txt", "c.txt", "d.txt"]);
+  expect(existsSync(`${folder}/docs`) || existsSync(`${folder}/notes/album`)).toBe(false);
+
+  await tree.uploads.upload(files("e.txt", "f.txt"), { containerId, path: "notes" });
+  expect(error).toHaveBeenLastCalledWith("Uploaded 0/2 files. Failed: e.txt, f.txt");
+  expect(readdirSync(folder)).toEqual(["a.txt", "b.txt"]);
+  undo.mock.lastCall?.[1]();
+  await vi.waitFor(() => expect(readdirSync(folder)).toEqual(["a.txt", "b.txt", "notes"]));
+  expect(tree.isExpanded(keyOf("notes"))).toBe(true);
+});

@@ -1,0 +1,176 @@
+import { t } from "@lingui/core/macro";
+import { action, observable, observableRef } from "mobx";
+import type { FsEntry } from "../../../../sync/fs-entry.ts";
+import type { FsMove } from "../../../../types/realtime.ts";
+import type { AppRuntime } from "../../../app-runtime.ts";
+import { DriveApi } from "../../../ground/api/drive-api.ts";
+import { tellOfUnstoredWork } from "../../../ground/page/unstored-work.ts";
+import type { FileChanges } from "../changes/file-changes.ts";
+import type { DroppedContent } from "../dragging/file-drops.ts";
+import { type FsPlace, parseFsNodeKey, splitFsPath } from "../node-keys.ts";
+import type { DriveFlatRow } from "../tree/drive-row.ts";
+import { UploadBatch, type UploadPlace } from "./upload-batch.ts";
+
+/** A toast has room for so many names. */
+const MAX_NAMES = 10;
+
+/** A file, or an empty folder. */
+interface Uploaded {
+  /** In the folder that all go to. */
+  path: string;
+  file: File | null;
+}
+
+/**
+ * Puts files of this device into containers, one after another. None replaces what is there. A toast names
+ * those that did not arrive; nothing here fails.
+ */
+export class DriveUploads {
+  /** The file that is on its way. */
+  @observableRef private accessor current: FsPlace | null = null;
+  @observable private accessor waitingCount = 0;
+  /** Those with files that have not been sent. */
+  private readonly batches = new Set<UploadBatch>();
+  private last: Promise<unknown> = Promise.resolve();
+
+  constructor(
+    private readonly runtime: AppRuntime,
+    private readonly changes: Pick<FileChanges, "whenSettled"> & { arriving: Iterable<FsPlace> },
+  ) {
+    tellOfUnstoredWork(runtime, () => this.isUploading);
+  }
+
+  get isUploading(): boolean {
+    return this.waitingCount > 0;
+  }
+
+  /** Whether the file of this row is on its way, be it from another container, or one that a closed folder hides. */
+  isUploadingTo({ key, isExpanded }: Pick<DriveFlatRow, "key" | "isExpanded">): boolean {
+    const { containerId, path } = parseFsNodeKey(key) ?? { containerId: key, path: "" };
+    return [this.current, ...this.changes.arriving].some((place) => {
+      if (place?.containerId !== containerId) return false;
+      const isBelow = path === "" || place.path.startsWith(`${path}/`);
+      return place.path === path || (isBelow && !isExpanded);
+    });
+  }
+
+  /**
+   * A file with a path as its `webkitRelativePath` or name keeps its folders. `unreadable` names what was meant
+   * to come too. Answers whether all has arrived.
+   */
+  async upload(
+    files: Iterable<File>,
+    target: FsPlace,
+    { emptyFolders = [], unreadable = [] }: Partial<Omit<DroppedContent, "files">> = {},
+  ): Promise<boolean> {
+    const spaceId = this.runtime.space.currentSpaceId ?? "";
+    // The list of an input is emptied with it.
+    const all: Uploaded[] = [...files].map((file) => ({ path: relativePathOf(file), file }));
+    for (const path of emptyFolders) all.push({ path: withoutBackslash(path), file: null });
+    const failed = [...unreadable];
+    const batch = new UploadBatch(target);
+    this.batches.add(batch);
+    this.addWaiting(all.length);
+    const uploading = this.last.then(async () => {
+      for (const uploaded of all) {
+        const hasArrived = await this.send(spaceId, uploaded, batch).catch(() => false);
+        if (!hasArrived) failed.push(uploaded.path);
+        this.addWaiting(-1);
+      }
+      this.batches.delete(batch);
+    });
+    this.last = uploading;
+    await uploading;
+    const count = all.length + unreadable.length;
+    if (failed.length > 0) this.runtime.toast.error(failureText(failed, count));
+    return failed.length === 0;
+  }
+
+  /** A file or folder has moved. */
+  @action follow(move: FsMove) {
+    for (const batch of this.batches) batch.follow(move);
+  }
+
+  private async send(spaceId: string, uploaded: Uploaded, batch: UploadBatch): Promise<boolean> {
+    const { path, file } = uploaded;
+    const { fs } = this.runtime.drive.cache;
+    const place = batch.placeOf(path);
+    const { containerId } = place;
+    const { dirPath, entryName: name } = splitFsPath(place.path);
+    if (batch.isGone(path)) return false;
+    if (await fs.hasEntry(containerId, dirPath, name)) {
+      return !file && !(await fs.isKnownFile(containerId, place.path));
+    }
+    const entry: FsEntry = file ? { name, type: "file", size: file.size } : { name, type: "dir" };
+    this.setCurrent(place);
+    const endExpecting = await fs.expect(containerId, dirPath, entry);
+    const answer = await this.post(spaceId, file, place);
+    endExpecting();
+    this.setCurrent(null);
+    if (answer === "arrived") {
+      batch.noteArrival(path);
+      return true;
+    }
+    // Its folder may be getting another name.
+    await this.changes.whenSettled(containerId);
+    const newPlace = batch.placeOf(path);
+    await this.takeBack(newPlace);
+    if (answer === "refused") return false;
+    if (newPlace.folder !== place.folder || newPlace.containerId !== containerId) {
+      return this.send(spaceId, uploaded, batch);
+    }
+    batch.noteGone(path);
+    return false;
+  }
+
+  private async post(spaceId: string, file: File | null, place: UploadPlace) {
+    try {
+      const isFolderThere = await this.put(spaceId, file, place);
+      return isFolderThere ? "arrived" : "folder-gone";
+    } catch {
+      return "refused";
+    }
+  }
+
+  private put(spaceId: string, file: File | null, place: UploadPlace): Promise<boolean> {
+    const drive = new DriveApi(this.runtime.api);
+    if (!file) return drive.driveUploadFolder(spaceId, place);
+    const form = new FormData();
+    for (const [name, value] of Object.entries(place)) form.set(name, value);
+    form.set("file", file);
+    return drive.driveUpload(spaceId, form);
+  }
+
+  /** The entry that stood for a file which did not arrive. */
+  private async takeBack({ containerId, path }: FsPlace): Promise<void> {
+    const { fs } = this.runtime.drive.cache;
+    const { dirPath, entryName } = splitFsPath(path);
+    await fs.applyDelta({ containerId, path: dirPath, added: [], deleted: [entryName] });
+    // There may be one of that name after all.
+    await fs.invalidateDirectory(containerId, dirPath);
+  }
+
+  @action private setCurrent(place: FsPlace | null) {
+    this.current = place;
+  }
+
+  @action private addWaiting(count: number) {
+    this.waitingCount += count;
+  }
+}
+
+/** On some systems a name may have a "\", which would be a folder here. */
+function withoutBackslash(path: string): string {
+  return path.replaceAll("\\", "-");
+}
+
+function relativePathOf({ name, webkitRelativePath }: File): string {
+  return withoutBackslash(webkitRelativePath || name);
+}
+
+function failureText(failed: readonly string[], count: number): string {
+  const names = failed.slice(0, MAX_NAMES).join(", ") + (failed.length > MAX_NAMES ? ", …" : "");
+  if (count === 1) return t`Failed to upload ${names}`;
+  const succeeded = count - failed.length;
+  return t`Uploaded ${succeeded}/${count} files. Failed: ${names}`;
+}

@@ -1,0 +1,102 @@
+import { observable, runInAction } from "mobx";
+import { expect, test } from "vitest";
+import type { SqlRow } from "../../../sync/engine.ts";
+import type { ChangedFile } from "../../../types/changed-files.ts";
+import { storageOfWindows } from "../../ground/unsent/testing.ts";
+import { memoryStorage, testRuntime } from "../../testing.ts";
+import { GitStore } from "./git-store.ts";
+
+function repositories(...rows: SqlRow[]) {
+  const data = observable({ activeRawRows: rows }, {}, { deep: false });
+  const storage = memoryStorage();
+  const openDialog = (itemId = "repo") => {
+    const git = new GitStore(testRuntime({ drive: { data } as never }, { storage }));
+    git.openCommitModal(itemId);
+    return git;
+  };
+  const change = (patch: SqlRow) =>
+    runInAction(() => {
+      data.activeRawRows = data.activeRawRows.map((row) => ({ ...row, ...patch }));
+    });
+  return { openDialog, change };
+}
+
+const files = (...paths: string[]): ChangedFile[] => paths.map((path) => ({ path, status: "M" }));
+
+const recorded = (status: string, markers?: number) =>
+  JSON.stringify([{ s: status, p: "a.txt", c: markers }]);
+
+test("a new list keeps what the user has left out, and takes what is new along", () => {
+  const { commit } = repositories({ id: "repo" }).openDialog();
+  runInAction(() => {
+    commit.files = files("a", "b");
+  });
+  commit.toggleFile("a");
+  const [, before] = commit.overlayProps.files;
+
+  expect(commit.overlayProps.files.map(({ staged }) => staged)).toEqual([false, true]);
+  commit.toggleFile("a");
+  expect(commit.overlayProps.files[1]).toBe(before);
+  commit.toggleFile("a");
+  runInAction(() => {
+    commit.files = files("a", "b", "c");
+  });
+  expect([...commit.checked]).toEqual(["b", "c"]);
+  commit.toggleAll();
+  expect(commit.checked.size).toBe(3);
+  commit.toggleAll();
+  expect(commit.checked.size).toBe(0);
+});
+
+test("a message waits for its commit, with its repository, in all windows and later pages", () => {
+  const { openWindow, tellAll } = storageOfWindows();
+  const open = () =>
+    openWindow((storage) => {
+      const runtime = testRuntime(
+        { session: { user: { id: "ada" } }, drive: { data: { activeRawRows: [] } } as never },
+        { storage },
+      );
+      return { runtime, git: new GitStore(runtime) };
+    }).git;
+  const [git, other] = [open(), open()];
+  for (const one of [git, other]) one.openCommitModal("repo");
+  git.commit.setMessage("Mend the door");
+  tellAll();
+
+  expect(other.commit.message).toBe("Mend the door");
+  git.openCommitModal("elsewhere");
+  expect(git.commit.message).toBe("");
+  git.openCommitModal("repo");
+  expect(git.commit.message).toBe("Mend the door");
+  other.commit.onCommitted("repo", "Mend the door", []);
+  tellAll();
+  expect(git.commit.message).toBe("");
+});
+
+test("a conflict counts as solved by the newest check", () => {
+  const { change, openDialog } = repositories({ id: "repo", uncommitted_files: null });
+  const { commit } = openDialog();
+  const conflict = { path: "a.txt", status: "UU", conflictMarkerCount: 2 };
+  commit.takeStatus("repo", { files: [conflict], isMerging: true });
+
+  expect(commit.overlayProps).toMatchObject({
+    bodyMode: "conflicts",
+    conflictFiles: [conflict],
+    allConflictsResolved: false,
+    syncDropdownActions: [{ type: "abort-merge" }],
+  });
+  change({ uncommitted_files: recorded("UU", 0) });
+  expect(commit.allConflictsResolved).toBe(true);
+  // In another window, or by a terminal.
+  change({ uncommitted_files: null });
+  expect(commit.overlayProps.bodyMode).toBe("changes");
+});
+
+test.each([
+  [{ commits_ahead: 2, commits_behind: 3 }, "pull"],
+  [{ commits_ahead: 2, commits_behind: 0 }, "push"],
+  [{ uncommitted_files: "no JSON" }, "fetch"],
+])("the row %j asks for a %s", (row, mode) => {
+  const { commit } = repositories({ id: "repo", ...row }).openDialog();
+  expect(commit.overlayProps).toMatchObject({ verified: false, files: [], syncAction: { mode } });
+});

@@ -1,0 +1,66 @@
+import type { SqlRow } from "../../../sync/engine.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import type { GitApi } from "../../ground/api/git-api.ts";
+
+const PERIOD_MS = 300_000;
+/** A remote that keeps silent must not keep the others waiting. */
+const LONGEST_CHECK_MS = 60_000;
+
+/**
+ * Has the service ask the remote of each mounted repository every five minutes. One after another, and in one page
+ * of the browser at a time: all its pages share six connections, and a sent message must not wait for one.
+ */
+export class RemoteChecks {
+  private readonly timer: ReturnType<typeof setInterval>;
+  private readonly closing = new AbortController();
+  private isRunning = false;
+
+  constructor(
+    private readonly runtime: AppRuntime,
+    private readonly api: Pick<GitApi, "gitStatus">,
+    private readonly isBusy: (itemId: string) => boolean,
+  ) {
+    this.timer = setInterval(() => void this.checkAll(), PERIOD_MS);
+    void this.checkAll();
+  }
+
+  close() {
+    clearInterval(this.timer);
+    this.closing.abort();
+  }
+
+  private async checkAll(): Promise<void> {
+    if (this.isRunning) return;
+    this.isRunning = true;
+    const { locks } = globalThis.navigator ?? {};
+    const { signal } = this.closing;
+    const run = () => this.checkInTurn();
+    // Only the end of the page ends the wait.
+    await (locks ? locks.request("tovane-git-checks", { signal }, run) : run()).catch(() => {});
+    this.isRunning = false;
+  }
+
+  private async checkInTurn(): Promise<void> {
+    const asked = new Set<unknown>();
+    // Looked for anew each time, since another page may have had it checked meanwhile.
+    const next = () => this.dueRows.find(({ id }) => !asked.has(id));
+    for (let row = next(); row && !this.closing.signal.aborted; row = next()) {
+      asked.add(row.id);
+      await this.check(String(row.id)).catch(() => {});
+    }
+  }
+
+  private get dueRows(): readonly SqlRow[] {
+    const since = Date.now() - PERIOD_MS;
+    return this.runtime.drive.data.repositoryRows.filter(
+      (row) => Number(row.git_checked_at ?? 0) <= since && !this.isBusy(String(row.id)),
+    );
+  }
+
+  private async check(itemId: string): Promise<void> {
+    const { space } = this.runtime;
+    if (!space.currentSpaceId) return;
+    const signal = AbortSignal.any([this.closing.signal, AbortSignal.timeout(LONGEST_CHECK_MS)]);
+    await this.api.gitStatus(space.currentSpaceId, itemId, { fetch: true, signal });
+  }
+}

@@ -1,0 +1,36 @@
+import { t } from "@lingui/core/macro";
+import type { AppRuntime } from "../../../app-runtime.ts";
+import type { FileContent } from "../file-content.ts";
+import { fileTextFrom } from "./line-ends.ts";
+import { resolveFileLocation } from "./locate-file.ts";
+import { hostedFileUrl, readMedia } from "./read-file.ts";
+
+/** A URL is passed in any case: a text that begins like one would lead the page there. */
+export async function downloadFileContent(content: FileContent, runtime: AppRuntime) {
+  const { contentType, fileName, fileTier, isWritable } = content;
+  // A text of another encoding would come out as UTF-8.
+  if (fileTier !== "text" || !isWritable) {
+    const url = await bytesUrl(content, runtime);
+    runtime.downloadFile(fileName, url, contentType);
+    if (url !== content.text) revokeLater(url);
+    return;
+  }
+  const text = fileTextFrom(content.text, content.fileText);
+  const url = URL.createObjectURL(new Blob([text], { type: contentType ?? "text/plain" }));
+  runtime.downloadFile(fileName, url, contentType);
+  revokeLater(url);
+}
+
+/** The browser reads it after this task. */
+function revokeLater(url: string) {
+  setTimeout(() => URL.revokeObjectURL(url), 60_000);
+}
+
+async function bytesUrl(content: FileContent, runtime: AppRuntime): Promise<string> {
+  if (content.fileTier === "binary" && /^(blob|data):/.test(content.text)) return content.text;
+  const resolved = await resolveFileLocation(runtime, content.target);
+  if (!resolved) throw new Error(t`File not found. Missing file location.`);
+  const { location, mountPath } = resolved;
+  if (location.type === "computer" || mountPath) return (await readMedia(runtime, resolved)).url;
+  return `${await hostedFileUrl(runtime, location)}&download=1`;
+}

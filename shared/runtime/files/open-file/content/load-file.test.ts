@@ -1,0 +1,78 @@
+import { observable, runInAction } from "mobx";
+import { expect, test, vi } from "vitest";
+import type { ComputerDisplayState } from "../../../computers/computer-states.ts";
+import { testRuntime } from "../../../testing.ts";
+import { FileContent } from "../file-content.ts";
+
+/** The file of a repository on a computer of the cloud that sleeps. */
+function openSleepingFile(containerId = "site") {
+  const computer = observable({ state: "stopped" as ComputerDisplayState });
+  let wakeUp = () => {};
+  const wakeIfAsleep = vi.fn(async () => {
+    runInAction(() => {
+      computer.state = "waking";
+    });
+    await new Promise<void>((resolve) => {
+      wakeUp = resolve;
+    });
+    runInAction(() => {
+      computer.state = "online";
+    });
+  });
+  const runtime = testRuntime({
+    api: {
+      fetch: async () => {
+        if (computer.state === "online") return new Response("text");
+        return Response.json({ error: "computer_offline" }, { status: 503 });
+      },
+    },
+    computerSettings: {
+      whenRead: async () => {},
+      displayState: () => computer.state,
+      wakeIfAsleep,
+    },
+    drive: {
+      cache: { file: { getCachedContent: async () => null, cacheTextContent: async () => {} } },
+      data: {
+        whenRead: async () => {},
+        activeRawRows: [{ id: "site", checkout_computer_id: "cloud" }],
+        driveItemNameMap: new Map(),
+      },
+    } as object,
+  });
+  const config = { spaceId: "home", containerId, filePath: "a.txt" };
+  const content = new FileContent(config, runtime);
+  return { content, runtime, wakeIfAsleep, wakeUp: () => wakeUp() };
+}
+
+test("the computer of a file is woken for who opens it, and the file is read once it is up", async () => {
+  const { content, runtime, wakeIfAsleep, wakeUp } = openSleepingFile();
+  const loading = content.load(runtime);
+  await vi.waitFor(() => expect(content.statusDetail).toBe("Waking computer..."), 5000);
+  wakeUp();
+  await loading;
+  expect(content).toMatchObject({ loadState: "loaded", text: "text", statusDetail: undefined });
+  expect(wakeIfAsleep).toHaveBeenCalledExactlyOnceWith("cloud");
+});
+
+test.each([
+  ["site", "Computer is offline"],
+  ["files", "Couldn't reach storage"],
+])("nothing is woken for a file that nobody has opened (%s)", async (containerId, reason) => {
+  const { content, runtime, wakeIfAsleep } = openSleepingFile(containerId);
+  vi.useFakeTimers();
+  const loading = content.load(runtime, { isAwaited: false });
+  await vi.advanceTimersByTimeAsync(10_000);
+  vi.useRealTimers();
+  await loading;
+  expect(content.loadError).toContain(reason);
+  expect(wakeIfAsleep).not.toHaveBeenCalled();
+});
+
+test("the computer of a file that can't be saved is woken for the next try", async () => {
+  const { content, runtime, wakeIfAsleep, wakeUp } = openSleepingFile();
+  content.setText("mine");
+  expect(await content.save(runtime)).toBe(false);
+  await vi.waitFor(() => expect(wakeIfAsleep).toHaveBeenCalledExactlyOnceWith("cloud"));
+  wakeUp();
+});

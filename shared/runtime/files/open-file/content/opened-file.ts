@@ -1,0 +1,69 @@
+import { reaction } from "mobx";
+import type { AppRuntime } from "../../../app-runtime.ts";
+import { Disposers } from "../../../ground/stores/disposers.ts";
+import type { FileContent } from "../file-content.ts";
+import { unsavedEditsOf } from "../unsaved-edits.ts";
+import { type LoadOptions, loadFileContent } from "./load-file.ts";
+import { followUnheardMove } from "./unheard-move.ts";
+import { UnsavedText } from "./unsaved-text.ts";
+
+/**
+ * A file that has been opened: it is read again when it may have changed, but never while that could cost what
+ * the user types, and what is typed is kept.
+ */
+export class OpenedFile {
+  private readonly unsaved: UnsavedText | null;
+  private readonly disposers = new Disposers();
+
+  constructor(
+    private readonly content: FileContent,
+    private readonly runtime: AppRuntime,
+  ) {
+    const { broadcast } = runtime;
+    const edits = content.isGivenReadOnly ? null : unsavedEditsOf(runtime);
+    this.unsaved = edits && new UnsavedText(content, runtime, edits);
+    const refetch = () => content.refetch();
+    this.disposers.add(
+      this.unsaved?.follow(),
+      broadcast.onFileContentChanged(({ containerId, path }) => {
+        if (containerId === content.containerId && path === content.filePath) refetch();
+      }),
+      broadcast.onFsChanges(({ containerId, path, added = [], deleted = [] }) => {
+        if (containerId !== content.containerId) return;
+        const names = [...deleted, ...added.map(({ name }) => name)];
+        const folder = path && `${path}/`;
+        // The file itself, or a folder that it lies in.
+        if (names.some((name) => `${content.filePath}/`.startsWith(`${folder}${name}/`))) refetch();
+      }),
+      broadcast.onFsInvalidated((containerId) => {
+        if (containerId === content.containerId) refetch();
+      }),
+      // A film would begin anew at another address, and nothing tells that it has changed.
+      broadcast.onConnected(() => this.isPlayable || refetch()),
+      // What the user has changed is not read again.
+      broadcast.onConnected(() => {
+        if (content.hasUnsavedText && content.fileText !== null) {
+          void followUnheardMove(content, runtime);
+        }
+      }),
+      reaction(
+        () =>
+          content.isOutdated && !content.isReading && !content.isSaving && !content.hasUnsavedText,
+        (isDue) => isDue && void content.load(runtime),
+      ),
+    );
+  }
+
+  close() {
+    this.disposers.dispose();
+  }
+
+  load(options: LoadOptions): Promise<void> {
+    return loadFileContent(this.content, this.runtime, this.unsaved, options);
+  }
+
+  private get isPlayable(): boolean {
+    const { loadState, mediaDecodeError, mediaKind } = this.content;
+    return loadState === "loaded" && !mediaDecodeError && /video|audio/.test(mediaKind ?? "");
+  }
+}

@@ -1,0 +1,120 @@
+import { t } from "@lingui/core/macro";
+import { toError } from "../../../../to-error.ts";
+import type { FileLocation } from "../../../../types/tab-config.ts";
+import type { AppRuntime } from "../../../app-runtime.ts";
+import { DriveApi } from "../../../ground/api/drive-api.ts";
+import { errorText, readBody } from "../../../ground/api/responses.ts";
+import { createFileHostTokenMinter, resolveFileHostUrl } from "../../file-host.ts";
+import { extensionOf } from "../../file-kinds.ts";
+import { IMAGE_MIME_BY_EXTENSION, MEDIA_MIME_BY_EXTENSION } from "../../path-kinds.ts";
+import { mediaKindFromPath } from "../../places/file-paths.ts";
+import { type DecodedText, decodeText, readTextBody } from "./decode-text.ts";
+import { FileRefusedError } from "./file-errors.ts";
+import type { ResolvedLocation } from "./locate-file.ts";
+
+/** What the service answers when a container or a computer has no such file. */
+const FILE_MISSING = "file_not_found";
+
+export type TextRead = { contentType?: string } & (DecodedText | { kind: "missing" });
+
+/** The address of the bytes. */
+export interface MediaRead {
+  url: string;
+  contentType?: string;
+}
+
+export async function readText(
+  runtime: AppRuntime,
+  resolved: ResolvedLocation,
+  signal?: AbortSignal,
+): Promise<TextRead> {
+  const { location } = resolved;
+  if (location.type === "computer" || resolved.mountPath) {
+    const file = await readFromComputer(runtime, resolved).catch((error) => {
+      if (toError(error).message === FILE_MISSING) return null;
+      throw error;
+    });
+    if (file === null) return { kind: "missing" };
+    return decodeText(new Uint8Array(await file.arrayBuffer()));
+  }
+  const response = await fetchFile(runtime, location, signal);
+  if (!response) return { kind: "missing" };
+  const contentType = response.headers.get("Content-Type") ?? undefined;
+  return { contentType, ...(await readTextBody(response)) };
+}
+
+/** Films and sound are played from their source, and never held in memory. */
+export async function readMedia(
+  runtime: AppRuntime,
+  resolved: ResolvedLocation,
+  signal?: AbortSignal,
+): Promise<MediaRead> {
+  const { location, mountPath } = resolved;
+  const { path } = location;
+  const extension = extensionOf(path);
+  const contentType =
+    IMAGE_MIME_BY_EXTENSION[extension] ??
+    MEDIA_MIME_BY_EXTENSION[extension] ??
+    "application/octet-stream";
+  const isPlayed = mediaKindFromPath(path) !== "image";
+  if (location.type === "computer" || mountPath) {
+    const localUrl =
+      isPlayed && mountPath && runtime.buildLocalMediaUrl(`${mountPath}/${path}`, contentType);
+    if (localUrl) return { url: localUrl, contentType };
+    const file = await readFromComputer(runtime, resolved);
+    // One of the disk can't be read any more once it has changed there.
+    const copy = new Blob([await file.arrayBuffer()], { type: contentType });
+    return { url: URL.createObjectURL(copy), contentType };
+  }
+  if (isPlayed) return { url: await hostedFileUrl(runtime, location), contentType };
+  const response = await fetchFile(runtime, location, signal);
+  if (!response) throw new FileRefusedError(404, t`File not found`);
+  return {
+    url: URL.createObjectURL(await response.blob()),
+    contentType: response.headers.get("Content-Type") ?? undefined,
+  };
+}
+
+/** Where frames and players get a file of a container. */
+export function hostedFileUrl(
+  { api }: AppRuntime,
+  { spaceId, containerId, path }: Extract<FileLocation, { type: "container" }>,
+  isLocalMount = false,
+): Promise<string> {
+  const mint = createFileHostTokenMinter((address) => api.fetch(address));
+  return resolveFileHostUrl({ spaceId, containerId, path, isLocalMount }, mint);
+}
+
+/** The same for a document that nobody has let out: it reaches nothing but the files around it. */
+export function closedFileUrl(
+  { api }: AppRuntime,
+  { spaceId, containerId, path }: Extract<FileLocation, { type: "container" }>,
+): Promise<string> {
+  const mint = createFileHostTokenMinter((address) => api.fetch(`${address}&closed=1`));
+  return resolveFileHostUrl({ spaceId, containerId, path, isLocalMount: false }, mint);
+}
+
+/** Null when the container has no such file. */
+async function fetchFile(
+  { api }: AppRuntime,
+  { spaceId, containerId, path }: Extract<FileLocation, { type: "container" }>,
+  signal?: AbortSignal,
+): Promise<Response | null> {
+  const response = await new DriveApi(api).driveReadFile(spaceId, containerId, path, signal);
+  const { ok, status } = response;
+  if (ok) return response;
+  const message = errorText(await readBody(response), t`Server error (${status})`);
+  if (status === 404 && message === FILE_MISSING) return null;
+  throw new FileRefusedError(status, message);
+}
+
+async function readFromComputer(
+  { computer }: AppRuntime,
+  { location, mountPath }: ResolvedLocation,
+): Promise<Blob> {
+  const { path } = location;
+  if (location.type === "computer") return computer.readFile(location.computerId, path);
+  // Without a daemon the folders of this device are as far away as those of a computer that is off.
+  if (!computer.fs) throw new FileRefusedError(404, "computer not found or offline");
+  return computer.fs.readFile(`${mountPath}/${path}`);
+}

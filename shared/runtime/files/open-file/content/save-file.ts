@@ -1,0 +1,133 @@
+import { t } from "@lingui/core/macro";
+import { runInAction } from "mobx";
+import type { AppRuntime } from "../../../app-runtime.ts";
+import { expectOkResponse } from "../../../ground/api/responses.ts";
+import { editorText } from "../editor-text.ts";
+import type { FileContent } from "../file-content.ts";
+import { base64OfText } from "./base64.ts";
+import { fileLoadErrorText, isRetryableFileError } from "./file-errors.ts";
+import { fileTextFrom } from "./line-ends.ts";
+import { type ResolvedLocation, resolveFileLocation } from "./locate-file.ts";
+import { mergeApart, mergeMarkdown, mergeTexts } from "./merge-texts.ts";
+import { readText, type TextRead } from "./read-file.ts";
+import { cacheFileText } from "./text-cache.ts";
+import { knownComputerOf } from "./wake-computer.ts";
+
+/**
+ * Writes a text of the editor into its file, with what others have written there since the edits began. Answers
+ * whether the file has it now; a toast tells why not.
+ */
+export async function saveFileContent(
+  content: FileContent,
+  runtime: AppRuntime,
+  text: string,
+): Promise<boolean> {
+  const { fileName } = content;
+  try {
+    const resolved = await resolveFileLocation(runtime, content.target);
+    if (!resolved) throw new Error(t`File not found. Missing file location.`);
+    const settled = await settleWithFile(runtime, resolved, content, text);
+    if (!settled) return false;
+    const { fileText, isThere } = settled;
+    if (!isThere) await writeText(runtime, resolved, fileText);
+    runInAction(() => {
+      const saved = editorText(fileText);
+      // The user may have typed on meanwhile.
+      if (saved !== text) content.setText(mergeTexts(text, content.text, saved));
+      content.markSaved(fileText, saved);
+    });
+    cacheFileText(runtime, resolved.location, fileText);
+    return true;
+  } catch (error) {
+    const computerId = knownComputerOf(content, runtime);
+    const reason = fileLoadErrorText(error, computerId !== null);
+    if (computerId && isRetryableFileError(error)) {
+      void runtime.computerSettings.wakeIfAsleep(computerId);
+    }
+    runtime.toast.error(t`Couldn't save ${fileName}: ${reason}`);
+    return false;
+  }
+}
+
+interface SettledText {
+  fileText: string;
+  /** The file has it already. */
+  isThere: boolean;
+}
+
+/** Asks before it gives up what others have written in the same place. Null when that is refused. */
+async function settleWithFile(
+  runtime: AppRuntime,
+  resolved: ResolvedLocation,
+  content: FileContent,
+  text: string,
+): Promise<SettledText | null> {
+  const { fileName, fileText: knownText } = content;
+  let expected = knownText;
+  let fileText = fileTextFrom(text, knownText);
+  while (true) {
+    const found = textOf(await readText(runtime, resolved));
+    if (found === fileText) return { fileText, isThere: true };
+    if (found === expected) return { fileText, isThere: false };
+    const merged = mergeWithFile(expected, fileText, found);
+    if (merged === null) {
+      const isGone = found === null;
+      const canShowBoth = expected !== null && !isGone && found !== NO_TEXT;
+      const answer = await runtime.choose({
+        title: isGone ? t`Create ${fileName} again?` : t`Replace ${fileName}?`,
+        description: isGone
+          ? t`The file was deleted while you were editing it.`
+          : t`The file has changed since you began to edit it. Saving replaces what is there now.`,
+        confirmLabel: isGone ? t`Create` : t`Replace`,
+        secondaryLabel: canShowBoth ? t`Show both versions` : undefined,
+        danger: !isGone,
+      });
+      if (answer === "secondary") showBoth(content, expected ?? "", found ?? "");
+      if (answer !== "confirm") return null;
+    }
+    fileText = merged ?? fileText;
+    expected = found;
+  }
+}
+
+/** Where both have written, the editor has the lines of both from now on, for the user to choose from. */
+function showBoth(content: FileContent, before: string, found: string) {
+  const merge = content.isMarkdown ? mergeMarkdown : mergeTexts;
+  content.restoreEdit(found, merge(editorText(before), content.text, editorText(found)));
+}
+
+function mergeWithFile(before: string | null, own: string, found: string | null): string | null {
+  if (before === null || found === null || found === NO_TEXT) return null;
+  const merged = mergeApart(editorText(before), editorText(own), editorText(found));
+  return merged && fileTextFrom(merged, found);
+}
+
+/** Differs from all texts. */
+const NO_TEXT = "\0";
+
+/** Null without a file. */
+function textOf(read: TextRead): string | null {
+  if (read.kind === "text") return read.text;
+  return read.kind === "missing" ? null : NO_TEXT;
+}
+
+async function writeText(
+  { api, computer }: AppRuntime,
+  { location }: ResolvedLocation,
+  text: string,
+): Promise<void> {
+  const { path } = location;
+  if (location.type === "computer") {
+    const data = base64OfText(text);
+    await computer.deviceRpc(location.computerId, "fs.write", { filePath: path, data });
+    return;
+  }
+  const { spaceId, containerId } = location;
+  await expectOkResponse(
+    api.rpc.post("/spaces/:spaceId/containers/:containerId/write", {
+      param: { spaceId, containerId },
+      json: { path, content: text },
+    }),
+    (status) => t`Server error (${status})`,
+  );
+}

@@ -1,0 +1,391 @@
+import { observable, reaction } from "mobx";
+import { afterEach, test as baseTest, expect, onTestFinished, vi } from "vitest";
+import { NodeSqlite } from "#platform/sync-engine/node/node-sqlite.ts";
+import { prepareTables } from "#platform/sync-engine/tables.ts";
+import { until } from "#platform/sync-engine/testing.ts";
+import type { SqlValue } from "../../../../sync/engine.ts";
+import { SYNC_SCHEMA } from "../../../../sync/schema.ts";
+import type { AppRuntime } from "../../../app-runtime.ts";
+import type { RuntimeStorage } from "../../../ground/storage/runtime-storage.ts";
+import { storageOfWindows } from "../../../ground/unsent/testing.ts";
+import { type FakeStores, memoryStorage, testRuntime } from "../../../testing.ts";
+import { FileContent } from "../file-content.ts";
+import { saveCopy } from "../tab/lost-folder.ts";
+
+afterEach(() => void vi.useRealTimers());
+
+/** A browser with its storages, and the one text file of a service. */
+const test = baseTest.extend("browser", () => {
+  const sqlite = new NodeSqlite(":memory:");
+  prepareTables(sqlite, SYNC_SCHEMA);
+  onTestFinished(() => sqlite.close());
+  const run = async (sql: string, params?: readonly SqlValue[]) => ({
+    rowsAffected: 0,
+    ...sqlite.run(sql, params),
+  });
+  const stored = new Map<string, string>();
+  const file = { text: "one two three" as string | null, isOnline: true };
+  const openPage = (baseStorage = memoryStorage(stored)) => {
+    const runtime = testRuntime(
+      {
+        session: observable({ user: { id: "anna", email: "" } }),
+        db: {
+          hasEngine: true,
+          getAll: async (...query: Parameters<typeof run>) => (await run(...query)).rows,
+          execute: run,
+        },
+        api: {
+          fetch: async () => {
+            if (!file.isOnline) throw new TypeError("Failed to fetch");
+            if (file.text !== null) return new Response(file.text);
+            return Response.json({ error: "file_not_found" }, { status: 404 });
+          },
+          rpc: {
+            post: async (_route: string, { json }: { json: { content: string } }) => {
+              file.text = json.content;
+              return Response.json({ ok: true });
+            },
+          },
+        },
+      } as unknown as FakeStores,
+      { baseStorage },
+    );
+    const { unsent } = runtime;
+    unsent.init();
+    onTestFinished(() => unsent.close());
+    const open = async () => {
+      const config = { spaceId: "s", containerId: "c", filePath: "a.txt" };
+      const content = new FileContent(config, runtime);
+      const wasDirty = content.isDirty;
+      void content.load(runtime);
+      await until(() => content.loadState !== "loading");
+      expect([content.loadState, content.loadError]).toEqual(["loaded", undefined]);
+      return { content, wasDirty, runtime };
+    };
+    /** As when the page is left, or reloaded. */
+    const leave = () => {
+      const copied = unsent.flush();
+      unsent.close();
+      return copied;
+    };
+    return { runtime, open, leave };
+  };
+  return { file, openPage, stored };
+});
+
+test("a copy of a text that was not shown since a reload has all of it", async ({ browser }) => {
+  const page = browser.openPage();
+  (await page.open()).content.setText("one 2 three");
+  await page.leave();
+  browser.file.text = null;
+
+  const { runtime } = browser.openPage();
+  await runtime.unsent.readBack("anna");
+  const upload = vi.fn(async (_files: File[]) => true);
+  const tree = { items: { items: [{ id: "files", isManaged: true }] }, uploads: { upload } };
+  const cache = { fs: { readCachedEntries: async () => [] } };
+  const drive = { cache, tree, openTree: async () => {} } as unknown as AppRuntime["drive"];
+  const content = new FileContent({ spaceId: "s", containerId: "c", filePath: "a.txt" }, runtime);
+  const copying = saveCopy(Object.create(runtime, { drive: { value: drive } }), content);
+  expect(await copying).toBe(true);
+  expect(await upload.mock.calls[0]?.[0][0]?.text()).toBe("one 2 three");
+});
+
+test.for([
+  ["a word", "one 2 three"],
+  ["a text of 6 MB", "x".repeat(6_000_000)],
+])(
+  "%s that is not saved is there after a reload",
+  { timeout: 30_000 },
+  async ([, text = ""], { browser }) => {
+    const page = browser.openPage();
+    (await page.open()).content.setText(text);
+    await page.leave();
+    browser.file.isOnline = false;
+
+    const next = browser.openPage();
+    await next.runtime.unsent.readBack("anna");
+    const { content, wasDirty } = await next.open();
+    expect([wasDirty, content.text === text, content.savedText]).toEqual([
+      true,
+      true,
+      "one two three",
+    ]);
+    browser.file.isOnline = true;
+    expect([await content.save(next.runtime), browser.file.text === text]).toEqual([true, true]);
+
+    const last = await browser.openPage().open();
+    expect([last.wasDirty, last.content.isDirty, last.content.text === text]).toEqual([
+      false,
+      false,
+      true,
+    ]);
+  },
+);
+
+test("an edit is saved over what others wrote meanwhile only when the user wants that", async ({
+  browser,
+}) => {
+  const page = browser.openPage();
+  (await page.open()).content.setText("mine");
+  await page.leave();
+  browser.file.text = "theirs";
+
+  const { open, runtime } = browser.openPage();
+  const ask = vi.spyOn(runtime, "choose").mockResolvedValue("cancel");
+  const { content } = await open();
+  expect([await content.save(runtime), content.text, browser.file.text]).toEqual([
+    false,
+    "mine",
+    "theirs",
+  ]);
+  ask.mockResolvedValue("confirm");
+  expect([await content.save(runtime), browser.file.text]).toEqual([true, "mine"]);
+});
+
+test("what two have written in one place can be looked at together, and is saved without a question", async ({
+  browser,
+}) => {
+  browser.file.text = "one\r\ntwo\r\n";
+  const { open, runtime, leave } = browser.openPage();
+  const { content } = await open();
+  content.setText("mine\ntwo\n");
+  browser.file.text = "theirs\r\ntwo\r\n";
+  const ask = vi.spyOn(runtime, "choose").mockResolvedValue("secondary");
+  expect(await content.save(runtime)).toBe(false);
+  const both = content.text;
+  expect(both.split("\n").sort()).toEqual(["", "mine", "theirs", "two"]);
+  expect([browser.file.text, content.isDirty]).toEqual(["theirs\r\ntwo\r\n", true]);
+  await leave();
+
+  const next = browser.openPage();
+  const { content: restored } = await next.open();
+  expect([restored.text, ask.mock.calls.length]).toEqual([both, 1]);
+  restored.setText("mine, theirs\ntwo\n");
+  expect(await restored.save(next.runtime)).toBe(true);
+  expect(browser.file.text).toBe("mine, theirs\r\ntwo\r\n");
+});
+
+test("what others wrote meanwhile in other places is saved along", async ({ browser }) => {
+  browser.file.text = "one\r\ntwo\r\nthree\r\n";
+  const { open, runtime } = browser.openPage();
+  const { content } = await open();
+  content.setText("one\ntwo\n3\n");
+  browser.file.text = "1\r\ntwo\r\nthree\r\n";
+  const saving = content.save(runtime);
+  content.setText("one\ntwo\n3!\n");
+  expect([await saving, browser.file.text]).toEqual([true, "1\r\ntwo\r\n3\r\n"]);
+  expect([content.text, content.savedText]).toEqual(["1\ntwo\n3!\n", "1\ntwo\n3\n"]);
+});
+
+test("two views of a file show one edit, until one saves it", async ({ browser }) => {
+  const { open, runtime } = browser.openPage();
+  const [{ content: one }, { content: other }] = [await open(), await open()];
+  one.setText("one two three four");
+  await until(() => other.text === one.text && other.isDirty);
+  const shown = new Set<string>();
+  onTestFinished(
+    reaction(
+      () => other.text,
+      (text) => shown.add(text),
+    ),
+  );
+  await one.save(runtime);
+  await until(() => !other.isDirty && other.text === "one two three four");
+  expect([...shown]).toEqual([]);
+});
+
+test("what is typed while another view saves the file outlasts the page", async ({ browser }) => {
+  const { leave, open, runtime } = browser.openPage();
+  const [{ content: one }, { content: other }] = [await open(), await open()];
+  one.setText("one two three four");
+  await until(() => other.text === one.text);
+  other.setText("one two three four five");
+  await one.save(runtime);
+  await leave();
+  const next = await browser.openPage().open();
+  expect(next.content).toMatchObject({ text: "one two three four five", isDirty: true });
+});
+
+test("a file that is closed while it is saved has no edit any more", async ({ browser }) => {
+  const { open, runtime } = browser.openPage();
+  const { content } = await open();
+  content.setText("mine");
+  await runtime.unsent.flush();
+  const saved = content.save(runtime);
+  content.dispose();
+  await saved;
+  browser.file.text = "theirs";
+  const next = await open();
+  await until(() => next.content.text === "theirs");
+  expect([next.wasDirty, next.content.isDirty]).toEqual([false, false]);
+});
+
+test("a new file keeps what is typed into it, and a deleted one is not begun anew", async ({
+  browser,
+}) => {
+  browser.file.text = null;
+  const page = browser.openPage();
+  const { content } = await page.open();
+  expect([content.loadState, content.text]).toEqual(["loaded", ""]);
+  content.setText("begun");
+  await page.leave();
+  const next = await browser.openPage().open();
+  expect(next.content).toMatchObject({ text: "begun", savedText: "", isDirty: true });
+
+  await next.content.save(browser.openPage().runtime);
+  browser.file.text = null;
+  next.content.refetch();
+  await until(() => next.content.loadError === "File not found");
+
+  // It says so until there is something else, also while it is looked for again.
+  const states: string[] = [];
+  onTestFinished(
+    reaction(
+      () => [next.content.loadState, next.content.text],
+      (state) => states.push(state.join()),
+    ),
+  );
+  await next.content.load(next.runtime);
+  expect(states).toEqual([]);
+});
+
+interface Page {
+  runtime: AppRuntime;
+  open(): Promise<{ content: FileContent }>;
+}
+
+/** The file in two windows, which hear of each other only when they are told. */
+async function openWindows(openPage: (storage: RuntimeStorage) => Page) {
+  const { openWindow, tellAll } = storageOfWindows();
+  const open = async () => {
+    const { open, runtime } = openWindow(openPage);
+    await runtime.unsent.readBack("anna");
+    return (await open()).content;
+  };
+  const windows = [await open(), await open()] as const;
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });
+  const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+  const rest = async () => {
+    for (let step = 0; step < 10; step++) {
+      await pass(200);
+      tellAll();
+    }
+    await pass(0);
+  };
+  const tell = async () => {
+    tellAll();
+    await pass(0);
+  };
+  return { windows, pass, rest, tell, tellAll };
+}
+
+function replace(content: FileContent, [from, to]: readonly [string, string]) {
+  content.setText(content.text.replace(from, to));
+}
+
+test.for([
+  ["apart", "one\ntwo\nthree", ["one", "1 one"], ["three", "three 3"], "1 one\ntwo\nthree 3"],
+  ["in one line", "one two three", ["one", "1"], ["three", "three 3"], "1 two three 3"],
+  ["in one place", "one\ntwo", ["two", "left"], ["two", "right"], "one\nleft\nright"],
+  ["in a new file", null, ["", "left"], ["", "right"], "left\nright"],
+] as const)(
+  "what two windows write at once %s is in both, whoever hears what when",
+  async ([, text, change, otherChange, merged], { browser }) => {
+    // Each bit says whether the windows hear of each other at that moment.
+    for (let order = 0; order < 8; order++) {
+      browser.file.text = text;
+      const { windows, pass, rest, tell } = await openWindows(browser.openPage);
+      const [one, other] = windows;
+      const hear = (moment: number) => (order & (1 << moment) ? tell() : undefined);
+      replace(one, change);
+      await pass(200);
+      await hear(0);
+      replace(other, otherChange);
+      await pass(200);
+      await hear(1);
+      await pass(200);
+      await hear(2);
+      await rest();
+      expect([order, one.text, other.text]).toEqual([order, merged, merged]);
+      // The merged text is the one that they go on with.
+      replace(other, [merged, "done"]);
+      await rest();
+      expect(one.text).toBe("done");
+      for (const content of windows) content.discardChanges();
+      await rest();
+      for (const content of windows) content.dispose();
+      vi.useRealTimers();
+    }
+  },
+);
+
+test("what windows write into a text that is too long for local storage is in both", async ({
+  browser,
+}) => {
+  const { windows, pass, rest } = await openWindows(browser.openPage);
+  const [one, other] = windows;
+  const long = "\nA line of the text.".repeat(30_000);
+  replace(one, ["two", `2${long}\n`]);
+  await rest();
+  expect(other.text === `one 2${long}\n three`).toBe(true);
+  replace(one, ["one", "1"]);
+  await pass(200);
+  replace(other, ["three", "3"]);
+  await rest();
+  const merged = `1 2${long}\n 3`;
+  expect([one.text === merged, other.text === merged]).toEqual([true, true]);
+
+  expect(other.runtime && (await other.save(other.runtime))).toBe(true);
+  await rest();
+  expect([browser.file.text === merged, one.isDirty, one.text === merged]).toEqual([
+    true,
+    false,
+    true,
+  ]);
+});
+
+test("what one window has written stays when another saves before it hears of that", async ({
+  browser,
+}) => {
+  browser.file.text = "one\ntwo";
+  const { windows, pass, rest } = await openWindows(browser.openPage);
+  const [one, other] = windows;
+  replace(other, ["two", "2"]);
+  await rest();
+  expect(one.text).toBe("one\n2");
+  replace(one, ["one", "1"]);
+  await pass(400);
+  expect(other.runtime && (await other.save(other.runtime))).toBe(true);
+  await rest();
+  expect([browser.file.text, one.text, one.isDirty]).toEqual(["one\n2", "1\n2", true]);
+});
+
+test("what a window has written before it closes is in the text that another wrote over it", async ({
+  browser,
+}) => {
+  const { windows, pass, rest } = await openWindows(browser.openPage);
+  const [one, other] = windows;
+  replace(one, ["one", "1"]);
+  await pass(100);
+  replace(other, ["three", "3"]);
+  await pass(250);
+  one.dispose();
+  await pass(100);
+  await rest();
+  expect(other.text).toBe("1 two 3");
+});
+
+test("a text that is stored just when another one comes does not pass for made from that", async ({
+  browser,
+}) => {
+  const { windows, pass, rest, tellAll } = await openWindows(browser.openPage);
+  const [one, other] = windows;
+  replace(one, ["one", "1"]);
+  await pass(300);
+  replace(other, ["three", "3"]);
+  tellAll();
+  void other.runtime?.unsent.flush();
+  await rest();
+  expect([one.text, other.text]).toEqual(["1 two 3", "1 two 3"]);
+});

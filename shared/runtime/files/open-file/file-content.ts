@@ -1,0 +1,520 @@
+import { t } from "@lingui/core/macro";
+import { action, computed, observable, observableRef, when } from "mobx";
+import { lastPathSegment } from "../../../last-path-segment.ts";
+import { toError } from "../../../to-error.ts";
+import type { FileLocation, FileTabConfig } from "../../../types/tab-config.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { failureText } from "../../ground/api/failure-text.ts";
+import { fetchCode } from "../../ground/page/fetch-code.ts";
+import { extensionOf } from "../file-kinds.ts";
+import { fileLocationFromTarget, fileTabStateFromLocation } from "../places/file-location.ts";
+import {
+  type FileBreadcrumb,
+  fileBreadcrumbs,
+  type HtmlPreviewMode,
+  htmlPreviewModeFor,
+  isPreviewableExtension,
+  type MediaKind,
+  mediaKindFromPath,
+} from "../places/file-paths.ts";
+import type { LoadOptions } from "./content/load-file.ts";
+import type { OpenedFile } from "./content/opened-file.ts";
+import { editorText } from "./editor-text.ts";
+import { keptEditAt, removeKeptEdit } from "./unsaved-edits.ts";
+
+export type FileLoadState = "loading" | "loaded" | "error";
+
+/** "binary" has the address of its bytes in place of a text, or nothing. Of a "huge" one nothing is held. */
+export type FileTier = NonNullable<FileTabConfig["fileTier"]>;
+
+export type EditorMode = "preview" | "source";
+
+/** A text as an editor holds it; the documents of CodeMirror are such. It is put together only when it is read. */
+export interface TextSource {
+  readonly length: number;
+  toString(): string;
+}
+
+export interface FileMenuAction {
+  id: string;
+  label: string;
+}
+
+/** A document is drawn whole, and a code editor only what is in view. */
+const LONGEST_DOCUMENT = 1_000_000;
+
+export const loadContentCode = () => fetchCode(() => import("./content/content-code.ts"));
+
+/**
+ * One file that is shown or edited: where it lies, its text, and what the user has made of that. What reads,
+ * saves and follows it comes with the first load, since every tab of a file has one of these.
+ */
+export class FileContent {
+  @observable accessor spaceId: string;
+  /** Inside its container, or on its computer. */
+  @observable accessor filePath: string;
+  @observable accessor driveItemId: string | undefined;
+  @observable accessor containerId: string | undefined;
+  @observable accessor computerId: string | undefined;
+  /** The literal "binary" for a file of which nothing is read. */
+  @observable accessor contentType: string | undefined;
+  readonly sandboxPath: string | undefined;
+  @observableRef accessor location: FileLocation | null;
+  /** Where a frame gets the document. */
+  @observable accessor previewSrc: string | null = null;
+  @observable accessor previewSrcResolved = false;
+  /** The agent may have opened it. So it uses no other sites before the user says so. */
+  @observable accessor isPreviewClosed = true;
+  /** Whether the file can take a text back as it was read. */
+  @observable accessor isWritable = true;
+  @observable accessor fileTier: FileTier;
+  @observable accessor isSaving = false;
+  /** What the text is compared with, in the form of the editor: without a BOM, lines end with "\n". */
+  @observable accessor savedText = "";
+  /** Holds the text; another record after each change of it. */
+  @observableRef accessor source: TextSource = "";
+  @observable accessor loadState: FileLoadState = "loading";
+  @observable accessor loadError: string | undefined;
+  @observable accessor mediaDecodeError = false;
+  /** What a load is waiting for. */
+  @observable accessor statusDetail: string | undefined;
+  @observable accessor lastErrorAt: number | null = null;
+  /** The file may have changed since it was read. */
+  @observable accessor isOutdated = false;
+  /** The text of the file, exactly as it was last read or written; null while there is no such file. */
+  fileText: string | null = null;
+
+  /** The user has changed the text earlier, and it has not been loaded since. */
+  @observable accessor hasKeptEdit: boolean;
+  /** While it is written, the text counts as saved. */
+  @observable private accessor textBeingSaved: string | null = null;
+  private written: { source: TextSource; text: string } = { source: "", text: "" };
+  @observableRef private accessor loading: Promise<void> | null = null;
+  private aborter: AbortController | null = null;
+  private objectUrl: string | null = null;
+  private opened: OpenedFile | null = null;
+  private isDisposed = false;
+  readonly isGivenReadOnly: boolean;
+
+  constructor(
+    config: Partial<FileTabConfig>,
+    public runtime: AppRuntime | null = null,
+  ) {
+    const state = fileTabStateFromLocation(config);
+    this.spaceId = state.spaceId;
+    this.filePath = state.filePath;
+    this.driveItemId = state.driveItemId;
+    this.containerId = state.containerId;
+    this.computerId = state.computerId;
+    this.contentType = state.contentType;
+    this.sandboxPath = state.sandboxPath;
+    this.location = state.location ?? null;
+    this.isGivenReadOnly = state.readOnly ?? false;
+    this.fileTier = state.fileTier ?? "text";
+    this.hasKeptEdit = !this.readOnly && keptEditAt(runtime, this.location) !== undefined;
+    if (state.text && !this.hasKeptEdit && this.fileTier === "text") this.setLoaded(state.text);
+  }
+
+  dispose() {
+    this.isDisposed = true;
+    this.abortLoad();
+    // What comes of a running save decides whether the text is still to be kept.
+    when(
+      () => !this.isSaving,
+      () => {
+        this.opened?.close();
+        this.opened = null;
+      },
+    );
+    this.holdObjectUrl(null);
+  }
+
+  /** Of a file of tier "binary" the address of its bytes; empty while nothing is loaded. */
+  get text(): string {
+    const { source } = this;
+    if (typeof source === "string") return source;
+    if (this.written.source !== source) this.written = { source, text: source.toString() };
+    return this.written.text;
+  }
+
+  @computed get isDirty(): boolean {
+    return this.differsFrom(this.textBeingSaved ?? this.savedText);
+  }
+
+  /** Whether the file lacks anything of the text, also while that is on its way. */
+  @computed get hasUnsavedText(): boolean {
+    return this.differsFrom(this.savedText);
+  }
+
+  get readOnly(): boolean {
+    return this.isGivenReadOnly || !this.isWritable || this.fileTier !== "text";
+  }
+
+  get isReading(): boolean {
+    return this.loading !== null;
+  }
+
+  get target() {
+    const { spaceId, filePath, containerId, driveItemId, computerId } = this;
+    return { spaceId, filePath, containerId, driveItemId, computerId };
+  }
+
+  get containerName(): string | null {
+    const names = this.runtime?.drive.data.driveItemNameMap;
+    return (this.containerId && names?.get(this.containerId)) || null;
+  }
+
+  get fileName(): string {
+    const name = lastPathSegment(this.filePath) || t`File`;
+    // The time before the name of an upload only keeps it apart from others.
+    return this.filePath.startsWith(".tovane/uploads/") ? name.replace(/^\d+-/, "") : name;
+  }
+
+  get fileExtension(): string {
+    return extensionOf(this.filePath);
+  }
+
+  get isSkillMd(): boolean {
+    return /(^|\/)SKILL\.md$/.test(this.filePath);
+  }
+
+  get isMarkdown(): boolean {
+    return this.filePath.endsWith(".md");
+  }
+
+  get isPreviewable(): boolean {
+    return isPreviewableExtension(this.fileExtension);
+  }
+
+  get htmlPreviewMode(): HtmlPreviewMode | null {
+    return htmlPreviewModeFor(this.fileExtension, this.previewSrc, this.previewSrcResolved);
+  }
+
+  @computed get isStandaloneSvg(): boolean {
+    if (this.fileExtension !== "svg") return false;
+    return this.mimeType === "image/svg+xml" || /^\s*<svg/.test(this.text);
+  }
+
+  /** Only what is no text counts by its first characters: a note may begin with any. */
+  @computed get mediaKind(): MediaKind | null {
+    const [, ofType] = /^(image|video|audio)\//.exec(this.mimeType) ?? [];
+    const isText = this.fileTier !== "binary";
+    const [, ofData] = (!isText && /^data:(image|video|audio)\//.exec(this.text)) || [];
+    return ((ofType ?? ofData) as MediaKind | undefined) ?? mediaKindFromPath(this.filePath);
+  }
+
+  @computed get mediaPreviewUri(): string | null {
+    if (!this.mediaKind || this.source.length === 0) return null;
+    if (this.isStandaloneSvg) {
+      return `data:image/svg+xml;charset=utf-8,${encodeURIComponent(this.text)}`;
+    }
+    return /^(file|blob|data|https?|tovane-[a-z]+):/i.test(this.text) ? this.text : null;
+  }
+
+  get canOpenInFileTab(): boolean {
+    const { spaceId, filePath, containerId, driveItemId, computerId } = this;
+    return Boolean(spaceId && filePath && (containerId || driveItemId || computerId));
+  }
+
+  @computed get canExportPdf(): boolean {
+    return this.source.length > 0 && /^html?$/.test(this.fileExtension);
+  }
+
+  /** A file that is not shown as text can be downloaded all the same. */
+  @computed get canDownload(): boolean {
+    return this.source.length > 0 || (this.loadState === "loaded" && this.fileTier !== "text");
+  }
+
+  @computed get menuActions(): FileMenuAction[] {
+    if (!this.canDownload) return [];
+    if (!this.canExportPdf) return [{ id: "download", label: t`Download` }];
+    return [
+      { id: "download", label: t`Download as HTML` },
+      { id: "export-pdf", label: t`Download as PDF` },
+    ];
+  }
+
+  get defaultEditorMode(): EditorMode {
+    if (this.isMarkdown) return this.savedText.length > LONGEST_DOCUMENT ? "source" : "preview";
+    return this.isPreviewable ? "preview" : "source";
+  }
+
+  get breadcrumbSegments(): FileBreadcrumb[] {
+    return fileBreadcrumbs(this);
+  }
+
+  /**
+   * Reads the file. A text that shows already stays until there is a newer one, or for good when the user has
+   * changed it. Never fails: a failure ends in `loadError`.
+   */
+  @action load(runtime: AppRuntime, { force = false, isAwaited = true } = {}): Promise<void> {
+    if (this.loading) return this.loading;
+    if (this.isDisposed || (!force && !this.isOutdated && this.isRead)) return Promise.resolve();
+    this.runtime = runtime;
+    const loading = this.read(runtime, { signal: this.getAbortSignal(), force, isAwaited });
+    this.loading = loading;
+    return loading;
+  }
+
+  /** Has the file read again behind what shows, once nothing stands against it. */
+  @action refetch() {
+    this.isOutdated = true;
+  }
+
+  /** Ends the running load without a word, and begins anew with an empty view. */
+  @action setLoading() {
+    this.abortLoad();
+    this.loadState = "loading";
+    this.loadError = undefined;
+    this.mediaDecodeError = false;
+  }
+
+  getAbortSignal(): AbortSignal {
+    this.aborter ??= new AbortController();
+    return this.aborter.signal;
+  }
+
+  /** Takes the text of the file as it is there; of a binary one, the address of its bytes. */
+  @action setLoaded(text: string, contentType?: string, isBinary = false) {
+    this.holdObjectUrl(isBinary && text.startsWith("blob:") ? text : null);
+    this.fileTier = isBinary ? "binary" : "text";
+    this.fileText = text;
+    this.source = this.savedText = isBinary ? text : editorText(text);
+    this.hasKeptEdit = false;
+    if (contentType) this.contentType = contentType;
+    this.loadState = "loaded";
+    this.loadError = this.statusDetail = undefined;
+    this.mediaDecodeError = false;
+    if (this.isPreviewable) {
+      this.previewSrcResolved = false;
+      void this.resolvePreviewSrc();
+    } else {
+      this.previewSrc = null;
+      this.previewSrcResolved = true;
+    }
+  }
+
+  /** The file is begun here, and there once it is saved. */
+  @action setNew() {
+    this.setLoaded("");
+    this.fileText = null;
+  }
+
+  /** The file is there, and nothing of it is held. */
+  @action setUnread(fileTier: "binary" | "huge") {
+    this.setLoaded("", fileTier === "binary" ? "binary" : undefined, true);
+    this.fileTier = fileTier;
+  }
+
+  @action setLoadError(message: string) {
+    this.loadState = "error";
+    this.loadError = message;
+    this.lastErrorAt = Date.now();
+  }
+
+  @action setStatusDetail(text?: string) {
+    this.statusDetail = text;
+  }
+
+  @action setMediaDecodeError(isBroken: boolean) {
+    this.mediaDecodeError = isBroken;
+  }
+
+  /** What the user types. Without `markDirty` an editor has only put the text into its own form. */
+  @action setText(text: TextSource, markDirty = true) {
+    if (!markDirty && !this.hasUnsavedText) this.savedText = text.toString();
+    this.source = text;
+  }
+
+  /** Shows an edit of this text of the file, or of one that is still to be made. */
+  @action restoreEdit(fileText: string | null, text: string) {
+    if (fileText === null) this.setNew();
+    else if (fileText !== this.fileText || this.loadState !== "loaded") this.setLoaded(fileText);
+    this.setText(text);
+  }
+
+  /** Goes back to what the file has. */
+  @action discardChanges() {
+    if (this.hasKeptEdit) removeKeptEdit(this.runtime, this.location);
+    this.hasKeptEdit = false;
+    this.source = this.savedText;
+  }
+
+  /** Answers whether the file has the text now. A toast tells why not. */
+  async save(runtime: AppRuntime): Promise<boolean> {
+    if (!(this.containerId || this.computerId) || !this.filePath) return false;
+    // An edit of an earlier page comes back with the text of the file.
+    if (this.hasKeptEdit) await this.load(runtime);
+    const { hasKeptEdit, hasUnsavedText, isSaving, readOnly, text } = this;
+    if (hasKeptEdit || isSaving || readOnly) return false;
+    if (!hasUnsavedText) return true;
+    this.markSaving();
+    try {
+      return await (await loadContentCode()).saveFileContent(this, runtime, text);
+    } catch (error) {
+      runtime.toast.error(failureText(error));
+      return false;
+    } finally {
+      if (this.isSaving) this.markSaveFailed();
+    }
+  }
+
+  @action markSaving() {
+    // What is being read may be older than the text, and would come after it.
+    if (this.loading) this.isOutdated = true;
+    this.abortLoad();
+    this.isSaving = true;
+    this.textBeingSaved = this.text;
+  }
+
+  @action markSaved(fileText: string, text: string) {
+    this.fileText = fileText;
+    this.savedText = text;
+    this.isSaving = false;
+    this.textBeingSaved = null;
+    // A frame shows what its address had when it was loaded.
+    if (this.isPreviewable) void this.resolvePreviewSrc();
+  }
+
+  @action markSaveFailed() {
+    this.isSaving = false;
+    this.textBeingSaved = null;
+  }
+
+  @action applyLocation(location: FileLocation) {
+    this.location = location;
+    this.spaceId = location.spaceId;
+    this.filePath = location.path;
+    const isInContainer = location.type === "container";
+    this.containerId = isInContainer ? location.containerId : undefined;
+    this.driveItemId = isInContainer ? location.driveItemId : undefined;
+    this.computerId = isInContainer ? undefined : location.computerId;
+  }
+
+  @action resyncLocation() {
+    this.location = fileLocationFromTarget(this.target) ?? null;
+  }
+
+  /** The open file was renamed or moved. */
+  @action setPath(path: string) {
+    this.filePath = path;
+    this.resyncLocation();
+  }
+
+  /** The same for one that may also lie in another container now. */
+  @action moveTo(containerId: string, path: string) {
+    const driveItemId = containerId === this.containerId ? this.driveItemId : undefined;
+    const { spaceId } = this;
+    this.applyLocation({ type: "container", spaceId, containerId, path, driveItemId });
+    this.refetch();
+    // Its address has the old path.
+    if (this.previewSrc) void this.resolvePreviewSrc();
+  }
+
+  ensureHtmlPreviewSrc() {
+    if (this.isPreviewable && !this.previewSrc && !this.previewSrcResolved) {
+      void this.resolvePreviewSrc();
+    }
+  }
+
+  @action retryPreviewSrc() {
+    this.previewSrc = null;
+    this.previewSrcResolved = false;
+    void this.resolvePreviewSrc();
+  }
+
+  @action letPreviewOut() {
+    this.isPreviewClosed = false;
+    this.retryPreviewSrc();
+  }
+
+  /** The earlier address stays in use until there is a new one. */
+  async resolvePreviewSrc(): Promise<void> {
+    const { location, runtime } = this;
+    const src =
+      location &&
+      runtime &&
+      (await loadContentCode()
+        .then((code) => code.resolveFilePreviewSrc(runtime, location, this.isPreviewClosed))
+        .catch(() => null));
+    this.setPreviewSrc(src ?? this.previewSrc);
+  }
+
+  openInFileTab(runtime = this.runtime): boolean {
+    if (!runtime || !this.canOpenInFileTab) return false;
+    const { spaceId, filePath, containerId, driveItemId, computerId, location } = this;
+    const place = { containerId, driveItemId, computerId, location: location ?? undefined };
+    runtime.panes.navigation.openResource({
+      config: { type: "file", spaceId, filePath, text: "", ...place },
+    });
+    return true;
+  }
+
+  revealInDrive(path: string | null) {
+    const { containerId, runtime, spaceId } = this;
+    if (!runtime || !containerId || !spaceId || path === null) return;
+    void runtime.drive.openFolderReference({ spaceId, containerId, path });
+  }
+
+  /** A toast tells of a failure. */
+  async download(): Promise<void> {
+    const { canDownload, runtime } = this;
+    if (!runtime || !canDownload) return;
+    await loadContentCode()
+      .then((code) => code.downloadFileContent(this, runtime))
+      .catch((error) => runtime.toast.error(failureText(error)));
+  }
+
+  exportToPdf() {
+    if (this.canExportPdf) this.runtime?.exportHtmlToPdf(this.text, this.fileName);
+  }
+
+  private get mimeType(): string {
+    return this.contentType?.split(";")[0]?.trim().toLowerCase() ?? "";
+  }
+
+  /** Whether this page has read the file, and follows it since. */
+  private get isRead(): boolean {
+    return this.loadState === "loaded" && this.opened !== null;
+  }
+
+  private differsFrom(savedText: string): boolean {
+    // Another length tells it without the text of a large document.
+    return this.hasKeptEdit || this.source.length !== savedText.length || this.text !== savedText;
+  }
+
+  private async read(runtime: AppRuntime, options: LoadOptions): Promise<void> {
+    const { signal } = options;
+    try {
+      const code = await loadContentCode();
+      if (signal.aborted) return;
+      this.opened ??= new code.OpenedFile(this, runtime);
+      await this.opened.load(options);
+    } catch (error) {
+      if (!signal.aborted && this.loadState !== "loaded") this.setLoadError(toError(error).message);
+    } finally {
+      if (!signal.aborted) this.endLoad();
+    }
+  }
+
+  private abortLoad() {
+    this.aborter?.abort(new DOMException("Superseded by a newer file load", "AbortError"));
+    this.aborter = null;
+    this.endLoad();
+  }
+
+  @action private endLoad() {
+    this.loading = null;
+    this.statusDetail = undefined;
+  }
+
+  @action private setPreviewSrc(src: string | null) {
+    this.previewSrc = src;
+    this.previewSrcResolved = true;
+  }
+
+  private holdObjectUrl(url: string | null) {
+    if (this.objectUrl && this.objectUrl !== url) URL.revokeObjectURL(this.objectUrl);
+    this.objectUrl = url;
+  }
+}

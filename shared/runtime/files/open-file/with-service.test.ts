@@ -1,0 +1,111 @@
+import { expect, test, vi } from "vitest";
+import type { TestServiceOptions } from "#platform/service/testing.ts";
+import { until } from "#platform/sync-engine/testing.ts";
+import { computerScript } from "../../../../tests/programs.ts";
+import { startConversation } from "../../../../tests/thread-device.ts";
+import { FileContent } from "./file-content.ts";
+
+async function startFiles(options?: TestServiceOptions) {
+  const { openDevice, service } = await startConversation(options);
+  const { runtime, intercept } = await openDevice();
+  const spaceId = runtime.space.currentSpaceId ?? "";
+  return {
+    service,
+    spaceId,
+    runtime,
+    intercept,
+    write: async (path: string, content: string) => {
+      await runtime.api.rpc.post("/spaces/:spaceId/containers/:containerId/write", {
+        param: { spaceId, containerId: "main" },
+        json: { path, content },
+      });
+    },
+    open: async (filePath: string, containerId = "main") => {
+      const file = new FileContent({ spaceId, containerId, filePath }, runtime);
+      await file.load(runtime);
+      return file;
+    },
+  };
+}
+
+test("only the edited word of a file changes, and a second reader gets the new text", async () => {
+  const { open, runtime, write } = await startFiles();
+  await write("a.txt", "\uFEFFone\r\ntwo\r\n");
+  const [file, reader] = [await open("a.txt"), await open("a.txt")];
+  file.setText("one\n2\n");
+  expect([await file.save(runtime), file.isDirty]).toEqual([true, false]);
+  reader.refetch();
+  await until(() => reader.text === "one\n2\n");
+  expect(reader.fileText).toBe("\uFEFFone\r\n2\r\n");
+});
+
+test("what can't be written tells why, and stays unsaved", async () => {
+  const { intercept, open, runtime, write } = await startFiles();
+  const told = vi.spyOn(runtime.toast, "error");
+  await write("a.txt", "one");
+  const file = await open("a.txt");
+  file.setText("two");
+  intercept.mockImplementation(() => {
+    throw new TypeError("Failed to fetch");
+  });
+  expect([await file.save(runtime), file.isDirty]).toEqual([false, true]);
+  expect(told).toHaveBeenCalledWith("Couldn't save a.txt: Connection failed");
+  intercept.mockReset();
+  file.setText("one");
+  expect(file.isDirty).toBe(false);
+  file.setText("two");
+  expect([await file.save(runtime), (await open("a.txt")).text]).toEqual([true, "two"]);
+});
+
+test("a link into a container that the user can't read begins no file", async () => {
+  const { open } = await startFiles();
+  expect(await open("new.md")).toMatchObject({ loadState: "loaded", text: "" });
+  expect(await open("new.md", "theirs")).toMatchObject({ loadError: "File not found" });
+  expect(await open("photo.png")).toMatchObject({ loadError: "File not found" });
+});
+
+test("a document is shown from an address of its own path, another one each time", async () => {
+  const { open, write } = await startFiles();
+  await write("in/a b.html", "<p>");
+  const file = await open("in/a b.html");
+  await until(() => file.previewSrc !== null);
+  const first = file.previewSrc;
+  expect(new URL(first ?? "").pathname).toBe("/in/a%20b.html");
+  await file.resolvePreviewSrc();
+  expect(file.previewSrc).not.toBe(first);
+});
+
+test("a file of a computer is read, written and begun like any other", async () => {
+  const options = { computerScript: await computerScript() };
+  const { runtime, service, spaceId } = await startFiles(options);
+  const space_ids = JSON.stringify([spaceId]);
+  const setState = (connection_state: string) =>
+    service.writeRow("computers", "office", { type: "device", space_ids, connection_state });
+  setState("online");
+  const open = async () => {
+    const file = new FileContent(
+      { spaceId, computerId: "office", filePath: "/home/a.txt" },
+      runtime,
+    );
+    await file.load(runtime);
+    return file;
+  };
+  const file = await open();
+  file.setText("Grüße");
+  expect([await file.save(runtime), (await open()).text]).toEqual([true, "Grüße"]);
+
+  setState("offline");
+  const told = vi.spyOn(runtime.toast, "error");
+  file.setText("more");
+  expect([await file.save(runtime), file.isDirty]).toEqual([false, true]);
+  expect(told.mock.lastCall?.[0]).toContain("Computer is offline");
+});
+
+test("once the line is back a text is read again, and a film goes on", async () => {
+  const { open, runtime } = await startFiles();
+  const connected = vi.spyOn(runtime.broadcast, "onConnected");
+  const [film, text] = [await open("film.mp4"), await open("a.txt")];
+  const { text: address } = film;
+  for (const [listener] of connected.mock.calls) listener();
+  expect([film.isReading, film.text, text.isReading]).toEqual([false, address, true]);
+});
