@@ -1,4 +1,4 @@
-import type { ScreenFrame } from "#shared/runtime/live-session/live-session-stream.ts";
+import type { ScreenFrame } from "#shared/runtime/computers/live-session/live-session-stream.ts";
 
 /** Draws frames on a canvas, no two of them in one painted picture. What comes quicker than that is skipped. */
 export class FramePainter {

@@ -1,5 +1,5 @@
+import { isPasteKey } from "#shared/runtime/computers/live-session/screen-input.ts";
 import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
-import { isPasteKey } from "#shared/runtime/live-session/screen-input.ts";
 
 interface Typing {
   /** A key goes down or up. */

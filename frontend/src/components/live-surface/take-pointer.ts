@@ -1,5 +1,5 @@
+import { buttonOf, pointOnScreen } from "#shared/runtime/computers/live-session/screen-input.ts";
 import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
-import { buttonOf, pointOnScreen } from "#shared/runtime/live-session/screen-input.ts";
 import type { LiveSessionInput } from "#shared/types/live-session.ts";
 
 /** Passes on what the pointer does in a viewer, whose canvas shows the screen. */

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import RFB from "@novnc/novnc";
+import { keyOf } from "#shared/runtime/computers/live-session/screen-input.ts";
 import { Disposers } from "#shared/runtime/ground/stores/disposers.ts";
-import { keyOf } from "#shared/runtime/live-session/screen-input.ts";
 import { isStreamAddress } from "#shared/url/link-checks.ts";
 import { hasKeyboard, takeCopiedText } from "./copied-text.ts";
 import { takeKeyboard } from "./take-keyboard.ts";

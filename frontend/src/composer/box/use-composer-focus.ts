@@ -1,10 +1,10 @@
 import { reaction } from "mobx";
 import { type RefObject, useEffect, useLayoutEffect } from "react";
+import type { TerminalTab } from "#shared/runtime/computers/terminal/terminal-tab.ts";
 import type { ComposerInput } from "#shared/runtime/conversation/composer/composer-input.ts";
 import { getInlineOverlayBridge } from "#shared/runtime/ground/overlay/inline-overlay-bridge.ts";
 import { takeFirstWords } from "#shared/runtime/ground/page/first-words.ts";
 import { passFocusOn } from "#shared/runtime/ground/page/focus.ts";
-import type { TerminalTab } from "#shared/runtime/terminal/terminal-tab.ts";
 import type { RichTextInputHandle } from "../../editor/rich-text-input.tsx";
 import { runtime } from "../../runtime.ts";
 import { COMPOSER_SCOPE, OPEN_COMPOSER_ADD_EVENT } from "../composer-scope.ts";

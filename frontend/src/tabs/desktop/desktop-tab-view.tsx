@@ -1,8 +1,8 @@
 import { observer } from "mobx-react-lite";
 import { useEffect, useRef } from "react";
 import styled from "styled-components";
+import type { DesktopTab } from "#shared/runtime/computers/live-session/desktop-tab.ts";
 import { isFocusNowhere } from "#shared/runtime/ground/page/focus.ts";
-import type { DesktopTab } from "#shared/runtime/live-session/desktop-tab.ts";
 import { LiveSurface } from "../../components/live-surface/live-surface.tsx";
 import {
   GateOverlay,

@@ -3,7 +3,7 @@ import { SidebarSimpleIcon } from "@phosphor-icons/react/SidebarSimple";
 import { TrashIcon } from "@phosphor-icons/react/Trash";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
-import type { DesktopTerminalStore } from "#shared/runtime/terminal/desktop-terminal-store.ts";
+import type { DesktopTerminalStore } from "#shared/runtime/computers/terminal/desktop-terminal-store.ts";
 import { ChromeIconButton } from "../../components/button/chrome-icon-button.tsx";
 import { ResizableContainer } from "../../components/resizable/resizable-container.tsx";
 import { oneLine } from "../../components/tokens/one-line.ts";

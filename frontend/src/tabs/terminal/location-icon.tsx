@@ -1,7 +1,7 @@
 import { FolderIcon } from "@phosphor-icons/react/Folder";
 import { GitBranchIcon } from "@phosphor-icons/react/GitBranch";
 import { TerminalWindowIcon } from "@phosphor-icons/react/TerminalWindow";
-import type { TerminalLocation } from "#shared/runtime/terminal/terminal-locations.ts";
+import type { TerminalLocation } from "#shared/runtime/computers/terminal/terminal-locations.ts";
 import { AppIcon } from "../../components/icon/app-icon.tsx";
 import { ComputerIcon } from "../../components/icon/computer-icon.tsx";
 

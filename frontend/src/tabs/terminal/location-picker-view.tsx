@@ -2,13 +2,13 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
 import styled from "styled-components";
-import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
-import type { LocationPicker } from "#shared/runtime/terminal/location-picker.ts";
+import type { LocationPicker } from "#shared/runtime/computers/terminal/location-picker.ts";
 import {
   locationSublabel,
   pickerPlaceholder,
-} from "#shared/runtime/terminal/terminal-locations.ts";
-import type { TerminalTab } from "#shared/runtime/terminal/terminal-tab.ts";
+} from "#shared/runtime/computers/terminal/terminal-locations.ts";
+import type { TerminalTab } from "#shared/runtime/computers/terminal/terminal-tab.ts";
+import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import { SlashSearchInput } from "../../components/form/slash-search-input.tsx";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 import { oneLine } from "../../components/tokens/one-line.ts";

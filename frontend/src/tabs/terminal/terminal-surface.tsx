@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { useEffect, useRef, useState } from "react";
 import styled from "styled-components";
-import type { TerminalTab } from "#shared/runtime/terminal/terminal-tab.ts";
+import type { TerminalTab } from "#shared/runtime/computers/terminal/terminal-tab.ts";
 import { GateOverlay, GateStatusCard } from "../../components/status/gate-status-card.tsx";
 import { runtime } from "../../runtime.ts";
 import { useTabKeyboard } from "../use-tab-keyboard.ts";

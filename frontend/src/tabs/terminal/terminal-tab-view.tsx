@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { useRef } from "react";
 import styled from "styled-components";
-import type { TerminalTab } from "#shared/runtime/terminal/terminal-tab.ts";
+import type { TerminalTab } from "#shared/runtime/computers/terminal/terminal-tab.ts";
 import { useFindBar } from "../../components/find/use-find-bar.ts";
 import { runtime } from "../../runtime.ts";
 import { LocationPickerView } from "./location-picker-view.tsx";

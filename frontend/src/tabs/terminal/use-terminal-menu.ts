@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { type MouseEvent, useEffect, useState } from "react";
+import type { TerminalTab } from "#shared/runtime/computers/terminal/terminal-tab.ts";
 import { isMacPlatform } from "#shared/runtime/ground/shortcuts/mac-platform.ts";
-import type { TerminalTab } from "#shared/runtime/terminal/terminal-tab.ts";
 import type { NativeMenuItem } from "#shared/types/menu.ts";
 import { menuPointOf } from "../../components/menu/native-menu.ts";
 import { PointMenu } from "../../components/menu/point-menu.ts";

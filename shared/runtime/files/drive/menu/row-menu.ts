@@ -1,6 +1,6 @@
 import { plural, t } from "@lingui/core/macro";
 import type { AppRuntime } from "../../../app-runtime.ts";
-import { checkoutLocationOf } from "../../../terminal/terminal-locations.ts";
+import { checkoutLocationOf } from "../../../computers/terminal/terminal-locations.ts";
 import { parseFsNodeKey, splitFsPath } from "../node-keys.ts";
 import { hasTrash } from "../trash/has-trash.ts";
 import type { DriveFlatRow } from "../tree/drive-row.ts";

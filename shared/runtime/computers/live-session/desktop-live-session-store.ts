@@ -1,4 +1,4 @@
-import type { DesktopTabConfig } from "../../types/tab-config.ts";
+import type { DesktopTabConfig } from "../../../types/tab-config.ts";
 import { DesktopTab } from "./desktop-tab.ts";
 import { LiveSessionStore } from "./live-session-store.ts";
 

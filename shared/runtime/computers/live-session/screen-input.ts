@@ -1,5 +1,5 @@
-import { isMacPlatform } from "../ground/shortcuts/mac-platform.ts";
-import { commandKey } from "../ground/shortcuts/shortcut-keys.ts";
+import { isMacPlatform } from "../../ground/shortcuts/mac-platform.ts";
+import { commandKey } from "../../ground/shortcuts/shortcut-keys.ts";
 
 interface Size {
   width: number;

@@ -1,6 +1,6 @@
 import { action, observableRef } from "mobx";
-import type { AppRuntime } from "../app-runtime.ts";
-import { newTabId } from "../workspace/tabs/config/tab-types.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { newTabId } from "../../workspace/tabs/config/tab-types.ts";
 import type { DesktopTerminalStore } from "./desktop-terminal-store.ts";
 import { TerminalTab } from "./terminal-tab.ts";
 

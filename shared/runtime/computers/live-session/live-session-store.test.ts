@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { LiveSessionInput, LiveSessionNews } from "../../types/live-session.ts";
-import { replaceMembers, testRuntime } from "../testing.ts";
+import type { LiveSessionInput, LiveSessionNews } from "../../../types/live-session.ts";
+import { replaceMembers, testRuntime } from "../../testing.ts";
 import { LiveSessionStream } from "./live-session-stream.ts";
 
 const url = "ws://127.0.0.1:4680/ws/screen/secret";

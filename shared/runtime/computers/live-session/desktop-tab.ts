@@ -1,17 +1,17 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observable, observableRef, reaction, when } from "mobx";
-import type { DesktopTabConfig } from "../../types/tab-config.ts";
-import { deepLinkPath } from "../../url/build-deep-link.ts";
-import type { AppRuntime } from "../app-runtime.ts";
-import type { LiveSessionRecord } from "../computers/panel/actions/session-actions.ts";
-import type { ComputerPanel } from "../computers/panel/computer-panel.ts";
-import { failureText } from "../ground/api/failure-text.ts";
-import { expectOkResponse } from "../ground/api/responses.ts";
-import type { TabIcon } from "../ground/icons/tab-icon.ts";
-import type { Disposer } from "../ground/stores/disposers.ts";
+import type { DesktopTabConfig } from "../../../types/tab-config.ts";
+import { deepLinkPath } from "../../../url/build-deep-link.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { failureText } from "../../ground/api/failure-text.ts";
+import { expectOkResponse } from "../../ground/api/responses.ts";
+import type { TabIcon } from "../../ground/icons/tab-icon.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
+import type { PaletteAction } from "../../workspace/palette/palette-records.ts";
+import type { AsksBeforeClosing, TabCloseConfirm } from "../../workspace/tabs/open-tab.ts";
+import type { LiveSessionRecord } from "../panel/actions/session-actions.ts";
+import type { ComputerPanel } from "../panel/computer-panel.ts";
 import { sessionStatusText } from "../terminal/session-status-text.ts";
-import type { PaletteAction } from "../workspace/palette/palette-records.ts";
-import type { AsksBeforeClosing, TabCloseConfirm } from "../workspace/tabs/open-tab.ts";
 
 /** "creating" has no session yet, "connecting" one whose stream can't be opened yet. */
 export type DesktopSessionStatus = "creating" | "connecting" | "ready" | "failed";

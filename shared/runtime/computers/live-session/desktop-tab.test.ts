@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
-import type { DesktopTabConfig } from "../../types/tab-config.ts";
-import { openTestPanel } from "../computers/panel/testing.ts";
-import { replaceMembers } from "../testing.ts";
+import type { DesktopTabConfig } from "../../../types/tab-config.ts";
+import { replaceMembers } from "../../testing.ts";
+import { openTestPanel } from "../panel/testing.ts";
 import { DesktopTab } from "./desktop-tab.ts";
 
 const url = "ws://127.0.0.1/ws/screen/secret";

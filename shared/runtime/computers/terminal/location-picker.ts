@@ -1,5 +1,5 @@
 import { action, computed, observable } from "mobx";
-import type { AppRuntime } from "../app-runtime.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
 import type { DesktopTerminalStore } from "./desktop-terminal-store.ts";
 import { filterLocations, type TerminalLocation, terminalLocations } from "./terminal-locations.ts";
 

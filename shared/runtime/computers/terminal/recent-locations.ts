@@ -1,7 +1,7 @@
 import { action, observable } from "mobx";
-import { attempt } from "../../attempt.ts";
-import { listOf } from "../../json.ts";
-import type { AppRuntime } from "../app-runtime.ts";
+import { attempt } from "../../../attempt.ts";
+import { listOf } from "../../../json.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
 
 const MAX_KEYS = 8;
 

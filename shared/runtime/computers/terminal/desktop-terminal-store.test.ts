@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { SqlRow } from "../../sync/engine.ts";
-import type { TerminalTabConfig } from "../../types/tab-config.ts";
-import type { MuxChannelHandler } from "../ground/realtime/mux-client.ts";
-import { testRuntime } from "../testing.ts";
+import type { SqlRow } from "../../../sync/engine.ts";
+import type { TerminalTabConfig } from "../../../types/tab-config.ts";
+import type { MuxChannelHandler } from "../../ground/realtime/mux-client.ts";
+import { testRuntime } from "../../testing.ts";
 import { DesktopTerminalStore } from "./desktop-terminal-store.ts";
 import { LocationPicker } from "./location-picker.ts";
 import type { TerminalScreen } from "./shell-connection.ts";

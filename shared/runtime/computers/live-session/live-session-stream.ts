@@ -1,13 +1,13 @@
 import { t } from "@lingui/core/macro";
 import { action, observable, observableRef } from "mobx";
-import { parseRecord } from "../../json.ts";
+import { parseRecord } from "../../../json.ts";
 import type {
   FrameId,
   LiveSessionInput,
   LiveSessionNews,
   LiveSessionRequest,
-} from "../../types/live-session.ts";
-import { isStreamAddress } from "../../url/link-checks.ts";
+} from "../../../types/live-session.ts";
+import { isStreamAddress } from "../../../url/link-checks.ts";
 
 const reconnectDelayMs = 750;
 

@@ -1,7 +1,7 @@
 import { reaction } from "mobx";
-import { toError } from "../../to-error.ts";
-import type { TerminalSessionSpec } from "../../types/terminal.ts";
-import type { DesktopComputer } from "../computers/device/desktop-computer.ts";
+import { toError } from "../../../to-error.ts";
+import type { TerminalSessionSpec } from "../../../types/terminal.ts";
+import type { DesktopComputer } from "../device/desktop-computer.ts";
 import type { ShellLink, ShellListener, ShellPlace } from "./shell-link.ts";
 
 /** The device's program hears what was drawn only now and then. */

@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
-import type { SqlRow } from "../../sync/engine.ts";
-import type { ComputerRow } from "../computers/list/computer-settings-store.ts";
+import type { SqlRow } from "../../../sync/engine.ts";
+import type { ComputerRow } from "../list/computer-settings-store.ts";
 
 /** A place where a terminal can open. */
 export interface TerminalLocation {

@@ -1,9 +1,9 @@
-import type { SqlRow } from "../../sync/engine.ts";
-import type { TerminalTabConfig } from "../../types/tab-config.ts";
-import type { AppRuntime } from "../app-runtime.ts";
-import type { ComputerRow } from "../computers/list/computer-settings-store.ts";
-import { EmptyModule } from "../ground/stores/runtime-module.ts";
-import { PlaceholderTab } from "../placeholders/tab.ts";
+import type { SqlRow } from "../../../sync/engine.ts";
+import type { TerminalTabConfig } from "../../../types/tab-config.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { EmptyModule } from "../../ground/stores/runtime-module.ts";
+import { PlaceholderTab } from "../../placeholders/tab.ts";
+import type { ComputerRow } from "../list/computer-settings-store.ts";
 import type { TerminalTab } from "./terminal-tab.ts";
 
 export interface RunningShell {

@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import type { ComputerDisplayState } from "../computers/computer-states.ts";
+import type { ComputerDisplayState } from "../computer-states.ts";
 
 export interface SessionProgress {
   lifecycle: "creating" | "connecting" | "ready" | "failed";

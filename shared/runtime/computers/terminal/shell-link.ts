@@ -1,4 +1,4 @@
-import type { TerminalView } from "../../types/terminal.ts";
+import type { TerminalView } from "../../../types/terminal.ts";
 
 /** What a terminal hears of its shell. */
 export interface ShellListener {

@@ -1,8 +1,8 @@
 import { observable, runInAction } from "mobx";
-import { selectTerminalSessionTarget } from "../../sync/queries/computers.ts";
-import type { AppRuntime } from "../app-runtime.ts";
-import type { Disposer } from "../ground/stores/disposers.ts";
-import { EmptyModule } from "../ground/stores/runtime-module.ts";
+import { selectTerminalSessionTarget } from "../../../sync/queries/computers.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
+import { EmptyModule } from "../../ground/stores/runtime-module.ts";
 
 export interface TerminalSessionTarget {
   computerId: string;

@@ -3,8 +3,8 @@ import {
   type TerminalNews,
   type TerminalRequest,
   type TerminalSessionSpec,
-} from "../../types/terminal.ts";
-import type { AppRuntime } from "../app-runtime.ts";
+} from "../../../types/terminal.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
 import type { ShellLink, ShellListener, ShellPlace } from "./shell-link.ts";
 
 interface Session {
