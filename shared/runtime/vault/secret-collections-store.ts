@@ -5,7 +5,7 @@ import { textOf } from "../../json.ts";
 import type { SqlRow } from "../../sync/engine.ts";
 import { selectSecretCollections, selectSecretEnvironments } from "../../sync/queries/vault.ts";
 import type { GroupNames } from "../../types/secret.ts";
-import { catalogOf } from "../apps/app-catalog.ts";
+import { catalogOf } from "../apps/catalog/app-catalog.ts";
 import { ExpectedRows, withoutRows } from "../ground/sync/expected-rows.ts";
 import { type Outcome, outcomeOf } from "./outcome.ts";
 import type { VaultStore } from "./vault-store.ts";

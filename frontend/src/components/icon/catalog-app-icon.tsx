@@ -1,4 +1,4 @@
-import type { AppCatalogEntry } from "#shared/runtime/apps/catalog-entry.ts";
+import type { AppCatalogEntry } from "#shared/runtime/apps/catalog/catalog-entry.ts";
 import { AppIcon } from "./app-icon.tsx";
 
 /** Once it is installed, its letter has the same colour here as in the drive. */

@@ -3,12 +3,12 @@ import { observer } from "mobx-react-lite";
 import { type ComponentType, useLayoutEffect } from "react";
 import styled from "styled-components";
 import { translate } from "#shared/locale/i18n.ts";
-import { catalogOf } from "#shared/runtime/apps/app-catalog.ts";
-import { connectorsOf } from "#shared/runtime/connections/connectors.ts";
+import { catalogOf } from "#shared/runtime/apps/catalog/app-catalog.ts";
+import { connectorsOf } from "#shared/runtime/apps/connections/connectors.ts";
 import {
   type CustomizeSection,
   CustomizeStore,
-} from "#shared/runtime/customize/customize-store.ts";
+} from "#shared/runtime/apps/customize/customize-store.ts";
 import { PageDescription } from "../../components/page/page-text.ts";
 import { useShortcuts } from "../../components/shortcut/use-shortcut.ts";
 import { SimpleTooltip } from "../../components/tooltip/simple-tooltip.tsx";

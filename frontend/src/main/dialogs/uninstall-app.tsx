@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import { catalogOf } from "#shared/runtime/apps/app-catalog.ts";
+import { catalogOf } from "#shared/runtime/apps/catalog/app-catalog.ts";
 import { ConfirmPrompt } from "../../components/overlay/confirm-prompt.tsx";
 import { runtime } from "../../runtime.ts";
 

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
-import type { ConnectorItem } from "#shared/runtime/connections/connector-item.ts";
+import type { ConnectorItem } from "#shared/runtime/apps/connections/connector-item.ts";
 import { FirstSteps } from "#shared/runtime/workspace/onboarding/first-steps.ts";
 import { PlainButton, PrimaryButton } from "../../components/button/button.tsx";
 import { CatalogListRow } from "../../components/catalog/catalog-list-row.tsx";

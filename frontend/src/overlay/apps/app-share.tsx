@@ -2,7 +2,10 @@ import { CheckIcon } from "@phosphor-icons/react/Check";
 import { CopyIcon } from "@phosphor-icons/react/Copy";
 import { GlobeIcon } from "@phosphor-icons/react/Globe";
 import styled from "styled-components";
-import type { AppShareAction, AppShareProps } from "#shared/runtime/app-tab/live/share-panel.ts";
+import type {
+  AppShareAction,
+  AppShareProps,
+} from "#shared/runtime/apps/app-tab/live/share-panel.ts";
 import { typedAppSlug } from "#shared/url/app-slug.ts";
 import { BlueButton } from "../../components/button/button.tsx";
 import { FieldError } from "../../components/form/field-parts.tsx";

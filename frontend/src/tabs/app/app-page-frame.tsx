@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { useEffect, useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
 import { recordOf } from "#shared/json.ts";
-import type { AppWebView } from "#shared/runtime/app-tab/app-web-view.ts";
+import type { AppWebView } from "#shared/runtime/apps/app-tab/app-web-view.ts";
 import { normalizeShortcutKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import { PROGRAM_KEY_MESSAGE, PROGRAM_KEYS } from "#shared/types/app-preview.ts";
 import { frameAddress } from "#shared/url/link-checks.ts";

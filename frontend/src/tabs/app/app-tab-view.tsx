@@ -1,8 +1,8 @@
 import { observer } from "mobx-react-lite";
 import { useLayoutEffect } from "react";
 import styled from "styled-components";
-import type { AppTab } from "#shared/runtime/app-tab/app-tab.ts";
-import { OpenApp } from "#shared/runtime/app-tab/open-app.ts";
+import type { AppTab } from "#shared/runtime/apps/app-tab/app-tab.ts";
+import { OpenApp } from "#shared/runtime/apps/app-tab/open-app.ts";
 import { onDemand } from "../../components/on-demand.tsx";
 import { AppToolbar } from "./app-toolbar.tsx";
 import { InstalledAppPage } from "./installed-app-page.tsx";

@@ -10,14 +10,14 @@ import { ShareIcon } from "@phosphor-icons/react/Share";
 import { TerminalWindowIcon } from "@phosphor-icons/react/TerminalWindow";
 import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
-import type { AppShareAction } from "#shared/runtime/app-tab/live/share-panel.ts";
-import type { OpenApp } from "#shared/runtime/app-tab/open-app.ts";
+import type { AppShareAction } from "#shared/runtime/apps/app-tab/live/share-panel.ts";
+import type { OpenApp } from "#shared/runtime/apps/app-tab/open-app.ts";
 import {
   canRunDraftAction,
   type DraftActionId,
   type DraftBar,
   runDraftAction,
-} from "#shared/runtime/app-tab/releases/draft-bar.ts";
+} from "#shared/runtime/apps/app-tab/releases/draft-bar.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import {
   BlueButton,

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { type RefObject, useLayoutEffect, useRef, useState } from "react";
 import styled from "styled-components";
-import type { DraftBar } from "#shared/runtime/app-tab/releases/draft-bar.ts";
+import type { DraftBar } from "#shared/runtime/apps/app-tab/releases/draft-bar.ts";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";

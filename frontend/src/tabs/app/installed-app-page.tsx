@@ -1,9 +1,9 @@
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import styled from "styled-components";
-import type { OpenApp } from "#shared/runtime/app-tab/open-app.ts";
-import { pagelessText } from "#shared/runtime/app-tab/preview-phase.ts";
-import { catalogOf } from "#shared/runtime/apps/app-catalog.ts";
+import type { OpenApp } from "#shared/runtime/apps/app-tab/open-app.ts";
+import { pagelessText } from "#shared/runtime/apps/app-tab/preview-phase.ts";
+import { catalogOf } from "#shared/runtime/apps/catalog/app-catalog.ts";
 import { appLoaderUrl } from "#shared/url/app-identity-keys.ts";
 import { AppIcon } from "../../components/icon/app-icon.tsx";
 import { SpinnerRing } from "../../components/spinner/spinner-ring.tsx";

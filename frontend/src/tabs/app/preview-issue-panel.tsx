@@ -6,13 +6,13 @@ import { WarningCircleIcon } from "@phosphor-icons/react/WarningCircle";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
 import { formatRelativeAge } from "#shared/locale/relative-age.ts";
-import type { AppCheckoutComputer } from "#shared/runtime/app-tab/app-checkout-computer.ts";
-import type { OpenApp } from "#shared/runtime/app-tab/open-app.ts";
+import type { AppCheckoutComputer } from "#shared/runtime/apps/app-tab/app-checkout-computer.ts";
+import type { OpenApp } from "#shared/runtime/apps/app-tab/open-app.ts";
 import {
   type IssueAction,
   isFailureIssue,
   type PreviewIssue,
-} from "#shared/runtime/app-tab/preview-issue.ts";
+} from "#shared/runtime/apps/app-tab/preview-issue.ts";
 import { computerTypeLabel } from "#shared/runtime/computers/computer-kinds.ts";
 import { Button, PrimaryButton, SecondaryButton } from "../../components/button/button.tsx";
 import { ComputerIcon } from "../../components/icon/computer-icon.tsx";

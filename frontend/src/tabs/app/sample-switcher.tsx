@@ -1,9 +1,9 @@
 import { observer } from "mobx-react-lite";
 import { useLayoutEffect } from "react";
 import styled from "styled-components";
-import type { AppTab } from "#shared/runtime/app-tab/app-tab.ts";
-import { AppReviewMock } from "#shared/runtime/app-tab/review/app-review-mock.ts";
-import { realMode, reviewOptions } from "#shared/runtime/app-tab/review/review-scenarios.ts";
+import type { AppTab } from "#shared/runtime/apps/app-tab/app-tab.ts";
+import { AppReviewMock } from "#shared/runtime/apps/app-tab/review/app-review-mock.ts";
+import { realMode, reviewOptions } from "#shared/runtime/apps/app-tab/review/review-scenarios.ts";
 import { Button } from "../../components/button/button.tsx";
 import { Card } from "../../components/page/card.ts";
 import { Select } from "../../components/select/select.tsx";

@@ -1,4 +1,4 @@
-import type { StatusTone } from "#shared/runtime/app-tab/releases/status-tone.ts";
+import type { StatusTone } from "#shared/runtime/apps/app-tab/releases/status-tone.ts";
 
 const colors: Record<StatusTone, string> = {
   neutral: "var(--text-secondary)",

@@ -1,5 +1,5 @@
 import { useEffect, useRef } from "react";
-import type { OpenApp } from "#shared/runtime/app-tab/open-app.ts";
+import type { OpenApp } from "#shared/runtime/apps/app-tab/open-app.ts";
 import { isFocusNowhere } from "#shared/runtime/ground/page/focus.ts";
 
 /**

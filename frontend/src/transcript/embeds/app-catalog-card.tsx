@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
-import { catalogOf } from "#shared/runtime/apps/app-catalog.ts";
-import type { AppCatalogEntry } from "#shared/runtime/apps/catalog-entry.ts";
+import { catalogOf } from "#shared/runtime/apps/catalog/app-catalog.ts";
+import type { AppCatalogEntry } from "#shared/runtime/apps/catalog/catalog-entry.ts";
 import { visibleMarkdownText } from "#shared/sync/markdown/visible-text.ts";
 import { Button } from "../../components/button/button.tsx";
 import {

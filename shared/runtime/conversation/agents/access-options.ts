@@ -1,6 +1,6 @@
 import { computed } from "mobx";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { catalogOf } from "../../apps/app-catalog.ts";
+import { catalogOf } from "../../apps/catalog/app-catalog.ts";
 import { computerIconName, computerTypeLabel } from "../../computers/computer-kinds.ts";
 import { modelOptions } from "../models/model-options.ts";
 

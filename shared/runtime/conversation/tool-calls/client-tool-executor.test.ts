@@ -1,6 +1,6 @@
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { JsonRecord } from "../../../types/chat.ts";
-import { AppTab } from "../../app-tab/app-tab.ts";
+import { AppTab } from "../../apps/app-tab/app-tab.ts";
 import type { FileTab } from "../../files/open-file/tab/file-tab.ts";
 import { type FakeStores, testRuntime } from "../../testing.ts";
 import { waitForAppPreview } from "./tab/open-tab.ts";

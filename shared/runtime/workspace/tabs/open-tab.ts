@@ -1,11 +1,11 @@
 import type { SingletonTabType, TabConfigOf, TabType } from "../../../types/tab-config.ts";
-import type { AppTab } from "../../app-tab/app-tab.ts";
-import type { AppLogsTab } from "../../app-tab/logs/app-logs-tab.ts";
+import type { AppTab } from "../../apps/app-tab/app-tab.ts";
+import type { AppLogsTab } from "../../apps/app-tab/logs/app-logs-tab.ts";
+import type { SkillsTab } from "../../apps/customize/skills-tab.ts";
 import type { DesktopTab } from "../../computers/live-session/desktop-tab.ts";
 import type { TerminalTab } from "../../computers/terminal/terminal-tab.ts";
 import type { AgentTab } from "../../conversation/agents/agent-tab.ts";
 import type { ThreadTab } from "../../conversation/thread/tab/thread-tab.ts";
-import type { SkillsTab } from "../../customize/skills-tab.ts";
 import type { FileTab } from "../../files/open-file/tab/file-tab.ts";
 import type { TabIcon } from "../../ground/icons/tab-icon.ts";
 import type { VaultTab } from "../../vault/vault-tab.ts";

@@ -1,10 +1,10 @@
 import type { TabConfig, TabConfigOf, TabType } from "../../../types/tab-config.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { AppTab } from "../../app-tab/app-tab.ts";
-import { AppLogsTab } from "../../app-tab/logs/app-logs-tab.ts";
+import { AppTab } from "../../apps/app-tab/app-tab.ts";
+import { AppLogsTab } from "../../apps/app-tab/logs/app-logs-tab.ts";
+import { SkillsTab } from "../../apps/customize/skills-tab.ts";
 import { AgentTab } from "../../conversation/agents/agent-tab.ts";
 import { ThreadTab } from "../../conversation/thread/tab/thread-tab.ts";
-import { SkillsTab } from "../../customize/skills-tab.ts";
 import { FileTab } from "../../files/open-file/tab/file-tab.ts";
 import { PlaceholderTab } from "../../placeholders/tab.ts";
 import { VaultTab } from "../../vault/vault-tab.ts";

@@ -1,9 +1,9 @@
 import { t } from "@lingui/core/macro";
 import { PlusIcon } from "@phosphor-icons/react/Plus";
 import { observer } from "mobx-react-lite";
-import { catalogOf } from "#shared/runtime/apps/app-catalog.ts";
-import { askForApp } from "#shared/runtime/apps/ask-for-app.ts";
-import type { AppCatalogEntry } from "#shared/runtime/apps/catalog-entry.ts";
+import { catalogOf } from "#shared/runtime/apps/catalog/app-catalog.ts";
+import { askForApp } from "#shared/runtime/apps/catalog/ask-for-app.ts";
+import type { AppCatalogEntry } from "#shared/runtime/apps/catalog/catalog-entry.ts";
 import { Button } from "../../../components/button/button.tsx";
 import { CatalogListRow } from "../../../components/catalog/catalog-list-row.tsx";
 import { InstallButton } from "../../../components/catalog/install-button.tsx";

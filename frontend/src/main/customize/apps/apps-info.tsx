@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
-import { catalogOf } from "#shared/runtime/apps/app-catalog.ts";
+import { catalogOf } from "#shared/runtime/apps/catalog/app-catalog.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import { OverlayModal } from "../../../components/overlay/overlay-modal.tsx";
 import { runtime } from "../../../runtime.ts";

@@ -6,8 +6,8 @@ import type {
   ConnectorAccount,
   ConnectorAccountState,
   ConnectorItem,
-} from "#shared/runtime/connections/connector-item.ts";
-import { connectorsOf } from "#shared/runtime/connections/connectors.ts";
+} from "#shared/runtime/apps/connections/connector-item.ts";
+import { connectorsOf } from "#shared/runtime/apps/connections/connectors.ts";
 import { firstCharacter } from "#shared/runtime/ground/icons/first-character.ts";
 import { Button } from "../../../components/button/button.tsx";
 import { BrowserMenuItem } from "../../../components/menu/menu-elements.tsx";

@@ -1,6 +1,6 @@
 import { msg } from "@lingui/core/macro";
 import { translate } from "#shared/locale/i18n.ts";
-import type { ConnectorAction } from "#shared/runtime/connections/connector-item.ts";
+import type { ConnectorAction } from "#shared/runtime/apps/connections/connector-item.ts";
 
 const labels: Record<ConnectorAction, ReturnType<typeof msg>> = {
   coming_soon: msg`Coming soon`,

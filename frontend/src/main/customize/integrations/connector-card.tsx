@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import type { ConnectorItem } from "#shared/runtime/connections/connector-item.ts";
+import type { ConnectorItem } from "#shared/runtime/apps/connections/connector-item.ts";
 import { CatalogGridItem } from "../../../components/catalog/catalog-layout.tsx";
 import { runtime } from "../../../runtime.ts";
 import { ConnectorActionButton } from "./connector-action-button.tsx";

@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { CaretRightIcon } from "@phosphor-icons/react/CaretRight";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
-import type { ConnectorItem } from "#shared/runtime/connections/connector-item.ts";
+import type { ConnectorItem } from "#shared/runtime/apps/connections/connector-item.ts";
 import { PrimaryButton, SecondaryButton } from "../../../components/button/button.tsx";
 import { PageDescription, PageTitle, SectionHeading } from "../../../components/page/page-text.ts";
 import { fontSizes, spacing } from "../../../components/tokens/sizes.ts";

@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import type { ConnectorItem } from "#shared/runtime/connections/connector-item.ts";
+import type { ConnectorItem } from "#shared/runtime/apps/connections/connector-item.ts";
 import { IconTile, LetterIcon } from "../../../components/catalog/icon-tile.tsx";
 import {
   hasProviderLogo,

@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
-import type { ConnectorItem } from "#shared/runtime/connections/connector-item.ts";
-import { connectorsOf } from "#shared/runtime/connections/connectors.ts";
+import type { ConnectorItem } from "#shared/runtime/apps/connections/connector-item.ts";
+import { connectorsOf } from "#shared/runtime/apps/connections/connectors.ts";
 import { BrowserMenuItem } from "../../../components/menu/menu-elements.tsx";
 import { OptionsMenu } from "../../../components/menu/options-menu.tsx";
 import { runtime } from "../../../runtime.ts";

@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { useDeferredValue, useRef } from "react";
-import type { ConnectorItem } from "#shared/runtime/connections/connector-item.ts";
-import { connectorsOf } from "#shared/runtime/connections/connectors.ts";
+import type { ConnectorItem } from "#shared/runtime/apps/connections/connector-item.ts";
+import { connectorsOf } from "#shared/runtime/apps/connections/connectors.ts";
 import {
   CatalogEmpty,
   CatalogSection,

@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import type { FormEvent } from "react";
 import styled from "styled-components";
-import { connectorsOf } from "#shared/runtime/connections/connectors.ts";
+import { connectorsOf } from "#shared/runtime/apps/connections/connectors.ts";
 import type { CredentialField } from "#shared/types/app-definition.ts";
 import { webAddress } from "#shared/url/link-checks.ts";
 import { Button, PrimaryButton } from "../../../components/button/button.tsx";

@@ -4,7 +4,7 @@ import { PlusIcon } from "@phosphor-icons/react/Plus";
 import { observer } from "mobx-react-lite";
 import { useLayoutEffect } from "react";
 import styled from "styled-components";
-import { type SkillEntry, SkillsList } from "#shared/runtime/customize/skills-list.ts";
+import { type SkillEntry, SkillsList } from "#shared/runtime/apps/customize/skills-list.ts";
 import { Button } from "../../../components/button/button.tsx";
 import { CatalogListRow } from "../../../components/catalog/catalog-list-row.tsx";
 import { SegmentedControl } from "../../../components/form/segmented-control.tsx";

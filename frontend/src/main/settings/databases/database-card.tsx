@@ -4,14 +4,14 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import styled from "styled-components";
 import { formatShortDate } from "#shared/locale/date-texts.ts";
-import { databaseCredentialsOf } from "#shared/runtime/databases/database-credentials-store.ts";
+import { databaseCredentialsOf } from "#shared/runtime/apps/databases/database-credentials-store.ts";
 import {
   type DatabaseRow,
   providerLabel,
   type RealtimeSyncDisplay,
   realtimeSyncDisplay,
-} from "#shared/runtime/databases/database-entry.ts";
-import { databasesOf } from "#shared/runtime/databases/databases-store.ts";
+} from "#shared/runtime/apps/databases/database-entry.ts";
+import { databasesOf } from "#shared/runtime/apps/databases/databases-store.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import { BrowserMenuItem } from "../../../components/menu/menu-elements.tsx";
 import { ConfirmPrompt } from "../../../components/overlay/confirm-prompt.tsx";

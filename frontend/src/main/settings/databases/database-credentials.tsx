@@ -5,7 +5,7 @@ import styled from "styled-components";
 import {
   type DatabaseCredentialEntry,
   databaseCredentialsOf,
-} from "#shared/runtime/databases/database-credentials-store.ts";
+} from "#shared/runtime/apps/databases/database-credentials-store.ts";
 import { vaultOf } from "#shared/runtime/vault/vault-store.ts";
 import { OutlineButton } from "../../../components/button/button.tsx";
 import { CopyableValue } from "../../../components/form/copyable-value.tsx";

@@ -1,5 +1,5 @@
 import { observer } from "mobx-react-lite";
-import { databasesOf } from "#shared/runtime/databases/databases-store.ts";
+import { databasesOf } from "#shared/runtime/apps/databases/databases-store.ts";
 import type { PanelAction, PanelContentKey } from "#shared/types/overlay.ts";
 import { OverlayModal } from "../../../components/overlay/overlay-modal.tsx";
 import { runtime } from "../../../runtime.ts";

@@ -6,8 +6,8 @@ import { useState } from "react";
 import {
   type DatabaseRow,
   deletionCountdownLabel,
-} from "#shared/runtime/databases/database-entry.ts";
-import { databasesOf } from "#shared/runtime/databases/databases-store.ts";
+} from "#shared/runtime/apps/databases/database-entry.ts";
+import { databasesOf } from "#shared/runtime/apps/databases/databases-store.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import { Button, OutlineButton } from "../../../components/button/button.tsx";
 import { FieldError } from "../../../components/form/field-parts.tsx";

@@ -1,9 +1,9 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
-import { catalogOf } from "#shared/runtime/apps/app-catalog.ts";
-import type { ConnectorItem } from "#shared/runtime/connections/connector-item.ts";
-import { connectorsOf } from "#shared/runtime/connections/connectors.ts";
+import { catalogOf } from "#shared/runtime/apps/catalog/app-catalog.ts";
+import type { ConnectorItem } from "#shared/runtime/apps/connections/connector-item.ts";
+import { connectorsOf } from "#shared/runtime/apps/connections/connectors.ts";
 import { PlugIcon } from "../../../components/icon/plug-icon.tsx";
 import { smoothCorners } from "../../../components/tokens/corners.ts";
 import { fontSizes } from "../../../components/tokens/sizes.ts";

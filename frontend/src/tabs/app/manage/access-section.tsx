@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { GlobeIcon } from "@phosphor-icons/react/Globe";
 import { observer } from "mobx-react-lite";
-import type { OpenApp } from "#shared/runtime/app-tab/open-app.ts";
+import type { OpenApp } from "#shared/runtime/apps/app-tab/open-app.ts";
 import { typedAppSlug } from "#shared/url/app-slug.ts";
 import { Toggle } from "../../../components/form/switches.tsx";
 import { UrlField } from "../../../components/form/url-field.tsx";

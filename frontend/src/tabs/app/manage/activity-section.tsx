@@ -2,18 +2,18 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
 import styled from "styled-components";
-import { crashCardsOf } from "#shared/runtime/app-tab/live/crash-cards.ts";
-import { releaseCardOf } from "#shared/runtime/app-tab/live/release-card.ts";
-import type { OpenApp } from "#shared/runtime/app-tab/open-app.ts";
+import { crashCardsOf } from "#shared/runtime/apps/app-tab/live/crash-cards.ts";
+import { releaseCardOf } from "#shared/runtime/apps/app-tab/live/release-card.ts";
+import type { OpenApp } from "#shared/runtime/apps/app-tab/open-app.ts";
 import {
   canDeployAgain,
   type DeployJob,
   deployJobSummary,
   deployJobTitle,
   deployJobTone,
-} from "#shared/runtime/app-tab/releases/deploy-job.ts";
-import { runDraftAction } from "#shared/runtime/app-tab/releases/draft-bar.ts";
-import type { StatusTone } from "#shared/runtime/app-tab/releases/status-tone.ts";
+} from "#shared/runtime/apps/app-tab/releases/deploy-job.ts";
+import { runDraftAction } from "#shared/runtime/apps/app-tab/releases/draft-bar.ts";
+import type { StatusTone } from "#shared/runtime/apps/app-tab/releases/status-tone.ts";
 import { Button } from "../../../components/button/button.tsx";
 import { ShowMoreButton } from "../../../components/form/show-more-list.tsx";
 import { Card } from "../../../components/page/card.ts";

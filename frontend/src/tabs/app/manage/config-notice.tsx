@@ -1,7 +1,7 @@
 import { WarningCircleIcon } from "@phosphor-icons/react/WarningCircle";
 import { observer } from "mobx-react-lite";
-import { configIssue } from "#shared/runtime/app-tab/app-issue.ts";
-import type { OpenApp } from "#shared/runtime/app-tab/open-app.ts";
+import { configIssue } from "#shared/runtime/apps/app-tab/app-issue.ts";
+import type { OpenApp } from "#shared/runtime/apps/app-tab/open-app.ts";
 import { Button } from "../../../components/button/button.tsx";
 import { Card } from "../../../components/page/card.ts";
 import { CardHeaderRow } from "./card-parts.tsx";

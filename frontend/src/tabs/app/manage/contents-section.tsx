@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import type { OpenApp } from "#shared/runtime/app-tab/open-app.ts";
+import type { OpenApp } from "#shared/runtime/apps/app-tab/open-app.ts";
 import { CardGroup } from "./card-parts.tsx";
 import { PageCard, ProcessCardView, SkillCard } from "./component-cards.tsx";
 

@@ -8,7 +8,7 @@ import { LinkBreakIcon } from "@phosphor-icons/react/LinkBreak";
 import { observer } from "mobx-react-lite";
 import type { FormEvent, ReactNode } from "react";
 import styled from "styled-components";
-import type { AppDomain, DnsRecord } from "#shared/runtime/app-tab/live/app-domain.ts";
+import type { AppDomain, DnsRecord } from "#shared/runtime/apps/app-tab/live/app-domain.ts";
 import { PrimaryButton } from "../../../components/button/button.tsx";
 import { IconButton } from "../../../components/button/icon-button.tsx";
 import { TextInput } from "../../../components/field/text-input.ts";

@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import type { FormEvent, ReactNode } from "react";
 import styled from "styled-components";
-import type { EditedText } from "#shared/runtime/app-tab/live/edited-text.ts";
+import type { EditedText } from "#shared/runtime/apps/app-tab/live/edited-text.ts";
 import { PrimaryButton } from "../../../components/button/button.tsx";
 import { FieldError, FieldLabel } from "../../../components/form/field-parts.tsx";
 import { Card } from "../../../components/page/card.ts";

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import type { EditedText } from "#shared/runtime/app-tab/live/edited-text.ts";
-import type { OpenApp } from "#shared/runtime/app-tab/open-app.ts";
+import type { EditedText } from "#shared/runtime/apps/app-tab/live/edited-text.ts";
+import type { OpenApp } from "#shared/runtime/apps/app-tab/open-app.ts";
 import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
 import { TextInput } from "../../../components/field/text-input.ts";
 import { AppIcon } from "../../../components/icon/app-icon.tsx";

@@ -2,12 +2,12 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
 import { formatRunTime } from "#shared/locale/date-texts.ts";
-import type { ProcessCard } from "#shared/runtime/app-tab/process-card.ts";
+import type { ProcessCard } from "#shared/runtime/apps/app-tab/process-card.ts";
 import {
   type ProcessRun,
   runStatusText,
   runTriggerText,
-} from "#shared/runtime/app-tab/process-runs.ts";
+} from "#shared/runtime/apps/app-tab/process-runs.ts";
 import { ComputerIcon } from "../../../components/icon/computer-icon.tsx";
 import { StateDot } from "../../../components/status/state-dot.tsx";
 import { fontSizes, spacing } from "../../../components/tokens/sizes.ts";

@@ -1,5 +1,5 @@
 import type { AppRuntime } from "../../../app-runtime.ts";
-import { stopAppPreviewRows } from "../../../app-tab/preview-intent.ts";
+import { stopAppPreviewRows } from "../../../apps/app-tab/preview-intent.ts";
 
 /** What the user can have done with the previews of apps that run on computers. */
 export class AppPreviewActions {

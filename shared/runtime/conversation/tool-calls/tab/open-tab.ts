@@ -4,7 +4,7 @@ import type { JsonRecord } from "../../../../types/chat.ts";
 import type { ClientToolResult } from "../../../../types/realtime.ts";
 import type { TabConfig } from "../../../../types/tab-config.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
-import type { AppTab } from "../../../app-tab/app-tab.ts";
+import type { AppTab } from "../../../apps/app-tab/app-tab.ts";
 import type { PaneId } from "../../../workspace/panes/open-defaults.ts";
 import {
   fileTabOpenError,

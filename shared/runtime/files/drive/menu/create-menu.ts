@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import type { AppRuntime } from "../../../app-runtime.ts";
-import { askForApp } from "../../../apps/ask-for-app.ts";
+import { askForApp } from "../../../apps/catalog/ask-for-app.ts";
 import { fetchCommandCode } from "../../../ground/page/fetch-code.ts";
 import { pickFiles } from "../../../ground/page/pick-files.ts";
 import { createSkill } from "../skills/create-skill.ts";
