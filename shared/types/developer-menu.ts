@@ -1,4 +1,4 @@
-import type { DevToolsContextData } from "../runtime/dev-tools/dev-tools-registry.ts";
+import type { DevToolsContextData } from "../runtime/control/dev-tools/dev-tools-registry.ts";
 
 // What the developers' menu and its opener say to each other.
 

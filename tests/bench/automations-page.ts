@@ -1,7 +1,7 @@
 import { Cron } from "croner";
 import { autorun, observable, runInAction } from "mobx";
-import { AutomationPanel } from "#shared/runtime/automations/automation-panel.ts";
-import type { AutomationRow } from "#shared/runtime/automations/listed-automation.ts";
+import { AutomationPanel } from "#shared/runtime/control/automations/automation-panel.ts";
+import type { AutomationRow } from "#shared/runtime/control/automations/listed-automation.ts";
 import { testRuntime } from "#shared/runtime/testing.ts";
 
 declare global {

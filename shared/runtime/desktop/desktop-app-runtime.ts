@@ -6,6 +6,7 @@ import { schemeUrl } from "../../url/scheme-url.ts";
 import { DesktopComputer } from "../computers/device/desktop-computer.ts";
 import { DesktopLiveSessionStore } from "../computers/live-session/desktop-live-session-store.ts";
 import { DesktopTerminalStore } from "../computers/terminal/desktop-terminal-store.ts";
+import { DesktopUpdatesStore } from "../control/updates/desktop-updates-store.ts";
 import { safeLocalStorage } from "../ground/storage/page-storage.ts";
 import {
   cleanupWindowStorageKeys,
@@ -17,7 +18,6 @@ import type { CachedAsset, ConfirmOptions } from "../platform-hooks.ts";
 import { type PageModules, PageRuntime } from "../platforms/page-runtime.ts";
 import type { StoreFactories } from "../runtime-stores.ts";
 import { DesktopAccounts } from "../session/accounts/desktop-accounts.ts";
-import { DesktopUpdatesStore } from "../updates/desktop-updates-store.ts";
 import { DesktopWindowsStore } from "../workspace/windows/desktop-windows-store.ts";
 import { pushContextMenuLabels } from "./context-menu-labels.ts";
 import { wireDebugGlobal } from "./debug-global.ts";

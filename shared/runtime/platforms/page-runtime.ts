@@ -9,8 +9,8 @@ import {
 } from "../../settings/build-settings.ts";
 import { type EffectiveTheme, isThemeMode } from "../../theme/theme-mode.ts";
 import { AppRuntime } from "../app-runtime.ts";
+import { dataClearedKey } from "../control/dev-tools/data-cleared-key.ts";
 import { MicrophoneAudioStore } from "../conversation/dictation/microphone-audio-store.ts";
-import { dataClearedKey } from "../dev-tools/data-cleared-key.ts";
 import { askInOverlay } from "../ground/overlay/ask-in-overlay.ts";
 import { getOverlayClient } from "../ground/overlay/overlay-client.ts";
 import { OverlayToasts } from "../ground/overlay/overlay-toasts.ts";

@@ -1,8 +1,11 @@
 import { PlusIcon } from "@phosphor-icons/react/Plus";
 import { useRef } from "react";
 import { grouped } from "#shared/grouped.ts";
-import { type VaultFieldCategory, vaultFieldType } from "#shared/runtime/vault/field-types.ts";
-import { addableFieldTypes } from "#shared/runtime/vault/secret-kinds.ts";
+import {
+  type VaultFieldCategory,
+  vaultFieldType,
+} from "#shared/runtime/control/vault/field-types.ts";
+import { addableFieldTypes } from "#shared/runtime/control/vault/secret-kinds.ts";
 import type { AutofillFieldType, SecretKind } from "#shared/types/secret.ts";
 import { Button } from "../button/button.tsx";
 import {

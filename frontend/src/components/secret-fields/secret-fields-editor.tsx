@@ -4,9 +4,12 @@ import { XIcon } from "@phosphor-icons/react/X";
 import { observer } from "mobx-react-lite";
 import { type ReactNode, useState } from "react";
 import styled from "styled-components";
-import { vaultFieldType } from "#shared/runtime/vault/field-types.ts";
-import { generatePassword } from "#shared/runtime/vault/generate-password.ts";
-import type { FieldDraft, SecretFieldsDraft } from "#shared/runtime/vault/secret-fields-draft.ts";
+import { vaultFieldType } from "#shared/runtime/control/vault/field-types.ts";
+import { generatePassword } from "#shared/runtime/control/vault/generate-password.ts";
+import type {
+  FieldDraft,
+  SecretFieldsDraft,
+} from "#shared/runtime/control/vault/secret-fields-draft.ts";
 import type { SecretFieldSource } from "#shared/types/secret.ts";
 import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
 import type { ButtonProps } from "../button/button.tsx";

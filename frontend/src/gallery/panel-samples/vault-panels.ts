@@ -1,4 +1,4 @@
-import { secretTemplates } from "#shared/runtime/vault/secret-kinds.ts";
+import { secretTemplates } from "#shared/runtime/control/vault/secret-kinds.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import type { VaultAddSecret } from "../../overlay/vault/vault-add-secret.tsx";
 import type { VaultCollection, VaultEnvironment } from "../../overlay/vault/vault-group.tsx";

@@ -1,6 +1,6 @@
 import { useState } from "react";
-import { SecretFieldsDraft } from "#shared/runtime/vault/secret-fields-draft.ts";
-import { secretTemplates } from "#shared/runtime/vault/secret-kinds.ts";
+import { SecretFieldsDraft } from "#shared/runtime/control/vault/secret-fields-draft.ts";
+import { secretTemplates } from "#shared/runtime/control/vault/secret-kinds.ts";
 import { type PanelAction, PanelContentKey } from "#shared/types/overlay.ts";
 import { Button } from "../../components/button/button.tsx";
 import { ConfirmPrompt } from "../../components/overlay/confirm-prompt.tsx";

@@ -1,4 +1,4 @@
-import { formatTimeField, parseTimeField } from "#shared/runtime/automations/build-cron.ts";
+import { formatTimeField, parseTimeField } from "#shared/runtime/control/automations/build-cron.ts";
 
 /** As the platform's date input has it: "2026-03-05". */
 export function dayText(time: number): string {

@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { useEffect, useState } from "react";
-import type { AutomationEditor } from "#shared/runtime/automations/automation-editor.ts";
+import type { AutomationEditor } from "#shared/runtime/control/automations/automation-editor.ts";
 import type { FileContent } from "#shared/runtime/files/open-file/file-content.ts";
 import { contentOfPendingFile } from "#shared/runtime/files/open-file/pending-file-content.ts";
 import { FieldCaption, FieldGroup } from "../../components/form/field-parts.tsx";

@@ -7,9 +7,9 @@ import {
   monthlyWeekOptions,
   weekdayOptions,
   weekdayShortOptions,
-} from "#shared/runtime/automations/build-cron.ts";
-import { HOUR_STEPS, MINUTE_STEPS } from "#shared/runtime/automations/cron-schedule.ts";
-import type { ScheduleBuilder } from "#shared/runtime/automations/schedule-builder.ts";
+} from "#shared/runtime/control/automations/build-cron.ts";
+import { HOUR_STEPS, MINUTE_STEPS } from "#shared/runtime/control/automations/cron-schedule.ts";
+import type { ScheduleBuilder } from "#shared/runtime/control/automations/schedule-builder.ts";
 import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
 import { OutlineButton } from "../../components/button/button.tsx";
 import { TextInput } from "../../components/field/text-input.ts";

@@ -4,8 +4,8 @@ import { observer } from "mobx-react-lite";
 import { type FormEvent, type KeyboardEvent, useRef } from "react";
 import styled from "styled-components";
 import { translate } from "#shared/locale/i18n.ts";
-import type { ScheduleBuilder } from "#shared/runtime/automations/schedule-builder.ts";
-import { withTimezone } from "#shared/runtime/automations/timezones.ts";
+import type { ScheduleBuilder } from "#shared/runtime/control/automations/schedule-builder.ts";
+import { withTimezone } from "#shared/runtime/control/automations/timezones.ts";
 import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
 import { PrimaryButton } from "../../components/button/button.tsx";
 import {

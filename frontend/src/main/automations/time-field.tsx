@@ -3,7 +3,7 @@ import { ClockIcon } from "@phosphor-icons/react/Clock";
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
 import styled from "styled-components";
 import { formatClockTime } from "#shared/locale/date-texts.ts";
-import { formatTimeField } from "#shared/runtime/automations/build-cron.ts";
+import { formatTimeField } from "#shared/runtime/control/automations/build-cron.ts";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 import { spacing } from "../../components/tokens/sizes.ts";
 import type { MomentFieldProps } from "./date-field.tsx";

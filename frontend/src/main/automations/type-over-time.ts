@@ -1,4 +1,4 @@
-import { parseTimeField } from "#shared/runtime/automations/build-cron.ts";
+import { parseTimeField } from "#shared/runtime/control/automations/build-cron.ts";
 
 export interface TypedTime {
   /** Such as "09:30". */

@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
 import styled from "styled-components";
-import type { SettingsNavigation } from "#shared/runtime/settings/settings-navigation.ts";
+import type { SettingsNavigation } from "#shared/runtime/control/settings/settings-navigation.ts";
 import { InfoCallout } from "../../components/page/info.tsx";
 import { PageDescription, PageHeader, PageTitle } from "../../components/page/page-text.ts";
 import { runtime } from "../../runtime.ts";

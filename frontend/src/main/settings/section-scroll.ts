@@ -1,9 +1,9 @@
 import { reaction } from "mobx";
-import { Disposers } from "#shared/runtime/ground/stores/disposers.ts";
 import type {
   SettingsNavigation,
   SettingsPlace,
-} from "#shared/runtime/settings/settings-navigation.ts";
+} from "#shared/runtime/control/settings/settings-navigation.ts";
+import { Disposers } from "#shared/runtime/ground/stores/disposers.ts";
 import { prefersStillness } from "../../components/tokens/motion.ts";
 import { runtime } from "../../runtime.ts";
 

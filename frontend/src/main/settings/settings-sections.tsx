@@ -11,7 +11,7 @@ import { UserCircleIcon } from "@phosphor-icons/react/UserCircle";
 import { UsersIcon } from "@phosphor-icons/react/Users";
 import { WarningIcon } from "@phosphor-icons/react/Warning";
 import type { ComponentType, ReactNode } from "react";
-import type { SettingsEntry } from "#shared/runtime/settings/settings-navigation.ts";
+import type { SettingsEntry } from "#shared/runtime/control/settings/settings-navigation.ts";
 import { keywordsOf } from "#shared/runtime/workspace/palette/global-actions.ts";
 import { AiLimitsSection } from "./ai-safety/ai-limits-section.tsx";
 import { ToolPoliciesSection } from "./ai-safety/tool-policies-section.tsx";

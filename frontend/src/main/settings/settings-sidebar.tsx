@@ -5,7 +5,7 @@ import { computed } from "mobx";
 import { observer } from "mobx-react-lite";
 import { type ReactNode, type Ref, useState } from "react";
 import styled from "styled-components";
-import type { SettingsNavigation } from "#shared/runtime/settings/settings-navigation.ts";
+import type { SettingsNavigation } from "#shared/runtime/control/settings/settings-navigation.ts";
 import { LetterTile } from "../../components/avatar/letter-tile.tsx";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 import { oneLine } from "../../components/tokens/one-line.ts";

@@ -1,4 +1,4 @@
-import type { MessengerPanelProps } from "#shared/runtime/support/messenger-panel.ts";
+import type { MessengerPanelProps } from "#shared/runtime/control/support/messenger-panel.ts";
 import type { MessengerOpening } from "#shared/types/support-frame.ts";
 
 type Identity = Omit<MessengerPanelProps, "action" | "conversationId">;

@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { useEffect, useRef, useState } from "react";
-import type { MessengerPanelProps } from "#shared/runtime/support/messenger-panel.ts";
+import type { MessengerPanelProps } from "#shared/runtime/control/support/messenger-panel.ts";
 import { API_URL } from "#shared/settings/build-settings.ts";
 import type { PanelLayout } from "#shared/types/overlay.ts";
 import type {

@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { useEffect, useEffectEvent, useState } from "react";
 import styled from "styled-components";
-import { SecretFieldsDraft } from "#shared/runtime/vault/secret-fields-draft.ts";
+import { SecretFieldsDraft } from "#shared/runtime/control/vault/secret-fields-draft.ts";
 import type { SecretKind } from "#shared/types/secret.ts";
 import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
 import { PrimaryButton } from "../../components/button/button.tsx";

@@ -1,4 +1,4 @@
-import type { NewSecretForm } from "#shared/runtime/vault/vault-dialogs.ts";
+import type { NewSecretForm } from "#shared/runtime/control/vault/vault-dialogs.ts";
 import type { GroupNames, SecretKind, SecretScope } from "#shared/types/secret.ts";
 
 /** What every dialog of the vault is told while its opener carries out what it has reported. */

@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import type { OpenVault } from "#shared/runtime/vault/open-vault.ts";
+import type { OpenVault } from "#shared/runtime/control/vault/open-vault.ts";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 import { AddButton, Chip, Chips } from "./list-parts.tsx";
 import { environmentActions, useActionMenu } from "./vault-actions.ts";

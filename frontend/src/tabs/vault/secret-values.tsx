@@ -2,15 +2,15 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
 import styled from "styled-components";
-import { humanizeFieldKey } from "#shared/runtime/vault/field-types.ts";
-import { BODY_KEY, type OpenSecret } from "#shared/runtime/vault/open-secret.ts";
+import { humanizeFieldKey } from "#shared/runtime/control/vault/field-types.ts";
+import { BODY_KEY, type OpenSecret } from "#shared/runtime/control/vault/open-secret.ts";
 import {
   bodyText,
   MASKED_SECRET_VALUE,
   type SecretRecord,
   valueText,
-} from "#shared/runtime/vault/secret-record.ts";
-import { shownValue } from "#shared/runtime/vault/shown-value.ts";
+} from "#shared/runtime/control/vault/secret-record.ts";
+import { shownValue } from "#shared/runtime/control/vault/shown-value.ts";
 import type { SecretField } from "#shared/types/secret.ts";
 import { PlainButton } from "../../components/button/button.tsx";
 import { filledFieldStyle } from "../../components/field/field-style.ts";

@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { type KeyboardEvent, useRef } from "react";
 import styled from "styled-components";
-import type { OpenVault } from "#shared/runtime/vault/open-vault.ts";
+import type { OpenVault } from "#shared/runtime/control/vault/open-vault.ts";
 import { SlashSearchInput } from "../../components/form/slash-search-input.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
 import { EnvironmentChips } from "./environment-chips.tsx";

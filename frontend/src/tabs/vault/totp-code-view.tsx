@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import styled from "styled-components";
-import { generateTotpCode, type TotpCode } from "#shared/runtime/vault/totp-code.ts";
+import { generateTotpCode, type TotpCode } from "#shared/runtime/control/vault/totp-code.ts";
 import { spacing } from "../../components/tokens/sizes.ts";
 
 const Line = styled.div`

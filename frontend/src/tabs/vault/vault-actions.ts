@@ -1,11 +1,11 @@
 import { t } from "@lingui/core/macro";
 import { type MouseEvent, useEffect, useState } from "react";
-import type { OpenVault } from "#shared/runtime/vault/open-vault.ts";
+import type { OpenVault } from "#shared/runtime/control/vault/open-vault.ts";
 import type {
   SecretCollection,
   SecretEnvironment,
-} from "#shared/runtime/vault/secret-collections-store.ts";
-import type { SecretRecord } from "#shared/runtime/vault/secret-record.ts";
+} from "#shared/runtime/control/vault/secret-collections-store.ts";
+import type { SecretRecord } from "#shared/runtime/control/vault/secret-record.ts";
 import type { NativeMenuItem } from "#shared/types/menu.ts";
 import { menuPointOf } from "../../components/menu/native-menu.ts";
 import { PointMenu } from "../../components/menu/point-menu.ts";

@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import { discardQuestion, type OpenVault } from "#shared/runtime/vault/open-vault.ts";
-import { secretTemplates } from "#shared/runtime/vault/secret-kinds.ts";
-import type { SecretGroup, VaultDialog } from "#shared/runtime/vault/vault-dialogs.ts";
+import { discardQuestion, type OpenVault } from "#shared/runtime/control/vault/open-vault.ts";
+import { secretTemplates } from "#shared/runtime/control/vault/secret-kinds.ts";
+import type { SecretGroup, VaultDialog } from "#shared/runtime/control/vault/vault-dialogs.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import { ConfirmPrompt } from "../../components/overlay/confirm-prompt.tsx";
 import { OverlayModal } from "../../components/overlay/overlay-modal.tsx";

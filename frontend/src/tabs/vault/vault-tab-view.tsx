@@ -12,10 +12,10 @@ import {
   useState,
 } from "react";
 import styled from "styled-components";
+import { OpenVault } from "#shared/runtime/control/vault/open-vault.ts";
+import type { VaultTab } from "#shared/runtime/control/vault/vault-tab.ts";
 import { getInlineOverlayBridge } from "#shared/runtime/ground/overlay/inline-overlay-bridge.ts";
 import { isFocusNowhere, passFocusOn } from "#shared/runtime/ground/page/focus.ts";
-import { OpenVault } from "#shared/runtime/vault/open-vault.ts";
-import type { VaultTab } from "#shared/runtime/vault/vault-tab.ts";
 import { PrimaryButton } from "../../components/button/button.tsx";
 import { useListKeyboardNav } from "../../components/list/use-list-keyboard-nav.ts";
 import { isEditableTarget } from "../../components/menu/native-menu.ts";

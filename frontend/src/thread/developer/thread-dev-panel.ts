@@ -1,12 +1,12 @@
 import type { MessageDescriptor } from "@lingui/core";
 import { t } from "@lingui/core/macro";
 import { translate } from "#shared/locale/i18n.ts";
+import type { DevToolsContext } from "#shared/runtime/control/dev-tools/dev-tools-registry.ts";
 import {
   ACTIVITY_PAGINATION_DEMO_LABELS,
   ROOT_PAGINATION_DEMO_LABELS,
 } from "#shared/runtime/conversation/thread/display/paged-display.ts";
 import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
-import type { DevToolsContext } from "#shared/runtime/dev-tools/dev-tools-registry.ts";
 
 type Item = DevToolsContext["sections"][number]["items"][number];
 

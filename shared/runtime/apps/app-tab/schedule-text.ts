@@ -1,6 +1,10 @@
 import { t } from "@lingui/core/macro";
 import { translate } from "../../../locale/i18n.ts";
-import { MINUTE_STEPS, parseCronSchedule, WEEKDAY_NAMES } from "../../automations/cron-schedule.ts";
+import {
+  MINUTE_STEPS,
+  parseCronSchedule,
+  WEEKDAY_NAMES,
+} from "../../control/automations/cron-schedule.ts";
 
 /** In few words, as on a card: "Weekdays at 8 AM". What has no such words stays as it is written. */
 export function scheduleText(expression: string): string {

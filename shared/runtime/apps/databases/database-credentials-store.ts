@@ -1,9 +1,9 @@
 import { t } from "@lingui/core/macro";
 import { action, observableRef, reaction } from "mobx";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { vaultOf } from "../../control/vault/vault-store.ts";
 import { failureText } from "../../ground/api/failure-text.ts";
 import { readJsonResponse } from "../../ground/api/responses.ts";
-import { vaultOf } from "../../vault/vault-store.ts";
 import { providerConfig } from "./database-entry.ts";
 import { databasePath, databasesOf } from "./databases-store.ts";
 

@@ -12,8 +12,8 @@ import {
 } from "../../../sync/queries/search.ts";
 import type { Maybe, Query } from "../../../sync/queries/sql.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import type { AutomationRow } from "../../automations/listed-automation.ts";
-import { scheduleLabel } from "../../automations/schedule-label.ts";
+import type { AutomationRow } from "../../control/automations/listed-automation.ts";
+import { scheduleLabel } from "../../control/automations/schedule-label.ts";
 import { DRIVE_ITEM_ICON_NAMES, parentPathOf } from "../../conversation/mentions/drive-mentions.ts";
 import { readRows } from "../../ground/db/read-rows.ts";
 import { matchesWordsInOrder, searchLikePattern } from "./search-text.ts";

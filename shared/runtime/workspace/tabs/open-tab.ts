@@ -4,11 +4,11 @@ import type { AppLogsTab } from "../../apps/app-tab/logs/app-logs-tab.ts";
 import type { SkillsTab } from "../../apps/customize/skills-tab.ts";
 import type { DesktopTab } from "../../computers/live-session/desktop-tab.ts";
 import type { TerminalTab } from "../../computers/terminal/terminal-tab.ts";
+import type { VaultTab } from "../../control/vault/vault-tab.ts";
 import type { AgentTab } from "../../conversation/agents/agent-tab.ts";
 import type { ThreadTab } from "../../conversation/thread/tab/thread-tab.ts";
 import type { FileTab } from "../../files/open-file/tab/file-tab.ts";
 import type { TabIcon } from "../../ground/icons/tab-icon.ts";
-import type { VaultTab } from "../../vault/vault-tab.ts";
 import type { NewTabStore } from "../new-tab/new-tab-store.ts";
 
 /** What a tab asks before it closes, while something would be lost with it. */

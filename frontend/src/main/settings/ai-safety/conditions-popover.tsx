@@ -4,10 +4,10 @@ import { observer } from "mobx-react-lite";
 import { type PointerEvent, useRef } from "react";
 import { createPortal } from "react-dom";
 import styled from "styled-components";
+import { policyFieldsOf } from "#shared/runtime/control/security/condition-fields.ts";
+import type { Conditions } from "#shared/runtime/control/security/conditions.ts";
+import { securityOf } from "#shared/runtime/control/security/security-store.ts";
 import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
-import { policyFieldsOf } from "#shared/runtime/security/condition-fields.ts";
-import type { Conditions } from "#shared/runtime/security/conditions.ts";
-import { securityOf } from "#shared/runtime/security/security-store.ts";
 import { PlainButton } from "../../../components/button/button.tsx";
 import {
   ButtonPopover,

@@ -11,7 +11,7 @@ import {
   apiKeyStatus,
   apiKeysOf,
   PAGE_SIZE,
-} from "#shared/runtime/api-keys/api-keys-store.ts";
+} from "#shared/runtime/control/api-keys/api-keys-store.ts";
 import { isFocusNowhere } from "#shared/runtime/ground/page/focus.ts";
 import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
 import { Button, PrimaryButton } from "../../../components/button/button.tsx";

@@ -6,7 +6,7 @@ import {
   type DatabaseCredentialEntry,
   databaseCredentialsOf,
 } from "#shared/runtime/apps/databases/database-credentials-store.ts";
-import { vaultOf } from "#shared/runtime/vault/vault-store.ts";
+import { vaultOf } from "#shared/runtime/control/vault/vault-store.ts";
 import { OutlineButton } from "../../../components/button/button.tsx";
 import { CopyableValue } from "../../../components/form/copyable-value.tsx";
 import { FieldError } from "../../../components/form/field-parts.tsx";

@@ -1,8 +1,11 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
-import { type UpdateStatus, updateStatusOf } from "#shared/runtime/updates/update-status.ts";
-import type { UpdatesStore } from "#shared/runtime/updates/updates-store.ts";
+import {
+  type UpdateStatus,
+  updateStatusOf,
+} from "#shared/runtime/control/updates/update-status.ts";
+import type { UpdatesStore } from "#shared/runtime/control/updates/updates-store.ts";
 import { Button } from "../../../components/button/button.tsx";
 import { Card } from "../../../components/page/card.ts";
 import { ListRowSubtitle, ListRowText, ListRowTitle } from "../../../components/page/list-row.tsx";

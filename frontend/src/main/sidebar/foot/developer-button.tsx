@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
-import type { DeveloperMenu } from "#shared/runtime/dev-tools/developer-menu.ts";
+import type { DeveloperMenu } from "#shared/runtime/control/dev-tools/developer-menu.ts";
 import { fetchCommandCode } from "#shared/runtime/ground/page/fetch-code.ts";
 import type { DevBuildAction } from "#shared/types/developer-menu.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
@@ -20,7 +20,7 @@ export const DeveloperButton = observer(function DeveloperButton() {
     if (menu) return menu.setOpen(open);
     const code = await fetchCommandCode(
       runtime,
-      () => import("#shared/runtime/dev-tools/developer-menu.ts"),
+      () => import("#shared/runtime/control/dev-tools/developer-menu.ts"),
     );
     if (!code) return;
     const first = new code.DeveloperMenu(runtime);

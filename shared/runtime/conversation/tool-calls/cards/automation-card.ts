@@ -3,7 +3,7 @@ import { ownValue, recordOf } from "../../../../json.ts";
 import { translate } from "../../../../locale/i18n.ts";
 import { sentenceCase, trimmedText } from "../../../../tools/label-text.ts";
 import { normalizeToolInput } from "../../../../tools/tool-input.ts";
-import { describeCronSchedule } from "../../../automations/cron-schedule.ts";
+import { describeCronSchedule } from "../../../control/automations/cron-schedule.ts";
 import { isRunningToolCall, type ToolCallSegment } from "../../thread/records/segments.ts";
 
 export interface AutomationCard {

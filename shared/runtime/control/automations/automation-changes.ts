@@ -1,0 +1,84 @@
+import { t } from "@lingui/core/macro";
+import { compareStructural } from "mobx";
+import { parseRecord } from "../../../json.ts";
+import type { ChatConfig } from "../../../types/chat.ts";
+import { DEFAULT_CRON_EXPRESSION } from "./build-cron.ts";
+import type { AutomationRow, ScheduleKind } from "./listed-automation.ts";
+
+/** What the form is about, by its columns. */
+export interface AutomationFields {
+  name: string;
+  schedule_kind: ScheduleKind;
+  schedule: string;
+  run_at: number | null;
+  schedule_timezone: string | null;
+  agent_id: string | null;
+  config: ChatConfig;
+}
+
+/** The same columns as they are stored. */
+export type StoredFields = Pick<AutomationRow, keyof AutomationFields>;
+
+/** The columns that differ, and of the config only the keys that do. */
+export type AutomationChanges = Partial<Omit<AutomationFields, "config">> & {
+  config?: Partial<ChatConfig>;
+};
+
+/** Changes as they are kept: the text of a config holds the changed keys alone. */
+export type StoredChanges = Partial<StoredFields>;
+
+export const blankAutomation: StoredFields = {
+  name: "",
+  schedule_kind: "cron",
+  schedule: DEFAULT_CRON_EXPRESSION,
+  run_at: null,
+  schedule_timezone: null,
+  agent_id: null,
+  config: null,
+};
+
+const scheduleColumns = ["schedule_kind", "schedule", "run_at", "schedule_timezone"] as const;
+
+export function automationChanges(
+  fields: AutomationFields,
+  before: AutomationFields,
+): AutomationChanges {
+  const { config, ...changes } = differing(fields, before);
+  return config ? { ...changes, config: differing(config, before.config) } : changes;
+}
+
+export function changesSchedule(changes: AutomationChanges): boolean {
+  return scheduleColumns.some((column) => column in changes);
+}
+
+export function storedChanges({ config, ...changes }: AutomationChanges): StoredChanges {
+  return { ...changes, ...(config && { config: JSON.stringify(config) }) };
+}
+
+/** All that a config holds beside the changes stays. */
+export function withChanges(
+  stored: StoredFields,
+  { config, ...changes }: StoredChanges,
+): StoredFields {
+  if (!config) return { ...stored, ...changes };
+  const merged = { ...parseRecord(stored.config), ...parseRecord(config) };
+  return { ...stored, ...changes, config: JSON.stringify(merged) };
+}
+
+/** The names of the changed fields, as the form calls them. */
+export function changedLabels(changes: AutomationChanges): string[] {
+  const labels = [
+    changes.name !== undefined && t`Name`,
+    changesSchedule(changes) && t`Schedule`,
+    changes.agent_id !== undefined && t`Agent`,
+    changes.config && t`Prompt`,
+  ];
+  return labels.filter((label) => typeof label === "string");
+}
+
+function differing<Fields extends object>(fields: Fields, others: Fields): Partial<Fields> {
+  const entries = Object.entries(fields).filter(
+    ([key, value]) => !compareStructural(value, others[key as keyof Fields]),
+  );
+  return Object.fromEntries(entries) as Partial<Fields>;
+}

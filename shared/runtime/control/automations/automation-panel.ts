@@ -1,0 +1,124 @@
+import { action, computed, observable, when } from "mobx";
+import { grouped } from "../../../grouped.ts";
+import type { SqlRow } from "../../../sync/engine.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
+import { membersOf } from "../../session/membership/space-members.ts";
+import { AutomationEditor } from "./automation-editor.ts";
+import { type AutomationRow, ListedAutomation } from "./listed-automation.ts";
+
+/** All that only pages about automations need. There is one for the life of the page, from `automations.openPanel`. */
+export class AutomationPanel {
+  readonly editor: AutomationEditor;
+  @observable private accessor deleteTargetId: string | null = null;
+  private lastListed: ReadonlyMap<string, ListedAutomation> = new Map();
+
+  /** Ends the wait for an automation that is to be opened. */
+  private stopWaiting: Disposer | null = null;
+
+  constructor(private readonly runtime: AppRuntime) {
+    this.editor = new AutomationEditor(runtime, this);
+    this.editor.init();
+  }
+
+  close() {
+    this.stopWaiting?.();
+    this.editor.close();
+  }
+
+  @computed get rowsById(): ReadonlyMap<string, AutomationRow> {
+    return new Map(this.runtime.automations.rows.map((row) => [row.id, row]));
+  }
+
+  /** The one changed last comes first. */
+  ofAgent(agentId: string): readonly ListedAutomation[] {
+    return this.byAgent.get(agentId) ?? [];
+  }
+
+  get userId(): string | undefined {
+    return this.runtime.session.user?.id;
+  }
+
+  /** Of the open space, by their ids. Empty until they are read. */
+  @computed get memberNames(): ReadonlyMap<string, string> {
+    const store = membersOf(this.runtime);
+    return new Map(store.members.map((member) => [member.user_id, store.nameOf(member)]));
+  }
+
+  /** The automation may be so new that its row is still to come. */
+  openReference(automationId: string) {
+    const { actions, panes } = this.runtime;
+    const { scopeKey } = panes;
+    this.stopWaiting?.();
+    this.stopWaiting = when(
+      () => panes.scopeKey !== scopeKey || this.rowsById.has(automationId),
+      () => {
+        const row = this.rowsById.get(automationId);
+        if (!row) return;
+        actions.openAutomations(row.agent_id ?? undefined);
+        this.editor.openEdit(row);
+      },
+    );
+  }
+
+  /** The automation that goes when the user agrees. */
+  get deleteTarget(): ListedAutomation | null {
+    return this.listed.get(this.deleteTargetId ?? "") ?? null;
+  }
+
+  @action requestDelete(id: string) {
+    this.deleteTargetId = id;
+  }
+
+  @action cancelDelete() {
+    this.deleteTargetId = null;
+  }
+
+  @action async confirmDelete(): Promise<void> {
+    const id = this.deleteTargetId;
+    this.deleteTargetId = null;
+    if (id) await this.runtime.db.delete("automations", "id = ?", [id]);
+  }
+
+  async disable({ id }: ListedAutomation): Promise<void> {
+    await this.change(id, { enabled: 0 });
+  }
+
+  /** Also has one go on that was paused for its failures. */
+  async enable({ id, needsTime, row }: ListedAutomation): Promise<void> {
+    if (row && needsTime) this.editor.openRevival(row);
+    else await this.change(id, { enabled: 1 });
+  }
+
+  /** From then on it runs in the user's own conversation. */
+  async takeOver({ id }: ListedAutomation): Promise<void> {
+    await this.change(id, { user_id: this.userId ?? null });
+  }
+
+  /** Shows the conversation in which an automation waits for an answer. */
+  async openQuestion({ row }: ListedAutomation): Promise<void> {
+    const { agents } = this.runtime;
+    const agentId = row?.agent_id ?? agents.spaceAssistant?.id;
+    if (agentId) await agents.message(agentId);
+  }
+
+  private async change(id: string, changes: SqlRow): Promise<void> {
+    await this.runtime.db.update("automations", changes, "id = ?", [id]);
+  }
+
+  /** Each is the same object for as long as its automation is there. */
+  @computed private get listed(): ReadonlyMap<string, ListedAutomation> {
+    const { lastListed } = this;
+    this.lastListed = new Map(
+      this.runtime.automations.rows.map(({ id }) => {
+        return [id, lastListed.get(id) ?? new ListedAutomation(id, this)];
+      }),
+    );
+    return this.lastListed;
+  }
+
+  @computed private get byAgent(): ReadonlyMap<string, readonly ListedAutomation[]> {
+    const assistantId = this.runtime.agents.spaceAssistant?.id ?? "";
+    return grouped([...this.listed.values()], ({ row }) => row?.agent_id ?? assistantId);
+  }
+}

@@ -1,0 +1,105 @@
+import { action, computed, observableRef } from "mobx";
+import { translate } from "../../../locale/i18n.ts";
+import type { PolicyCondition } from "../../../types/tool-policy.ts";
+import {
+  OPERATORS_BY_TYPE,
+  type PolicyField,
+  type PolicyValueSource,
+  policyFieldsOf,
+} from "./condition-fields.ts";
+import { type Conditions, completeConditions, operatorLabel } from "./conditions.ts";
+import { policyValueLabel } from "./value-labels.ts";
+
+export interface ConditionOption {
+  value: string;
+  label: string;
+}
+
+export type NamedValues = Record<PolicyValueSource, readonly ConditionOption[]>;
+
+/** The conditions of one rule while they are edited. They count only when they are applied. */
+export class ConditionDraft {
+  @observableRef accessor rows: readonly PolicyCondition[];
+  private readonly fields: readonly PolicyField[];
+
+  constructor(
+    /** What is edited: a listed rule, or the one that is being made. */
+    readonly owner: string,
+    toolId: string,
+    conditions: Conditions,
+    private readonly readNames: () => NamedValues,
+  ) {
+    this.rows = conditions ?? [];
+    this.fields = policyFieldsOf(toolId);
+  }
+
+  /** The field of one more condition. One that names a thing may stand in a draft once. */
+  @computed get nextField(): PolicyField | undefined {
+    return this.fields.find((field) => this.isFree(field));
+  }
+
+  @computed get canApply(): boolean {
+    return this.rows.length === 0 || this.conditions !== null;
+  }
+
+  get conditions(): Conditions {
+    return completeConditions(this.rows);
+  }
+
+  @action add() {
+    if (this.nextField) this.rows = [...this.rows, emptyCondition(this.nextField)];
+  }
+
+  @action change(index: number, values: Partial<PolicyCondition>) {
+    this.rows = this.rows.map((row, at) => (at === index ? { ...row, ...values } : row));
+  }
+
+  /** The operator and value of the field before mean nothing to another one. */
+  setField(index: number, name: string) {
+    const field = this.fieldOf(name);
+    if (field) this.change(index, emptyCondition(field));
+  }
+
+  @action remove(index: number) {
+    this.rows = this.rows.filter((_, at) => at !== index);
+  }
+
+  @action clear() {
+    this.rows = [];
+  }
+
+  fieldOptions({ field: current }: PolicyCondition): readonly ConditionOption[] {
+    const offered = this.fields.filter((field) => field.name === current || this.isFree(field));
+    const options = offered.map(({ name, label }) => ({ value: name, label: translate(label) }));
+    // Built-in rules also look at what only the service knows of a call.
+    return this.fieldOf(current) ? options : [{ value: current, label: current }, ...options];
+  }
+
+  operatorOptions({ field: name }: PolicyCondition): readonly ConditionOption[] {
+    const field = this.fieldOf(name);
+    return OPERATORS_BY_TYPE[field?.type ?? "string"].map((operator) => ({
+      value: operator,
+      label: operatorLabel(operator, field?.valueSource !== undefined),
+    }));
+  }
+
+  /** None where the value is typed, as several of them are. */
+  valueOptions({ field: name, op }: PolicyCondition): readonly ConditionOption[] {
+    const field = this.fieldOf(name);
+    if (op === "oneOf") return [];
+    if (field?.valueSource) return this.readNames()[field.valueSource];
+    return (field?.enumValues ?? []).map((value) => ({ value, label: policyValueLabel(value) }));
+  }
+
+  private isFree({ name, valueSource }: PolicyField): boolean {
+    return !valueSource || !this.rows.some(({ field }) => field === name);
+  }
+
+  private fieldOf(name: string): PolicyField | undefined {
+    return this.fields.find((field) => field.name === name);
+  }
+}
+
+function emptyCondition({ name, type }: PolicyField): PolicyCondition {
+  return { field: name, op: OPERATORS_BY_TYPE[type][0] ?? "eq", value: "" };
+}

@@ -1,0 +1,58 @@
+import { msg, plural } from "@lingui/core/macro";
+import { type MessageDescriptor, translate } from "../../../locale/i18n.ts";
+import type { ConditionOperator, PolicyCondition } from "../../../types/tool-policy.ts";
+import { policyFieldsOf } from "./condition-fields.ts";
+
+export type Conditions = readonly PolicyCondition[] | null;
+
+const OPERATOR_LABELS: Record<ConditionOperator, MessageDescriptor | string> = {
+  eq: msg`equals`,
+  contains: msg`contains`,
+  startsWith: msg`starts with`,
+  endsWith: msg`ends with`,
+  matches: msg`matches`,
+  gt: ">",
+  lt: "<",
+  gte: ">=",
+  lte: "<=",
+  oneOf: msg`is one of`,
+};
+
+const IS = msg`is`;
+
+/** With a name in place of an id, a field "is" its value. */
+export function operatorLabel(operator: ConditionOperator, isOfName = false): string {
+  const label = isOfName && operator === "eq" ? IS : OPERATOR_LABELS[operator];
+  return typeof label === "object" ? translate(label) : (label ?? operator);
+}
+
+/** The same for the same conditions in any order. Rules of a tool with the same key are one rule. */
+export function conditionsKey(conditions: Conditions): string {
+  const texts = (conditions ?? []).map(({ field, op, value }) => `${field}|${op}|${value}`);
+  return JSON.stringify(texts.sort());
+}
+
+/** What an editor leaves: rows without a value are not meant yet. */
+export function completeConditions(draft: readonly PolicyCondition[]): Conditions {
+  const complete = draft.filter(({ field, value }) => field && value);
+  return complete.length > 0 ? complete : null;
+}
+
+export function summarizeConditions(
+  toolId: string,
+  conditions: Conditions,
+  names: ReadonlyMap<string, string>,
+): string {
+  const [first, ...others] = conditions ?? [];
+  if (!first) return translate(msg`All`);
+  if (others.length > 0) {
+    return plural(others.length + 1, { one: "# condition", other: "# conditions" });
+  }
+  const field = policyFieldsOf(toolId).find(({ name }) => name === first.field);
+  const name = names.get(first.value);
+  return [
+    field ? translate(field.label) : first.field,
+    operatorLabel(first.op, name !== undefined),
+    name ?? first.value,
+  ].join(" ");
+}

@@ -1,0 +1,75 @@
+import {
+  isSafetyTool,
+  TOOL_NAMESPACES,
+  type ToolGroup,
+  toolGroupOf,
+} from "../../../tools/tool-vocabulary.ts";
+import type { PolicyRule } from "../../../types/tool-policy.ts";
+import type { Conditions } from "./conditions.ts";
+
+/** A rule as it is listed. */
+export interface EffectiveRule extends PolicyRule {
+  /** Stays the same while the rule does. */
+  key: string;
+  conditions: Conditions;
+  label: string;
+  conditionsSummary: string;
+  /** The row of a stored rule; null for a built-in one, and for a tool without any rule. */
+  id: string | null;
+}
+
+export interface RuleGroup {
+  group: ToolGroup | "other";
+  rules: readonly EffectiveRule[];
+}
+
+export const POLICY_TOOLS = TOOL_NAMESPACES.filter((tool) => !isSafetyTool(tool));
+
+/** First one rule for each tool, then all others that have conditions. */
+export function listedRules(
+  rules: readonly EffectiveRule[],
+  ruleOfBareTool: (toolId: string) => EffectiveRule,
+): readonly EffectiveRule[] {
+  const first = new Map<string, EffectiveRule>();
+  for (const rule of rules) {
+    const known = first.get(rule.toolId);
+    if (!known || rankOf(rule) > rankOf(known)) first.set(rule.toolId, rule);
+  }
+  const ofTools = POLICY_TOOLS.map((tool) => first.get(tool) ?? ruleOfBareTool(tool));
+  const isListed = new Set(ofTools);
+  const others = rules.filter((rule) => {
+    if (isListed.has(rule)) return false;
+    // Two devices may have stored a rule for all calls of a tool at once, and the agent obeys both.
+    const isSecond = rule.id !== null && isListed.has(first.get(rule.toolId) ?? rule);
+    return isSecond || Boolean(rule.conditions?.length);
+  });
+  return [...ofTools, ...others];
+}
+
+/** A stored rule stands for its tool before a built-in one, and one for all calls before others. */
+function rankOf({ id, conditions }: EffectiveRule): number {
+  return (id ? 2 : 0) + (conditions?.length ? 0 : 1);
+}
+
+/** Groups stand in the order of their first rules. */
+export function groupedRules(rules: readonly EffectiveRule[]): readonly RuleGroup[] {
+  const groups = new Map<RuleGroup["group"], EffectiveRule[]>();
+  for (const rule of rules) {
+    const group = toolGroupOf(rule.toolId) ?? "other";
+    const known = groups.get(group);
+    if (known) known.push(rule);
+    else groups.set(group, [rule]);
+  }
+  return Array.from(groups, ([group, rules]) => ({ group, rules }));
+}
+
+export function matchingRules(
+  rules: readonly EffectiveRule[],
+  filter: string,
+): readonly EffectiveRule[] {
+  const wanted = filter.toLowerCase();
+  if (!wanted) return rules;
+  return rules.filter(({ label, toolId, conditionsSummary }) =>
+    [label, toolId, conditionsSummary].some((text) => text.toLowerCase().includes(wanted)),
+  );
+}

@@ -1,0 +1,73 @@
+import { translate } from "../../../locale/i18n.ts";
+import type { SqlRow } from "../../../sync/engine.ts";
+import { toolDisplayName } from "../../../tools/tool-labels.ts";
+import {
+  DEFAULT_TOOL_POLICIES,
+  type DefaultPolicyName,
+  type PolicyDecision,
+  type PolicyRule,
+  parseConditions,
+} from "../../../types/tool-policy.ts";
+import { conditionsKey, summarizeConditions } from "./conditions.ts";
+import { DEFAULT_RULE_LABELS } from "./default-rule-labels.ts";
+import type { EffectiveRule } from "./effective-rules.ts";
+
+export interface ToolPolicyRow extends SqlRow {
+  id: string;
+  tool_id: string;
+  conditions: string | null;
+  policy: PolicyDecision;
+}
+
+/**
+ * Makes rules into what is listed, in one language and with the names that things have right now. The same row
+ * always gives the same object, so a change of one rule draws no other.
+ */
+export class RuleTexts {
+  readonly builtIn: readonly EffectiveRule[];
+  private readonly builtInLabels: ReadonlyMap<string, string>;
+  private readonly ofRows = new WeakMap<ToolPolicyRow, EffectiveRule>();
+  private readonly ofTools = new Map<string, EffectiveRule>();
+
+  constructor(private readonly names: ReadonlyMap<string, string>) {
+    const policies = Object.entries(DEFAULT_TOOL_POLICIES) as [DefaultPolicyName, PolicyRule][];
+    this.builtIn = policies.map(([name, rule]) =>
+      this.describe(rule, null, translate(DEFAULT_RULE_LABELS[name])),
+    );
+    this.builtInLabels = new Map(this.builtIn.map(({ key, label }) => [key, label]));
+  }
+
+  stored(row: ToolPolicyRow): EffectiveRule {
+    const known = this.ofRows.get(row);
+    if (known) return known;
+    const conditions = parseConditions(row.conditions);
+    const rule = this.describe({ toolId: row.tool_id, conditions, policy: row.policy }, row.id);
+    this.ofRows.set(row, rule);
+    return rule;
+  }
+
+  /** For a tool without any rule, whose calls all run. */
+  bareTool(toolId: string): EffectiveRule {
+    const known = this.ofTools.get(toolId);
+    if (known) return known;
+    const rule = this.describe({ toolId, conditions: null, policy: "allow" }, null);
+    this.ofTools.set(toolId, rule);
+    return rule;
+  }
+
+  private describe(rule: PolicyRule, id: string | null, label?: string): EffectiveRule {
+    const { toolId, conditions } = rule;
+    const key = ruleKey(toolId, conditions);
+    return {
+      ...rule,
+      id,
+      key,
+      label: label ?? this.builtInLabels.get(key) ?? toolDisplayName(toolId),
+      conditionsSummary: summarizeConditions(toolId, conditions, this.names),
+    };
+  }
+}
+
+export function ruleKey(toolId: string, conditions: PolicyRule["conditions"]): string {
+  return `${toolId}|${conditionsKey(conditions)}`;
+}

@@ -1,0 +1,152 @@
+import { autorun } from "mobx";
+import { expect, onTestFinished, test } from "vitest";
+import { until } from "#platform/sync-engine/testing.ts";
+import { startConversation } from "../../../../tests/thread-device.ts";
+import type { PolicyCondition } from "../../../types/tool-policy.ts";
+import { securityOf } from "./security-store.ts";
+import type { ToolPolicyStore } from "./tool-policy-store.ts";
+
+async function startSecurity() {
+  const { openDevice } = await startConversation();
+  const { runtime } = await openDevice();
+  const { limits, policies } = securityOf(runtime);
+  const rowsOf = (table: string) => runtime.db.getAll(`SELECT * FROM ${table}`);
+  // As a view does.
+  onTestFinished(autorun(() => void [policies.rules, limits.thresholds]));
+  await until(() => policies.namedValues.containers.length > 0);
+  return { limits, policies, rowsOf, runtime };
+}
+
+const ruleNamed = ({ rules }: ToolPolicyStore, label: string) => {
+  const rule = rules.find((rule) => rule.label === label);
+  if (!rule) throw new Error(`No rule "${label}"`);
+  return rule;
+};
+const on = (field: string, value: string): PolicyCondition => ({ field, op: "eq", value });
+
+test("a space without stored rules lists one rule for each tool, then the others", async () => {
+  const { policies } = await startSecurity();
+  const summaries = policies.rules.map(({ label, policy, conditionsSummary }) =>
+    [label, policy, conditionsSummary].join(", "),
+  );
+  expect(summaries.slice(0, 4)).toEqual([
+    "Browser navigation, allow, Action equals nav",
+    "Desktop automation, allow, All",
+    "Write files, allow, Action equals write",
+    "Git, allow, All",
+  ]);
+  expect([new Set(summaries).size, summaries.length]).toEqual([summaries.length, 57]);
+  expect(policies.groups.map(({ group }) => group)).toEqual(
+    "browser desktop files git apps databases knowledge secrets ai web terminal ui health automations".split(
+      " ",
+    ),
+  );
+  expect(policies.groups[2]?.rules.map(({ label }) => label)).toHaveLength(7);
+  policies.setFilter("PUSH");
+  expect(policies.groups.flatMap(({ rules }) => rules.map(({ label }) => label))).toEqual([
+    "Force push (run, destructive)",
+    "Push to remote (run)",
+    "Force push (PTY, destructive)",
+    "Push to remote (PTY)",
+  ]);
+});
+
+test("a stored rule takes the place of the built-in one until it is removed, and draws no other", async () => {
+  const { policies, rowsOf } = await startSecurity();
+  const before = policies.rules;
+  const rule = ruleNamed(policies, "Delete files or folders");
+  // The second change comes before the row of the first.
+  await Promise.all([policies.setPolicy(rule, "block"), policies.setPolicy(rule, "allow")]);
+  await until(() => ruleNamed(policies, rule.label).policy === "allow");
+  expect(await rowsOf("tool_policies")).toMatchObject([
+    { tool_id: "fs", conditions: '[{"field":"action","op":"eq","value":"delete"}]' },
+  ]);
+  expect(policies.rules.filter((rule) => !before.includes(rule))).toHaveLength(1);
+
+  await policies.removeRule(ruleNamed(policies, rule.label).id ?? "");
+  await until(() => ruleNamed(policies, rule.label).policy === "ask");
+  await policies.setPolicy(rule, "block");
+  await until(() => ruleNamed(policies, rule.label).policy === "block");
+});
+
+test("of two rules that devices have stored at once, both are listed and each can be changed", async () => {
+  const { policies, rowsOf, runtime } = await startSecurity();
+  const identity = { space_id: runtime.space.currentSpaceId, tool_id: "git", conditions: null };
+  for (const id of [crypto.randomUUID(), crypto.randomUUID()]) {
+    await runtime.db.insert("tool_policies", { id, ...identity, policy: "block" });
+  }
+  const both = () => policies.rules.filter(({ label }) => label === "Git");
+  await until(() => both().length === 2);
+  for (const rule of both()) await policies.setPolicy(rule, "allow");
+  expect(await rowsOf("tool_policies")).toMatchObject([{ policy: "allow" }, { policy: "allow" }]);
+});
+
+test("conditions are applied only when they have changed", async () => {
+  const { policies, rowsOf } = await startSecurity();
+  await policies.setPolicy(ruleNamed(policies, "Terminal actions"), "block");
+  await until(() => ruleNamed(policies, "Terminal actions").id !== null);
+  const stored = ruleNamed(policies, "Terminal actions");
+  await policies.applyConditions(stored, null);
+  expect(await rowsOf("tool_policies")).toHaveLength(1);
+
+  await policies.applyConditions(stored, [on("sessionId", "7")]);
+  await until(() =>
+    policies.rules.some(({ id, conditions }) => id === stored.id && conditions !== null),
+  );
+  const changed = policies.rules.find(({ id }) => id === stored.id);
+  expect(changed).toMatchObject({ label: "Terminal", conditionsSummary: "Session equals 7" });
+  if (changed) await policies.applyConditions(changed, null);
+  expect(await rowsOf("tool_policies")).toEqual([]);
+
+  const git = ruleNamed(policies, "Git");
+  await policies.applyConditions(git, [on("action", "push"), on("branch", "main")]);
+  await until(() => ruleNamed(policies, "Git").conditionsSummary === "2 conditions");
+  expect(ruleNamed(policies, "Git")).toMatchObject({ policy: "allow", id: expect.any(String) });
+});
+
+test("a new rule of another tool begins without the conditions of the first", async () => {
+  const { policies, rowsOf } = await startSecurity();
+  policies.startCreating();
+  policies.setNewTool("git");
+  policies.changeNewRule({ conditions: [on("branch", "main")] });
+  policies.setNewTool("fs");
+  await policies.saveNewRule();
+  expect(await rowsOf("tool_policies")).toMatchObject([
+    { tool_id: "fs", conditions: null, policy: "ask" },
+  ]);
+  expect(policies.newRule).toBeNull();
+});
+
+test("a draft offers a named thing once, and counts when a condition is whole", async () => {
+  const { policies } = await startSecurity();
+  policies.editConditions("new", "fs", [on("sqlRisk", "low")]);
+  const draft = policies.conditionDraft;
+  if (!draft) throw new Error("No draft");
+  const fieldsOf = (index: number) =>
+    draft.rows.slice(index, index + 1).flatMap((row) => {
+      return draft.fieldOptions(row).map(({ value }) => value);
+    });
+  expect(fieldsOf(0).slice(0, 2)).toEqual(["sqlRisk", "action"]);
+  draft.clear();
+  draft.add();
+  expect([draft.rows, draft.canApply]).toEqual([[on("action", "")], false]);
+
+  const container = "container_drive_item_id";
+  draft.setField(0, container);
+  draft.add();
+  expect([fieldsOf(0).includes(container), fieldsOf(1).includes(container)]).toEqual([true, false]);
+  const [files] = draft.valueOptions(on(container, ""));
+  expect(files?.label).toBe("Files");
+  draft.change(0, { value: files?.value });
+  expect([draft.canApply, draft.conditions]).toEqual([true, [on(container, files?.value ?? "")]]);
+});
+
+test("a limit has one row, however quickly it changes", async () => {
+  const { limits, rowsOf } = await startSecurity();
+  const counter = "files_deleted";
+  await Promise.all([limits.setThreshold(counter, 5), limits.setThreshold(counter, 3)]);
+  await until(() => limits.thresholds.get(counter) === 3);
+  expect(await rowsOf("ai_limits")).toHaveLength(1);
+  await limits.clearThreshold(counter);
+  await until(() => limits.thresholds.get(counter) === null);
+});
