@@ -12,7 +12,7 @@ import {
   suggestionKey,
   suggestionNavigateUrl,
   suggestionSubtitle,
-} from "#shared/runtime/omnibox/suggestion.ts";
+} from "#shared/runtime/browser/omnibox/suggestion.ts";
 import { Favicon } from "../../components/icon/favicon.tsx";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 import { oneLine } from "../../components/tokens/one-line.ts";

@@ -1,8 +1,8 @@
 import { observer } from "mobx-react-lite";
 import { type ReactNode, useRef, useState } from "react";
 import styled from "styled-components";
+import type { OmniboxSuggestion } from "#shared/runtime/browser/omnibox/suggestion.ts";
 import { ComposerInput } from "#shared/runtime/conversation/composer/composer-input.ts";
-import type { OmniboxSuggestion } from "#shared/runtime/omnibox/suggestion.ts";
 import type { Mention } from "#shared/types/mention.ts";
 import { classifyInput } from "#shared/url/typed-address.ts";
 import { SegmentedControl } from "../../components/form/segmented-control.tsx";

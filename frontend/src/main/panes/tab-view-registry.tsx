@@ -1,5 +1,5 @@
 import type { ComponentType } from "react";
-import { PlaceholderTab } from "#shared/runtime/placeholders/tab.ts";
+import { PlaceholderTab } from "#shared/runtime/browser/placeholders/tab.ts";
 import type { OpenTab, OpenTabOf } from "#shared/runtime/workspace/tabs/open-tab.ts";
 import type { TabType } from "#shared/types/tab-config.ts";
 import { onDemand } from "../../components/on-demand.tsx";

@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { useLayoutEffect, useMemo, useRef } from "react";
 import styled from "styled-components";
-import type { SuggestionsEnginePlaceholder } from "#shared/runtime/placeholders/suggestions-engine.ts";
+import type { SuggestionsEnginePlaceholder } from "#shared/runtime/browser/placeholders/suggestions-engine.ts";
 import { NewTabComposer } from "#shared/runtime/workspace/new-tab/new-tab-composer.ts";
 import type { NewTabStore } from "#shared/runtime/workspace/new-tab/new-tab-store.ts";
 import { AgentFace } from "../../components/avatar/agent-face.tsx";

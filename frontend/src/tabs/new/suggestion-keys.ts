@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { matchesHotkey } from "#shared/runtime/omnibox/suggestion-actions.ts";
+import { matchesHotkey } from "#shared/runtime/browser/omnibox/suggestion-actions.ts";
 import type { NewTabComposer } from "#shared/runtime/workspace/new-tab/new-tab-composer.ts";
 import type { NewTabSuggestions } from "#shared/runtime/workspace/new-tab/new-tab-suggestions.ts";
 

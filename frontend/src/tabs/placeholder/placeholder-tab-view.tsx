@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
-import type { PlaceholderTab } from "#shared/runtime/placeholders/tab.ts";
+import type { PlaceholderTab } from "#shared/runtime/browser/placeholders/tab.ts";
 import { tabTypeRegistry } from "#shared/runtime/workspace/tabs/config/tab-types.ts";
 import type { OpenTab } from "#shared/runtime/workspace/tabs/open-tab.ts";
 import { Card } from "../../components/page/card.ts";

@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
 import type { DesktopTabConfig } from "../../../types/tab-config.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { PlaceholderTab } from "../../browser/placeholders/tab.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
-import { PlaceholderTab } from "../../placeholders/tab.ts";
 import type { LiveSessionRecord } from "../panel/actions/session-actions.ts";
 import type { DesktopTab } from "./desktop-tab.ts";
 import type { LiveSessionStream } from "./live-session-stream.ts";

@@ -1,8 +1,8 @@
 import type { SqlRow } from "../../../sync/engine.ts";
 import type { TerminalTabConfig } from "../../../types/tab-config.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { PlaceholderTab } from "../../browser/placeholders/tab.ts";
 import { EmptyModule } from "../../ground/stores/runtime-module.ts";
-import { PlaceholderTab } from "../../placeholders/tab.ts";
 import type { ComputerRow } from "../list/computer-settings-store.ts";
 import type { TerminalTab } from "./terminal-tab.ts";
 

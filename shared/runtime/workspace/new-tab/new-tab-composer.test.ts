@@ -1,8 +1,8 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { NewTabConfig } from "../../../types/tab-config.ts";
 import { webSearchUrl } from "../../../url/web-search.ts";
-import type { OmniboxSuggestion } from "../../omnibox/suggestion.ts";
-import { SuggestionsEnginePlaceholder } from "../../placeholders/suggestions-engine.ts";
+import type { OmniboxSuggestion } from "../../browser/omnibox/suggestion.ts";
+import { SuggestionsEnginePlaceholder } from "../../browser/placeholders/suggestions-engine.ts";
 import { testRuntime } from "../../testing.ts";
 import { NewTabComposer } from "./new-tab-composer.ts";
 import { NewTabStore } from "./new-tab-store.ts";

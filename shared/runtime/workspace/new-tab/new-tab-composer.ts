@@ -6,11 +6,11 @@ import {
   loadTopLevelDomains,
   needsTopLevelDomains,
 } from "../../../url/typed-address.ts";
+import type { OmniboxSuggestion } from "../../browser/omnibox/suggestion.ts";
+import { copyWithToast } from "../../browser/omnibox/suggestion-actions.ts";
+import { SuggestionsEnginePlaceholder } from "../../browser/placeholders/suggestions-engine.ts";
 import { threadTabConfig } from "../../conversation/thread/tab/thread-tab-config.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
-import type { OmniboxSuggestion } from "../../omnibox/suggestion.ts";
-import { copyWithToast } from "../../omnibox/suggestion-actions.ts";
-import { SuggestionsEnginePlaceholder } from "../../placeholders/suggestions-engine.ts";
 import type { NewTabStore } from "./new-tab-store.ts";
 import { NewTabSuggestions } from "./new-tab-suggestions.ts";
 import {

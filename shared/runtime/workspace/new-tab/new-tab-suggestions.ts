@@ -1,14 +1,13 @@
 import { action, autorun, compareStructural, computed, observable, reaction } from "mobx";
-import { Disposers } from "../../ground/stores/disposers.ts";
 import {
   ghostBackspace,
   ghostPartsOf,
   type InlineCompletion,
   resolveInlineCompletion,
   trackGhostDismissal,
-} from "../../omnibox/inline-completion.ts";
-import type { OmniboxSuggestion } from "../../omnibox/suggestion.ts";
-import { copyWithToast } from "../../omnibox/suggestion-actions.ts";
+} from "../../browser/omnibox/inline-completion.ts";
+import type { OmniboxSuggestion } from "../../browser/omnibox/suggestion.ts";
+import { copyWithToast } from "../../browser/omnibox/suggestion-actions.ts";
 import {
   clampSuggestionIndex,
   cycleSuggestionIndex,
@@ -16,8 +15,9 @@ import {
   initialSuggestionIndex,
   stepSuggestionIndex,
   suggestionAtIndex,
-} from "../../omnibox/suggestion-index.ts";
-import type { SuggestionsEnginePlaceholder } from "../../placeholders/suggestions-engine.ts";
+} from "../../browser/omnibox/suggestion-index.ts";
+import type { SuggestionsEnginePlaceholder } from "../../browser/placeholders/suggestions-engine.ts";
+import { Disposers } from "../../ground/stores/disposers.ts";
 import type { NewTabStore } from "./new-tab-store.ts";
 import { kindAllowedForComputer } from "./submit-action.ts";
 

@@ -1,5 +1,5 @@
 import { webSearchUrl } from "../../../url/web-search.ts";
-import type { SuggestionKind, SuggestionPrimary } from "../../omnibox/suggestion.ts";
+import type { SuggestionKind, SuggestionPrimary } from "../../browser/omnibox/suggestion.ts";
 
 export type NewTabSubmitAction =
   | { kind: "ask-ai"; message: string }

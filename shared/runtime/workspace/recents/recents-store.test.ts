@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { TabConfig } from "../../../types/tab-config.ts";
+import type { HistoryRow } from "../../browser/placeholders/browser-history.ts";
 import type { RuntimeStorage } from "../../ground/storage/runtime-storage.ts";
-import type { HistoryRow } from "../../placeholders/browser-history.ts";
 import { memoryStorage, testRuntime } from "../../testing.ts";
 import { createTab } from "../tabs/tab-factories.ts";
 import { normalizeRecentUrl } from "./recent-sites.ts";

@@ -1,8 +1,8 @@
 import { action, observable, observableRef } from "mobx";
-import type { DesktopTabConfig, TabConfig } from "../../types/tab-config.ts";
-import { defaultTabTitle } from "../conversation/thread/context/tab-context.ts";
-import { type TabIcon, tabIconForConfig } from "../ground/icons/tab-icon.ts";
-import type { TabCloseConfirm } from "../workspace/tabs/open-tab.ts";
+import type { DesktopTabConfig, TabConfig } from "../../../types/tab-config.ts";
+import { defaultTabTitle } from "../../conversation/thread/context/tab-context.ts";
+import { type TabIcon, tabIconForConfig } from "../../ground/icons/tab-icon.ts";
+import type { TabCloseConfirm } from "../../workspace/tabs/open-tab.ts";
 
 /** Stands for every type of tab whose own class is still to come. It holds what it is told. */
 export class PlaceholderTab<Config extends TabConfig = TabConfig> {

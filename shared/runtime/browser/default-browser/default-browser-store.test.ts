@@ -1,9 +1,9 @@
 // @vitest-environment happy-dom
 import { expect, onTestFinished, test, vi } from "vitest";
-import { MemoryAccounts } from "../bridge/memory-accounts.ts";
-import { installMemoryBridge } from "../bridge/memory-bridge.ts";
-import { DesktopAppRuntime } from "../desktop/desktop-app-runtime.ts";
-import { noSyncEngine, testRuntime } from "../testing.ts";
+import { MemoryAccounts } from "../../bridge/memory-accounts.ts";
+import { installMemoryBridge } from "../../bridge/memory-bridge.ts";
+import { DesktopAppRuntime } from "../../desktop/desktop-app-runtime.ts";
+import { noSyncEngine, testRuntime } from "../../testing.ts";
 
 const system = {
   isDefault: vi.fn(async () => false),

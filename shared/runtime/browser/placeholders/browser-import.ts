@@ -1,5 +1,5 @@
-import type { AppRuntime } from "../app-runtime.ts";
-import { EmptyModule } from "../ground/stores/runtime-module.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { EmptyModule } from "../../ground/stores/runtime-module.ts";
 import { sayNotThereYet } from "./not-there-yet.ts";
 
 export class BrowserImportPlaceholder extends EmptyModule {

@@ -1,7 +1,7 @@
 import { action, observable, runInAction } from "mobx";
-import type { AppRuntime } from "../app-runtime.ts";
-import { Disposers } from "../ground/stores/disposers.ts";
-import type { RuntimeModule } from "../ground/stores/runtime-module.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { Disposers } from "../../ground/stores/disposers.ts";
+import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
 
 /** Whether the system opens web addresses with this program, and the prompt that offers to. */
 export class DefaultBrowserStore implements RuntimeModule {

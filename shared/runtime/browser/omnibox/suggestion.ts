@@ -1,4 +1,4 @@
-import { parseUrl } from "../../url/own-addresses.ts";
+import { parseUrl } from "../../../url/own-addresses.ts";
 
 const iconKinds = {
   history: "site",

@@ -1,4 +1,4 @@
-import type { AppRuntime } from "../app-runtime.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
 import type { OmniboxSuggestion } from "../omnibox/suggestion.ts";
 
 /** Proposes nothing, whatever is typed. */

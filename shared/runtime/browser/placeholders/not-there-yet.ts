@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import type { AppRuntime } from "../app-runtime.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
 
 /** What a placeholder says in place of opening something. */
 export function sayNotThereYet({ toast }: AppRuntime) {

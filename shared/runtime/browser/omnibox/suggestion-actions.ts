@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import type { AppRuntime } from "../app-runtime.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
 
 const shownCopyLength = 60;
 

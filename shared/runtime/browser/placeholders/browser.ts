@@ -1,7 +1,7 @@
-import type { AppRuntime } from "../app-runtime.ts";
-import { EmptyModule } from "../ground/stores/runtime-module.ts";
-import type { OpenOptions } from "../workspace/panes/open-defaults.ts";
-import type { BrowserTabStore } from "../workspace/tabs/open-tab.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { EmptyModule } from "../../ground/stores/runtime-module.ts";
+import type { OpenOptions } from "../../workspace/panes/open-defaults.ts";
+import type { BrowserTabStore } from "../../workspace/tabs/open-tab.ts";
 import { sayNotThereYet } from "./not-there-yet.ts";
 
 interface Page {

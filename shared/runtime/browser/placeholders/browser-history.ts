@@ -1,4 +1,4 @@
-import { EmptyModule } from "../ground/stores/runtime-module.ts";
+import { EmptyModule } from "../../ground/stores/runtime-module.ts";
 
 export interface HistoryRow {
   url: string;
