@@ -1,8 +1,8 @@
 import { buildSync } from "esbuild";
 import type { Page } from "playwright-core";
 import { expect } from "vitest";
-import type { MemoryDialog } from "#shared/runtime/bridge/memory-dialog.ts";
-import type { MemoryQuit } from "#shared/runtime/bridge/memory-quit.ts";
+import type { MemoryDialog } from "#shared/runtime/platforms/bridge/memory-dialog.ts";
+import type { MemoryQuit } from "#shared/runtime/platforms/bridge/memory-quit.ts";
 import { journey } from "./journey.ts";
 
 const contents = `
@@ -10,7 +10,7 @@ const contents = `
   import { MemoryQuit } from "./memory-quit.ts";
   window.tovane = { quit: new MemoryQuit(), dialog: new MemoryDialog() };`;
 const bridgeScript = buildSync({
-  stdin: { contents, resolveDir: "shared/runtime/bridge" },
+  stdin: { contents, resolveDir: "shared/runtime/platforms/bridge" },
   bundle: true,
   write: false,
 }).outputFiles[0]?.text;

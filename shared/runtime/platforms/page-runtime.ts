@@ -129,7 +129,7 @@ export class PageRuntime extends AppRuntime {
 
   /** The browser's print dialog saves it, and asks for a name itself. */
   override exportHtmlToPdf(html: string, _fileName?: string) {
-    import("../printing/print-frame.ts").then(
+    import("./printing/print-frame.ts").then(
       ({ printHtmlInHiddenFrame }) => printHtmlInHiddenFrame(html),
       () => this.toast.error(t`Couldn't export PDF`),
     );

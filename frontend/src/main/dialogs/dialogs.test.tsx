@@ -2,8 +2,8 @@
 import { act, type ReactElement } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { installMemoryBridge } from "#shared/runtime/bridge/memory-bridge.ts";
 import { createInlineOverlayBridge } from "#shared/runtime/ground/overlay/inline-overlay-bridge.ts";
+import { installMemoryBridge } from "#shared/runtime/platforms/bridge/memory-bridge.ts";
 import type { ModalPanel } from "#shared/types/overlay.ts";
 import { ConfirmPrompt } from "../../components/overlay/confirm-prompt.tsx";
 import { AutoLoginPrompt } from "../../components/tree/computer/auto-login-prompt.tsx";

@@ -13,7 +13,7 @@ export const startModules = {
     "frontend/src/main/panes/workspace-views.ts",
   ],
   signedOut: ["frontend/src/main/account-gate/account-gate-page.tsx"],
-  desktop: ["shared/runtime/desktop/desktop-app-runtime.ts"],
+  desktop: ["shared/runtime/platforms/desktop/desktop-app-runtime.ts"],
 };
 
 /** The addresses that a build has given them, as it writes them into the document. */

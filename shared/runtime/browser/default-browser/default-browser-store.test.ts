@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { expect, onTestFinished, test, vi } from "vitest";
-import { MemoryAccounts } from "../../bridge/memory-accounts.ts";
-import { installMemoryBridge } from "../../bridge/memory-bridge.ts";
-import { DesktopAppRuntime } from "../../desktop/desktop-app-runtime.ts";
+import { MemoryAccounts } from "../../platforms/bridge/memory-accounts.ts";
+import { installMemoryBridge } from "../../platforms/bridge/memory-bridge.ts";
+import { DesktopAppRuntime } from "../../platforms/desktop/desktop-app-runtime.ts";
 import { noSyncEngine, testRuntime } from "../../testing.ts";
 
 const system = {

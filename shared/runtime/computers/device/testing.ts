@@ -1,7 +1,7 @@
 import { onTestFinished } from "vitest";
 import type { ComputerCall, ServerLinkState } from "../../../types/computer-line.ts";
-import { installMemoryBridge } from "../../bridge/memory-bridge.ts";
 import { Listeners } from "../../ground/stores/listeners.ts";
+import { installMemoryBridge } from "../../platforms/bridge/memory-bridge.ts";
 import { type FakeStores, testAuth, testRuntime } from "../../testing.ts";
 import { DesktopComputer } from "./desktop-computer.ts";
 

@@ -1,9 +1,9 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
 import type { UpdateStatusEvent } from "../../../types/updates.ts";
-import { installMemoryBridge } from "../../bridge/memory-bridge.ts";
-import { MemoryUpdate } from "../../bridge/memory-update.ts";
 import type { ToastMessage } from "../../ground/notices/toast-store.ts";
+import { installMemoryBridge } from "../../platforms/bridge/memory-bridge.ts";
+import { MemoryUpdate } from "../../platforms/bridge/memory-update.ts";
 import { memoryStorage, testRuntime } from "../../testing.ts";
 import { DesktopUpdatesStore } from "./desktop-updates-store.ts";
 

@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from "vitest";
 import * as sdk from "#platform/analytics/sdk.ts";
-import { installMemoryBridge } from "../../bridge/memory-bridge.ts";
-import { MemoryRuntimeErrors } from "../../bridge/memory-runtime-errors.ts";
+import { installMemoryBridge } from "../../platforms/bridge/memory-bridge.ts";
+import { MemoryRuntimeErrors } from "../../platforms/bridge/memory-runtime-errors.ts";
 import { createAnalyticsClient } from "./analytics-client.ts";
 
 const options = { token: "key", host: "https://analytics.test", importSdk: async () => sdk };

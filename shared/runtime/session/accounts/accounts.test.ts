@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import type { SpaceSummary } from "../../../types/accounts.ts";
-import { MemoryAccounts } from "../../bridge/memory-accounts.ts";
-import { installMemoryBridge } from "../../bridge/memory-bridge.ts";
+import { MemoryAccounts } from "../../platforms/bridge/memory-accounts.ts";
+import { installMemoryBridge } from "../../platforms/bridge/memory-bridge.ts";
 import { memoryStorage } from "../../testing.ts";
 import type { AccountsStore } from "./accounts-store.ts";
 import { DesktopAccounts } from "./desktop-accounts.ts";

@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { afterEach, describe, expect, test, vi } from "vitest";
 import type { DesktopSignInResult } from "../../../types/sign-in.ts";
-import { MemoryAuth } from "../../bridge/memory-auth.ts";
-import { installMemoryBridge } from "../../bridge/memory-bridge.ts";
+import { MemoryAuth } from "../../platforms/bridge/memory-auth.ts";
+import { installMemoryBridge } from "../../platforms/bridge/memory-bridge.ts";
 import { testRuntime } from "../../testing.ts";
 import { parseSignInResult } from "./parse-sign-in-result.ts";
 import { openAppleSignInPopup, openGoogleSignInPopup } from "./sign-in-popups.ts";

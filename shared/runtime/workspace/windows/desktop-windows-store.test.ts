@@ -4,8 +4,8 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import type { ActiveSession } from "../../../types/active-session.ts";
 import type { TabConfig } from "../../../types/tab-config.ts";
 import type { PaneSnapshot, WindowSnapshot } from "../../../types/windows.ts";
-import { installMemoryBridge } from "../../bridge/memory-bridge.ts";
-import { MemoryWindow } from "../../bridge/memory-window.ts";
+import { installMemoryBridge } from "../../platforms/bridge/memory-bridge.ts";
+import { MemoryWindow } from "../../platforms/bridge/memory-window.ts";
 import { testRuntime } from "../../testing.ts";
 import { DesktopWindowsStore } from "./desktop-windows-store.ts";
 

@@ -1,5 +1,5 @@
-import type { UpdateBridge, UpdateStatusEvent } from "../../types/updates.ts";
-import { Listeners } from "../ground/stores/listeners.ts";
+import type { UpdateBridge, UpdateStatusEvent } from "../../../types/updates.ts";
+import { Listeners } from "../../ground/stores/listeners.ts";
 
 /** The family `update`. */
 export class MemoryUpdate implements UpdateBridge {

@@ -1,6 +1,6 @@
-import type { AppRuntime } from "../app-runtime.ts";
-import type { UpdateOption } from "../computers/setup/version-rows.ts";
-import type { DebugStore } from "../control/dev-tools/debug-store.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import type { UpdateOption } from "../../computers/setup/version-rows.ts";
+import type { DebugStore } from "../../control/dev-tools/debug-store.ts";
 import type { VersionRow } from "./click-version-row.ts";
 
 declare global {

@@ -1,4 +1,4 @@
-import type { AuthBridge, DesktopSignInResult } from "../../types/sign-in.ts";
+import type { AuthBridge, DesktopSignInResult } from "../../../types/sign-in.ts";
 
 /** The family `auth`: every visit to a provider ends as the test says. */
 export class MemoryAuth implements AuthBridge {

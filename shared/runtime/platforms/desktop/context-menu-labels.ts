@@ -1,9 +1,9 @@
 import { msg } from "@lingui/core/macro";
 import { reaction } from "mobx";
-import { translate } from "../../locale/i18n.ts";
-import type {} from "../../types/shell-bridge.ts";
-import type { LocaleStore } from "../ground/locale/locale-store.ts";
-import type { Disposer } from "../ground/stores/disposers.ts";
+import { translate } from "../../../locale/i18n.ts";
+import type {} from "../../../types/shell-bridge.ts";
+import type { LocaleStore } from "../../ground/locale/locale-store.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
 
 /** Of the menu that the shell shows on a web page. It puts the selected words in place of "%s". */
 const CONTEXT_MENU_LABELS = {

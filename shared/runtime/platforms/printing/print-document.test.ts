@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
-import { THEME_PALETTES } from "../../theme/palettes.ts";
+import { THEME_PALETTES } from "../../../theme/palettes.ts";
 import { buildPrintDocument, readThemeVariables } from "./print-document.ts";
 
 const variables = { "--text-primary": "$&red", "--bg-main": "" };

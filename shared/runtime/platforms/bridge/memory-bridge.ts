@@ -1,5 +1,5 @@
 import { onTestFinished } from "vitest";
-import type { ShellBridge } from "../../types/shell-bridge.ts";
+import type { ShellBridge } from "../../../types/shell-bridge.ts";
 
 /**
  * Puts a shell behind the page until the test ends. It has just the families that it is given; each

@@ -1,5 +1,5 @@
-import type { RuntimeErrorPayload, RuntimeErrorsBridge } from "../../types/analytics.ts";
-import { Listeners } from "../ground/stores/listeners.ts";
+import type { RuntimeErrorPayload, RuntimeErrorsBridge } from "../../../types/analytics.ts";
+import { Listeners } from "../../ground/stores/listeners.ts";
 
 /** The family `runtimeErrors`. */
 export class MemoryRuntimeErrors implements RuntimeErrorsBridge {

@@ -3,8 +3,8 @@ import type {
   NewWindowRequest,
   WindowSnapshot,
   WindowsBridge,
-} from "../../types/windows.ts";
-import { Listeners } from "../ground/stores/listeners.ts";
+} from "../../../types/windows.ts";
+import { Listeners } from "../../ground/stores/listeners.ts";
 
 /** The family `window`, as far as it concerns other windows. */
 export class MemoryWindow implements WindowsBridge {

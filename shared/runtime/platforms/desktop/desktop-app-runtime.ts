@@ -1,24 +1,24 @@
 import { reaction } from "mobx";
-import { APP_ENV } from "../../settings/build-settings.ts";
-import type { ShellBridge } from "../../types/shell-bridge.ts";
-import { FIRST_WINDOW_ID } from "../../types/windows.ts";
-import { schemeUrl } from "../../url/scheme-url.ts";
-import { DesktopComputer } from "../computers/device/desktop-computer.ts";
-import { DesktopLiveSessionStore } from "../computers/live-session/desktop-live-session-store.ts";
-import { DesktopTerminalStore } from "../computers/terminal/desktop-terminal-store.ts";
-import { DesktopUpdatesStore } from "../control/updates/desktop-updates-store.ts";
-import { safeLocalStorage } from "../ground/storage/page-storage.ts";
+import { APP_ENV } from "../../../settings/build-settings.ts";
+import type { ShellBridge } from "../../../types/shell-bridge.ts";
+import { FIRST_WINDOW_ID } from "../../../types/windows.ts";
+import { schemeUrl } from "../../../url/scheme-url.ts";
+import { DesktopComputer } from "../../computers/device/desktop-computer.ts";
+import { DesktopLiveSessionStore } from "../../computers/live-session/desktop-live-session-store.ts";
+import { DesktopTerminalStore } from "../../computers/terminal/desktop-terminal-store.ts";
+import { DesktopUpdatesStore } from "../../control/updates/desktop-updates-store.ts";
+import { safeLocalStorage } from "../../ground/storage/page-storage.ts";
 import {
   cleanupWindowStorageKeys,
   scopeStorageKeys,
   windowPrefix,
-} from "../ground/storage/window-storage.ts";
-import type { Disposer } from "../ground/stores/disposers.ts";
-import type { CachedAsset, ConfirmOptions } from "../platform-hooks.ts";
-import { type PageModules, PageRuntime } from "../platforms/page-runtime.ts";
-import type { StoreFactories } from "../runtime-stores.ts";
-import { DesktopAccounts } from "../session/accounts/desktop-accounts.ts";
-import { DesktopWindowsStore } from "../workspace/windows/desktop-windows-store.ts";
+} from "../../ground/storage/window-storage.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
+import type { CachedAsset, ConfirmOptions } from "../../platform-hooks.ts";
+import type { StoreFactories } from "../../runtime-stores.ts";
+import { DesktopAccounts } from "../../session/accounts/desktop-accounts.ts";
+import { DesktopWindowsStore } from "../../workspace/windows/desktop-windows-store.ts";
+import { type PageModules, PageRuntime } from "../page-runtime.ts";
 import { pushContextMenuLabels } from "./context-menu-labels.ts";
 import { wireDebugGlobal } from "./debug-global.ts";
 import { DesktopRuntimeUtils } from "./desktop-runtime-utils.ts";

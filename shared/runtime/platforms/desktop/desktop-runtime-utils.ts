@@ -1,4 +1,4 @@
-import type {} from "../../types/shell-bridge.ts";
+import type {} from "../../../types/shell-bridge.ts";
 import { WebRuntimeUtils, withScheme } from "../web/web-runtime-utils.ts";
 
 /** The shell decides where a link opens; without one, the page does as in a browser. */

@@ -1,5 +1,5 @@
-import type { QuitBridge, QuitRequest } from "../../types/shell-dialogs.ts";
-import { Listeners } from "../ground/stores/listeners.ts";
+import type { QuitBridge, QuitRequest } from "../../../types/shell-dialogs.ts";
+import { Listeners } from "../../ground/stores/listeners.ts";
 
 /** The family `quit`. */
 export class MemoryQuit implements QuitBridge {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { openTestPanel } from "../computers/panel/testing.ts";
+import { openTestPanel } from "../../computers/panel/testing.ts";
 import { clickVersionRow } from "./click-version-row.ts";
 
 test("updates a computer as its button does, and tells what has changed", async () => {

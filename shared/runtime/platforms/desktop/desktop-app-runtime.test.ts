@@ -1,13 +1,13 @@
 // @vitest-environment happy-dom
 import { observable, runInAction } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
-import type { OverlayBridge, OverlayEvent, PanelSpec } from "../../types/overlay.ts";
-import type { OpenFromOsEvent, ShellBridge } from "../../types/shell-bridge.ts";
-import type { TabsBridge } from "../../types/tab-drag.ts";
+import type { OverlayBridge, OverlayEvent, PanelSpec } from "../../../types/overlay.ts";
+import type { OpenFromOsEvent, ShellBridge } from "../../../types/shell-bridge.ts";
+import type { TabsBridge } from "../../../types/tab-drag.ts";
+import { Listeners } from "../../ground/stores/listeners.ts";
+import { type FakeStores, fakeFactories, noSyncEngine } from "../../testing.ts";
 import { MemoryAccounts } from "../bridge/memory-accounts.ts";
 import { installMemoryBridge } from "../bridge/memory-bridge.ts";
-import { Listeners } from "../ground/stores/listeners.ts";
-import { type FakeStores, fakeFactories, noSyncEngine } from "../testing.ts";
 import { DesktopAppRuntime } from "./desktop-app-runtime.ts";
 
 function desktopRuntime(families: ShellBridge = {}, fakes: FakeStores = {}) {

@@ -1,10 +1,10 @@
 import { reaction, when } from "mobx";
-import { safeLocalStorage, safeSessionStorage } from "../ground/storage/page-storage.ts";
-import { storageOfTab } from "../ground/storage/tab-storage.ts";
-import type { Disposer } from "../ground/stores/disposers.ts";
-import type { CachedAsset, ConfirmOptions } from "../platform-hooks.ts";
-import { type PageModules, PageRuntime } from "../platforms/page-runtime.ts";
-import type { StoreFactories } from "../runtime-stores.ts";
+import { safeLocalStorage, safeSessionStorage } from "../../ground/storage/page-storage.ts";
+import { storageOfTab } from "../../ground/storage/tab-storage.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
+import type { CachedAsset, ConfirmOptions } from "../../platform-hooks.ts";
+import type { StoreFactories } from "../../runtime-stores.ts";
+import { type PageModules, PageRuntime } from "../page-runtime.ts";
 import { forgetLaunchUrl, takeLaunchUrl } from "./launch-url.ts";
 import { applyDocumentTitle, readPublicSeo } from "./public-metadata.ts";
 import { setSignedInCookie } from "./signed-in-cookie.ts";

@@ -1,5 +1,9 @@
-import type { DialogBridge, JsDialogAnswer, JsDialogRequest } from "../../types/shell-dialogs.ts";
-import { Listeners } from "../ground/stores/listeners.ts";
+import type {
+  DialogBridge,
+  JsDialogAnswer,
+  JsDialogRequest,
+} from "../../../types/shell-dialogs.ts";
+import { Listeners } from "../../ground/stores/listeners.ts";
 
 /** The family `dialog`. */
 export class MemoryDialog implements DialogBridge {

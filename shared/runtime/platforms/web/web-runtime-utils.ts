@@ -1,6 +1,6 @@
-import { isSafeForSystem, parseUrl } from "../../url/own-addresses.ts";
-import { writeToClipboard } from "../ground/page/clipboard.ts";
-import { RuntimeUtils } from "../ground/page/runtime-utils.ts";
+import { isSafeForSystem, parseUrl } from "../../../url/own-addresses.ts";
+import { writeToClipboard } from "../../ground/page/clipboard.ts";
+import { RuntimeUtils } from "../../ground/page/runtime-utils.ts";
 
 export class WebRuntimeUtils extends RuntimeUtils {
   override writeToClipboard(text: string): Promise<void> {

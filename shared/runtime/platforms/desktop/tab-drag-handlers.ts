@@ -1,8 +1,8 @@
 import { when } from "mobx";
-import type { TabsBridge } from "../../types/tab-drag.ts";
-import type { AppRuntime } from "../app-runtime.ts";
-import type { Disposer } from "../ground/stores/disposers.ts";
-import { parseStoredTabConfig } from "../workspace/tabs/config/tab-config-schemas.ts";
+import type { TabsBridge } from "../../../types/tab-drag.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
+import { parseStoredTabConfig } from "../../workspace/tabs/config/tab-config-schemas.ts";
 
 /** Takes the tabs that the shell has for this window, once there are panes to open them in. */
 export function installTabDragHandlers(runtime: AppRuntime): Disposer | null {

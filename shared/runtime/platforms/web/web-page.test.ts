@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { observable, runInAction } from "mobx";
 import { beforeEach, expect, test, vi } from "vitest";
-import { fakeFactories, noSyncEngine } from "../testing.ts";
+import { fakeFactories, noSyncEngine } from "../../testing.ts";
 import { applyDocumentTitle, readPublicSeo } from "./public-metadata.ts";
 import { WebAppRuntime } from "./web-app-runtime.ts";
 import { WebRuntimeUtils } from "./web-runtime-utils.ts";

@@ -3,8 +3,8 @@ import type {
   ComputerSpacesCache,
   NewAccount,
   SpaceSummary,
-} from "../../types/accounts.ts";
-import { Listeners } from "../ground/stores/listeners.ts";
+} from "../../../types/accounts.ts";
+import { Listeners } from "../../ground/stores/listeners.ts";
 
 /** The family `accounts`. What a test calls on it is what another window does. */
 export class MemoryAccounts implements AccountsBridge {

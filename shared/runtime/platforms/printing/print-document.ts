@@ -1,4 +1,4 @@
-import { THEME_PALETTES, THEME_TOKEN_VARIABLES } from "../../theme/palettes.ts";
+import { THEME_PALETTES, THEME_TOKEN_VARIABLES } from "../../../theme/palettes.ts";
 
 export type ThemeVariables = Readonly<Record<string, string>>;
 

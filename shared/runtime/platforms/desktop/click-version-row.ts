@@ -1,7 +1,7 @@
-import type { AppRuntime } from "../app-runtime.ts";
-import type { ComputerCard } from "../computers/card/computer-card.ts";
-import { parseComputerUpdateState } from "../computers/list/update-state.ts";
-import type { UpdateOption } from "../computers/setup/version-rows.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import type { ComputerCard } from "../../computers/card/computer-card.ts";
+import { parseComputerUpdateState } from "../../computers/list/update-state.ts";
+import type { UpdateOption } from "../../computers/setup/version-rows.ts";
 
 export type VersionRow = "app" | "daemon";
 
