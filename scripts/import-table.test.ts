@@ -13,6 +13,13 @@ test.each([
   ["frontend/src/a/b.tsx", 'import "#platform/service/app.ts";', "platform/service/app.ts"],
   ["frontend/src/a/b.tsx", 'import "../c/d.tsx";', "frontend/src/c/d.tsx"],
   ["frontend/shell/a.ts", 'import "#platform/desktop/index.ts";', "platform/desktop/index.ts"],
+  ["shared/runtime/ground/a.ts", 'import "../files/b.ts";', "shared/runtime/files/b.ts"],
+  [
+    "shared/runtime/ground/a.ts",
+    'import { a } from "../app-runtime.ts";',
+    "shared/runtime/app-runtime.ts",
+  ],
+  ["shared/runtime/files/a.ts", 'import "../platforms/b.ts";', "shared/runtime/platforms/b.ts"],
   ["platform/service/a.ts", 'import "../desktop/contract.ts";', "platform/desktop/contract.ts"],
   ["platform/service/a.ts", 'import "#shared/runtime/a.ts";', "shared/runtime/a.ts"],
 ])("%s may not: %s", (file, source, target) => {
@@ -23,6 +30,8 @@ test.each([
 
 test.each([
   ["shared/a/b.ts", 'import { x } from "../c.ts"; import { y } from "mobx";'],
+  ["shared/runtime/ground/a/b.ts", 'import type { AppRuntime } from "../../app-runtime.ts";'],
+  ["shared/runtime/ground/a.test.ts", 'import "../files/b.ts"; import "../testing.ts";'],
   ["frontend/src/runtime.ts", 'import "#platform/sync-engine/index.ts";'],
   ["frontend/src/a/b/c.tsx", 'import "../d.ts"; import "#frontend/components/e.tsx";'],
   ["frontend/src/main/a.tsx", 'import "../b/c.tsx";'],

@@ -6,8 +6,12 @@ interface Rule {
   from: string;
   /** The paths that it may import; `*` is the importing file's own folder. */
   may: string[];
+  /** The paths of which it may import types alone. */
+  mayTypesOf?: string[];
   /** Packages that it may not import. */
   never?: RegExp;
+  /** Tests, and what they share, go by the next rule. */
+  sparesTests?: boolean;
 }
 
 /** What every feature of a page may import: the stores, the kit and its own folder. */
@@ -22,13 +26,35 @@ const madeOf: Record<string, string[]> = {
   overlay: ["editor/", "transcript/index.ts"],
 };
 
+const neverInShared = /^(node:|react|styled-components)/;
+const outsideRuntime = "(shared/(?!runtime/)|locales/)";
+
+const room = (path: string, others: string[]): Rule => ({
+  from: `shared/runtime/${path}`,
+  may: [outsideRuntime, "shared/runtime/ground/", ...others],
+  mayTypesOf: ["shared/runtime/[a-z-]+.ts"],
+  never: neverInShared,
+  sparesTests: true,
+});
+
+/** The rooms of the stores. What holds for one file of a room stands before it. */
+const rooms: Rule[] = [
+  room("ground/", []),
+  // Before a log-out the messages that wait to be sent are counted.
+  room("session/waiting-work.ts", ["shared/runtime/conversation/thread/send/outbox.ts"]),
+  room("session/", ["shared/runtime/session/"]),
+  room("platforms/", ["shared/runtime/"]),
+  room("[a-z-]+/", ["shared/runtime/(?!platforms/)"]),
+];
+
 const rules: Rule[] = [
   // The start-up file of a process chooses its implementations.
   { from: "frontend/src/runtime.ts", may: [""] },
   { from: "frontend/shell/(main|testing).ts", may: [""] },
   // What the shell shares with the other programs of a device lies in files.
   { from: "shared/(device|local-auth)/", may: ["shared/"], never: /^(react|styled-components)/ },
-  { from: "shared/", may: ["shared/", "locales/"], never: /^(node:|react|styled-components)/ },
+  ...rooms,
+  { from: "shared/", may: ["shared/", "locales/"], never: neverInShared },
   // A page puts features together; a feature knows the kit and the stores.
   { from: "frontend/src/(main|gallery)/", may: ["shared/", "frontend/src/"], never: /^node:/ },
   ...Object.entries(madeOf).map(([feature, others]) => ({
@@ -58,9 +84,12 @@ export function importFaults(
   source: string,
   exists: (path: string) => boolean,
 ): string[] {
-  const rule = rules.find(({ from }) => matches(from, file, file));
-  if (!rule) return [];
   const isTest = /\.test\.tsx?$/.test(file);
+  const helpsTests = isTest || file.endsWith("/testing.ts");
+  const rule = rules.find(
+    ({ from, sparesTests }) => !(sparesTests && helpsTests) && matches(from, file, file),
+  );
+  if (!rule) return [];
   const may = isTest ? [...rule.may, ...testsMay] : rule.may;
 
   return Array.from(source.matchAll(importPattern), (match) => {
@@ -72,7 +101,9 @@ export function importFaults(
       return !isTest && rule.never?.test(specifier) ? fault(`may not import ${specifier}`) : null;
     }
     const target = resolveImport(file, specifier);
-    if (!may.some((pattern) => matches(pattern, file, target))) {
+    const statement = source.slice(source.lastIndexOf("import", match.index));
+    const types = statement.startsWith("import type") ? rule.mayTypesOf : [];
+    if (![...may, ...(types ?? [])].some((pattern) => matches(pattern, file, target))) {
       return fault(`may not import ${target}`);
     }
     return exists(target) ? null : fault(`${specifier} is not the full name of a file`);

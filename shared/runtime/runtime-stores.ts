@@ -15,6 +15,7 @@ import { ComputerSettingsStore } from "./computers/list/computer-settings-store.
 import { LiveSessionStore } from "./computers/live-session/live-session-store.ts";
 import { TerminalSessionCache } from "./computers/terminal/terminal-session-cache.ts";
 import { TerminalStore } from "./computers/terminal/terminal-store.ts";
+import { UpdatesStore } from "./computers/updates/updates-store.ts";
 import type { ApiKeysStore } from "./control/api-keys/api-keys-store.ts";
 import { AutomationsStore } from "./control/automations/automations-store.ts";
 import { DebugStore } from "./control/dev-tools/debug-store.ts";
@@ -22,7 +23,6 @@ import { DevToolsRegistry } from "./control/dev-tools/dev-tools-registry.ts";
 import type { SecurityStore } from "./control/security/security-store.ts";
 import { SettingsStore } from "./control/settings/settings-store.ts";
 import { SupportStore } from "./control/support/support-store.ts";
-import { UpdatesStore } from "./control/updates/updates-store.ts";
 import type { VaultStore } from "./control/vault/vault-store.ts";
 import { AgentsStore } from "./conversation/agents/agents-store.ts";
 import { HealthBridge } from "./conversation/device-data/health-bridge.ts";

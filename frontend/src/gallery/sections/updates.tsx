@@ -1,6 +1,6 @@
 import { useState } from "react";
-import { AppUpdater } from "#shared/runtime/control/updates/app-updater.ts";
-import { UpdatesStore } from "#shared/runtime/control/updates/updates-store.ts";
+import { AppUpdater } from "#shared/runtime/computers/updates/app-updater.ts";
+import { UpdatesStore } from "#shared/runtime/computers/updates/updates-store.ts";
 import { UpdatesStatusCard } from "../../main/settings/updates/updates-status-card.tsx";
 import { type GallerySection, Sample } from "../section.tsx";
 

@@ -6,7 +6,7 @@ import { schemeUrl } from "../../../url/scheme-url.ts";
 import { DesktopComputer } from "../../computers/device/desktop-computer.ts";
 import { DesktopLiveSessionStore } from "../../computers/live-session/desktop-live-session-store.ts";
 import { DesktopTerminalStore } from "../../computers/terminal/desktop-terminal-store.ts";
-import { DesktopUpdatesStore } from "../../control/updates/desktop-updates-store.ts";
+import { DesktopUpdatesStore } from "../../computers/updates/desktop-updates-store.ts";
 import { safeLocalStorage } from "../../ground/storage/page-storage.ts";
 import {
   cleanupWindowStorageKeys,

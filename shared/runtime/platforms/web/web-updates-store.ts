@@ -1,5 +1,5 @@
 import { APP_VERSION } from "../../../settings/build-settings.ts";
-import { UpdatesStore } from "../../control/updates/updates-store.ts";
+import { UpdatesStore } from "../../computers/updates/updates-store.ts";
 
 /** A browser has nothing to install: a reload brings the newest pages. */
 export class WebUpdatesStore extends UpdatesStore {

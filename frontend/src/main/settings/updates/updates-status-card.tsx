@@ -4,8 +4,8 @@ import styled from "styled-components";
 import {
   type UpdateStatus,
   updateStatusOf,
-} from "#shared/runtime/control/updates/update-status.ts";
-import type { UpdatesStore } from "#shared/runtime/control/updates/updates-store.ts";
+} from "#shared/runtime/computers/updates/update-status.ts";
+import type { UpdatesStore } from "#shared/runtime/computers/updates/updates-store.ts";
 import { Button } from "../../../components/button/button.tsx";
 import { Card } from "../../../components/page/card.ts";
 import { ListRowSubtitle, ListRowText, ListRowTitle } from "../../../components/page/list-row.tsx";

@@ -1,6 +1,6 @@
 import { action, computed, observable, observableRef } from "mobx";
-import type { UpdatePhase } from "../../computers/list/update-state.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
+import type { UpdatePhase } from "../list/update-state.ts";
 import type { AppUpdater } from "./app-updater.ts";
 
 /** The notes of an update that waits, or of the one that was just installed. */

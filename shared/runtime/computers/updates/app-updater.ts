@@ -1,6 +1,6 @@
 import { action, observable } from "mobx";
-import type { UpdatePhase } from "../../computers/list/update-state.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
+import type { UpdatePhase } from "../list/update-state.ts";
 
 /** The whole desktop program, or its pages over the air. */
 export type UpdateInstallerKind = "full-app" | "ota";

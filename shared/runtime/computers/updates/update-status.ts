@@ -1,8 +1,4 @@
-import {
-  primaryUpdateAction,
-  updateActionLabel,
-  updateStatusText,
-} from "../../computers/list/update-texts.ts";
+import { primaryUpdateAction, updateActionLabel, updateStatusText } from "../list/update-texts.ts";
 import type { UpdatesStore } from "./updates-store.ts";
 
 /** What a view says of the program's updates, and the next step that it offers. */

@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
 import type {} from "../../../types/shell-bridge.ts";
 import type { UpdateStatusEvent } from "../../../types/updates.ts";
-import type { UpdatePhase } from "../../computers/list/update-state.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
+import type { UpdatePhase } from "../list/update-state.ts";
 import { AppUpdater } from "./app-updater.ts";
 
 type OnDownloaded = (event: UpdateStatusEvent) => void;
