@@ -1,6 +1,6 @@
 import { onTestFinished, vi } from "vitest";
-import { TestThread } from "#platform/service/chat/testing.ts";
 import type { TestService } from "#platform/service/contract.ts";
+import { TestThread } from "#platform/service/conversation/testing.ts";
 import { signIn, type TestUser } from "#platform/service/sync/testing.ts";
 import { startTestService, type TestServiceOptions } from "#platform/service/testing.ts";
 import { createSyncEngineTwin } from "#platform/sync-engine/node/twin.ts";

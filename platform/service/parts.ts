@@ -1,4 +1,5 @@
 import type { PlayedAnswers } from "#shared/device/played-answers.ts";
+import { SpacePolicies } from "./ai-safety/space-policies.ts";
 import { ApiKeys } from "./api-keys/api-keys.ts";
 import { AppConfigs } from "./apps/app-configs.ts";
 import { AppPreviews } from "./apps/app-previews.ts";
@@ -35,6 +36,7 @@ import type { TimerClock } from "./contract.ts";
 import type { Database } from "./database.ts";
 import { SpaceDatabases } from "./databases/space-databases.ts";
 import { Faults } from "./dev/faults.ts";
+import { Transcripts } from "./dictation/transcripts.ts";
 import { DriveItems } from "./drive/drive-items.ts";
 import { SkillRows } from "./drive/skill-rows.ts";
 import { FileHosts } from "./file-host/file-hosts.ts";
@@ -49,7 +51,6 @@ import { Checkouts } from "./git/checkout/checkouts.ts";
 import { CodeHost } from "./git/code-host/code-host.ts";
 import { Clones } from "./git/connecting/clones.ts";
 import { Installations } from "./git/connecting/installations.ts";
-import { SpacePolicies } from "./policies/space-policies.ts";
 import { type PageUser, ProviderPages } from "./provider-pages.ts";
 import { Broadcasts } from "./realtime/broadcasts.ts";
 import { ToolChannel } from "./realtime/tool-channel.ts";
@@ -60,7 +61,6 @@ import { SupportConversations } from "./support/support-conversations.ts";
 import { Callers } from "./sync/callers.ts";
 import { SyncStreams } from "./sync/streams.ts";
 import { SyncedRows } from "./sync/synced-rows.ts";
-import { Transcripts } from "./transcription/transcripts.ts";
 import { Vault } from "./vault/vault.ts";
 
 /** What a service is given. */

@@ -1,4 +1,4 @@
-import { TestThread } from "#platform/service/chat/testing.ts";
+import { TestThread } from "#platform/service/conversation/testing.ts";
 import { signIn } from "#platform/service/sync/testing.ts";
 import { startTestService } from "#platform/service/testing.ts";
 import type { Figure } from "./bench.ts";

@@ -1,4 +1,4 @@
-import type {} from "#frontend/thread/developer/debug-object.ts";
+import type {} from "#frontend/thread/dev-tools/debug-object.ts";
 import { journey } from "./journey.ts";
 import { button, openMainThread, shownPane, waitForSavedReply } from "./thread-pane.ts";
 

@@ -10,7 +10,7 @@ import { FileHeader } from "./header/file-header.tsx";
 import { HtmlFileView } from "./html-file-view.tsx";
 import { MediaFileView } from "./media-file-view.tsx";
 import { retryFileLoad } from "./retry-file-load.ts";
-import { SkillFileView } from "./skill/skill-file-view.tsx";
+import { SkillFileView } from "./skills/skill-file-view.tsx";
 
 const FILE_AUTO_RETRY_MS = 10_000;
 

@@ -2,7 +2,7 @@ import { createRoot, type Root } from "react-dom/client";
 import { bootstrapLocale } from "#shared/locale/catalogs.ts";
 import { localeStorageKey } from "#shared/locale/supported-locales.ts";
 import { tellOfUnplacedFiles } from "#shared/runtime/files/unplaced-files.ts";
-import { openLink } from "../components/link/open-link.ts";
+import { openLink } from "../components/links/open-link.ts";
 import { PageServicesContext } from "../components/page-services.ts";
 import { TooltipGroup } from "../components/tooltip/tooltip-group.tsx";
 import { PagePanels } from "../overlay/page-panels.tsx";

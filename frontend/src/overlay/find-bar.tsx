@@ -11,7 +11,7 @@ import { FIND_BAR_SIZE, type FindBarProps } from "#shared/types/find.ts";
 import type { PanelAction } from "#shared/types/overlay.ts";
 import { Spinner } from "../components/spinner/spinner.tsx";
 import { raised } from "../components/tokens/colors.ts";
-import { useTypedText } from "./account/use-typed-text.ts";
+import { useTypedText } from "./account-gate/use-typed-text.ts";
 import type { PanelContentProps } from "./panel-content.ts";
 
 const Bar = styled.search`

@@ -1,7 +1,7 @@
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import { ModelSelectPanel } from "../components/model-picker/model-select-panel.tsx";
 import { SelectOptionList } from "../components/select/select-option-list.tsx";
-import { SignOut } from "./account/sign-out.tsx";
+import { SignOut } from "./account-gate/sign-out.tsx";
 import { BrowserMenu } from "./browser-menu.tsx";
 import { SyncPending } from "./computers/sync-pending.tsx";
 import { ConfirmDialog } from "./dialogs/confirm-dialog.tsx";
@@ -18,7 +18,7 @@ import { ToastHost } from "./toasts/toast-host.tsx";
 
 registerPanelCode(
   PanelContentKey.AccountGate,
-  async () => (await import("./account/account-gate.tsx")).AccountGate,
+  async () => (await import("./account-gate/account-gate.tsx")).AccountGate,
 );
 registerPanelCode(
   PanelContentKey.AddRemoteComputer,
@@ -42,11 +42,11 @@ registerPanelCode(
 );
 registerPanelCode(
   PanelContentKey.AppsInfo,
-  async () => (await import("./apps-info/apps-info.tsx")).AppsInfo,
+  async () => (await import("./apps/apps-info.tsx")).AppsInfo,
 );
 registerPanelCode(
   PanelContentKey.AuthLogin,
-  async () => (await import("./account/auth-login.tsx")).AuthLogin,
+  async () => (await import("./account-gate/auth-login.tsx")).AuthLogin,
 );
 registerPanelCode(
   PanelContentKey.AutoLogin,
@@ -85,7 +85,7 @@ registerPanelCode(
 );
 registerPanelCode(
   PanelContentKey.DevBuild,
-  async () => (await import("./dev/dev-build.tsx")).DevBuild,
+  async () => (await import("./dev-tools/dev-build.tsx")).DevBuild,
 );
 registerPanelCode(
   PanelContentKey.DevError,
@@ -139,7 +139,7 @@ registerPanelContent(PanelContentKey.SplitResizeHandle, SplitResizeHandle);
 registerPanelContent(PanelContentKey.SyncPending, SyncPending);
 registerPanelCode(
   PanelContentKey.SystemPrompt,
-  async () => (await import("./dev/system-prompt.tsx")).SystemPrompt,
+  async () => (await import("./dev-tools/system-prompt.tsx")).SystemPrompt,
 );
 registerPanelContent(PanelContentKey.TabHoverCard, TabHoverCard);
 registerPanelContent(PanelContentKey.ToastHost, ToastHost);

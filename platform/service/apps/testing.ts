@@ -3,7 +3,7 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { get, type IncomingMessage } from "node:http";
 import { join } from "node:path";
 import { onTestFinished } from "vitest";
-import { TestThread } from "../chat/testing.ts";
+import { TestThread } from "../conversation/testing.ts";
 import { signIn } from "../sync/testing.ts";
 import { ask } from "../test-requests.ts";
 import { startTestService, type TestServiceOptions } from "../testing.ts";

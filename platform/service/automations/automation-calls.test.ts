@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { expect, onTestFinished, test } from "vitest";
-import { TestThread } from "../chat/testing.ts";
+import { TestThread } from "../conversation/testing.ts";
 import { signIn } from "../sync/testing.ts";
 import { startTestService } from "../testing.ts";
 

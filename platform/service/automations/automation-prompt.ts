@@ -1,6 +1,6 @@
 import { z } from "zod";
 import type { StreamRequestBody } from "#shared/types/chat.ts";
-import { fileRefs } from "../chat/routes/requests.ts";
+import { fileRefs } from "../conversation/routes/requests.ts";
 import { parseJson } from "../parse-json.ts";
 
 /** What an automation asks, as a user posts it. */

@@ -1,12 +1,12 @@
 import { randomUUID } from "node:crypto";
 import { nextRunTime } from "#shared/schedules/next-run.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
-import type { MessageFollower } from "../chat/chat.ts";
-import type { Conversations } from "../chat/conversations.ts";
-import { ensureMainThread } from "../chat/rows/main-thread.ts";
-import type { UserMessage } from "../chat/rows/message-rows.ts";
-import type { RunEnd } from "../chat/turns/turn-recorder.ts";
 import { obstacleToCaller, workFor } from "../computers/current-caller.ts";
+import type { MessageFollower } from "../conversation/chat.ts";
+import type { Conversations } from "../conversation/conversations.ts";
+import { ensureMainThread } from "../conversation/rows/main-thread.ts";
+import type { UserMessage } from "../conversation/rows/message-rows.ts";
+import type { RunEnd } from "../conversation/turns/turn-recorder.ts";
 import type { ServiceParts } from "../parts.ts";
 import type { RowWrite } from "../sync/synced-rows.ts";
 import { automationPrompt } from "./automation-prompt.ts";

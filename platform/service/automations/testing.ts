@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
 import type { SqlRow, SqlValue } from "#shared/sync/engine.ts";
 import type { SyncUploadResponse } from "#shared/sync/upload.ts";
-import { TestThread } from "../chat/testing.ts";
 import type { TestService } from "../contract.ts";
+import { TestThread } from "../conversation/testing.ts";
 import { mainThreadId } from "../sync/derived-ids.ts";
 import type { TestUser } from "../sync/testing.ts";
 

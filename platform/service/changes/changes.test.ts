@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { TestThread } from "../chat/testing.ts";
 import type { TestService } from "../contract.ts";
+import { TestThread } from "../conversation/testing.ts";
 import { signIn, type TestUser } from "../sync/testing.ts";
 import { ask } from "../test-requests.ts";
 import { startTestService } from "../testing.ts";

@@ -1,7 +1,7 @@
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { NewerText, SnapshotVersion } from "#shared/types/changes.ts";
-import type { OwnedThread, ThreadRows } from "../chat/rows/thread-rows.ts";
 import { refuseOffline } from "../computers/refusals.ts";
+import type { OwnedThread, ThreadRows } from "../conversation/rows/thread-rows.ts";
 import { type Bytes, fileNameOf } from "../files/file-place.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test } from "vitest";
-import { TestThread } from "../chat/testing.ts";
+import { TestThread } from "../conversation/testing.ts";
 import { signIn } from "../sync/testing.ts";
 import { ask } from "../test-requests.ts";
 import { startTestService } from "../testing.ts";

@@ -1,5 +1,5 @@
 import type { MouseEvent } from "react";
-import { openLink } from "../link/open-link.ts";
+import { openLink } from "./open-link.ts";
 
 /** Opens what was clicked; with Command or Control held, in the background. */
 export function followLink(event: MouseEvent, href: string, open = openLink) {

@@ -5,7 +5,7 @@ import {
 } from "#shared/runtime/conversation/links/link-chip-view.ts";
 import { previewKey } from "#shared/runtime/conversation/links/message-links.ts";
 import type { OpenOptions } from "#shared/runtime/workspace/panes/open-defaults.ts";
-import { openLink } from "../link/open-link.ts";
+import { openLink } from "./open-link.ts";
 
 /** As a block, every link is a chip. */
 export const ChipDisplayMode = createContext<"inline" | "block">("inline");

@@ -8,7 +8,7 @@ import {
   useState,
 } from "react";
 import styled, { css } from "styled-components";
-import { openLink } from "../../components/link/open-link.ts";
+import { openLink } from "../../components/links/open-link.ts";
 import { MentionChips } from "../mentions/mention-chip-view.tsx";
 import { MentionMenu } from "../mentions/mention-menu.tsx";
 import { AgentEditLink } from "./agent-edit-link.tsx";

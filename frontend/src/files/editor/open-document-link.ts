@@ -5,7 +5,7 @@ import { WEB_ORIGIN } from "#shared/settings/public-addresses.ts";
 import { deepLinkUrl } from "#shared/url/build-deep-link.ts";
 import { parseLinkTarget } from "#shared/url/deep-link.ts";
 import { pathBeside } from "#shared/url/path-beside.ts";
-import { openLink } from "../../components/link/open-link.ts";
+import { openLink } from "../../components/links/open-link.ts";
 import { runtime } from "../../runtime.ts";
 
 /**

@@ -1,8 +1,8 @@
 import type { AccountGateFields } from "#shared/types/account-panels.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
-import type { AccountGate } from "../../overlay/account/account-gate.tsx";
-import type { AuthLogin } from "../../overlay/account/auth-login.tsx";
-import type { SignOut } from "../../overlay/account/sign-out.tsx";
+import type { AccountGate } from "../../overlay/account-gate/account-gate.tsx";
+import type { AuthLogin } from "../../overlay/account-gate/auth-login.tsx";
+import type { SignOut } from "../../overlay/account-gate/sign-out.tsx";
 import type { InviteMember } from "../../overlay/dialogs/invite-member.tsx";
 import { panelSample } from "./panel-sample.ts";
 

@@ -1,6 +1,6 @@
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import type { AppShare } from "../../overlay/apps/app-share.tsx";
-import type { AppsInfo } from "../../overlay/apps-info/apps-info.tsx";
+import type { AppsInfo } from "../../overlay/apps/apps-info.tsx";
 import type { DownloadApp } from "../../overlay/download/download-app.tsx";
 import { panelSample } from "./panel-sample.ts";
 

@@ -1,7 +1,7 @@
 import type { DevBuildFields } from "#shared/types/developer-menu.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
-import type { DevBuild } from "../../overlay/dev/dev-build.tsx";
-import type { SystemPrompt } from "../../overlay/dev/system-prompt.tsx";
+import type { DevBuild } from "../../overlay/dev-tools/dev-build.tsx";
+import type { SystemPrompt } from "../../overlay/dev-tools/system-prompt.tsx";
 import type { DevError } from "../../overlay/dialogs/dev-error.tsx";
 import { panelSample } from "./panel-sample.ts";
 

@@ -14,7 +14,7 @@ import {
 import { ChromeIconButton } from "../../components/button/chrome-icon-button.tsx";
 import { IconButton } from "../../components/button/icon-button.tsx";
 import { SplitButton } from "../../components/button/split-button.tsx";
-import { openLink } from "../../components/link/open-link.ts";
+import { openLink } from "../../components/links/open-link.ts";
 import { shimmerStyle, textShimmerStyle } from "../../components/spinner/shimmer.ts";
 import { Spinner } from "../../components/spinner/spinner.tsx";
 import { SpinnerRing } from "../../components/spinner/spinner-ring.tsx";

@@ -1,5 +1,5 @@
 import { AccountMenuItemId } from "#shared/runtime/session/account-gate/account-menu-entries.ts";
-import { openLink } from "../../components/link/open-link.ts";
+import { openLink } from "../../components/links/open-link.ts";
 import { runtime } from "../../runtime.ts";
 import { leaveFocus } from "./leave-focus.ts";
 

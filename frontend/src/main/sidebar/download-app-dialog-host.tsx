@@ -1,6 +1,6 @@
 import { observer } from "mobx-react-lite";
 import { type PanelAction, PanelContentKey } from "#shared/types/overlay.ts";
-import { openLink } from "../../components/link/open-link.ts";
+import { openLink } from "../../components/links/open-link.ts";
 import { OverlayModal } from "../../components/overlay/overlay-modal.tsx";
 import { runtime } from "../../runtime.ts";
 

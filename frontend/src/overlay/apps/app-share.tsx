@@ -14,7 +14,7 @@ import { UrlField } from "../../components/form/url-field.tsx";
 import { CardIcon } from "../../components/page/card.ts";
 import { PageDescription, SectionHeading } from "../../components/page/page-text.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
-import { useTypedText } from "../account/use-typed-text.ts";
+import { useTypedText } from "../account-gate/use-typed-text.ts";
 import type { PanelContentProps } from "../panel-content.ts";
 
 const Column = styled.div`

@@ -12,7 +12,7 @@ import { Spinner } from "../../components/spinner/spinner.tsx";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
-import { useTypedText } from "../account/use-typed-text.ts";
+import { useTypedText } from "../account-gate/use-typed-text.ts";
 import type { BranchPickerProps } from "./git-actions.ts";
 import { ListNote } from "./list-note.tsx";
 

@@ -7,7 +7,7 @@ import { shortcutKeyFromEvent } from "#shared/runtime/ground/shortcuts/shortcut-
 import { textFields } from "../../components/field/text-fields.ts";
 import { ownEscapeAttribute } from "../../components/overlay/inside-panel.ts";
 import { ResizableContainer } from "../../components/resizable/resizable-container.tsx";
-import { useTypedText } from "../account/use-typed-text.ts";
+import { useTypedText } from "../account-gate/use-typed-text.ts";
 import type { PanelContentProps } from "../panel-content.ts";
 import { BranchList, branchKeyAction } from "./branch-list.tsx";
 import { ChangesSide } from "./changes-side.tsx";

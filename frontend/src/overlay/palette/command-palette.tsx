@@ -10,7 +10,7 @@ import {
 import type { PaletteEvent, PaletteViewModel } from "#shared/types/palette.ts";
 import { UnseenDialogTitle } from "../../components/modal/dialog-speech.tsx";
 import { fadeIn } from "../../components/tokens/fade-in.ts";
-import { useTypedText } from "../account/use-typed-text.ts";
+import { useTypedText } from "../account-gate/use-typed-text.ts";
 import { PaletteRow } from "./palette-row.tsx";
 import { SearchRow } from "./search-row.tsx";
 

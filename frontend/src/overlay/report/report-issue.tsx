@@ -7,7 +7,7 @@ import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx"
 import { smoothCorners } from "../../components/tokens/corners.ts";
 import { spacing } from "../../components/tokens/sizes.ts";
 import { RichTextInput } from "../../editor/rich-text-input.tsx";
-import { useTypedText } from "../account/use-typed-text.ts";
+import { useTypedText } from "../account-gate/use-typed-text.ts";
 import { DialogButtons } from "../dialogs/dialog-buttons.ts";
 import { MentionRequests } from "./mention-requests.ts";
 

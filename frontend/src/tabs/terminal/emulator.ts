@@ -14,7 +14,7 @@ import { insidesOf } from "#shared/terminal/emulator-insides.ts";
 import { SCROLLBACK_LINES, setUpEmulator } from "#shared/terminal/set-up-emulator.ts";
 import type { TerminalView } from "#shared/types/terminal.ts";
 import { isWebUrl } from "#shared/url/own-addresses.ts";
-import { openLink } from "../../components/link/open-link.ts";
+import { openLink } from "../../components/links/open-link.ts";
 import { runtime } from "../../runtime.ts";
 import { blinkCursor, cursorStyle } from "./cursor-blink.ts";
 import { DrawingQueue } from "./drawing-queue.ts";

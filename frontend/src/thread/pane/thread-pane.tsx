@@ -12,7 +12,7 @@ import { addComposerFiles } from "../../composer/attachments/add-composer-files.
 import { ComposerDropZone } from "../../composer/attachments/composer-drop-zone.tsx";
 import type { ChatInputHandle } from "../../composer/chat-input.tsx";
 import { insertDriveMention } from "../../composer/insert-drive-mention.ts";
-import { IdleDeveloperAids } from "../developer/idle-developer-aids.tsx";
+import { IdleDeveloperAids } from "../dev-tools/idle-developer-aids.tsx";
 import { AnswerNews } from "./answer-news.tsx";
 import { ComposerDock } from "./composer-dock.tsx";
 import { ContentLoadStatus, Fading, ProgressPill } from "./load-states.tsx";

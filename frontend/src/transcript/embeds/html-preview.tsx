@@ -10,7 +10,7 @@ import { useState } from "react";
 import styled from "styled-components";
 import { type FilePreview, previewsOf } from "#shared/runtime/files/previews/file-previews.ts";
 import { IconButton } from "../../components/button/icon-button.tsx";
-import { openLink } from "../../components/link/open-link.ts";
+import { openLink } from "../../components/links/open-link.ts";
 import { onDemand } from "../../components/on-demand.tsx";
 import { tint } from "../../components/tokens/colors.ts";
 import { oneLine } from "../../components/tokens/one-line.ts";

@@ -3,7 +3,7 @@ import { grouped } from "../../../grouped.ts";
 import type { SqlRow } from "../../../sync/engine.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
-import { membersOf } from "../../session/membership/space-members.ts";
+import { membersOf } from "../../session/members/space-members.ts";
 import { AutomationEditor } from "./automation-editor.ts";
 import { type AutomationRow, ListedAutomation } from "./listed-automation.ts";
 

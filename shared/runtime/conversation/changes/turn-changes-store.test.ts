@@ -1,6 +1,6 @@
 import { autorun } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { TestThread } from "#platform/service/chat/testing.ts";
+import { TestThread } from "#platform/service/conversation/testing.ts";
 import { until } from "#platform/sync-engine/testing.ts";
 import { startConversation } from "../../../../tests/thread-device.ts";
 import type { TurnChange } from "./turn-change.ts";

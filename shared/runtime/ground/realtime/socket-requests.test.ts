@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { WebSocket } from "ws";
-import { TestLine, TestThread } from "#platform/service/chat/testing.ts";
 import type { TestService } from "#platform/service/contract.ts";
+import { TestLine, TestThread } from "#platform/service/conversation/testing.ts";
 import { signIn, type TestUser } from "#platform/service/sync/testing.ts";
 import { ask } from "#platform/service/test-requests.ts";
 import { startTestService } from "#platform/service/testing.ts";

@@ -4,7 +4,7 @@ import { XIcon } from "@phosphor-icons/react/X";
 import { observer } from "mobx-react-lite";
 import type { FormEvent } from "react";
 import styled from "styled-components";
-import type { ConditionDraft } from "#shared/runtime/control/security/condition-draft.ts";
+import type { ConditionDraft } from "#shared/runtime/control/ai-safety/condition-draft.ts";
 import type { ConditionOperator } from "#shared/types/tool-policy.ts";
 import { PlainButton, PrimaryButton } from "../../../components/button/button.tsx";
 import { IconButton } from "../../../components/button/icon-button.tsx";

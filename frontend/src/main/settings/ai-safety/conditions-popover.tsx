@@ -4,9 +4,9 @@ import { observer } from "mobx-react-lite";
 import { type PointerEvent, useRef } from "react";
 import { createPortal } from "react-dom";
 import styled from "styled-components";
-import { policyFieldsOf } from "#shared/runtime/control/security/condition-fields.ts";
-import type { Conditions } from "#shared/runtime/control/security/conditions.ts";
-import { securityOf } from "#shared/runtime/control/security/security-store.ts";
+import { policyFieldsOf } from "#shared/runtime/control/ai-safety/condition-fields.ts";
+import type { Conditions } from "#shared/runtime/control/ai-safety/conditions.ts";
+import { securityOf } from "#shared/runtime/control/ai-safety/security-store.ts";
 import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
 import { PlainButton } from "../../../components/button/button.tsx";
 import {

@@ -2,11 +2,11 @@ import { t } from "@lingui/core/macro";
 import { PlusIcon } from "@phosphor-icons/react/Plus";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
-import { POLICY_TOOLS } from "#shared/runtime/control/security/effective-rules.ts";
+import { POLICY_TOOLS } from "#shared/runtime/control/ai-safety/effective-rules.ts";
 import type {
   NewRule,
   ToolPolicyStore,
-} from "#shared/runtime/control/security/tool-policy-store.ts";
+} from "#shared/runtime/control/ai-safety/tool-policy-store.ts";
 import { toolDisplayName } from "#shared/tools/tool-labels.ts";
 import { Button, PrimaryButton } from "../../../components/button/button.tsx";
 import { CardRow } from "../../../components/page/card.ts";

@@ -1,5 +1,5 @@
 import { observer } from "mobx-react-lite";
-import type { SpaceMembers } from "#shared/runtime/session/membership/space-members.ts";
+import type { SpaceMembers } from "#shared/runtime/session/members/space-members.ts";
 import type { MemberRole } from "#shared/types/member.ts";
 import { type PanelAction, PanelContentKey } from "#shared/types/overlay.ts";
 import { OverlayModal } from "../../../components/overlay/overlay-modal.tsx";

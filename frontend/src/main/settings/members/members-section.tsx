@@ -7,7 +7,7 @@ import {
   type Invitation,
   type Membership,
   membersOf,
-} from "#shared/runtime/session/membership/space-members.ts";
+} from "#shared/runtime/session/members/space-members.ts";
 import { LetterTile } from "../../../components/avatar/letter-tile.tsx";
 import { Button } from "../../../components/button/button.tsx";
 import { BrowserMenuItem } from "../../../components/menu/menu-elements.tsx";

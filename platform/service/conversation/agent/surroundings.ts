@@ -7,6 +7,7 @@ import type {
   ToolOutput,
 } from "#shared/types/chat.ts";
 import type { ClientToolResult } from "#shared/types/realtime.ts";
+import { callFields, flatInput } from "../../ai-safety/call-fields.ts";
 import { addEarlierReleases } from "../../apps/releases/earlier-releases.ts";
 import { AutomationCalls } from "../../automations/automation-calls.ts";
 import type { ChangeRecorder } from "../../changes/change-recorder.ts";
@@ -15,7 +16,6 @@ import { computerOf } from "../../computers/refusals.ts";
 import { type Bytes, placeInContainer, placeOnComputer } from "../../files/file-place.ts";
 import { addSampleStorages } from "../../files/sample-storages.ts";
 import type { ServiceParts } from "../../parts.ts";
-import { callFields, flatInput } from "../../policies/call-fields.ts";
 import { Refusal } from "../../refusal.ts";
 import { ThreadFiles } from "../../thread-files/thread-files.ts";
 import { addSampleSecrets } from "../../vault/sample-secrets.ts";

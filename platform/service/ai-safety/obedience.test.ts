@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { TestThread } from "../chat/testing.ts";
 import type { TestService } from "../contract.ts";
+import { TestThread } from "../conversation/testing.ts";
 import { signIn } from "../sync/testing.ts";
 import { startTestService } from "../testing.ts";
 

@@ -4,8 +4,8 @@ import {
   DEFAULT_TOOL_POLICIES,
   type PolicyRule,
 } from "#shared/types/tool-policy.ts";
-import { skipOrAllow } from "../chat/agent/ordinary-script.ts";
-import type { Reply, ToolCall } from "../chat/turns/reply.ts";
+import { skipOrAllow } from "../conversation/agent/ordinary-script.ts";
+import type { Reply, ToolCall } from "../conversation/turns/reply.ts";
 import { flatInput } from "./call-fields.ts";
 import { decidingRule } from "./deciding-rule.ts";
 import type { SpacePolicies } from "./space-policies.ts";

@@ -6,7 +6,7 @@ import {
   type RequiredActionDecision,
   type TurnFailure,
 } from "#shared/types/chat.ts";
-import { CallGuard } from "../../policies/call-guard.ts";
+import { CallGuard } from "../../ai-safety/call-guard.ts";
 import { endsWithMockTag } from "../agent/mock-tags.ts";
 import { type Playing, playCallInput, playCallResult, playText } from "../agent/player.ts";
 import { scriptFor } from "../agent/scripts.ts";
