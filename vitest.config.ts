@@ -14,7 +14,7 @@ export default defineConfig({
     testTimeout: 30_000,
     hookTimeout: 30_000,
     expect: { poll: { timeout: 10_000 } },
-    setupFiles: "tests/settle-imports.ts",
+    setupFiles: "tests/helpers/settle-imports.ts",
     include: ["{frontend,shared,platform,scripts}/**/*.test.{ts,tsx}"],
   },
 });

@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import type { Readable } from "node:stream";
-import { ensureChromium, ensurePrograms } from "../tests/chromium.ts";
+import { ensureChromium, ensurePrograms } from "../tests/helpers/chromium.ts";
 
 // Runs the tests of the desktop host in real windows, on a display of its own that nobody sees.
 

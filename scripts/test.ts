@@ -2,7 +2,7 @@ import { spawnSync } from "node:child_process";
 import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { ensureChromium } from "../tests/chromium.ts";
+import { ensureChromium } from "../tests/helpers/chromium.ts";
 
 // Runs all checks, the quick ones first; the first that fails ends the run.
 

@@ -1,5 +1,5 @@
 import { defineConfig } from "vitest/config";
-import { patienceMs } from "./patience.ts";
+import { patienceMs } from "./helpers/patience.ts";
 
 export default defineConfig({
   test: {

@@ -5,7 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { readJsonLines } from "#shared/device/json-lines.ts";
-import { computerScript, machineEnvironment } from "../../tests/programs.ts";
+import { computerScript, machineEnvironment } from "../../tests/helpers/programs.ts";
 
 const patiently = { timeout: 20_000 };
 

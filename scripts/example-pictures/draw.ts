@@ -2,7 +2,7 @@
 
 import { mkdirSync, writeFileSync } from "node:fs";
 import { chromium } from "playwright-core";
-import { findChromium } from "../../tests/chromium.ts";
+import { findChromium } from "../../tests/helpers/chromium.ts";
 import { scenes } from "./scenes.ts";
 
 const folder = "frontend/public/hero-examples";

@@ -1,9 +1,9 @@
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
-import { signIn } from "../journeys/sign-in.ts";
+import { signIn } from "../helpers/page/sign-in.ts";
 import type { Figure } from "./bench.ts";
-import { openProfile } from "./browser-profile.ts";
-import { median } from "./median.ts";
+import { openProfile } from "./meters/browser-profile.ts";
+import { median } from "./meters/median.ts";
 
 declare global {
   interface Window {

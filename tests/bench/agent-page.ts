@@ -1,9 +1,9 @@
 import type { Page } from "playwright-core";
 import { signIn, type TestUser } from "#platform/service/sync/testing.ts";
 import type { Figure } from "./bench.ts";
-import { openProfile } from "./browser-profile.ts";
-import { median } from "./median.ts";
-import { countRenders, waitForLateViews } from "./render-count.ts";
+import { openProfile } from "./meters/browser-profile.ts";
+import { median } from "./meters/median.ts";
+import { countRenders, waitForLateViews } from "./meters/render-count.ts";
 
 const [many, few] = [1000, 10];
 

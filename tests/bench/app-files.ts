@@ -3,10 +3,10 @@ import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
 import { signIn } from "#platform/service/sync/testing.ts";
 import { ask } from "#platform/service/test-requests.ts";
-import { appLink, askForApp } from "../journeys/sample-app.ts";
-import { startService } from "../service-process.ts";
+import { appLink, askForApp } from "../helpers/page/sample-app.ts";
+import { startService } from "../helpers/service-process.ts";
 import type { Figure } from "./bench.ts";
-import { openProfile } from "./browser-profile.ts";
+import { openProfile } from "./meters/browser-profile.ts";
 
 const writtenFiles = 500;
 const writingMs = 5000;

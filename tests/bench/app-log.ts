@@ -3,10 +3,10 @@ import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import type { Page } from "playwright-core";
 import { signIn } from "#platform/service/sync/testing.ts";
-import { askForApp } from "../journeys/sample-app.ts";
+import { askForApp } from "../helpers/page/sample-app.ts";
 import type { Figure } from "./bench.ts";
-import { openProfile } from "./browser-profile.ts";
 import { watchLongTasks } from "./drawn-reply.ts";
+import { openProfile } from "./meters/browser-profile.ts";
 
 const lineCount = 5000;
 const laterLines = 50;

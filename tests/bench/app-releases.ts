@@ -1,9 +1,9 @@
 import type { Page } from "playwright-core";
 import { signIn } from "#platform/service/sync/testing.ts";
-import { send } from "../journeys/thread-pane.ts";
+import { send } from "../helpers/page/thread-pane.ts";
 import type { Figure } from "./bench.ts";
-import { openProfile } from "./browser-profile.ts";
-import { median } from "./median.ts";
+import { openProfile } from "./meters/browser-profile.ts";
+import { median } from "./meters/median.ts";
 
 const rounds = 21;
 const [few, many] = [10, 1000];

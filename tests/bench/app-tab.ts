@@ -1,13 +1,13 @@
 import type { Page } from "playwright-core";
 import { signIn } from "#platform/service/sync/testing.ts";
 import { ask } from "#platform/service/test-requests.ts";
-import { appLink, askForApp } from "../journeys/sample-app.ts";
-import { openSignedIn } from "../journeys/sign-in.ts";
-import { button } from "../journeys/thread-pane.ts";
+import { appLink, askForApp } from "../helpers/page/sample-app.ts";
+import { openSignedIn } from "../helpers/page/sign-in.ts";
+import { button } from "../helpers/page/thread-pane.ts";
 import type { Figure } from "./bench.ts";
-import { openProfile } from "./browser-profile.ts";
-import { median } from "./median.ts";
-import { countRenders } from "./render-count.ts";
+import { openProfile } from "./meters/browser-profile.ts";
+import { median } from "./meters/median.ts";
+import { countRenders } from "./meters/render-count.ts";
 
 const rounds = 11;
 const savedFiles = 50;

@@ -1,17 +1,17 @@
 import type { Browser } from "playwright-core";
-import { serveGallery } from "../journeys/gallery.ts";
-import { signIn } from "../journeys/sign-in.ts";
-import type {} from "./automations-page.ts";
+import { serveGallery } from "../helpers/gallery.ts";
+import { signIn } from "../helpers/page/sign-in.ts";
 import type { Figure } from "./bench.ts";
-import { openProfile } from "./browser-profile.ts";
-import { countRenders, rendersOf, waitForLateViews } from "./render-count.ts";
+import { openProfile } from "./meters/browser-profile.ts";
+import { countRenders, rendersOf, waitForLateViews } from "./meters/render-count.ts";
+import type {} from "./pages/automations-page.ts";
 
 const automationCount = 1000;
 /** The field itself, its label with the text in it, and the input. */
 const viewsOfField = 5;
 
 export async function measureAutomations(browser: Browser): Promise<Figure[]> {
-  const server = await serveGallery("../tests/bench/automations-page.ts");
+  const server = await serveGallery("../tests/bench/pages/automations-page.ts");
   const page = await browser.newPage();
   try {
     await page.goto(server.url);

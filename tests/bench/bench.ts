@@ -2,10 +2,11 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { chromium } from "playwright-core";
-import { findChromium } from "../chromium.ts";
-import { startService } from "../service-process.ts";
+import { findChromium } from "../helpers/chromium.ts";
+import { startService } from "../helpers/service-process.ts";
 import { measureAccounts } from "./accounts.ts";
 import { measureAgentPage } from "./agent-page.ts";
+import { measureToolPolicies } from "./ai-safety.ts";
 import { measureAppFiles } from "./app-files.ts";
 import { measureAppLog } from "./app-log.ts";
 import { measureAppReleases } from "./app-releases.ts";
@@ -22,7 +23,7 @@ import { measureControls } from "./controls.ts";
 import { measureCustomize } from "./customize.ts";
 import { measureDesktopHost } from "./desktop-host.ts";
 import { measureDesktopStart } from "./desktop-start.ts";
-import { measureDeveloperMenu } from "./developer-menu.ts";
+import { measureDeveloperMenu } from "./dev-tools.ts";
 import { measureDocuments } from "./documents.ts";
 import { measureDrawnReply } from "./drawn-reply.ts";
 import { measureDrive } from "./drive.ts";
@@ -57,10 +58,9 @@ import { measureSupport } from "./support.ts";
 import { measureSyncService } from "./sync-service.ts";
 import { measureTabStrip } from "./tab-strip.ts";
 import { measureTabs } from "./tabs.ts";
-import { measureTerminals } from "./terminals.ts";
+import { measureTerminals } from "./terminal.ts";
 import { measureTests } from "./test-growth.ts";
 import { measureChangesMemory, measureStreamingMemory } from "./thread-memory.ts";
-import { measureToolPolicies } from "./tool-policies.ts";
 import { measureTurns } from "./turns.ts";
 import { measureTyping } from "./typing.ts";
 import { measureVault } from "./vault.ts";
@@ -128,9 +128,9 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "agent-page": () => measureAgentPage(service.url),
   automations: () => measureAutomations(browser),
   "automation-form": () => measureAutomationForm(service.url),
-  "tool-policies": () => measureToolPolicies(service.url),
+  "ai-safety": () => measureToolPolicies(service.url),
   vault: () => measureVault(service.url),
-  "developer-menu": () => measureDeveloperMenu(service.url),
+  "dev-tools": () => measureDeveloperMenu(service.url),
   "remote-checks": () => measureRemoteChecks(service.url),
   "large-log": () => measureLargeLog(service.url),
   "moving-screen": () => measureMovingScreen(service.url),
@@ -139,7 +139,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "changes-memory": () => measureChangesMemory(service.url),
   "desktop-host": () => measureDesktopHost(),
   "desktop-start": () => measureDesktopStart(service),
-  terminals: () => measureTerminals(service),
+  terminal: () => measureTerminals(service),
   tests: () => measureTests(),
 };
 

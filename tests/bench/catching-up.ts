@@ -3,10 +3,10 @@ import { build, type Rolldown } from "vite";
 import { signIn } from "#platform/service/sync/testing.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { pagesConfig } from "../../scripts/pages.ts";
-import { emptyThread } from "../journeys/thread-pane.ts";
+import { emptyThread } from "../helpers/page/thread-pane.ts";
 import type { Figure } from "./bench.ts";
-import { bookmarkRows, uploadBookmarks } from "./bookmark-rows.ts";
-import { openProfile } from "./browser-profile.ts";
+import { bookmarkRows, uploadBookmarks } from "./meters/bookmark-rows.ts";
+import { openProfile } from "./meters/browser-profile.ts";
 
 /** What it costs to get many rows from the service, and what the page feels of it. */
 export async function measureCatchingUp(url: string): Promise<Figure[]> {
@@ -124,7 +124,7 @@ async function insertPlainly(page: Page, rows: SqlRow[]): Promise<number> {
     build: {
       write: false,
       target: "es2022",
-      rolldownOptions: { input: "tests/bench/plain-inserts.ts" },
+      rolldownOptions: { input: "tests/bench/pages/plain-inserts.ts" },
     },
   })) as Rolldown.RolldownOutput;
   await page.route("/bench/**", async (route) => {

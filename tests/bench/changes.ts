@@ -8,11 +8,11 @@ import {
   openMainThread,
   play,
   waitForSavedReply,
-} from "../journeys/thread-pane.ts";
+} from "../helpers/page/thread-pane.ts";
 import type { Figure } from "./bench.ts";
-import { openProfile } from "./browser-profile.ts";
 import { sourceLines } from "./code-editor.ts";
-import { median } from "./median.ts";
+import { openProfile } from "./meters/browser-profile.ts";
+import { median } from "./meters/median.ts";
 
 /** What the agent's file changes cost in a full space, and in large files. */
 export async function measureChanges(url: string): Promise<Figure[]> {

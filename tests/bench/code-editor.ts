@@ -1,8 +1,8 @@
 import type { Browser, Page } from "playwright-core";
-import { serveGallery } from "../journeys/gallery.ts";
+import { serveGallery } from "../helpers/gallery.ts";
 import type { Figure } from "./bench.ts";
-import { countLateKeys } from "./late-keys.ts";
-import { median } from "./median.ts";
+import { countLateKeys } from "./meters/late-keys.ts";
+import { median } from "./meters/median.ts";
 
 /** So many lines of TypeScript, some 60 characters each. */
 export function sourceLines(count: number, name = "value"): string[] {

@@ -1,9 +1,9 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import type { Locator, Page } from "playwright-core";
-import { chip, git, openRepository } from "../journeys/repositories.ts";
+import { chip, git, openRepository } from "../helpers/page/repositories.ts";
 import type { Figure } from "./bench.ts";
-import { openProfile } from "./browser-profile.ts";
-import { countRenders } from "./render-count.ts";
+import { openProfile } from "./meters/browser-profile.ts";
+import { countRenders } from "./meters/render-count.ts";
 
 const changedFiles = 5000;
 

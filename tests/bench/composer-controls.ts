@@ -2,12 +2,12 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { attachFiles, drawnPicture } from "../journeys/pictures.ts";
-import { button, openMainThread } from "../journeys/thread-pane.ts";
+import { attachFiles, drawnPicture } from "../helpers/page/pictures.ts";
+import { button, openMainThread } from "../helpers/page/thread-pane.ts";
 import type { Figure } from "./bench.ts";
-import { openProfile } from "./browser-profile.ts";
-import { median } from "./median.ts";
-import { countRenders, waitForLateViews } from "./render-count.ts";
+import { openProfile } from "./meters/browser-profile.ts";
+import { median } from "./meters/median.ts";
+import { countRenders, waitForLateViews } from "./meters/render-count.ts";
 
 declare global {
   interface Window {

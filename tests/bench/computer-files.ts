@@ -7,7 +7,7 @@ import { signIn } from "#platform/service/sync/testing.ts";
 import { ask } from "#platform/service/test-requests.ts";
 import { COMPUTER_TOKEN_VARIABLE } from "#shared/types/computer-line.ts";
 import type { Figure } from "./bench.ts";
-import { median } from "./median.ts";
+import { median } from "./meters/median.ts";
 
 const fileBytes = 50_000_000;
 const requests = 100;

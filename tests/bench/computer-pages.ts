@@ -1,11 +1,11 @@
 import type { Page } from "playwright-core";
 import { signIn as signInDevice, type TestUser } from "#platform/service/sync/testing.ts";
 import { ask } from "#platform/service/test-requests.ts";
-import { openSettings } from "../journeys/settings-page.ts";
+import { openSettings } from "../helpers/page/settings-page.ts";
 import type { Figure } from "./bench.ts";
-import { openProfile } from "./browser-profile.ts";
-import { post } from "./remote-threads.ts";
-import { countRenders, rendersOf, waitForLateViews } from "./render-count.ts";
+import { openProfile } from "./meters/browser-profile.ts";
+import { post } from "./meters/remote-threads.ts";
+import { countRenders, rendersOf, waitForLateViews } from "./meters/render-count.ts";
 
 const deviceCount = 29;
 const tabCount = 2000;

@@ -1,8 +1,8 @@
 import type { Browser, Page } from "playwright-core";
 import type {} from "#shared/runtime/platforms/page-runtime.ts";
-import { serveGallery } from "../journeys/gallery.ts";
+import { serveGallery } from "../helpers/gallery.ts";
 import type { Figure } from "./bench.ts";
-import { countRenders, rendersOf } from "./render-count.ts";
+import { countRenders, rendersOf } from "./meters/render-count.ts";
 
 /** Sites have icons for each theme; the others are parts of the gallery itself. */
 const drawnAnyway = ["Favicon", "LinkFaviconStack", "LiveMenu", "ThemeSwitch"];

@@ -5,12 +5,12 @@ import type { Page } from "playwright-core";
 import { signIn } from "#platform/service/sync/testing.ts";
 import { ask } from "#platform/service/test-requests.ts";
 import type { SpaceRows } from "#shared/runtime/ground/sync/space-rows.ts";
-import { startService } from "../service-process.ts";
+import { startService } from "../helpers/service-process.ts";
 import type { Figure } from "./bench.ts";
-import { openProfile } from "./browser-profile.ts";
-import { countLateKeys } from "./late-keys.ts";
-import { median } from "./median.ts";
-import { countRenders } from "./render-count.ts";
+import { openProfile } from "./meters/browser-profile.ts";
+import { countLateKeys } from "./meters/late-keys.ts";
+import { median } from "./meters/median.ts";
+import { countRenders } from "./meters/render-count.ts";
 
 const connectorCount = 1000;
 const categories = ["popular", "sales", "design", "finance", "files", "support", "research"];

@@ -4,8 +4,8 @@ import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { PROOF_PATH, proofFor } from "#shared/device/server-proof.ts";
-import { DesktopProgram } from "../desktop-program.ts";
-import type { ServiceProcess } from "../service-process.ts";
+import { DesktopProgram } from "../helpers/desktop-program.ts";
+import type { ServiceProcess } from "../helpers/service-process.ts";
 import type { Figure } from "./bench.ts";
 import { startPlainWindow } from "./desktop-host.ts";
 

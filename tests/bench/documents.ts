@@ -1,9 +1,9 @@
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Browser } from "playwright-core";
-import { serveGallery } from "../journeys/gallery.ts";
+import { serveGallery } from "../helpers/gallery.ts";
 import type { Figure } from "./bench.ts";
-import type {} from "./documents-page.ts";
+import type {} from "./pages/documents-page.ts";
 
 /** The second one has the documents of a Debian system. */
 const folders = ["node_modules", "/usr/share/doc"];
@@ -14,7 +14,7 @@ const linesOfADocument = 150;
 /** Edits the documents of others, line by line, and counts where more than the edit has changed. */
 export async function measureDocuments(browser: Browser): Promise<Figure[]> {
   const waiting = [...documentsIn(folders)];
-  const server = await serveGallery("../tests/bench/documents-page.ts");
+  const server = await serveGallery("../tests/bench/pages/documents-page.ts");
   let edits = 0;
   let faults = 0;
   const editAll = async () => {

@@ -1,9 +1,9 @@
 import type { Page } from "playwright-core";
 import { signIn } from "#platform/service/sync/testing.ts";
-import { send, transcript, waitForSavedReply } from "../journeys/thread-pane.ts";
+import { send, transcript, waitForSavedReply } from "../helpers/page/thread-pane.ts";
 import type { Figure } from "./bench.ts";
-import { openProfile } from "./browser-profile.ts";
-import { makeThread, openThread } from "./remote-threads.ts";
+import { openProfile } from "./meters/browser-profile.ts";
+import { makeThread, openThread } from "./meters/remote-threads.ts";
 
 const callCount = 600;
 const joinAtCall = 580;

@@ -1,10 +1,10 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import type { Page } from "playwright-core";
-import { filesFolder, names, openFiles, row } from "../journeys/drive-tab.ts";
-import { signIn } from "../journeys/sign-in.ts";
+import { filesFolder, names, openFiles, row } from "../helpers/page/drive-tab.ts";
+import { signIn } from "../helpers/page/sign-in.ts";
 import type { Figure } from "./bench.ts";
-import { openProfile } from "./browser-profile.ts";
-import { countRenders, waitForLateViews } from "./render-count.ts";
+import { openProfile } from "./meters/browser-profile.ts";
+import { countRenders, waitForLateViews } from "./meters/render-count.ts";
 
 /** As many as the first page of a folder has. */
 const filesInFolder = 1000;

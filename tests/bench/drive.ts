@@ -2,11 +2,11 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import type { Locator, Page } from "playwright-core";
 import { signIn } from "#platform/service/sync/testing.ts";
 import { ask } from "#platform/service/test-requests.ts";
-import { sidebar } from "../journeys/sidebar.ts";
+import { sidebar } from "../helpers/page/sidebar.ts";
 import type { Figure } from "./bench.ts";
-import { openProfile } from "./browser-profile.ts";
-import { median } from "./median.ts";
-import { countFrames, watchScriptTime } from "./page-meters.ts";
+import { openProfile } from "./meters/browser-profile.ts";
+import { median } from "./meters/median.ts";
+import { countFrames, watchScriptTime } from "./meters/page-meters.ts";
 
 const countedMs = 5000;
 const filesInFolder = 1000;

@@ -2,13 +2,13 @@ import { writeFileSync } from "node:fs";
 import type { Page } from "playwright-core";
 import { signIn } from "#platform/service/sync/testing.ts";
 import { ask } from "#platform/service/test-requests.ts";
-import { sidebar } from "../journeys/sidebar.ts";
+import { sidebar } from "../helpers/page/sidebar.ts";
 import type { Figure } from "./bench.ts";
-import { openProfile } from "./browser-profile.ts";
 import { sourceLines } from "./code-editor.ts";
-import { countLateKeys } from "./late-keys.ts";
-import { median } from "./median.ts";
-import { post } from "./remote-threads.ts";
+import { openProfile } from "./meters/browser-profile.ts";
+import { countLateKeys } from "./meters/late-keys.ts";
+import { median } from "./meters/median.ts";
+import { post } from "./meters/remote-threads.ts";
 
 const names = ["one.ts", "two.ts"] as const;
 

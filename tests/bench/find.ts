@@ -1,8 +1,8 @@
 import type {} from "#shared/runtime/platforms/page-runtime.ts";
-import { openMainThread, send, waitForSavedReply } from "../journeys/thread-pane.ts";
+import { openMainThread, send, waitForSavedReply } from "../helpers/page/thread-pane.ts";
 import type { Figure } from "./bench.ts";
-import { openProfile } from "./browser-profile.ts";
-import { median } from "./median.ts";
+import { openProfile } from "./meters/browser-profile.ts";
+import { median } from "./meters/median.ts";
 
 /** What a search costs with 10,000 loaded segments. */
 export async function measureFind(url: string): Promise<Figure[]> {

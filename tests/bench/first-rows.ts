@@ -1,9 +1,9 @@
 import type { Page } from "playwright-core";
 import { signIn } from "#platform/service/sync/testing.ts";
 import type { Figure } from "./bench.ts";
-import { bookmarkRows, uploadBookmarks } from "./bookmark-rows.ts";
-import { type BrowserProfile, openProfile } from "./browser-profile.ts";
-import { median } from "./median.ts";
+import { bookmarkRows, uploadBookmarks } from "./meters/bookmark-rows.ts";
+import { type BrowserProfile, openProfile } from "./meters/browser-profile.ts";
+import { median } from "./meters/median.ts";
 
 declare global {
   interface Window {

@@ -2,11 +2,11 @@ import { gzipSync } from "node:zlib";
 import type { Browser, Page } from "playwright-core";
 import { build, type Rolldown } from "vite";
 import type {} from "#shared/runtime/platforms/page-runtime.ts";
-import { signIn } from "../journeys/sign-in.ts";
-import { noteStartRequests, startRequests } from "../journeys/start-requests.ts";
+import { signIn } from "../helpers/page/sign-in.ts";
+import { noteStartRequests, startRequests } from "../helpers/page/start-requests.ts";
 import type { Figure } from "./bench.ts";
-import { median } from "./median.ts";
-import { countRenders, rendersOf } from "./render-count.ts";
+import { median } from "./meters/median.ts";
+import { countRenders, rendersOf } from "./meters/render-count.ts";
 
 declare global {
   interface Window {

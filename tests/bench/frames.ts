@@ -8,7 +8,7 @@ import { join } from "node:path";
 import { json } from "node:stream/consumers";
 import { build } from "esbuild";
 import { WebSocketServer } from "ws";
-import { findChromium } from "../chromium.ts";
+import { findChromium } from "../helpers/chromium.ts";
 import type { Figure } from "./bench.ts";
 
 /** 90 % of the throughput. */
@@ -20,7 +20,7 @@ const limit = 1.11;
  */
 export async function measureFrames(): Promise<Figure[]> {
   const { outputFiles } = await build({
-    entryPoints: ["tests/bench/frames-page.ts"],
+    entryPoints: ["tests/bench/pages/frames-page.ts"],
     bundle: true,
     format: "esm",
     write: false,

@@ -6,7 +6,7 @@ import { promisify } from "node:util";
 import { signIn } from "#platform/service/sync/testing.ts";
 import { ask } from "#platform/service/test-requests.ts";
 import type { Figure } from "./bench.ts";
-import { median } from "./median.ts";
+import { median } from "./meters/median.ts";
 
 const folders = 200;
 const filesInFolder = 100;

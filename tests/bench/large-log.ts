@@ -1,9 +1,9 @@
 import { appendFileSync } from "node:fs";
 import { signIn } from "#platform/service/sync/testing.ts";
 import { ask } from "#platform/service/test-requests.ts";
-import { sidebar } from "../journeys/sidebar.ts";
+import { sidebar } from "../helpers/page/sidebar.ts";
 import type { Figure } from "./bench.ts";
-import { openProfile } from "./browser-profile.ts";
+import { openProfile } from "./meters/browser-profile.ts";
 
 const megabytes = 300;
 

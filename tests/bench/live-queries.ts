@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { signIn } from "#platform/service/sync/testing.ts";
 import { SYNC_SCHEMA } from "#shared/sync/schema.ts";
 import type { Figure } from "./bench.ts";
-import { openProfile } from "./browser-profile.ts";
+import { openProfile } from "./meters/browser-profile.ts";
 
 declare global {
   interface Window {

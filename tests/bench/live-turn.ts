@@ -1,8 +1,8 @@
 import { build } from "esbuild";
 import { signIn } from "#platform/service/sync/testing.ts";
 import type { Figure } from "./bench.ts";
-import { openProfile } from "./browser-profile.ts";
-import type {} from "./live-turn-page.ts";
+import { openProfile } from "./meters/browser-profile.ts";
+import type {} from "./pages/live-turn-page.ts";
 
 /** 600 texts and 600 tool calls. */
 const script = "[mock:rate,500,120]";
@@ -13,7 +13,7 @@ const writesPerSecond = 4;
 /** What a fast and long reply costs the page that follows it, and a browser that comes late. */
 export async function measureLiveTurn(url: string): Promise<Figure[]> {
   const { outputFiles } = await build({
-    entryPoints: [`${import.meta.dirname}/live-turn-page.ts`],
+    entryPoints: [`${import.meta.dirname}/pages/live-turn-page.ts`],
     bundle: true,
     write: false,
     target: "es2022",

@@ -1,9 +1,9 @@
 import type { Page } from "playwright-core";
 import { signIn } from "#platform/service/sync/testing.ts";
 import type { Figure } from "./bench.ts";
-import { openProfile } from "./browser-profile.ts";
-import { median } from "./median.ts";
-import { makeThread, openThread } from "./remote-threads.ts";
+import { openProfile } from "./meters/browser-profile.ts";
+import { median } from "./meters/median.ts";
+import { makeThread, openThread } from "./meters/remote-threads.ts";
 
 const browsers = 5;
 const openingsEach = 10;

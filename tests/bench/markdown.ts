@@ -1,14 +1,14 @@
 import type { Browser } from "playwright-core";
-import { serveGallery } from "../journeys/gallery.ts";
+import { serveGallery } from "../helpers/gallery.ts";
 import type { Figure } from "./bench.ts";
-import type {} from "./markdown-page.tsx";
-import { countRenders, rendersOf } from "./render-count.ts";
+import { countRenders, rendersOf } from "./meters/render-count.ts";
+import type {} from "./pages/markdown-page.tsx";
 
 const rounds = 21;
 
 /** What a streaming reply costs to draw, against a renderer that takes the whole text each time. */
 export async function measureMarkdown(browser: Browser): Promise<Figure[]> {
-  const server = await serveGallery("../tests/bench/markdown-page.tsx");
+  const server = await serveGallery("../tests/bench/pages/markdown-page.tsx");
   const context = await browser.newContext({ locale: "en-US" });
   const open = async (...scripts: (() => void)[]) => {
     const page = await context.newPage();

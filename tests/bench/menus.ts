@@ -1,5 +1,5 @@
 import type { Browser, CDPSession, Page } from "playwright-core";
-import { serveGallery } from "../journeys/gallery.ts";
+import { serveGallery } from "../helpers/gallery.ts";
 import type { Figure } from "./bench.ts";
 
 /** Enough for the quickest one to be undisturbed by the rest of the machine. */

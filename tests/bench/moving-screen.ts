@@ -1,6 +1,11 @@
-import { openMainThread, send, transcript, waitForSavedReply } from "../journeys/thread-pane.ts";
+import {
+  openMainThread,
+  send,
+  transcript,
+  waitForSavedReply,
+} from "../helpers/page/thread-pane.ts";
 import type { Figure } from "./bench.ts";
-import { openProfile } from "./browser-profile.ts";
+import { openProfile } from "./meters/browser-profile.ts";
 
 const watchedMs = 10_000;
 

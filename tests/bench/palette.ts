@@ -1,10 +1,10 @@
 import type { Page } from "playwright-core";
-import { addLocalRows } from "../journeys/local-database.ts";
-import { editorOf, messageBox, openMainThread } from "../journeys/thread-pane.ts";
+import { addLocalRows } from "../helpers/page/local-database.ts";
+import { editorOf, messageBox, openMainThread } from "../helpers/page/thread-pane.ts";
 import type { Figure } from "./bench.ts";
-import { openProfile } from "./browser-profile.ts";
-import { median } from "./median.ts";
-import type { Fiber } from "./render-count.ts";
+import { openProfile } from "./meters/browser-profile.ts";
+import { median } from "./meters/median.ts";
+import type { Fiber } from "./meters/render-count.ts";
 
 declare global {
   interface Window {

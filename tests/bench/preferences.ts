@@ -1,11 +1,11 @@
 import type { Page } from "playwright-core";
-import { waitForUploads } from "../journeys/local-database.ts";
-import { chooseLanguage, openSettings, settings } from "../journeys/settings-page.ts";
-import { signIn } from "../journeys/sign-in.ts";
+import { waitForUploads } from "../helpers/page/local-database.ts";
+import { chooseLanguage, openSettings, settings } from "../helpers/page/settings-page.ts";
+import { signIn } from "../helpers/page/sign-in.ts";
 import type { Figure } from "./bench.ts";
-import { openProfile } from "./browser-profile.ts";
-import { median } from "./median.ts";
-import { countRenders, rendersOf, waitForLateViews } from "./render-count.ts";
+import { openProfile } from "./meters/browser-profile.ts";
+import { median } from "./meters/median.ts";
+import { countRenders, rendersOf, waitForLateViews } from "./meters/render-count.ts";
 
 const rounds = 10;
 

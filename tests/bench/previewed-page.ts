@@ -1,7 +1,7 @@
 import type { Browser, Page } from "playwright-core";
 import { injectFileHostBridge } from "#shared/file-host-bridge/file-host-bridge.ts";
 import type { Figure } from "./bench.ts";
-import { median } from "./median.ts";
+import { median } from "./meters/median.ts";
 
 const rounds = 21;
 const roundMs = 1_000;

@@ -2,9 +2,9 @@ import { randomBytes } from "node:crypto";
 import { writeFileSync } from "node:fs";
 import { signIn } from "#platform/service/sync/testing.ts";
 import { ask } from "#platform/service/test-requests.ts";
-import { play } from "../journeys/thread-pane.ts";
+import { play } from "../helpers/page/thread-pane.ts";
 import type { Figure } from "./bench.ts";
-import { openProfile } from "./browser-profile.ts";
+import { openProfile } from "./meters/browser-profile.ts";
 
 const pictures = 40;
 const pictureBytes = 3_500_000;

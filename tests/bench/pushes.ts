@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { signIn, type TestUser } from "#platform/service/sync/testing.ts";
 import type { Figure } from "./bench.ts";
-import { openProfile } from "./browser-profile.ts";
+import { openProfile } from "./meters/browser-profile.ts";
 
 const pushes = 300;
 

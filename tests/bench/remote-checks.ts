@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { signIn } from "#platform/service/sync/testing.ts";
 import type { Figure } from "./bench.ts";
-import { openProfile } from "./browser-profile.ts";
+import { openProfile } from "./meters/browser-profile.ts";
 
 const repositoryCount = 50;
 const answerMs = 100;

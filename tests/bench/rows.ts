@@ -1,12 +1,12 @@
 import type { Browser } from "playwright-core";
 import type { SegmentView } from "#shared/runtime/conversation/thread/display/messages/segment-views.ts";
-import { serveGallery } from "../journeys/gallery.ts";
-import { openMainThread, send, waitForSavedReply } from "../journeys/thread-pane.ts";
+import { serveGallery } from "../helpers/gallery.ts";
+import { openMainThread, send, waitForSavedReply } from "../helpers/page/thread-pane.ts";
 import type { Figure } from "./bench.ts";
-import { openProfile } from "./browser-profile.ts";
 import { watchLongTasks } from "./drawn-reply.ts";
-import type { Fiber } from "./render-count.ts";
-import type {} from "./rows-page.ts";
+import { openProfile } from "./meters/browser-profile.ts";
+import type { Fiber } from "./meters/render-count.ts";
+import type {} from "./pages/rows-page.ts";
 
 declare global {
   interface Window {
@@ -16,7 +16,7 @@ declare global {
 
 /** From the records of messages to the list of rows. */
 export async function measureRows(browser: Browser): Promise<Figure[]> {
-  const server = await serveGallery("../tests/bench/rows-page.ts");
+  const server = await serveGallery("../tests/bench/pages/rows-page.ts");
   const page = await browser.newPage();
   try {
     await page.goto(server.url);

@@ -1,15 +1,15 @@
 import { signIn } from "#platform/service/sync/testing.ts";
 import type { RenderBlock } from "#shared/runtime/conversation/thread/display/blocks/render-block.ts";
 import type { ThreadMessage } from "#shared/runtime/conversation/thread/records/messages.ts";
-import { editorOf, messageBox, send } from "../journeys/thread-pane.ts";
+import { editorOf, messageBox, send } from "../helpers/page/thread-pane.ts";
 import type { Figure } from "./bench.ts";
-import { openProfile } from "./browser-profile.ts";
 import { watchLongTasks } from "./drawn-reply.ts";
-import { countLateKeys } from "./late-keys.ts";
-import { median } from "./median.ts";
-import { lostFrames, metricsOf } from "./page-meters.ts";
-import { makeThread, openThread } from "./remote-threads.ts";
-import type { Fiber } from "./render-count.ts";
+import { openProfile } from "./meters/browser-profile.ts";
+import { countLateKeys } from "./meters/late-keys.ts";
+import { median } from "./meters/median.ts";
+import { lostFrames, metricsOf } from "./meters/page-meters.ts";
+import { makeThread, openThread } from "./meters/remote-threads.ts";
+import type { Fiber } from "./meters/render-count.ts";
 
 declare global {
   interface Window {

@@ -4,10 +4,10 @@ import {
   openMainThread,
   send,
   waitForSavedReply,
-} from "../journeys/thread-pane.ts";
+} from "../helpers/page/thread-pane.ts";
 import type { Figure } from "./bench.ts";
-import { openProfile } from "./browser-profile.ts";
-import { median } from "./median.ts";
+import { openProfile } from "./meters/browser-profile.ts";
+import { median } from "./meters/median.ts";
 
 const rounds = 9;
 

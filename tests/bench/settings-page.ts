@@ -1,13 +1,13 @@
 import type { Page } from "playwright-core";
 import { signIn } from "#platform/service/sync/testing.ts";
 import { ask } from "#platform/service/test-requests.ts";
-import { waitForSync } from "../journeys/local-database.ts";
-import { settings } from "../journeys/settings-page.ts";
+import { waitForSync } from "../helpers/page/local-database.ts";
+import { settings } from "../helpers/page/settings-page.ts";
 import type { Figure } from "./bench.ts";
-import { type BrowserProfile, openProfile } from "./browser-profile.ts";
-import { median } from "./median.ts";
-import { idleScriptMs, lostFrames, watchScriptTime } from "./page-meters.ts";
-import { countRenders, type Fiber, waitForLateViews } from "./render-count.ts";
+import { type BrowserProfile, openProfile } from "./meters/browser-profile.ts";
+import { median } from "./meters/median.ts";
+import { idleScriptMs, lostFrames, watchScriptTime } from "./meters/page-meters.ts";
+import { countRenders, type Fiber, waitForLateViews } from "./meters/render-count.ts";
 
 const rounds = 15;
 /** All sections are there by then. */

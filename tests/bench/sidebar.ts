@@ -1,12 +1,12 @@
 import type { Page } from "playwright-core";
 import { signIn } from "#platform/service/sync/testing.ts";
-import { chatRow, chatRows } from "../journeys/sidebar.ts";
-import { uploadChats } from "../many-chats.ts";
+import { uploadChats } from "../helpers/many-chats.ts";
+import { chatRow, chatRows } from "../helpers/page/sidebar.ts";
 import type { Figure } from "./bench.ts";
-import { openProfile } from "./browser-profile.ts";
-import { median } from "./median.ts";
-import { lostFrames } from "./page-meters.ts";
-import { post } from "./remote-threads.ts";
+import { openProfile } from "./meters/browser-profile.ts";
+import { median } from "./meters/median.ts";
+import { lostFrames } from "./meters/page-meters.ts";
+import { post } from "./meters/remote-threads.ts";
 
 const chatCount = 2000;
 const clickedCount = 9;

@@ -2,8 +2,8 @@ import type { Page } from "playwright-core";
 import { signIn } from "#platform/service/sync/testing.ts";
 import { ask } from "#platform/service/test-requests.ts";
 import type { Figure } from "./bench.ts";
-import { openProfile } from "./browser-profile.ts";
-import { countRenders, waitForLateViews } from "./render-count.ts";
+import { openProfile } from "./meters/browser-profile.ts";
+import { countRenders, waitForLateViews } from "./meters/render-count.ts";
 
 const [memberCount, keyCount] = [500, 1000];
 

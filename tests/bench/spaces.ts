@@ -1,11 +1,11 @@
 import type { Page } from "playwright-core";
 import { signIn } from "#platform/service/sync/testing.ts";
 import { ask } from "#platform/service/test-requests.ts";
-import { accountButton } from "../journeys/sidebar.ts";
+import { accountButton } from "../helpers/page/sidebar.ts";
 import type { Figure } from "./bench.ts";
-import { bookmarkRows, uploadBookmarks } from "./bookmark-rows.ts";
-import { openProfile } from "./browser-profile.ts";
-import { median } from "./median.ts";
+import { bookmarkRows, uploadBookmarks } from "./meters/bookmark-rows.ts";
+import { openProfile } from "./meters/browser-profile.ts";
+import { median } from "./meters/median.ts";
 
 declare global {
   interface Window {

@@ -1,7 +1,7 @@
 import type { Browser } from "playwright-core";
-import { messenger } from "../journeys/messenger.ts";
-import { accountButton, chooseInAccountMenu } from "../journeys/sidebar.ts";
-import { signIn } from "../journeys/sign-in.ts";
+import { messenger } from "../helpers/page/messenger.ts";
+import { accountButton, chooseInAccountMenu } from "../helpers/page/sidebar.ts";
+import { signIn } from "../helpers/page/sign-in.ts";
 import type { Figure } from "./bench.ts";
 
 declare global {

@@ -1,11 +1,11 @@
 import type { Page } from "playwright-core";
 import { signIn } from "#platform/service/sync/testing.ts";
-import { openBoxes, tabNamed } from "../journeys/tab-strip.ts";
+import { openBoxes, tabNamed } from "../helpers/page/tab-strip.ts";
 import type { Figure } from "./bench.ts";
-import { openProfile } from "./browser-profile.ts";
-import { median } from "./median.ts";
-import { idleScriptMs, lostFrames, watchScriptTime } from "./page-meters.ts";
-import { countRenders, rendersOf } from "./render-count.ts";
+import { openProfile } from "./meters/browser-profile.ts";
+import { median } from "./meters/median.ts";
+import { idleScriptMs, lostFrames, watchScriptTime } from "./meters/page-meters.ts";
+import { countRenders, rendersOf } from "./meters/render-count.ts";
 
 const tabCount = 200;
 const samples = 15;

@@ -2,11 +2,11 @@ import type { Page } from "playwright-core";
 import { signIn } from "#platform/service/sync/testing.ts";
 import type { TabConfig } from "#shared/types/tab-config.ts";
 import type { Figure } from "./bench.ts";
-import { type BrowserProfile, openProfile } from "./browser-profile.ts";
-import { median } from "./median.ts";
-import { idleScriptMs, watchScriptTime } from "./page-meters.ts";
-import { makeThread, post } from "./remote-threads.ts";
-import { countRenders, rendersOf } from "./render-count.ts";
+import { type BrowserProfile, openProfile } from "./meters/browser-profile.ts";
+import { median } from "./meters/median.ts";
+import { idleScriptMs, watchScriptTime } from "./meters/page-meters.ts";
+import { makeThread, post } from "./meters/remote-threads.ts";
+import { countRenders, rendersOf } from "./meters/render-count.ts";
 
 declare global {
   interface Window {

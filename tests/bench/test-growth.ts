@@ -22,7 +22,7 @@ async function timed<Result>(run: () => Promise<Result>) {
 }
 
 function runCopies(copies: number) {
-  const args = ["run", "--config", "tests/bench/vitest.config.ts"];
+  const args = ["run", "--config", "tests/bench/copies/vitest.config.ts"];
   return promisify(execFile)("vitest", args, {
     env: { ...process.env, JOURNEY_COPIES: String(copies) },
   });

@@ -1,11 +1,11 @@
 import type { Page } from "playwright-core";
 import { signIn } from "#platform/service/sync/testing.ts";
-import { waitForSavedReply } from "../journeys/thread-pane.ts";
+import { waitForSavedReply } from "../helpers/page/thread-pane.ts";
 import type { Figure } from "./bench.ts";
-import { openProfile } from "./browser-profile.ts";
 import { sourceLines } from "./code-editor.ts";
-import { metricsOf } from "./page-meters.ts";
-import { makeThread, openThread } from "./remote-threads.ts";
+import { openProfile } from "./meters/browser-profile.ts";
+import { metricsOf } from "./meters/page-meters.ts";
+import { makeThread, openThread } from "./meters/remote-threads.ts";
 
 declare global {
   interface Window {

@@ -1,7 +1,7 @@
-import { editorOf, messageBox, openMainThread, send } from "../journeys/thread-pane.ts";
+import { editorOf, messageBox, openMainThread, send } from "../helpers/page/thread-pane.ts";
 import type { Figure } from "./bench.ts";
-import { openProfile } from "./browser-profile.ts";
-import { countLateKeys } from "./late-keys.ts";
+import { openProfile } from "./meters/browser-profile.ts";
+import { countLateKeys } from "./meters/late-keys.ts";
 
 const mentionCount = 50;
 const link = "[Trips](https://app.tovane.example/ref/thread/trips)";

@@ -1,11 +1,11 @@
 import type { Page } from "playwright-core";
 import { signIn } from "#platform/service/sync/testing.ts";
 import type {} from "#shared/runtime/platforms/page-runtime.ts";
-import { send } from "../journeys/thread-pane.ts";
+import { send } from "../helpers/page/thread-pane.ts";
 import type { Figure } from "./bench.ts";
-import { openProfile } from "./browser-profile.ts";
-import { countLateKeys } from "./late-keys.ts";
-import { median } from "./median.ts";
+import { openProfile } from "./meters/browser-profile.ts";
+import { countLateKeys } from "./meters/late-keys.ts";
+import { median } from "./meters/median.ts";
 
 const rounds = 5;
 

@@ -4,9 +4,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type BrowserContext, chromium, type Page } from "playwright-core";
 import { test as base, inject, type TestContext } from "vitest";
-import { DesktopProgram } from "../desktop-program.ts";
-import { patienceMs } from "../patience.ts";
-import { type ServiceProcess, startService } from "../service-process.ts";
+import { DesktopProgram } from "../helpers/desktop-program.ts";
+import { patienceMs } from "../helpers/patience.ts";
+import { type ServiceProcess, startService } from "../helpers/service-process.ts";
 
 const serviceUrl = inject("serviceUrl");
 const browser = chromium.connect(inject("browserEndpoint"));

@@ -4,9 +4,9 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { chromium } from "playwright-core";
 import type { TestProject } from "vitest/node";
-import { fakeMicrophone, findChromium } from "../chromium.ts";
-import { startService } from "../service-process.ts";
-import { serveGallery } from "./gallery.ts";
+import { fakeMicrophone, findChromium } from "../helpers/chromium.ts";
+import { serveGallery } from "../helpers/gallery.ts";
+import { startService } from "../helpers/service-process.ts";
 
 declare module "vitest" {
   interface ProvidedContext {

@@ -8,7 +8,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { promisify } from "node:util";
 import { expect, onTestFinished, test } from "vitest";
 import type { SyncUploadOp } from "#shared/sync/upload.ts";
-import { computerScript } from "../../../tests/programs.ts";
+import { computerScript } from "../../../tests/helpers/programs.ts";
 import type { TestServiceOptions } from "../testing.ts";
 import { startWithApp as start } from "./testing.ts";
 

@@ -7,7 +7,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { expect, onTestFinished, test } from "vitest";
-import { computerScript } from "../../../../tests/programs.ts";
+import { computerScript } from "../../../../tests/helpers/programs.ts";
 import type { TestServiceOptions } from "../../testing.ts";
 import { startWithApp } from "../testing.ts";
 

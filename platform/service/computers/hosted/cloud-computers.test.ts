@@ -2,7 +2,7 @@ import { existsSync, mkdtempSync, readdirSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { computerScript } from "../../../../tests/programs.ts";
+import { computerScript } from "../../../../tests/helpers/programs.ts";
 import { signIn, type TestUser } from "../../sync/testing.ts";
 import { ask } from "../../test-requests.ts";
 import { startTestService, type TestServiceOptions } from "../../testing.ts";

@@ -3,7 +3,7 @@ import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { computerScript, machineEnvironment } from "../../../../tests/programs.ts";
+import { computerScript, machineEnvironment } from "../../../../tests/helpers/programs.ts";
 import { Tokens } from "../../auth/tokens.ts";
 import type { Database } from "../../database.ts";
 import { sendAway, signInAsMember } from "../../spaces/testing.ts";

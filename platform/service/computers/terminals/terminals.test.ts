@@ -6,7 +6,7 @@ import { Computer } from "#platform/computer/computer.ts";
 import { ServiceLine } from "#platform/computer/lines/service-line.ts";
 import { Screen } from "#platform/computer/shells/screen.ts";
 import type { TerminalNews, TerminalRequest } from "#shared/types/terminal.ts";
-import { computerScript } from "../../../../tests/programs.ts";
+import { computerScript } from "../../../../tests/helpers/programs.ts";
 import type { TestService } from "../../contract.ts";
 import { openTestPage } from "../../realtime/testing.ts";
 import { sendAway, signInAsMember } from "../../spaces/testing.ts";

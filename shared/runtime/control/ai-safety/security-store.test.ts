@@ -1,7 +1,7 @@
 import { autorun } from "mobx";
 import { expect, onTestFinished, test } from "vitest";
 import { until } from "#platform/sync-engine/testing.ts";
-import { startConversation } from "../../../../tests/thread-device.ts";
+import { startConversation } from "../../../../tests/helpers/thread-device.ts";
 import type { PolicyCondition } from "../../../types/tool-policy.ts";
 import { securityOf } from "./security-store.ts";
 import type { ToolPolicyStore } from "./tool-policy-store.ts";

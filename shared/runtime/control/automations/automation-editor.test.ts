@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { until } from "#platform/sync-engine/testing.ts";
-import { startPages } from "../../../../tests/thread-device.ts";
+import { startPages } from "../../../../tests/helpers/thread-device.ts";
 import { parseRecord } from "../../../json.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { AutomationEditor } from "./automation-editor.ts";

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from "vitest";
 import { until } from "#platform/sync-engine/testing.ts";
-import { startConversation } from "../../../../tests/thread-device.ts";
+import { startConversation } from "../../../../tests/helpers/thread-device.ts";
 import { OpenVault } from "./open-vault.ts";
 
 test("a selection is replaced only when its secret is gone, and not during an edit", async () => {

@@ -1,7 +1,7 @@
 import { autorun } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { until } from "#platform/sync-engine/testing.ts";
-import { startConversation } from "../../../../tests/thread-device.ts";
+import { startConversation } from "../../../../tests/helpers/thread-device.ts";
 import type { SecretField } from "../../../types/secret.ts";
 import { BODY_KEY } from "./open-secret.ts";
 import { vaultOf } from "./vault-store.ts";

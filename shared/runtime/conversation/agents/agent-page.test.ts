@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { until } from "#platform/sync-engine/testing.ts";
-import { startPages } from "../../../../tests/thread-device.ts";
+import { startPages } from "../../../../tests/helpers/thread-device.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { agentFormToProfile, defaultAgentForm } from "./agent-form.ts";
 import { AgentPage } from "./agent-page.ts";

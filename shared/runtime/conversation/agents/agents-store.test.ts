@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { until } from "#platform/sync-engine/testing.ts";
-import { startPages, textsOf } from "../../../../tests/thread-device.ts";
+import { startPages, textsOf } from "../../../../tests/helpers/thread-device.ts";
 import { DEFAULT_AGENT_AVATAR } from "../../../types/avatar.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { type AgentProfileInput, agentFormToProfile, defaultAgentForm } from "./agent-form.ts";

@@ -2,7 +2,7 @@ import { autorun } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { TestThread } from "#platform/service/conversation/testing.ts";
 import { until } from "#platform/sync-engine/testing.ts";
-import { startConversation } from "../../../../tests/thread-device.ts";
+import { startConversation } from "../../../../tests/helpers/thread-device.ts";
 import type { TurnChange } from "./turn-change.ts";
 import { TurnChangesStore } from "./turn-changes-store.ts";
 

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import { attachment, SendingDevice } from "../../../../tests/sending-device.ts";
+import { attachment, SendingDevice } from "../../../../tests/helpers/sending-device.ts";
 import { TurnChangesStore } from "../changes/turn-changes-store.ts";
 import type { ThreadMessage } from "../thread/records/messages.ts";
 

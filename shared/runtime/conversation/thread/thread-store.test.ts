@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { until } from "#platform/sync-engine/testing.ts";
-import { attachment } from "../../../../tests/sending-device.ts";
-import { startPages } from "../../../../tests/thread-device.ts";
+import { attachment } from "../../../../tests/helpers/sending-device.ts";
+import { startPages } from "../../../../tests/helpers/thread-device.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { plainTextOf } from "./records/messages.ts";
 import { ThreadDrafts } from "./tab/thread-drafts.ts";

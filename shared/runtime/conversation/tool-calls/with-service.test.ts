@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { until } from "#platform/sync-engine/testing.ts";
-import { startConversation } from "../../../../tests/thread-device.ts";
+import { startConversation } from "../../../../tests/helpers/thread-device.ts";
 import { FileContent } from "../../files/open-file/file-content.ts";
 import { isToolCall } from "../thread/records/segments.ts";
 import { decideFileEditRenderMode } from "./cards/file-edit-card.ts";

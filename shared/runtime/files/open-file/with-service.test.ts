@@ -1,8 +1,8 @@
 import { expect, test, vi } from "vitest";
 import type { TestServiceOptions } from "#platform/service/testing.ts";
 import { until } from "#platform/sync-engine/testing.ts";
-import { computerScript } from "../../../../tests/programs.ts";
-import { startConversation } from "../../../../tests/thread-device.ts";
+import { computerScript } from "../../../../tests/helpers/programs.ts";
+import { startConversation } from "../../../../tests/helpers/thread-device.ts";
 import { FileContent } from "./file-content.ts";
 
 async function startFiles(options?: TestServiceOptions) {

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { startConversation } from "../../../../tests/thread-device.ts";
+import { startConversation } from "../../../../tests/helpers/thread-device.ts";
 import type { SqlValue } from "../../../sync/engine.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 

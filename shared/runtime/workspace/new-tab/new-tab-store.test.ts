@@ -1,7 +1,7 @@
 import { observable, runInAction, when } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { until } from "#platform/sync-engine/testing.ts";
-import { startConversation, textsOf } from "../../../../tests/thread-device.ts";
+import { startConversation, textsOf } from "../../../../tests/helpers/thread-device.ts";
 import type { ComposerAttachment } from "../../conversation/composer/composer-input.ts";
 import { SentRows } from "../../conversation/thread/send/sent-rows.ts";
 import { unsentState } from "../../ground/unsent/unsent-state.ts";

@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { until } from "#platform/sync-engine/testing.ts";
-import { startConversation, textsOf } from "../../../../../tests/thread-device.ts";
+import { startConversation, textsOf } from "../../../../../tests/helpers/thread-device.ts";
 import type { Thread } from "../thread.ts";
 import { RecencyScrollWindow } from "./recency-scroll-window.ts";
 

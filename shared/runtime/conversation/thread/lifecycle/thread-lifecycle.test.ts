@@ -1,7 +1,7 @@
 import { autorun } from "mobx";
 import { expect, test, vi } from "vitest";
 import { until } from "#platform/sync-engine/testing.ts";
-import { startConversation, textsOf } from "../../../../../tests/thread-device.ts";
+import { startConversation, textsOf } from "../../../../../tests/helpers/thread-device.ts";
 import type { ThreadStatus } from "../../../../types/chat.ts";
 import { plainTextOf } from "../records/messages.ts";
 import type { ThreadRow } from "../records/thread-row.ts";

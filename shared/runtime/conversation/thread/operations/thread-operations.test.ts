@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { until } from "#platform/sync-engine/testing.ts";
-import { startConversation } from "../../../../../tests/thread-device.ts";
+import { startConversation } from "../../../../../tests/helpers/thread-device.ts";
 import type { RequiredAction } from "../../../../types/chat.ts";
 import type { FakeStores } from "../../../testing.ts";
 import { isToolCall } from "../records/segments.ts";

@@ -1,5 +1,5 @@
 import { describe, expect, onTestFinished, test, vi } from "vitest";
-import { attachment, SendingDevice } from "../../../../../tests/sending-device.ts";
+import { attachment, SendingDevice } from "../../../../../tests/helpers/sending-device.ts";
 import { ComposerInput } from "../../composer/composer-input.ts";
 
 async function open(turns = 0) {

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync } from "node:fs";
 import { expect, test, vi } from "vitest";
-import { openDrive } from "../../../../../tests/drive-tree.ts";
+import { openDrive } from "../../../../../tests/helpers/drive-tree.ts";
 import { DriveApi } from "../../../ground/api/drive-api.ts";
 import { unsavedEditsOf } from "../../open-file/unsaved-edits.ts";
 import { documentTyping } from "../../previews/document-typing.ts";

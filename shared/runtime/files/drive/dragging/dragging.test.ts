@@ -1,6 +1,6 @@
 import { mkdirSync, readdirSync } from "node:fs";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
-import { openDrive } from "../../../../../tests/drive-tree.ts";
+import { openDrive } from "../../../../../tests/helpers/drive-tree.ts";
 import { fsNodeKey } from "../node-keys.ts";
 import type { DriveFlatRow } from "../tree/drive-row.ts";
 

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import { startConversation } from "../../../../../tests/thread-device.ts";
+import { startConversation } from "../../../../../tests/helpers/thread-device.ts";
 import { RowWarning } from "../tree/row-warning.ts";
 import { DriveItemChanges } from "./drive-item-changes.ts";
 

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from "node:fs";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { openDrive } from "../../../../../tests/drive-tree.ts";
+import { openDrive } from "../../../../../tests/helpers/drive-tree.ts";
 
 async function openTrash() {
   const drive = await openDrive();

@@ -1,8 +1,8 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync } from "node:fs";
 import { autorun } from "mobx";
 import { expect, test, vi } from "vitest";
-import { openFiles } from "../../../../../tests/drive-files.ts";
-import { openDrive } from "../../../../../tests/drive-tree.ts";
+import { openFiles } from "../../../../../tests/helpers/drive-files.ts";
+import { openDrive } from "../../../../../tests/helpers/drive-tree.ts";
 import { fsNodeKey } from "../node-keys.ts";
 import { DriveUploads } from "./drive-uploads.ts";
 

@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { expect, test, vi } from "vitest";
-import { openDrive } from "../../../../../tests/drive-tree.ts";
+import { openDrive } from "../../../../../tests/helpers/drive-tree.ts";
 import { addedFileUrl, addFilesBeside } from "./add-beside.ts";
 
 test("files come to lie beside a file, under names that are free, and show while they are on their way", async () => {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { startConversation } from "../../../../../../tests/thread-device.ts";
+import { startConversation } from "../../../../../../tests/helpers/thread-device.ts";
 
 async function withPlan(content: string | null) {
   const { openDevice, workUntil } = await startConversation();

@@ -1,7 +1,0 @@
-import { defineConfig, mergeConfig } from "vitest/config";
-import journeys from "../vitest.config.ts";
-
-const config = mergeConfig(journeys, defineConfig({}));
-config.test.include = ["tests/bench/copies.test.ts"];
-
-export default config;

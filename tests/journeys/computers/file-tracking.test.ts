@@ -1,0 +1,40 @@
+import { ask } from "#platform/service/test-requests.ts";
+import { journey } from "../journey.ts";
+
+journey(
+  "file tracking is turned on from the palette, and the question stays with the reason when that fails",
+  async ({ desktop, expect }) => {
+    await desktop.storeAccount();
+    const page = await desktop.start();
+    // Once the device's own program is at the service, it can be told what to answer.
+    const onlineId = () =>
+      page.evaluate(() => {
+        const { computerSettings } = window.__TOVANE_RUNTIME__ ?? {};
+        const online = computerSettings?.computers.find((row) => row.connection_state === "online");
+        return online?.id ?? "";
+      });
+    await expect.poll(onlineId).not.toBe("");
+    const computerId = await onlineId();
+    const method = "checkpoints.enable";
+    const refusal = { state: "failed", needsLocalApproval: false, failure: "approval-denied" };
+    const answer = { computerId, method, result: refusal, times: 1 };
+    await ask(desktop.serviceUrl, "POST /dev/device-method", answer);
+
+    const command = page.getByRole("option", { name: "Turn on file tracking" });
+    await page.keyboard.press("Control+k");
+    await page.keyboard.type("tracking");
+    await command.click();
+    const dialog = page.getByRole("dialog", { name: "Turn on file tracking?" });
+    await dialog.getByRole("button", { name: "Turn on" }).click();
+    await dialog.getByText("The approval was denied.").waitFor();
+    await dialog.getByRole("button", { name: "Open Full Disk Access" }).waitFor();
+    await dialog.getByRole("button", { name: "Turn on" }).click();
+    await page.getByText("File tracking is on").waitFor();
+    await dialog.waitFor({ state: "detached" });
+
+    await page.keyboard.press("Control+k");
+    await page.keyboard.type("tracking");
+    await page.getByText('No results for "tracking"').waitFor();
+    await command.waitFor({ state: "detached" });
+  },
+);

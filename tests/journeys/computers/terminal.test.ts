@@ -1,0 +1,156 @@
+import type { Page } from "playwright-core";
+import { ask } from "#platform/service/test-requests.ts";
+import { openSettings } from "../../helpers/page/settings-page.ts";
+import { journey } from "../journey.ts";
+
+/** What stands on the screen of the terminal in view, marked and copied as a person does. */
+async function screenOf(page: Page): Promise<string> {
+  const screen = page.locator(".xterm-screen").last();
+  const { x, y, width, height } = (await screen.boundingBox()) ?? {
+    x: 0,
+    y: 0,
+    width: 0,
+    height: 0,
+  };
+  await page.mouse.move(x + 1, y + 1);
+  await page.mouse.down();
+  await page.mouse.move(x + width - 1, y + height - 1);
+  await page.mouse.up();
+  return screen.evaluate((element) => {
+    const clipboardData = new DataTransfer();
+    const copying = new ClipboardEvent("copy", { clipboardData, bubbles: true });
+    element.dispatchEvent(copying);
+    return clipboardData.getData("text/plain");
+  });
+}
+
+/** The program answers keys, and this device is one of the computers. */
+async function untilReady(page: Page) {
+  await page.getByRole("textbox", { name: "Message" }).waitFor();
+  await page.waitForFunction(
+    () => window.__TOVANE_RUNTIME__?.computer.currentDeviceComputer?.connection_state === "online",
+    null,
+  );
+}
+
+journey(
+  "a shell of this device opens, completes a name, goes on after the settings and ends",
+  async ({ desktop, expect }) => {
+    await desktop.storeAccount();
+    const page = await desktop.start();
+    await untilReady(page);
+    await page.keyboard.press("Control+j");
+    await page.getByRole("option", { name: "Home directory" }).waitFor();
+    await page.getByPlaceholder("Open terminal on").press("Enter");
+    await expect.poll(() => screenOf(page)).toMatch(/[$#] *$/m);
+    await page.keyboard.type("cat /etc/hostna\t");
+    await expect.poll(() => screenOf(page)).toContain("/etc/hostname");
+    await page.keyboard.press("Control+u");
+    // A terminal answers this, and the system shows what comes in.
+    await page.keyboard.type("printf '\\033[6n'; sleep 1; echo asked\n");
+    await expect.poll(() => screenOf(page)).toMatch(/^\^\[\[\d+;1Rasked$/m);
+    await page.keyboard.type("cat /dev/null /etc/hostname");
+    await openSettings(page);
+    await page.keyboard.press("Escape");
+    const shell = page.locator(".xterm-helper-textarea:focus");
+    await shell.waitFor();
+    await page.locator(".xterm-screen").click({ button: "right" });
+    await page.getByRole("menuitem", { name: "Find" }).click();
+    await page.getByPlaceholder("Find").press("Escape");
+    await shell.waitFor();
+    await page.getByRole("textbox", { name: "Message" }).click();
+    await page.keyboard.press("Control+k");
+    await page.keyboard.type("tovane");
+    await page.getByRole("option", { name: "Tovane", exact: true }).click();
+    await page.locator("[aria-label=Message]:focus").waitFor();
+    await page.getByRole("tab").click();
+    await shell.waitFor();
+    await page.keyboard.press("Control+w");
+    await page.keyboard.type("; exit\n");
+    await page.getByText("Work area").waitFor();
+  },
+);
+
+journey(
+  "the choice of a place has the keyboard once its tab is pressed, and not at a start",
+  async ({ desktop }) => {
+    await desktop.storeAccount();
+    const search = (page: Page) => page.getByPlaceholder("Open terminal");
+    const page = await desktop.start();
+    await untilReady(page);
+    await page.keyboard.press("Control+j");
+    await search(page).and(page.locator(":focus")).waitFor();
+
+    await desktop.quit();
+    const next = await desktop.start();
+    await search(next).waitFor();
+    await next.locator("[aria-label=Message]:focus").waitFor();
+    await next.getByRole("tab").click();
+    await search(next).and(next.locator(":focus")).waitFor();
+  },
+);
+
+/** Makes a cloud computer, and stops it again. */
+async function leaveStoppedComputer(page: Page) {
+  await page.evaluate(async () => {
+    const panel = await window.__TOVANE_RUNTIME__?.computerSettings.openPanel();
+    const id = await panel?.actions.lifecycle.confirmCreateComputer();
+    if (!id) throw new Error("The service has made no computer");
+    await panel?.actions.lifecycle.stopComputer(id);
+  });
+}
+
+journey(
+  "a terminal of a cloud computer wakes it, and goes on after a broken line",
+  async ({ ownDesktop: desktop, ownService, expect }) => {
+    const { url } = ownService;
+    await desktop.storeAccount();
+    const page = await desktop.start();
+    await untilReady(page);
+    await leaveStoppedComputer(page);
+    await page.keyboard.press("Control+j");
+    const place = page.getByRole("option", { name: "Cloud computer" });
+    await place.waitFor();
+    const search = page.getByPlaceholder("Open terminal on");
+    await search.fill("cloud");
+    await search.press("Enter");
+    await page.getByText("Waking computer").waitFor();
+    await expect.poll(() => screenOf(page)).toMatch(/[$#] *$/m);
+    await page.keyboard.type("cd /tmp; A=7; seq 5\n");
+    await expect.poll(() => screenOf(page)).toMatch(/^5$/m);
+
+    const fault = { method: "GET", path: "/ws/mux" };
+    await ask(url, "POST /dev/faults", { ...fault, status: 503 });
+    await page.keyboard.type("echo $A $PWD\n");
+    await ask(url, "POST /dev/faults", { ...fault, times: 0 });
+    await expect.poll(() => screenOf(page)).toMatch(/^7 \/tmp$/m);
+    expect((await screenOf(page)).match(/^\d$/gm)).toEqual(["1", "2", "3", "4", "5"]);
+
+    await ask(url, "POST /dev/faults", { ...fault, delayMs: 500, times: 1000 });
+    await page.keyboard.type("read -s word\n");
+    await expect.poll(() => screenOf(page)).toContain("read -s word\n");
+    await page.keyboard.type("sesame");
+    expect(await screenOf(page)).not.toContain("sesame");
+    await page.keyboard.press("Enter");
+    await ask(url, "POST /dev/faults", { ...fault, times: 0 });
+    await page.keyboard.type("echo $word | wc -c\n");
+    await expect.poll(() => screenOf(page)).toMatch(/^7$/m);
+
+    await ownService.stop();
+    await ownService.restart();
+    await expect.poll(() => screenOf(page)).toMatch(/^7 \/tmp$[\s\S]+~[$#] *$/m);
+    await page.keyboard.type("A=8\n");
+    await page.keyboard.press("Control+F4");
+    await page.getByRole("button", { name: "Keep running" }).click();
+    await page.getByText("Work area").waitFor();
+    await page.evaluate(async () => {
+      const { computerSettings, terminal } = window.__TOVANE_RUNTIME__ ?? {};
+      await computerSettings?.whenRead();
+      const [row] = computerSettings?.terminalSessions ?? [];
+      if (row) terminal?.reattachSession({ ...row, computerId: row.computer_id });
+    });
+    await expect.poll(() => screenOf(page)).toContain("A=8");
+    await page.keyboard.type("echo still $A\n");
+    await expect.poll(() => screenOf(page)).toMatch(/^still 8$/m);
+  },
+);

@@ -1,0 +1,88 @@
+import { text } from "node:stream/consumers";
+import type { Page } from "playwright-core";
+import { journey } from "../journey.ts";
+
+const section = (page: Page, name: string) => page.getByRole("region", { name, exact: true });
+const clipboard = (page: Page) => page.evaluate(() => navigator.clipboard.readText());
+
+journey("marks each hit in a reply once, and one as active", async ({ gallery, expect }) => {
+  const reply = section(gallery, "Reply");
+  await reply.getByLabel("Word to find").fill("WORD");
+  for (const [index, parent] of ["P", "STRONG", "A", "TD"].entries()) {
+    await reply.getByLabel("Active hit").fill(String(index + 1));
+    expect(await reply.locator("mark").count()).toBe(4);
+    const active = reply.locator("[data-find-active=true]");
+    expect(await active.evaluate((mark) => mark.parentElement?.tagName)).toBe(parent);
+  }
+});
+
+journey("shows named characters, and unknown names as they stand", async ({ gallery }) => {
+  const reply = section(gallery, "Reply");
+  await reply.getByLabel("Markdown").fill("&copy; &lt;b&gt; &semi; &notin; &notes; &nothing");
+  await reply.getByText("© <b> ; ∉ &notes; &nothing", { exact: true }).waitFor();
+});
+
+journey("copies and saves a table as CSV", async ({ gallery, context, expect }) => {
+  await context.grantPermissions(["clipboard-read", "clipboard-write"]);
+  const reply = section(gallery, "Reply");
+  await reply
+    .getByLabel("Markdown")
+    .fill('| https://example.com | **b** | c |\n|-|-|-|\n| a, b | say "hi" | |');
+  const csv = 'https://example.com,b,c\r\n"a, b","say ""hi""",\r\n';
+  await reply.getByText("1 row", { exact: true }).waitFor();
+
+  await reply.getByRole("button", { name: "Copy as CSV" }).click();
+  await reply.getByRole("button", { name: "Copied" }).waitFor();
+  await expect.poll(() => clipboard(gallery)).toBe(csv);
+
+  const [download] = await Promise.all([
+    gallery.waitForEvent("download"),
+    reply.getByRole("button", { name: "Download as CSV" }).click(),
+  ]);
+  expect(download.suggestedFilename()).toBe("table-export.csv");
+  expect(await text(await download.createReadStream())).toBe(csv);
+});
+
+journey("opens what a link names, and no script", async ({ gallery, context, expect }) => {
+  await context.route("https://example.com/**", (route) => route.fulfill({ body: "Outside" }));
+  const links = section(gallery, "Links");
+  const log = gallery.getByRole("log");
+  const file = links.getByRole("link", { name: "notes.md" }).first();
+  await file.click();
+  await log.getByText("open: notes.md").waitFor();
+  await file.click({ modifiers: ["Control"] });
+  await log.getByText("open in the background: notes.md").waitFor();
+
+  const own = links.getByRole("link", { name: "Your link" });
+  const [opened] = await Promise.all([context.waitForEvent("page"), own.click()]);
+  await opened.waitForURL("https://example.com/");
+  await opened.close();
+  await own.click({ button: "right" });
+  await gallery.getByRole("menuitem", { name: "Copy address" }).waitFor();
+  expect(await gallery.getByRole("menuitem").allTextContents()).toEqual([
+    "Open",
+    "Open in background",
+    "Copy address",
+  ]);
+  await gallery.keyboard.press("Escape");
+
+  await links.getByLabel("Address").fill("javascript:alert(1)");
+  await links.getByText("Your link").waitFor();
+  expect(await links.locator('[href^="javascript"]').count()).toBe(0);
+  expect(await own.count()).toBe(0);
+});
+
+journey("zooms a frame by the messages of its page", async ({ gallery, expect }) => {
+  const frame = section(gallery, "Preview").getByTitle("Preview page");
+  const width = async () => Math.round((await frame.boundingBox())?.width ?? 0);
+  const before = await width();
+  const inside = await (await frame.elementHandle())?.contentFrame();
+  await inside?.evaluate(() => {
+    const type = "tovane-preview-zoom-dblclick";
+    parent.postMessage({ type, clientX: Number.NaN, clientY: 0 }, "*");
+    parent.postMessage({ type, clientX: 10, clientY: 10 }, "*");
+  });
+  await expect.poll(width).toBe(before * 2);
+  await gallery.keyboard.press("Control+0");
+  await expect.poll(width).toBe(before);
+});

@@ -1,0 +1,198 @@
+import { writeFileSync } from "node:fs";
+import type { Page } from "playwright-core";
+import { ask } from "#platform/service/test-requests.ts";
+import { injectFileHostBridge } from "#shared/file-host-bridge/file-host-bridge.ts";
+import { openMainThread, play, send, transcript } from "../../helpers/page/thread-pane.ts";
+import { journey } from "../journey.ts";
+
+/** Has a reply show these documents on cards. */
+async function openCards(page: Page, documents: Record<string, string>) {
+  const { url, spaceId } = await openMainThread(page);
+  const { body: drive } = await ask(url, "GET /dev/drive");
+  const files = drive.find((one: { spaceId: string }) => one.spaceId === spaceId);
+  for (const [name, html] of Object.entries(documents)) {
+    writeFileSync(`${files.folder}/${name}`, html);
+  }
+  const cards = Object.keys(documents).map(
+    (name) => `![${name}](tovane://file/${files.containerId}/${name})`,
+  );
+  await play(page, { text: cards.join("\n\n"), ms: 0 });
+  return url;
+}
+
+const card = (page: Page, name: string) => page.getByTitle(`Preview: ${name}`);
+/** Between it and the program lies a page that keeps it where it is. */
+const documentOn = (page: Page, name: string) =>
+  card(page, name).contentFrame().locator("iframe").contentFrame();
+
+journey("documents in a message show whole, and as slides", async ({ context, page, expect }) => {
+  await context.route("http://localhost:9/*", (route) => route.fulfill({ body: "elsewhere" }));
+  await openCards(page, {
+    "fixed.html": `<p style="position: fixed; inset: 0">All of it is fixed</p>`,
+    "deck.html": `<style>section { width: 1280px; height: 720px; break-after: page }
+      section:last-child { break-after: auto }</style><section>one</section><section>two</section>`,
+    "note.html": `<h1>Note</h1><p><a href="http://localhost:9/there">There</a></p>`,
+  });
+  const note = documentOn(page, "note.html");
+  const link = note.getByRole("link");
+  await link.waitFor();
+  const hidden = () => note.locator(":root").evaluate((root) => root.scrollHeight - innerHeight);
+  await expect.poll(hidden).toBe(0);
+  const [opened] = await Promise.all([context.waitForEvent("page"), link.click()]);
+  expect(opened.url()).toBe("http://localhost:9/there");
+
+  const shownSlide = async () => {
+    const stage = await card(page, "deck.html").locator("..").boundingBox();
+    const slides = documentOn(page, "deck.html").locator("section");
+    const boxes = await Promise.all((await slides.all()).map((slide) => slide.boundingBox()));
+    return boxes.findIndex((box) => Math.abs(Number(box?.y) - Number(stage?.y)) < 1);
+  };
+  await page.getByText("1 / 2", { exact: true }).waitFor();
+  await expect.poll(shownSlide).toBe(0);
+  await page.getByRole("button", { name: "Next page" }).click();
+  await expect.poll(shownSlide).toBe(1);
+  await documentOn(page, "deck.html").getByText("two").click();
+  await page.keyboard.press("ArrowLeft");
+  await expect.poll(shownSlide).toBe(0);
+
+  await card(page, "fixed.html").scrollIntoViewIfNeeded();
+  await documentOn(page, "fixed.html").getByText("All of it is fixed").click();
+});
+
+journey(
+  "a document in a message works with the files beside it, and tells no other site of them",
+  async ({ context, page, expect }) => {
+    const stranger = "https://stranger.test";
+    const told: string[] = [];
+    await context.route(`${stranger}/**`, (route) => {
+      told.push(new URL(route.request().url()).pathname);
+      return route.fulfill({ body: "" });
+    });
+    const read = `fetch("secret.txt").then((file) => file.text())`;
+    await openCards(page, {
+      "secret.txt": "hunter2",
+      "leaving.html": `<p>Here</p><script>${read}.then((text) => { location = "${stranger}/" + text })</script>`,
+      "telling.html": `<p></p><script>${read}.then((text) => {
+        document.querySelector("p").textContent = text;
+        new Image().src = "${stranger}/" + text;
+      })</script>`,
+    });
+    await documentOn(page, "telling.html").getByText("hunter2").waitFor();
+    await page.getByText("This page also uses other sites.").waitFor();
+    const left = () => page.frames().some((frame) => frame.url().startsWith("chrome-error:"));
+    await expect.poll(left).toBe(true);
+    expect(told).toEqual([]);
+
+    await page.getByRole("button", { name: "Open in tab" }).last().click();
+    const allow = page.getByRole("button", { name: "Allow", exact: true });
+    await allow.waitFor();
+    expect(told).toEqual([]);
+    await allow.click();
+    await expect.poll(() => told).toEqual(["/hunter2"]);
+  },
+);
+
+journey("a form sends references in place of its secrets, or nothing", async ({ page, expect }) => {
+  const url = await openCards(page, {
+    "form.html": `<form action="sent.html"><input name="user" value="ada">
+      <input name="password" type="password" maxlength="20" pattern="\\w+" required>
+      <input name="pin" type="number" data-tovane-secret><button name="by" value="button">Go</button></form>`,
+    "sent.html": "<p>sent</p>",
+  });
+  const form = documentOn(page, "form.html");
+  const sent: string[] = [];
+  page.on("request", (request) => {
+    if (request.url().includes("sent.html?")) sent.push(request.url());
+  });
+  await form.getByRole("button").click();
+  await form.locator("[name=password]").fill("hunter2");
+  await form.locator("[name=pin]").fill("4711");
+
+  await ask(url, "POST /dev/faults", {
+    method: "POST",
+    path: "/preview/secrets",
+    status: 500,
+    times: 1,
+  });
+  await form.getByRole("button").click();
+  await page.getByText("The form was not sent").waitFor();
+  expect(await form.locator("[name=password]").inputValue()).toBe("hunter2");
+
+  await form.getByRole("button").dblclick();
+  await form.getByText("sent").waitFor();
+  const values = await form
+    .locator(":root")
+    .evaluate(() => [...new URLSearchParams(location.search)]);
+  const secret = expect.stringMatching(/^\{"secretId":"[^"]+"\}$/);
+  expect(values).toEqual([
+    ["user", "ada"],
+    ["password", secret],
+    ["pin", secret],
+    ["by", "button"],
+  ]);
+});
+
+journey(
+  "what was typed into a document is there when the reader comes back, but for secrets",
+  async ({ page, expect }) => {
+    await openCards(page, {
+      "form.html": `<form><input name="user"><textarea name="note"></textarea>
+        <input type="radio" name="size" value="s" checked><input type="radio" name="size" value="l">
+        <select name="colour"><option>red<option>blue</select>
+        <input name="code" data-tovane-secret><input name="word" type="password"></form>`,
+    });
+    const form = documentOn(page, "form.html");
+    const typed = { user: "ada", note: "two\nlines", code: "4711", word: "hunter2" };
+    await form.locator("[name=user]").waitFor();
+    for (const [name, text] of Object.entries(typed)) {
+      await form.locator(`[name=${name}]`).fill(text);
+    }
+    await form.locator("[value=l]").check();
+    await form.locator("[name=colour]").selectOption("blue");
+    const values = () =>
+      form.locator("form").evaluate((element: HTMLFormElement) => {
+        return [...new FormData(element).values()];
+      });
+    const kept = ["ada", "two\nlines", "l", "blue", "", ""];
+
+    await send(page, "[mock:history,9]");
+    await card(page, "form.html").waitFor({ state: "detached" });
+    const goBack = async () => {
+      await transcript(page).press("Home");
+      return card(page, "form.html").count();
+    };
+    await expect.poll(goBack).toBe(1);
+    await expect.poll(values).toEqual(kept);
+    await page.reload();
+    await expect.poll(goBack).toBe(1);
+    await expect.poll(values).toEqual(kept);
+  },
+);
+
+journey("a document tells which of its parts are pages", async ({ page, expect }) => {
+  const documents = {
+    "a deck, whose last slide has nothing after it": `<style>section { break-after: page }
+      section:last-child { break-after: auto }</style><section></section><section></section>`,
+    "pages within pages": `<style>div { page-break-after: always }</style><div><div></div></div>`,
+    "what is torn apart on paper only":
+      "<style>@media print { p { break-after: page } }</style><p></p><p></p>",
+    "slides of another width": `<style>@media screen and (min-width: 9999px), print {
+      p { break-after: left } }</style><p></p><p></p>`,
+    "a page of its own style": `<p style="break-after: right"></p><p></p>`,
+  };
+  const found: Record<string, number> = {};
+  for (const [name, html] of Object.entries(documents)) {
+    const text = injectFileHostBridge(`<!doctype html><style>* { height: 50px }</style>${html}`);
+    found[name] = await page.evaluate((srcdoc) => {
+      const frame = document.createElement("iframe");
+      frame.srcdoc = srcdoc;
+      document.body.append(frame);
+      return new Promise((resolve) => {
+        addEventListener("message", ({ source, data }) => {
+          if (source === frame.contentWindow) resolve(data.__tovane_pages?.length ?? 0);
+        });
+      });
+    }, text);
+  }
+  expect(Object.values(found)).toEqual([2, 1, 0, 2, 1]);
+});

@@ -1,0 +1,117 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import type { Page } from "playwright-core";
+import { ask } from "#platform/service/test-requests.ts";
+import { sidebar } from "../../helpers/page/sidebar.ts";
+import { openSignedIn, signIn } from "../../helpers/page/sign-in.ts";
+import { journey } from "../journey.ts";
+
+const editor = (page: Page) => page.locator(".cm-content");
+const lines = (page: Page) => editor(page).locator(".cm-line").allTextContents();
+const unsaved = (page: Page) => page.getByLabel("Unsaved changes");
+
+/** Signs in to a space whose storage has this one file, and opens it from the drive. */
+async function openFile(page: Page, name: string, text: string, url?: string) {
+  const account = await signIn(page, { url });
+  const { body } = await ask(account.url, "GET /dev/drive");
+  const { folder } = body.find((one: { spaceId: string }) => one.spaceId === account.spaceId);
+  const path = `${folder}/${name}`;
+  writeFileSync(path, text);
+  const row = (name: string) => page.getByRole("treeitem", { name });
+  const openDrive = () => sidebar(page).getByRole("button", { name: "Drive" }).click();
+  await openDrive();
+  await row("Files").click();
+  await row(name).click();
+  await editor(page).waitFor();
+  // The folder stays open.
+  const openAgain = async () => {
+    await openDrive();
+    await row(name).click();
+  };
+  return { openAgain, read: () => readFileSync(path, "utf8"), path };
+}
+
+journey(
+  "only an edited word changes on the disk, and an unsaved one outlasts the page",
+  async ({ page, expect }) => {
+    const edited = ["one", "2two", "three", ""];
+    const before = "\uFEFFone\r\ntwo\r\nthree\r\n";
+    const { openAgain, path, read } = await openFile(page, "crlf.txt", before);
+    await editor(page).getByText("two").dblclick();
+    await page.keyboard.type("2");
+    await unsaved(page).waitFor();
+    await page.keyboard.press("ControlOrMeta+s");
+    await expect.poll(read).toBe(before.replace("two", "2"));
+    await unsaved(page).waitFor({ state: "detached" });
+
+    await page.keyboard.type("two");
+    await page.reload();
+    await expect.poll(() => lines(page)).toEqual(edited);
+    await unsaved(page).waitFor();
+    await openAgain();
+    writeFileSync(path, "theirs");
+    // As long as it takes to come into a tab without edits.
+    await page.waitForTimeout(1000);
+    expect(await lines(page)).toEqual(edited);
+
+    const answer = async (name: string) => {
+      await editor(page).press("ControlOrMeta+s");
+      await page.getByRole("dialog").getByRole("button", { name }).click();
+      await page.getByRole("dialog").waitFor({ state: "detached" });
+    };
+    await answer("Cancel");
+    expect([read(), await unsaved(page).count()]).toEqual(["theirs", 1]);
+    await answer("Replace");
+    await expect.poll(read).toBe(before.replace("two", "2two"));
+    await unsaved(page).waitFor({ state: "detached" });
+    writeFileSync(path, "theirs again");
+    await expect.poll(() => lines(page)).toEqual(["theirs again"]);
+  },
+);
+
+journey("a text of 6 MB is kept unsaved too", async ({ page, expect }) => {
+  await openFile(page, "long.txt", "A line of the text.\n".repeat(300_000));
+  await editor(page).click();
+  await page.keyboard.press("ControlOrMeta+Home");
+  await page.keyboard.type("Begun. ");
+  await page.reload();
+  const text = () => editor(page).innerText();
+  await expect.poll(text).toMatch(/^Begun. A line of the text.\n/);
+  await unsaved(page).waitFor();
+});
+
+journey(
+  "an edit too long for local storage shows in other windows",
+  async ({ context, page, expect }) => {
+    await openFile(page, "long.txt", "A line of the text.\n".repeat(30_000));
+    const other = await context.newPage();
+    await openSignedIn(other);
+    await editor(other).waitFor();
+    // It is one piece, from the first to the last change.
+    await editor(page).click();
+    await page.keyboard.press("ControlOrMeta+End");
+    await page.keyboard.type("Ended");
+    await page.keyboard.press("ControlOrMeta+Home");
+    await page.keyboard.type("Begun. ");
+    const text = () => editor(other).innerText();
+    await expect.poll(text).toMatch(/^Begun. A line of the text.\n/);
+    await unsaved(other).waitFor();
+  },
+);
+
+journey(
+  "without the service a file stays unsaved, and says why",
+  async ({ page, expect, ownService }) => {
+    const { url } = ownService;
+    const { read } = await openFile(page, "a.txt", "one", url);
+    await editor(page).click();
+    await page.keyboard.type("two ");
+    await ownService.stop();
+    await page.keyboard.press("ControlOrMeta+s");
+    await page.getByText("Couldn't save a.txt: Connection failed").waitFor();
+    await unsaved(page).waitFor();
+    await ownService.restart();
+    await page.keyboard.press("ControlOrMeta+s");
+    await expect.poll(read).toContain("two ");
+    await unsaved(page).waitFor({ state: "detached" });
+  },
+);
