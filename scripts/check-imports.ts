@@ -1,10 +1,23 @@
 import { existsSync, readdirSync, readFileSync } from "node:fs";
+import { pathFaults } from "./document-paths.ts";
 import { importFaults } from "./import-table.ts";
 
-const faults = ["frontend", "shared", "platform"]
-  .flatMap((folder) => readdirSync(folder, { recursive: true }).map((path) => `${folder}/${path}`))
-  .filter((path) => /\.tsx?$/.test(path))
-  .flatMap((path) => importFaults(path, readFileSync(path, "utf8"), existsSync));
+/** What maps the code. The others also name routes, and what lies in the folders of users. */
+const isMap = (path: string) =>
+  /^(docs\/|(frontend|shared)\/.*\bREADME\b|\w+)[\w-]*\.md$/.test(path);
+
+const folders = ["docs", "frontend", "locales", "platform", "scripts", "shared", "tests"];
+const inFolders = folders.flatMap((folder) =>
+  readdirSync(folder, { recursive: true }).map((path) => `${folder}/${path}`),
+);
+const paths = [...readdirSync("."), ...inFolders];
+
+const faults = [
+  ...inFolders
+    .filter((path) => /^(frontend|shared|platform)\/.*\.tsx?$/.test(path))
+    .flatMap((path) => importFaults(path, readFileSync(path, "utf8"), existsSync)),
+  ...paths.filter(isMap).flatMap((path) => pathFaults(path, readFileSync(path, "utf8"), paths)),
+];
 
 for (const fault of faults) console.error(fault);
 process.exitCode = faults.length ? 1 : 0;
