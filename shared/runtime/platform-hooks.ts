@@ -1,4 +1,4 @@
-import { DOWNLOAD_URL } from "../settings/public-addresses.ts";
+import { DOWNLOAD_URL } from "../build-settings/public-addresses.ts";
 import type { EffectiveTheme } from "../theme/theme-mode.ts";
 import type { DeviceLocation } from "./ground/page/device-location.ts";
 import { RuntimeUtils } from "./ground/page/runtime-utils.ts";

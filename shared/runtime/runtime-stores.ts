@@ -46,7 +46,6 @@ import type { StoragesStore } from "./files/storages-store.ts";
 import { ApiClient } from "./ground/api/api-client.ts";
 import { DesktopDbClient } from "./ground/db/desktop-db-client.ts";
 import { LocaleStore } from "./ground/locale/locale-store.ts";
-import { ToastStore } from "./ground/notices/toast-store.ts";
 import { InstantOverlay } from "./ground/realtime/instant-overlay.ts";
 import { MuxClient } from "./ground/realtime/mux-client.ts";
 import { ServerReachability } from "./ground/realtime/server-reachability.ts";
@@ -56,6 +55,7 @@ import { EmptyModule, type RuntimeModule } from "./ground/stores/runtime-module.
 import { StorePlace } from "./ground/stores/store-place.ts";
 import { SyncStore } from "./ground/sync/sync-store.ts";
 import { ThemeStore } from "./ground/theme/theme-store.ts";
+import { ToastStore } from "./ground/toasts/toast-store.ts";
 import { UnsentStore } from "./ground/unsent/unsent-store.ts";
 import type { RuntimeOptions } from "./runtime-options.ts";
 import { AccountGateStore } from "./session/account-gate/account-gate-store.ts";
@@ -79,7 +79,7 @@ import { IncognitoPreference } from "./workspace/preferences/incognito-preferenc
 import { UserPreferencesStore } from "./workspace/preferences/user-preferences-store.ts";
 import { RecentsStore } from "./workspace/recents/recents-store.ts";
 import { SearchStore } from "./workspace/search/search-store.ts";
-import { TabsService } from "./workspace/tabs/service/tabs-service.ts";
+import { TabsService } from "./workspace/tabs/switcher/tabs-service.ts";
 import { RecentlyClosedStore } from "./workspace/windows/recently-closed-store.ts";
 import { UrlIntakeStore } from "./workspace/windows/url-intake-store.ts";
 import { WindowsStore } from "./workspace/windows/windows-store.ts";

@@ -1,4 +1,4 @@
-import { SERVICE_APP_DOMAIN } from "../settings/public-addresses.ts";
+import { SERVICE_APP_DOMAIN } from "../build-settings/public-addresses.ts";
 import { APP_LOADER_PATH } from "./app-address.ts";
 import { parseUrl } from "./own-addresses.ts";
 

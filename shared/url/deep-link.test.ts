@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { SERVICE_APP_DOMAIN, WEB_ORIGIN } from "../settings/public-addresses.ts";
+import { SERVICE_APP_DOMAIN, WEB_ORIGIN } from "../build-settings/public-addresses.ts";
 import { deepLinkPath } from "./build-deep-link.ts";
 import { fileLineReference, isTovaneOpenUrl, parseLinkTarget } from "./deep-link.ts";
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { WEB_ORIGIN } from "../settings/public-addresses.ts";
+import { WEB_ORIGIN } from "../build-settings/public-addresses.ts";
 import type { Mention } from "../types/mention.ts";
 import { deepLinkPath, deepLinkUrl } from "./build-deep-link.ts";
 import { mentionMarkdownLink, mentionUrl, normalizeMention } from "./mention-links.ts";

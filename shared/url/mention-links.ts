@@ -1,4 +1,4 @@
-import { WEB_ORIGIN } from "../settings/public-addresses.ts";
+import { WEB_ORIGIN } from "../build-settings/public-addresses.ts";
 import { MENTION_DETAILS, MENTION_FILE_KINDS, type Mention } from "../types/mention.ts";
 import { deepLinkPath, joinOrigin } from "./build-deep-link.ts";
 

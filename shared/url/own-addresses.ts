@@ -1,5 +1,5 @@
 import { attempt } from "../attempt.ts";
-import { SERVICE_APP_DOMAIN, WEB_ORIGIN, WEBSITE_URL } from "../settings/public-addresses.ts";
+import { SERVICE_APP_DOMAIN, WEB_ORIGIN, WEBSITE_URL } from "../build-settings/public-addresses.ts";
 import { localPreviewAppId, previewHostStart } from "./preview-host.ts";
 
 /** A desktop program registers one of them, and every client reads all. */

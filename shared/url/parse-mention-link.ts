@@ -1,5 +1,5 @@
 import { attempt } from "../attempt.ts";
-import { WEB_ORIGIN, WEBSITE_URL } from "../settings/public-addresses.ts";
+import { WEB_ORIGIN, WEBSITE_URL } from "../build-settings/public-addresses.ts";
 import { MENTION_FILE_KINDS, type Mention } from "../types/mention.ts";
 import { DEEP_LINK_PREFIX } from "./build-deep-link.ts";
 

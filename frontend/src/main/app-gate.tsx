@@ -16,8 +16,8 @@ import { WindowFrame } from "./frame/window-frame.tsx";
 import { FullscreenAccountGate } from "./gates/fullscreen-account-gate.tsx";
 import { FadeIn, GateFade } from "./gates/gate-fade.tsx";
 import { SyncGate } from "./gates/sync-gate.tsx";
-import { Screen } from "./shell/screen.tsx";
-import { ShellRow } from "./shell/shell-session.tsx";
+import { Screen } from "./layout/screen.tsx";
+import { ShellRow } from "./layout/shell-session.tsx";
 
 /** Starts the runtime, and uncovers the page once there is something worth showing. */
 export const AppGate = observer(function AppGate() {

@@ -1,6 +1,5 @@
 import { type ComponentType, useEffect, useState } from "react";
 import styled from "styled-components";
-import type { ToastView } from "#shared/runtime/ground/notices/toast-view.ts";
 import {
   getInlineOverlayBridge,
   type InlineOverlayBridge,
@@ -12,6 +11,7 @@ import {
 } from "#shared/runtime/ground/page/fetch-code.ts";
 import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
+import type { ToastView } from "#shared/runtime/ground/toasts/toast-view.ts";
 import { isInteractivePanel, PanelContentKey, type PanelSpec } from "#shared/types/overlay.ts";
 import { MissingCodeNote } from "../components/missing-code-note.tsx";
 import { fontSizes, spacing } from "../components/tokens/sizes.ts";

@@ -6,7 +6,7 @@ import {
   API_URL,
   APP_ENV,
   SYNC_SERVICE_URL,
-} from "../../settings/build-settings.ts";
+} from "../../build-settings/build-settings.ts";
 import { type EffectiveTheme, isThemeMode } from "../../theme/theme-mode.ts";
 import { AppRuntime } from "../app-runtime.ts";
 import { dataClearedKey } from "../control/dev-tools/data-cleared-key.ts";

@@ -2,7 +2,7 @@
 
 import { createRoot } from "react-dom/client";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { WEB_ORIGIN } from "#shared/settings/public-addresses.ts";
+import { WEB_ORIGIN } from "#shared/build-settings/public-addresses.ts";
 import { deepLinkUrl } from "#shared/url/build-deep-link.ts";
 import { runtime } from "../../runtime.ts";
 import { PageServicesContext } from "../page-services.ts";

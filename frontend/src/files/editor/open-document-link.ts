@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
+import { WEB_ORIGIN } from "#shared/build-settings/public-addresses.ts";
 import type { FileContent } from "#shared/runtime/files/open-file/file-content.ts";
 import type { OpenOptions } from "#shared/runtime/workspace/panes/open-defaults.ts";
-import { WEB_ORIGIN } from "#shared/settings/public-addresses.ts";
 import { deepLinkUrl } from "#shared/url/build-deep-link.ts";
 import { parseLinkTarget } from "#shared/url/deep-link.ts";
 import { pathBeside } from "#shared/url/path-beside.ts";

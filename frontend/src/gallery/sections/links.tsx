@@ -1,7 +1,7 @@
 import { useState } from "react";
 import styled from "styled-components";
+import { WEB_ORIGIN } from "#shared/build-settings/public-addresses.ts";
 import { messageLinkViews } from "#shared/runtime/conversation/links/message-links.ts";
-import { WEB_ORIGIN } from "#shared/settings/public-addresses.ts";
 import { deepLinkUrl as link } from "#shared/url/build-deep-link.ts";
 import { TextInput } from "../../components/field/text-input.ts";
 import { CitationChip } from "../../components/links/citation-chip.tsx";

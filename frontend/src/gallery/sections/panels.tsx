@@ -1,8 +1,8 @@
 import { type FormEvent, useEffect } from "react";
 import styled from "styled-components";
-import type { ToastType } from "#shared/runtime/ground/notices/toast-store.ts";
 import { getOverlayClient } from "#shared/runtime/ground/overlay/overlay-client.ts";
 import { makePanelId } from "#shared/runtime/ground/overlay/panel-id.ts";
+import type { ToastType } from "#shared/runtime/ground/toasts/toast-store.ts";
 import type { OverlayEvent, PanelContentKey } from "#shared/types/overlay.ts";
 import { Button } from "../../components/button/button.tsx";
 import { TextInput } from "../../components/field/text-input.ts";

@@ -16,9 +16,9 @@ import { runtime } from "../../runtime.ts";
 import { AppCatalog } from "./apps/app-catalog.tsx";
 import { AppDetail } from "./apps/app-detail.tsx";
 import { AppsInfoLink } from "./apps/apps-info.tsx";
-import { ConnectorCatalog } from "./integrations/connector-catalog.tsx";
-import { ConnectorDetail } from "./integrations/connector-detail.tsx";
-import { ConnectorCredentialsDialog } from "./integrations/credentials-dialog.tsx";
+import { ConnectorCatalog } from "./connections/connector-catalog.tsx";
+import { ConnectorDetail } from "./connections/connector-detail.tsx";
+import { ConnectorCredentialsDialog } from "./connections/credentials-dialog.tsx";
 import { PanelPage } from "./panel-page.tsx";
 import { SkillsCatalog } from "./skills/skills-catalog.tsx";
 

@@ -10,9 +10,9 @@ import { FieldCaption } from "../../components/form/field-parts.tsx";
 import { SearchField } from "../../components/form/search-field.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
 import { runtime } from "../../runtime.ts";
-import { ConnectorActionButton } from "../customize/integrations/connector-action-button.tsx";
-import { ConnectorIcon } from "../customize/integrations/connector-icon.tsx";
-import { ConnectorCredentialsDialog } from "../customize/integrations/credentials-dialog.tsx";
+import { ConnectorActionButton } from "../customize/connections/connector-action-button.tsx";
+import { ConnectorIcon } from "../customize/connections/connector-icon.tsx";
+import { ConnectorCredentialsDialog } from "../customize/connections/credentials-dialog.tsx";
 import { OnboardingLayer, StepError } from "./onboarding-layer.tsx";
 
 /** In a low window the rows scroll, so that the buttons below them stay in view. */

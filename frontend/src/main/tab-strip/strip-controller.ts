@@ -5,7 +5,7 @@ import type { OverlayClient } from "#shared/runtime/ground/overlay/overlay-clien
 import { Disposers } from "#shared/runtime/ground/stores/disposers.ts";
 import type { OpenTab } from "#shared/runtime/workspace/tabs/open-tab.ts";
 import type { PinnedItem } from "#shared/runtime/workspace/tabs/pins/pinned-item.ts";
-import { runTabContextMenuAction } from "#shared/runtime/workspace/tabs/service/tab-context-menu.ts";
+import { runTabContextMenuAction } from "#shared/runtime/workspace/tabs/tab-context-menu.ts";
 import type { TabsStore } from "#shared/runtime/workspace/tabs/tabs-store.ts";
 import type { TabHoverCardItem, TabHoverCardRun } from "#shared/types/tab-hover-card.ts";
 import { menuPointOf } from "../../components/menu/native-menu.ts";

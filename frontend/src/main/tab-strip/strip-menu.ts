@@ -2,7 +2,7 @@ import type { OpenTab } from "#shared/runtime/workspace/tabs/open-tab.ts";
 import {
   runTabContextMenuAction,
   tabContextMenuItems,
-} from "#shared/runtime/workspace/tabs/service/tab-context-menu.ts";
+} from "#shared/runtime/workspace/tabs/tab-context-menu.ts";
 import type { TabsStore } from "#shared/runtime/workspace/tabs/tabs-store.ts";
 import type { MenuPoint } from "../../components/menu/native-menu.ts";
 import { PointMenu } from "../../components/menu/point-menu.ts";

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { EnvelopeSimpleIcon } from "@phosphor-icons/react/EnvelopeSimple";
 import styled from "styled-components";
-import { SERVICE_APP_DOMAIN } from "#shared/settings/public-addresses.ts";
+import { SERVICE_APP_DOMAIN } from "#shared/build-settings/public-addresses.ts";
 import { oneLine } from "../../components/tokens/one-line.ts";
 
 // Small drawings of what comes of a request. They are pictures, so sizes are their own.

@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { ArrowSquareOutIcon } from "@phosphor-icons/react/ArrowSquareOut";
 import { type FormEvent, useState } from "react";
 import styled from "styled-components";
-import { DOWNLOAD_URL } from "#shared/settings/public-addresses.ts";
+import { DOWNLOAD_URL } from "#shared/build-settings/public-addresses.ts";
 import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
 import { Button, PrimaryButton } from "../../components/button/button.tsx";
 import { filledFieldStyle } from "../../components/field/field-style.ts";

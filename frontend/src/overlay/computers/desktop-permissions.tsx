@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { ArrowSquareOutIcon } from "@phosphor-icons/react/ArrowSquareOut";
 import { CheckCircleIcon } from "@phosphor-icons/react/CheckCircle";
 import styled from "styled-components";
-import { APP_ENV } from "#shared/settings/build-settings.ts";
+import { APP_ENV } from "#shared/build-settings/build-settings.ts";
 import { PlainButton } from "../../components/button/button.tsx";
 import { DialogText } from "../../components/modal/dialog-speech.tsx";
 import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";

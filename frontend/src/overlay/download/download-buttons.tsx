@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { AppStoreLogoIcon } from "@phosphor-icons/react/AppStoreLogo";
 import { DotsThreeIcon } from "@phosphor-icons/react/DotsThree";
 import styled from "styled-components";
-import { DOWNLOAD_URL, MOBILE_STORE_URLS } from "#shared/settings/public-addresses.ts";
+import { DOWNLOAD_URL, MOBILE_STORE_URLS } from "#shared/build-settings/public-addresses.ts";
 import { OutlineButton, PrimaryButton } from "../../components/button/button.tsx";
 import {
   GlassMenu,

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { useEffect, useRef, useState } from "react";
+import { API_URL } from "#shared/build-settings/build-settings.ts";
 import type { MessengerPanelProps } from "#shared/runtime/control/support/messenger-panel.ts";
-import { API_URL } from "#shared/settings/build-settings.ts";
 import type { PanelLayout } from "#shared/types/overlay.ts";
 import type {
   MessengerFocus,

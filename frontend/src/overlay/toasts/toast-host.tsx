@@ -7,12 +7,12 @@ import {
   useSyncExternalStore,
 } from "react";
 import { Toaster, toast } from "sonner";
-import type { ToastHostAction, ToastView } from "#shared/runtime/ground/notices/toast-view.ts";
 import { writeToClipboard } from "#shared/runtime/ground/page/clipboard.ts";
 import {
   documentThemeMode,
   observeDocumentTheme,
 } from "#shared/runtime/ground/page/document-theme.ts";
+import type { ToastHostAction, ToastView } from "#shared/runtime/ground/toasts/toast-view.ts";
 import type { WidgetContentProps } from "../panel-content.ts";
 import { observeToastLayout, stackMargin } from "./toast-layout.ts";
 import { ToastStack } from "./toast-stack.ts";

@@ -1,8 +1,8 @@
 import { autorun } from "mobx";
 import { observer } from "mobx-react-lite";
 import { useEffect } from "react";
+import { APP_ENV } from "#shared/build-settings/build-settings.ts";
 import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
-import { APP_ENV } from "#shared/settings/build-settings.ts";
 import { installDebugObject } from "./debug-object.ts";
 import { StreamDebugOverlay } from "./stream-debug-overlay.tsx";
 import { threadDevPanel } from "./thread-dev-panel.ts";

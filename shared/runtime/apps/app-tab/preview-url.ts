@@ -1,4 +1,4 @@
-import { SERVICE_APP_DOMAIN } from "../../../settings/public-addresses.ts";
+import { SERVICE_APP_DOMAIN } from "../../../build-settings/public-addresses.ts";
 import { PREVIEW_TOKEN_PARAM, previewComponentLabel } from "../../../url/preview-host.ts";
 
 interface PreviewPlace {

@@ -1,6 +1,6 @@
 import { observable, runInAction } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { SERVICE_APP_DOMAIN } from "../../../settings/public-addresses.ts";
+import { SERVICE_APP_DOMAIN } from "../../../build-settings/public-addresses.ts";
 import type { SqlRow } from "../../../sync/engine.ts";
 import type { OnRows } from "../../ground/db/query.ts";
 import { type FakeStores, testAuth, testRuntime } from "../../testing.ts";

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import { SERVICE_APP_DOMAIN } from "../../../settings/public-addresses.ts";
+import { SERVICE_APP_DOMAIN } from "../../../build-settings/public-addresses.ts";
 import { AppIdentityHandshake } from "./app-identity-handshake.ts";
 
 const id = "0a1b2c3d-0000-4000-8000-00000000abcd";

@@ -1,4 +1,4 @@
-import { APP_ENV, APP_VERSION } from "../../../settings/build-settings.ts";
+import { APP_ENV, APP_VERSION } from "../../../build-settings/build-settings.ts";
 import { toError } from "../../../to-error.ts";
 import type { ServerLinkState } from "../../../types/computer-line.ts";
 import type { AppRuntime } from "../../app-runtime.ts";

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
 import type { UpdateStatusEvent } from "../../../types/updates.ts";
-import type { ToastMessage } from "../../ground/notices/toast-store.ts";
+import type { ToastMessage } from "../../ground/toasts/toast-store.ts";
 import { installMemoryBridge } from "../../platforms/bridge/memory-bridge.ts";
 import { MemoryUpdate } from "../../platforms/bridge/memory-update.ts";
 import { memoryStorage, testRuntime } from "../../testing.ts";

@@ -1,4 +1,4 @@
-import { APP_VERSION } from "../../../settings/build-settings.ts";
+import { APP_VERSION } from "../../../build-settings/build-settings.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { readJson } from "../../ground/storage/read-json.ts";
 import { FullAppInstaller } from "./full-app-installer.ts";

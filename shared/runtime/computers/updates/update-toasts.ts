@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import type { CustomToast, ToastAction } from "../../ground/notices/toast-store.ts";
+import type { CustomToast, ToastAction } from "../../ground/toasts/toast-store.ts";
 import { releaseNotesHeadline } from "./release-notes.ts";
 
 const installedMs = 15_000;

@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observable, runInAction } from "mobx";
-import { APP_VERSION } from "../../../settings/build-settings.ts";
+import { APP_VERSION } from "../../../build-settings/build-settings.ts";
 import { toError } from "../../../to-error.ts";
 import type {
   ComputerProbe,

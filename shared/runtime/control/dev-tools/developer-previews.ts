@@ -3,8 +3,8 @@ import { autorun } from "mobx";
 import { PanelContentKey } from "../../../types/overlay.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { updateInstalledToast, updateReadyToast } from "../../computers/updates/update-toasts.ts";
-import type { ToastStore } from "../../ground/notices/toast-store.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
+import type { ToastStore } from "../../ground/toasts/toast-store.ts";
 import { showUntilClosed } from "./show-until-closed.ts";
 
 /** Everything that release notes may hold, and some of what they may not. */

@@ -1,5 +1,5 @@
+import { SUPPORT_WIDGET_APP_ID } from "../../../build-settings/build-settings.ts";
 import { textOf } from "../../../json.ts";
-import { SUPPORT_WIDGET_APP_ID } from "../../../settings/build-settings.ts";
 import { toError } from "../../../to-error.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { readBody } from "../../ground/api/responses.ts";

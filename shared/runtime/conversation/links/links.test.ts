@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { WEB_ORIGIN } from "../../../settings/public-addresses.ts";
+import { WEB_ORIGIN } from "../../../build-settings/public-addresses.ts";
 import { canRunAsScript } from "../../../url/link-checks.ts";
 import { dominantIconColor } from "./dominant-color.ts";
 import { linkChipViewFor } from "./link-chip-view.ts";

@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { WEB_ORIGIN } from "../../../settings/public-addresses.ts";
+import { WEB_ORIGIN } from "../../../build-settings/public-addresses.ts";
 import { deepLinkUrl } from "../../../url/build-deep-link.ts";
 import { pathBeside } from "../../../url/path-beside.ts";
 import type { AppRuntime } from "../../app-runtime.ts";

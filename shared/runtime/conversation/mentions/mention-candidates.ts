@@ -8,7 +8,7 @@ import type {
   PoolThread,
 } from "../../workspace/search/search-pools.ts";
 import type { OpenTab } from "../../workspace/tabs/open-tab.ts";
-import { tabPaletteCandidate } from "../../workspace/tabs/service/tab-palette-candidate.ts";
+import { tabPaletteCandidate } from "../../workspace/tabs/tab-palette-candidate.ts";
 import { mentionKindForItemType } from "./drive-mentions.ts";
 import type { MentionCandidate } from "./mention-rows.ts";
 

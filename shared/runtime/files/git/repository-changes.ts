@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { action, observable, runInAction } from "mobx";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { failureText } from "../../ground/api/failure-text.ts";
-import type { ToastAction } from "../../ground/notices/toast-store.ts";
+import type { ToastAction } from "../../ground/toasts/toast-store.ts";
 import type { SyncMode } from "./commit-dialog-props.ts";
 import type { GitStore } from "./git-store.ts";
 

@@ -1,5 +1,6 @@
 import { msg } from "@lingui/core/macro";
 import { action, computed, observable, reaction } from "mobx";
+import { docsUrl } from "../../../build-settings/public-addresses.ts";
 import { activateLocale, resolveLocale } from "../../../locale/catalogs.ts";
 import { i18n, translate } from "../../../locale/i18n.ts";
 import {
@@ -11,7 +12,6 @@ import {
   SUPPORTED_LOCALES,
   type SupportedLocale,
 } from "../../../locale/supported-locales.ts";
-import { docsUrl } from "../../../settings/public-addresses.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { missingCodeText } from "../page/fetch-code.ts";
 import { Disposers } from "../stores/disposers.ts";

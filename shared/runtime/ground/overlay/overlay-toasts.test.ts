@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { type PanelAction, PanelContentKey, type PanelSpec } from "../../../types/overlay.ts";
-import type { ToastMessage } from "../notices/toast-store.ts";
+import type { ToastMessage } from "../toasts/toast-store.ts";
 import { createInlineOverlayBridge, type InlineOverlayBridge } from "./inline-overlay-bridge.ts";
 import { OverlayToasts } from "./overlay-toasts.ts";
 

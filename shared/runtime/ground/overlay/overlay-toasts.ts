@@ -4,9 +4,9 @@ import {
   PanelContentKey,
   type WidgetPanel,
 } from "../../../types/overlay.ts";
-import type { ToastMessage } from "../notices/toast-store.ts";
-import { type ToastHostAction, toToastView, undoActionId } from "../notices/toast-view.ts";
 import type { Disposer } from "../stores/disposers.ts";
+import type { ToastMessage } from "../toasts/toast-store.ts";
+import { type ToastHostAction, toToastView, undoActionId } from "../toasts/toast-view.ts";
 import { getOverlayClient } from "./overlay-client.ts";
 import { riseAbove, watchRoom } from "./toast-room.ts";
 

@@ -1,5 +1,5 @@
 import { reaction } from "mobx";
-import { APP_ENV } from "../../../settings/build-settings.ts";
+import { APP_ENV } from "../../../build-settings/build-settings.ts";
 import type { ShellBridge } from "../../../types/shell-bridge.ts";
 import { FIRST_WINDOW_ID } from "../../../types/windows.ts";
 import { schemeUrl } from "../../../url/scheme-url.ts";

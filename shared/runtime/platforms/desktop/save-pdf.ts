@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { toError } from "../../../to-error.ts";
 import type { ShellBridge } from "../../../types/shell-bridge.ts";
-import type { ToastStore } from "../../ground/notices/toast-store.ts";
+import type { ToastStore } from "../../ground/toasts/toast-store.ts";
 
 /** The shell asks where to save it; a toast tells how that went. */
 export async function savePdf(

@@ -1,5 +1,5 @@
 import { attempt } from "../../../attempt.ts";
-import { WEB_ORIGIN } from "../../../settings/public-addresses.ts";
+import { WEB_ORIGIN } from "../../../build-settings/public-addresses.ts";
 import { safeSessionStorage } from "../../ground/storage/page-storage.ts";
 
 /** Holds the in-app link that opened the page, so that it survives a reload during sign-in. */

@@ -1,4 +1,4 @@
-import { APP_VERSION } from "../../../settings/build-settings.ts";
+import { APP_VERSION } from "../../../build-settings/build-settings.ts";
 import { UpdatesStore } from "../../computers/updates/updates-store.ts";
 
 /** A browser has nothing to install: a reload brings the newest pages. */

@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { GOOGLE_OAUTH_CLIENT_ID } from "../../../settings/public-addresses.ts";
+import { GOOGLE_OAUTH_CLIENT_ID } from "../../../build-settings/public-addresses.ts";
 import type {} from "../../../types/shell-bridge.ts";
 import type { DesktopSignInResult, SignInResult } from "../../../types/sign-in.ts";
 import type { AppRuntime } from "../../app-runtime.ts";

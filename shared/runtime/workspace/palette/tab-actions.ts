@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { canDiscussTab } from "../tabs/service/tabs-service.ts";
+import { canDiscussTab } from "../tabs/switcher/tabs-service.ts";
 import { keywordsOf } from "./global-actions.ts";
 import type { PaletteAction } from "./palette-records.ts";
 

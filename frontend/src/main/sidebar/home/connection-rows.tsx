@@ -8,7 +8,7 @@ import { PlugIcon } from "../../../components/icon/plug-icon.tsx";
 import { smoothCorners } from "../../../components/tokens/corners.ts";
 import { fontSizes } from "../../../components/tokens/sizes.ts";
 import { runtime } from "../../../runtime.ts";
-import { ConnectorIcon } from "../../customize/integrations/connector-icon.tsx";
+import { ConnectorIcon } from "../../customize/connections/connector-icon.tsx";
 import { RowButton, RowTitle } from "../two-line-row.ts";
 import { Leading } from "./agent-row.tsx";
 

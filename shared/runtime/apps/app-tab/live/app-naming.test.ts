@@ -1,6 +1,6 @@
 import { observable, runInAction } from "mobx";
 import { expect, test, vi } from "vitest";
-import { SERVICE_APP_DOMAIN } from "../../../../settings/public-addresses.ts";
+import { SERVICE_APP_DOMAIN } from "../../../../build-settings/public-addresses.ts";
 import { OpenApp } from "../open-app.ts";
 import { openTestApp, uiRow } from "../testing.ts";
 

@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observable } from "mobx";
-import { SERVICE_APP_DOMAIN } from "../../../../settings/public-addresses.ts";
+import { SERVICE_APP_DOMAIN } from "../../../../build-settings/public-addresses.ts";
 import { appHostUrl } from "../../../../url/app-address.ts";
 import {
   isReservedAppSlug,

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { computed, observable, reaction, runInAction } from "mobx";
+import { SERVICE_APP_DOMAIN } from "../../../../build-settings/public-addresses.ts";
 import { textOf } from "../../../../json.ts";
-import { SERVICE_APP_DOMAIN } from "../../../../settings/public-addresses.ts";
 import { appHostUrl } from "../../../../url/app-address.ts";
 import { failureText } from "../../../ground/api/failure-text.ts";
 import { readJsonResponse } from "../../../ground/api/responses.ts";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { SERVICE_APP_DOMAIN } from "../../../../settings/public-addresses.ts";
+import { SERVICE_APP_DOMAIN } from "../../../../build-settings/public-addresses.ts";
 import { memoryStorage, testRuntime } from "../../../testing.ts";
 import { ForeignPictures } from "./foreign-pictures.ts";
 

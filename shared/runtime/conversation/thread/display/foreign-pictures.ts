@@ -1,6 +1,6 @@
 import { action, computed, observable } from "mobx";
+import { SERVICE_APP_DOMAIN } from "../../../../build-settings/public-addresses.ts";
 import { listOf } from "../../../../json.ts";
-import { SERVICE_APP_DOMAIN } from "../../../../settings/public-addresses.ts";
 import { extractAppId, parseUrl } from "../../../../url/own-addresses.ts";
 import { isOwnWebHost } from "../../../../url/parse-mention-link.ts";
 import { readJson } from "../../../ground/storage/read-json.ts";

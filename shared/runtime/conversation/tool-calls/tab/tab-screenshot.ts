@@ -1,6 +1,6 @@
 import type { ClientToolResult, ToolResultFile } from "../../../../types/realtime.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
-import type { TabSnapshot } from "../../../workspace/tabs/service/tab-snapshot-cache.ts";
+import type { TabSnapshot } from "../../../workspace/tabs/switcher/tab-snapshot-cache.ts";
 import { isWebContentTabType } from "../../../workspace/tabs/tab-snapshot-key.ts";
 import { toolError } from "../client-tool.ts";
 

@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
+import { WEB_ORIGIN } from "../../../../build-settings/public-addresses.ts";
 import { lastPathSegment } from "../../../../last-path-segment.ts";
-import { WEB_ORIGIN } from "../../../../settings/public-addresses.ts";
 import { deepLinkUrl } from "../../../../url/build-deep-link.ts";
 
 export type PlanProgressState = "missing" | "loading" | "empty" | "done" | "progress";

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { WEB_ORIGIN } from "../../../../settings/public-addresses.ts";
+import { WEB_ORIGIN } from "../../../../build-settings/public-addresses.ts";
 import type { SqlRow } from "../../../../sync/engine.ts";
 import { fileConfig, startPanes } from "../testing.ts";
 

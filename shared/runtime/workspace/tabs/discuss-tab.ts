@@ -1,7 +1,7 @@
 import { runInAction } from "mobx";
-import { mentionMarkdownLink, normalizeMention } from "../../../../url/mention-links.ts";
-import type { AppRuntime } from "../../../app-runtime.ts";
-import type { OpenTab } from "../open-tab.ts";
+import { mentionMarkdownLink, normalizeMention } from "../../../url/mention-links.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import type { OpenTab } from "./open-tab.ts";
 import { tabPaletteCandidate } from "./tab-palette-candidate.ts";
 
 /** The tab stays in view beside the new conversation. */

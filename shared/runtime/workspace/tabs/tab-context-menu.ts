@@ -1,10 +1,10 @@
 import { t } from "@lingui/core/macro";
-import type { NativeMenuItem } from "../../../../types/menu.ts";
-import type { AppRuntime } from "../../../app-runtime.ts";
-import { APP_TITLE } from "../../windows/window-title.ts";
-import type { OpenTab } from "../open-tab.ts";
-import type { TabsStore } from "../tabs-store.ts";
-import { canDiscussTab } from "./tabs-service.ts";
+import type { NativeMenuItem } from "../../../types/menu.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { APP_TITLE } from "../windows/window-title.ts";
+import type { OpenTab } from "./open-tab.ts";
+import { canDiscussTab } from "./switcher/tabs-service.ts";
+import type { TabsStore } from "./tabs-store.ts";
 
 // These come with the strip, and so are no members of the service, which every start loads.
 

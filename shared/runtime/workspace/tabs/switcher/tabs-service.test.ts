@@ -2,7 +2,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import type { NativeMenuItem } from "../../../../types/menu.ts";
 import { findMentionLinks } from "../../../../url/parse-mention-link.ts";
 import { fileConfig, startStrip } from "../../panes/testing.ts";
-import { runTabContextMenuAction, tabContextMenuItems } from "./tab-context-menu.ts";
+import { runTabContextMenuAction, tabContextMenuItems } from "../tab-context-menu.ts";
 
 const labels = (items: readonly NativeMenuItem[]): string =>
   items

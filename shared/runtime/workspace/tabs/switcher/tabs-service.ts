@@ -57,7 +57,7 @@ export class TabsService implements RuntimeModule {
   async discussTabWithAi(tab: OpenTab): Promise<void> {
     const { id } = tab;
     if (!canDiscussTab(tab)) throw new Error(`Tab ${id} cannot be discussed`);
-    const code = await fetchCommandCode(this.runtime, () => import("./discuss-tab.ts"));
+    const code = await fetchCommandCode(this.runtime, () => import("../discuss-tab.ts"));
     code?.discussTab(this.runtime, tab);
   }
 

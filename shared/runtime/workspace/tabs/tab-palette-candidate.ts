@@ -1,12 +1,12 @@
 import { t } from "@lingui/core/macro";
-import type { Mention } from "../../../../types/mention.ts";
-import { linkHostname } from "../../../../url/link-checks.ts";
+import type { Mention } from "../../../types/mention.ts";
+import { linkHostname } from "../../../url/link-checks.ts";
 import {
   type AgentContextTab,
   type DescribedTab,
   unlimitedTabContextEntry,
-} from "../../../conversation/thread/context/tab-context.ts";
-import type { OpenTab } from "../open-tab.ts";
+} from "../../conversation/thread/context/tab-context.ts";
+import type { OpenTab } from "./open-tab.ts";
 
 /** An open tab as the palette and the "@" menu offer it. */
 export function tabPaletteCandidate(tab: OpenTab): Mention {
