@@ -2,6 +2,7 @@ import { defineConfig } from "vitest/config";
 import { defineBuildSettings } from "./scripts/vite/build-settings.ts";
 import { decorators } from "./scripts/vite/decorators.ts";
 import { messageCatalogs, messageMacros } from "./scripts/vite/messages.ts";
+import { TestOrder } from "./tests/helpers/test-order.ts";
 
 export default defineConfig({
   define: defineBuildSettings(),
@@ -14,6 +15,7 @@ export default defineConfig({
     testTimeout: 30_000,
     hookTimeout: 30_000,
     expect: { poll: { timeout: 10_000 } },
+    sequence: { sequencer: TestOrder },
     setupFiles: "tests/helpers/settle-imports.ts",
     include: ["{frontend,shared,platform,scripts}/**/*.test.{ts,tsx}"],
   },

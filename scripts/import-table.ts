@@ -90,7 +90,7 @@ export function importFaults(
     ({ from, sparesTests }) => !(sparesTests && helpsTests) && matches(from, file, file),
   );
   if (!rule) return [];
-  const may = isTest ? [...rule.may, ...testsMay] : rule.may;
+  const may = helpsTests ? [...rule.may, ...testsMay] : rule.may;
 
   return Array.from(source.matchAll(importPattern), (match) => {
     const specifier = (match[1] ?? match[2]) as string;

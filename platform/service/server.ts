@@ -13,8 +13,8 @@ export async function serve(
   port: number,
   prepare: (port: number) => Service | Promise<Service>,
 ): Promise<{ url: string; server: Server; service: Service }> {
-  // A large upload takes its time.
-  const server = createServer({ requestTimeout: 0 });
+  // A large upload takes its time. A client that was busy goes on by its old connection, and would find it closed.
+  const server = createServer({ requestTimeout: 0, keepAliveTimeout: 60_000 });
   const ready = listen(server, port).then(() => prepare(portOf(server)));
   const answer: Parameters<typeof getRequestListener>[0] = async (request, env) =>
     (await ready).app.fetch(request, env);

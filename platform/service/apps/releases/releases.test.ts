@@ -1,53 +1,12 @@
 import { randomUUID } from "node:crypto";
-import { once } from "node:events";
 import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { type IncomingMessage, request } from "node:http";
-import { type AddressInfo, connect, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { text } from "node:stream/consumers";
 import { expect, onTestFinished, test } from "vitest";
-import { computerScript } from "../../../../tests/helpers/programs.ts";
-import type { TestServiceOptions } from "../../testing.ts";
-import { startWithApp } from "../testing.ts";
+import { patiently, startReleasing } from "./testing.ts";
 
 const long = 60_000;
-const patiently = { timeout: 20_000, interval: 100 };
 const address = "local--collects-good-ideas.apps.localhost";
-
-async function startReleasing(options?: TestServiceOptions) {
-  const started = await startWithApp({ computerScript: await computerScript(), ...options });
-  const { anna, app, ask, select, url } = started;
-  const jobs = () =>
-    select("SELECT * FROM deploy_jobs WHERE drive_item_id = ? ORDER BY rowid", [app.id]);
-  const jobOf = (id: string) => jobs().find((job) => job.id === id);
-  const ended = async (id: string) => {
-    await expect.poll(() => jobOf(id)?.finished_at, patiently).toBeGreaterThan(0);
-    return jobOf(id);
-  };
-  return {
-    ...started,
-    jobs,
-    ended,
-    published: () => select("SELECT * FROM apps WHERE space_id = ?", [anna.spaceId])[0],
-    save: () =>
-      ask(`POST /spaces/${anna.spaceId}/git/:app/commit`, { message: "Save", push: true }),
-    /** The answer is the row of the release once that has ended. */
-    publish: async () => ended((await ask("POST /apps/:app/publish")).body.deployJobId),
-    async visit(host: string, path = "/", { cookie = "", form = "" } = {}) {
-      const headers = {
-        Host: host,
-        Cookie: cookie,
-        "Content-Type": "application/x-www-form-urlencoded",
-      };
-      const asked = request(url() + path, { method: form ? "POST" : "GET", headers }).end(form);
-      const [answer] = (await once(asked, "response")) as [IncomingMessage];
-      const [given = ""] = answer.headers["set-cookie"] ?? [];
-      const { location } = answer.headers;
-      return { status: answer.statusCode, text: await text(answer), cookie: given, location };
-    },
-  };
-}
 
 test(
   "the last commit of an app becomes what its users get, until the next one is published",
@@ -196,68 +155,6 @@ test(
       await expect.poll(() => select(`SELECT * FROM ${table}`)).toEqual([]);
     }
     expect(select("SELECT * FROM apps WHERE slug = 'my-shop'")).toEqual([]);
-  },
-  long,
-);
-
-test(
-  "a process follows that of the release before, and starts again when it dies",
-  async () => {
-    const { ask, edit, publish, save, select, start, stateOf } = await startReleasing();
-    const server = createServer().listen(0, "127.0.0.1");
-    await once(server, "listening");
-    const { port } = server.address() as AddressInfo;
-    server.close();
-    const listen = `import { createServer } from "node:net";
-      createServer((socket) => socket.end("1").once("close", () => process.exit(0)))
-        .listen(${port}, "127.0.0.1", () => console.log("Ready"));\n`;
-    edit("components/sync/main.ts", /^/, listen);
-    await save();
-    await start();
-    await expect.poll(() => stateOf("Sync"), patiently).toBe("running");
-    expect((await publish())?.error).toMatch(/^The draft preview .* same port.*\n.*EADDRINUSE/);
-    await ask("POST /apps/:app/component/stop");
-    await expect.poll(() => stateOf("Sync"), patiently).toBe("stopped");
-
-    for (let count = 0; count < 2; count++) expect(await publish()).toMatchObject({ error: null });
-
-    // The one before it comes back when a release fails.
-    edit("components/sync/main.ts", /^/, 'throw new Error("No luck today.");');
-    await save();
-    expect((await publish())?.error).toContain("No luck today.");
-
-    const answer = () => text(connect(port, "127.0.0.1")).catch(() => null);
-    await expect.poll(answer, patiently).toBe("1");
-    const sql = "SELECT * FROM app_runtimes WHERE mode = 'production' AND component_name = 'Sync'";
-    const crash = () => JSON.parse(String(select(sql)[0]?.error_detail));
-    await expect.poll(() => crash()?.message, patiently).toContain("ended with code 0");
-    const { crashed_at: firstCrashAt } = crash();
-    await expect.poll(answer, patiently).toBe("1");
-    await expect.poll(() => crash().crashed_at, patiently).toBeGreaterThan(firstCrashAt);
-    // Those of the process before it are another story.
-    expect(crash().last_log_lines.match(/Ready/g)).toHaveLength(1);
-  },
-  long,
-);
-
-test(
-  "a release waits for what other programs have asked of the one before",
-  async () => {
-    const { ask, edit, item, publish, save, select } = await startReleasing();
-    edit("components/report/main.ts", /^.*$/s, "setTimeout(() => {}, 1500);");
-    edit("tovane.config.ts", 'kind: "schedule", schedule: "0 8 * * 1-5"', 'kind: "webhook"');
-    await expect.poll(() => item()?.app_config, patiently).toContain("webhook");
-    await save();
-    await publish();
-    const { url } = (await ask("GET /apps/:app/process/Report/webhook")).body;
-    const call = async () => (await fetch(url, { method: "POST" })).status;
-    // More than run at once.
-    const calls = Array.from({ length: 6 }, call);
-    expect(await Promise.all(calls)).toEqual(Array(6).fill(202));
-    expect(await publish()).toMatchObject({ error: null });
-    const runs = select("SELECT status FROM process_runs");
-    expect(runs.map(({ status }) => status)).toEqual(Array(6).fill("success"));
-    expect(await call()).toBe(202);
   },
   long,
 );
