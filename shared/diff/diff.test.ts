@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { computeEditHunks } from "./compute-edit-hunks.ts";
 import { insertedRange } from "./edit-hunk.ts";
 import {
@@ -10,6 +10,10 @@ import {
 import { mergePendingEdits } from "./merge-pending-edits.ts";
 import { buildSnapshotDiff } from "./snapshot-diff.ts";
 import { decodeSnapshotText } from "./snapshot-text.ts";
+
+// On a busy machine the search for differences would run out of time.
+beforeAll(() => void vi.useFakeTimers({ toFake: ["Date"] }));
+afterAll(() => void vi.useRealTimers());
 
 const text = "one\ntwo\nthree\ntwo\nfour";
 

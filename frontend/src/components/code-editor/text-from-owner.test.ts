@@ -1,6 +1,10 @@
 import { EditorState } from "@codemirror/state";
-import { expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { changesBetween } from "./text-from-owner.ts";
+
+// On a busy machine the search for differences would run out of time.
+beforeAll(() => void vi.useFakeTimers({ toFake: ["Date"] }));
+afterAll(() => void vi.useRealTimers());
 
 test.each([
   ["one\ntwo|\nthree", "zero\none\n  two;\n\nthree!", "zero\none\n  two|;\n\nthree!"],

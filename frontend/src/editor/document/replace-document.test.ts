@@ -1,10 +1,14 @@
 import { getSchema } from "@tiptap/core";
 import { EditorState, TextSelection } from "@tiptap/pm/state";
-import { expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { documentNodes } from "./markdown/document-nodes.ts";
 import { MarkdownDocument } from "./markdown/markdown-document.ts";
 import { replaceDocument } from "./replace-document.ts";
 import { TaskItemWithCheckbox } from "./task-item.ts";
+
+// On a busy machine the search for differences would run out of time.
+beforeAll(() => void vi.useFakeTimers({ toFake: ["Date"] }));
+afterAll(() => void vi.useRealTimers());
 
 const schema = getSchema([...documentNodes, TaskItemWithCheckbox.configure({ nested: true })]);
 

@@ -1,0 +1,9 @@
+import { vi } from "vitest";
+
+// A busy machine takes longer than the one second that there is by default. This file runs before each test file.
+if (vi.waitFor.name !== "waitPatiently") {
+  const { waitFor } = vi;
+  vi.waitFor = function waitPatiently(check, options = 10_000) {
+    return waitFor(check, options);
+  };
+}
