@@ -25,8 +25,8 @@ export async function setup(project: TestProject) {
     serveGallery(),
     chromium.launchServer({
       executablePath: findChromium(),
-      // Compiling the database's engine for speed takes a second of processor time in every new profile.
-      args: ["--js-flags=--liftoff-only", ...fakeMicrophone],
+      // Each profile lives for seconds, in which code that is compiled for speed does not pay.
+      args: ["--js-flags=--liftoff-only --no-maglev --no-turbofan", ...fakeMicrophone],
       ignoreDefaultArgs: ["--hide-scrollbars"],
     }),
   ]);
