@@ -20,8 +20,11 @@ export class Database extends sqlite.Database {
     // 64 MB: with the usual 2, a long transaction writes and reads the same pages again and again.
     this.exec("PRAGMA cache_size = -65536");
     this.exec("PRAGMA foreign_keys = ON");
-    this.upgradeSchema();
-    upgradeSyncedTables(this);
+    // One transaction waits for the disk once.
+    this.transaction(() => {
+      this.upgradeSchema();
+      upgradeSyncedTables(this);
+    });
     this.identity = this.all("SELECT id FROM database_identity")[0]?.id as string;
   }
 
@@ -91,10 +94,8 @@ export class Database extends sqlite.Database {
     const taken = new Set(this.all("SELECT name FROM schema_steps").map(({ name }) => name));
     for (const [name, step] of Object.entries(schemaSteps)) {
       if (taken.has(name)) continue;
-      this.transaction(() => {
-        this.exec(step);
-        this.run("INSERT INTO schema_steps VALUES (?)", [name]);
-      });
+      this.exec(step);
+      this.run("INSERT INTO schema_steps VALUES (?)", [name]);
     }
   }
 }

@@ -7,7 +7,7 @@ import { COMPRESSIBLE_CONTENT_TYPE_REGEX } from "hono/utils/compress";
 import { getMimeType } from "hono/utils/mime";
 
 interface PageFile {
-  content: Buffer<ArrayBuffer>;
+  read(): Buffer<ArrayBuffer> | null;
   type: string;
   /** Made when first asked for, and kept. */
   compressed?: Promise<Buffer<ArrayBuffer>>;
@@ -18,7 +18,8 @@ const fileAddress = /^\/(assets\/.*|[^/]+\.[^/]+)$/;
 
 /**
  * Answers with the built pages. They are read once and held in memory: a build that runs beside
- * the service cannot mix two versions, and no address reaches a file outside the folder.
+ * the service cannot mix two versions, and no address reaches a file outside the folder. Source maps, which are
+ * larger than all else, are read when developer tools ask for them.
  */
 export function servePages(folder: string): Handler {
   if (!existsSync(join(folder, "index.html"))) {
@@ -32,18 +33,19 @@ export function servePages(folder: string): Handler {
     const { path } = c.req;
     const asksForPage = c.req.header("Accept")?.includes("text/html") && !fileAddress.test(path);
     const file = files.get(path) ?? (asksForPage ? page : undefined);
-    if (!file) return c.notFound();
+    const content = file?.read();
+    if (!file || !content) return c.notFound();
 
     c.header("Content-Type", file.type);
     // The build puts a hash of the content into the names of assets.
     const isHashed = path.startsWith("/assets/");
     c.header("Cache-Control", isHashed ? "public, max-age=31536000, immutable" : "no-cache");
-    if (!COMPRESSIBLE_CONTENT_TYPE_REGEX.test(file.type)) return c.body(file.content);
+    if (!COMPRESSIBLE_CONTENT_TYPE_REGEX.test(file.type)) return c.body(content);
 
     c.header("Vary", "Accept-Encoding");
-    if (!c.req.header("Accept-Encoding")?.includes("gzip")) return c.body(file.content);
+    if (!c.req.header("Accept-Encoding")?.includes("gzip")) return c.body(content);
     c.header("Content-Encoding", "gzip");
-    file.compressed ??= promisify(gzip)(file.content);
+    file.compressed ??= promisify(gzip)(content);
     return c.body(await file.compressed);
   };
 }
@@ -55,7 +57,12 @@ function readFiles(folder: string): Map<string, PageFile> {
     const path = join(entry.parentPath, entry.name);
     const address = `/${relative(folder, path).replaceAll(sep, "/")}`;
     const type = getMimeType(entry.name) ?? "application/octet-stream";
-    files.set(address, { content: readFileSync(path), type });
+    if (path.endsWith(".map")) {
+      files.set(address, { read: () => (existsSync(path) ? readFileSync(path) : null), type });
+      continue;
+    }
+    const content = readFileSync(path);
+    files.set(address, { read: () => content, type });
   }
   return files;
 }
