@@ -10,6 +10,9 @@ const names = [
   "google-chrome-stable",
 ];
 
+/** Profiles of tests live for seconds, in which code that is compiled for speed does not pay. */
+export const quickScripts = "--js-flags=--liftoff-only --no-maglev --no-turbofan";
+
 /** Flags by which pages get a microphone that beeps, without being asked. */
 export const fakeMicrophone = [
   "--use-fake-device-for-media-stream",

@@ -9,8 +9,10 @@ import type { Browser, Page } from "playwright-core";
 import { removeFolder } from "#platform/service/remove-folder.ts";
 import { ask, signInByCode } from "#platform/service/test-requests.ts";
 import { attempt } from "#shared/attempt.ts";
+import { findBrowser } from "#shared/device/chromium/browser-process.ts";
 import { authFilePath, writeStore } from "#shared/local-auth/auth-file.ts";
 import { emptyStore, upsertIdentity } from "#shared/local-auth/local-auth.ts";
+import { quickScripts } from "./chromium.ts";
 import { connectToDesktopPages } from "./desktop-pages.ts";
 import { patienceMs } from "./patience.ts";
 
@@ -36,6 +38,9 @@ export class DesktopProgram {
     mkdirSync(programs);
     const opener = `#!/bin/sh\necho "$1" >> "${this.folder}/opened"\n`;
     writeFileSync(join(programs, "xdg-open"), opener, { mode: 0o755 });
+    const browser = join(programs, "chromium");
+    const starter = `#!/bin/sh\nexec "${findBrowser()}" "$@" "${quickScripts}"\n`;
+    writeFileSync(browser, starter, { mode: 0o755 });
     this.env = {
       ...process.env,
       TOVANE_ENV: "local",
@@ -49,6 +54,7 @@ export class DesktopProgram {
       XDG_CONFIG_HOME: this.folder,
       XDG_DATA_HOME: this.folder,
       PATH: `${programs}:${process.env.PATH}`,
+      CHROMIUM_PATH: browser,
     };
   }
 

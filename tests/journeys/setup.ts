@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { chromium } from "playwright-core";
 import type { TestProject } from "vitest/node";
-import { fakeMicrophone, findChromium } from "../helpers/chromium.ts";
+import { fakeMicrophone, findChromium, quickScripts } from "../helpers/chromium.ts";
 import { serveGallery } from "../helpers/gallery.ts";
 import { startService } from "../helpers/service-process.ts";
 
@@ -25,8 +25,7 @@ export async function setup(project: TestProject) {
     serveGallery(),
     chromium.launchServer({
       executablePath: findChromium(),
-      // Each profile lives for seconds, in which code that is compiled for speed does not pay.
-      args: ["--js-flags=--liftoff-only --no-maglev --no-turbofan", ...fakeMicrophone],
+      args: [quickScripts, ...fakeMicrophone],
       ignoreDefaultArgs: ["--hide-scrollbars"],
     }),
   ]);
