@@ -1,55 +1,79 @@
-import { spawnSync } from "node:child_process";
-import { mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { ensureChromium } from "../tests/helpers/chromium.ts";
 
-// Runs all checks, the quick ones first; the first that fails ends the run.
+// Runs all checks: first those of the code together with the build, then the unit tests beside the journeys.
+// With "quick" it leaves out the build and the journeys. A failed check of the code ends the run.
 
+const isQuick = process.argv[2] === "quick";
 const reportFolder = mkdtempSync(join(tmpdir(), "test-report-"));
 let passed = 0;
 let failed = 0;
 
-function run(program: string, args: string[]): boolean {
-  const env = process.stdout.isTTY ? process.env : { ...process.env, NO_COLOR: "1" };
-  return spawnSync(program, args, { stdio: "inherit", env }).status === 0;
+/** What runs beside others prints all that it has to say at its end. */
+async function run(program: string, args: string[], output: "live" | "at its end") {
+  const env = {
+    ...process.env,
+    ...(process.stdout.isTTY ? { FORCE_COLOR: "1" } : { NO_COLOR: "1" }),
+  };
+  const target = output === "live" ? "inherit" : "pipe";
+  const child = spawn(program, args, { env, stdio: ["ignore", target, target] });
+  const printed: Buffer[] = [];
+  for (const stream of [child.stdout, child.stderr]) {
+    stream?.on("data", (data) => printed.push(data));
+  }
+  const [status] = await once(child, "close");
+  process.stdout.write(Buffer.concat(printed));
+  return status === 0;
 }
 
-function check(name: string, program: string, ...args: string[]): boolean {
-  if (run(program, args)) return true;
+async function check(name: string, program: string, ...args: string[]): Promise<void> {
+  if (await run(program, args, "at its end")) return;
   console.error(`${name} failed`);
   failed++;
-  return false;
 }
 
-function runTests(config: string): boolean {
-  const report = join(reportFolder, "report.json");
+async function runTests(
+  name: string,
+  output: "live" | "at its end",
+  ...options: string[]
+): Promise<void> {
+  const report = join(reportFolder, `${name}.json`);
   const reporters = ["--reporter=dot", "--reporter=json", `--outputFile.json=${report}`];
-  const succeeded = run("vitest", ["run", "--config", config, ...reporters]);
-  const counts = JSON.parse(readFileSync(report, "utf8"));
-  rmSync(report);
+  const succeeded = await run("vitest", ["run", ...reporters, ...options], output);
+  // One that is ended from outside leaves no report.
+  const counts = existsSync(report)
+    ? JSON.parse(readFileSync(report, "utf8"))
+    : { numPassedTests: 0, numFailedTests: 1 };
   passed += counts.numPassedTests;
   // A file that does not even load has no failed test of its own.
   failed += succeeded ? 0 : Math.max(1, counts.numFailedTests);
-  return succeeded;
 }
 
-const steps = [
-  () => check("Format and lint", "biome", "check", "."),
-  () => check("Import table", "node", "--import", "tsx", "scripts/check-imports.ts"),
-  () => check("Types", "tsc"),
-  () => runTests("vitest.config.ts"),
-  () => check("Build", "node", "--import", "tsx", "scripts/build.ts"),
-  () => runTests("tests/vitest.config.ts"),
-];
-
-try {
+async function runAll() {
   ensureChromium();
-  steps.every((step) => step());
-} catch (error) {
-  console.error((error as Error).message);
-  failed++;
+  await Promise.all([
+    check("Format and lint", "biome", "check", "."),
+    check("Import table", "node", "--import", "tsx", "scripts/check-imports.ts"),
+    check("Types", "tsc"),
+    isQuick || check("Build", "node", "--import", "tsx", "scripts/build.ts"),
+  ]);
+  if (failed) return;
+  if (isQuick) return runTests("units", "live");
+  await Promise.all([
+    // The journeys last longer, and leave it these cores.
+    runTests("units", "at its end", "--maxWorkers=3"),
+    runTests("journeys", "live", "--config", "tests/vitest.config.ts"),
+  ]);
 }
+
+await runAll().catch((error: Error) => {
+  console.error(error.message);
+  failed++;
+});
 rmSync(reportFolder, { recursive: true });
 console.log(`${passed} passed, ${failed} failed`);
 process.exitCode = failed ? 1 : 0;
