@@ -11,6 +11,7 @@ function start(...answers: Response[]) {
   const space = observable({ currentSpaceId: "s" });
   const syncStatus = observable({ connected: true });
   let change: (file: FileContentChange) => void = () => {};
+  let connect = () => {};
   const store = new FilePreviews(
     testRuntime({
       session,
@@ -19,6 +20,10 @@ function start(...answers: Response[]) {
       broadcast: {
         onFileContentChanged(listener) {
           change = listener;
+          return () => {};
+        },
+        onConnected(listener) {
+          connect = listener;
           return () => {};
         },
       },
@@ -38,7 +43,7 @@ function start(...answers: Response[]) {
   const setConnected = action((isConnected: boolean) => {
     syncStatus.connected = isConnected;
   });
-  return { store, paths, session, space, setConnected, change };
+  return { store, paths, session, space, setConnected, change, connect };
 }
 
 test("loads a file once, and again after a failure", async () => {
@@ -55,7 +60,8 @@ test("loads a file once, and again after a failure", async () => {
 
 test("shows what a file holds now, without a note in between", async () => {
   const uri = "tovane://file/c/a.md";
-  const { store, change } = start(new Response("old"), new Response("new"), new Response("newest"));
+  const texts = ["old", "new", "newest", "untold"].map((text) => new Response(text));
+  const { store, change, connect } = start(...texts);
   const release = store.retainPreview(uri);
   const shown = () => store.getPreview(uri)?.html;
   await vi.waitFor(() => expect(shown()).toBe("old"));
@@ -64,6 +70,8 @@ test("shows what a file holds now, without a note in between", async () => {
   expect(store.getPreview(uri)).toMatchObject({ loading: false, html: "old" });
   change({ containerId: "c", path: "a.md" });
   await vi.waitFor(() => expect(shown()).toBe("newest"));
+  connect();
+  await vi.waitFor(() => expect(shown()).toBe("untold"));
   release();
   change({ containerId: "c", path: "a.md" });
   expect(shown()).toBeUndefined();

@@ -59,6 +59,7 @@ export class FilePreviews {
       ),
       // An agent often improves what it has shown, and shows it again.
       broadcast.onFileContentChanged((change) => this.followChange(change)),
+      broadcast.onConnected(() => this.followUntoldChanges()),
       runtime.onBecameVisible(heal),
       runtime.addNetworkListener?.(() => {}, heal) ?? null,
       // The service can stop and come back while the network stays.
@@ -190,9 +191,21 @@ export class FilePreviews {
       if (file.type !== "drive-file" || file.containerId !== containerId) continue;
       const reading = this.readings.get(uri);
       if (reading) reading.isOutdated = true;
-      else if (this.retainCounts.has(uri)) void this.read(uri, file);
-      else this.forget(uri);
+      else this.readAnew(uri, file);
     }
+  }
+
+  /** Any file may have changed while the page could hear of nothing. */
+  @action private followUntoldChanges() {
+    for (const uri of this.previews.keys()) {
+      const file = parseLinkTarget(uri);
+      if (file.type === "drive-file" && !this.readings.has(uri)) this.readAnew(uri, file);
+    }
+  }
+
+  private readAnew(uri: string, file: DriveFileTarget) {
+    if (this.retainCounts.has(uri)) void this.read(uri, file);
+    else this.forget(uri);
   }
 
   @action private change(uri: string, fields: Partial<FilePreview>) {
