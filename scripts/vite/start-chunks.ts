@@ -1,6 +1,6 @@
 import { resolve, sep } from "node:path";
 import type { Rolldown } from "vite";
-import { startModules } from "#frontend/main/document/start-files.ts";
+import { laterModules, startModules } from "#frontend/main/document/start-files.ts";
 
 const inFolder = (folder: string) => (id: string) => id.startsWith(resolve(folder) + sep);
 const isShared = inFolder("shared");
@@ -19,6 +19,7 @@ export function startChunks(): Rolldown.CodeSplittingGroup[] {
   const signedOut = neededBy(startModules.signedOut);
   const signedIn = neededBy(startModules.signedIn);
   const desktop = neededBy(startModules.desktop);
+  const later = Object.values(laterModules).map(neededBy);
 
   return [
     // Every start. The libraries outlast most releases in the browser's cache. The stores lie apart from
@@ -37,6 +38,11 @@ export function startChunks(): Rolldown.CodeSplittingGroup[] {
     group("kit", (id, graph) => signedIn(id, graph) && (isKit(id) || isOverlay(id) || isIcon(id))),
     group("conversation", (id, graph) => signedIn(id, graph) && isShared(id)),
     group("workspace", signedIn),
+
+    // What follows when the page is idle would be some seventy small files. The desktop's runtime waits for none
+    // that the views are in.
+    group("later", (id, graph) => later.some((needs) => needs(id, graph)) && desktop(id, graph)),
+    ...Object.entries(laterModules).map(([name, paths]) => group(name, neededBy(paths))),
   ];
 }
 

@@ -10,7 +10,7 @@ declare global {
  * No view waits for the SDK of analytics, or for the composer's editor. The worker of the database loads
  * by itself, beside the page.
  */
-const besideThePage = /\/(sdk|host-worker|worker|message-field|mention-search)-/;
+const besideThePage = /\/(sdk|host-worker|worker|message-field|mention-search|writing)-/;
 
 /** From the page's next load on, notes what its document has asked for before any module runs. */
 export async function noteStartRequests(page: Page) {

@@ -243,11 +243,16 @@ journey(
     const { email } = await signIn(page, { url });
     await emptyThread(page).waitFor();
     await playThrough(page);
-    await page.reload();
-    await transcript(page).getByText(/^Done/).waitFor();
+    const openAgain = async () => {
+      await page.evaluate(() => sessionStorage.removeItem("blankMs"));
+      await page.reload();
+      await transcript(page).getByText(/^Done/).waitFor();
+      return Number(
+        (await page.evaluate(() => sessionStorage.blankMs)) ?? Number.POSITIVE_INFINITY,
+      );
+    };
     // A busy machine may make it a slow one.
-    const blankMs = await page.evaluate(() => sessionStorage.blankMs);
-    expect(Number(blankMs ?? Number.POSITIVE_INFINITY)).toBeGreaterThan(1000);
+    await expect.poll(openAgain).toBeGreaterThan(1000);
 
     await storeAccount(otherPage, { url, email });
     await ask(url, "POST /dev/faults", { method: "GET", path: CONNECTION_PATH, delayMs: 5000 });

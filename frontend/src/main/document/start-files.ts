@@ -16,6 +16,26 @@ export const startModules = {
   desktop: ["shared/runtime/platforms/desktop/desktop-app-runtime.ts"],
 };
 
+/** Modules that a page fetches by itself when it is idle after a signed-in start, by the file that holds them. */
+export const laterModules = {
+  writing: [
+    "frontend/src/editor/message-field.tsx",
+    "shared/runtime/conversation/mentions/mention-search.ts",
+  ],
+  panels: [
+    "frontend/src/overlay/inline-overlay-host.tsx",
+    "shared/runtime/workspace/palette/palette-list.ts",
+  ],
+  drive: [
+    "frontend/src/drive/drive-dialogs.tsx",
+    "frontend/src/files/file-content-lightbox.tsx",
+    "frontend/src/tabs/new/new-tab-view.tsx",
+    "shared/runtime/files/drive/cache/cache-parts.ts",
+    "shared/runtime/files/drive/tree/drive-tree.ts",
+    "shared/runtime/files/fs/fs-service.ts",
+  ],
+};
+
 /** The addresses that a build has given them, as it writes them into the document. */
 export interface StartFiles {
   signedIn: string[];
