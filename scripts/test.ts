@@ -65,7 +65,7 @@ async function runAll() {
   if (isQuick) return runTests("units", "live");
   await Promise.all([
     // The journeys last longer, and leave it these cores.
-    runTests("units", "at its end", "--maxWorkers=3"),
+    runTests("units", "at its end", "--maxWorkers=2"),
     runTests("journeys", "live", "--config", "tests/vitest.config.ts"),
   ]);
 }

@@ -8,8 +8,8 @@ export default defineConfig({
     isolate: false,
     globalSetup: "tests/journeys/setup.ts",
     sequence: { concurrent: true },
-    // Eight pages keep eight cores busy.
-    maxWorkers: 4,
+    // Six pages keep eight cores busy; with more all take longer.
+    maxWorkers: 3,
     maxConcurrency: 2,
     // Only a journey that hangs gets this far; on a busy machine a sound one takes four times as long.
     testTimeout: 180_000,

@@ -20,7 +20,7 @@ async function findBarriers(page: Page): Promise<string[]> {
       document.documentElement.dataset.theme = theme;
       // Colours that are still on their way would count.
       for (const animation of document.getAnimations()) {
-        if (animation instanceof CSSTransition) animation.finish();
+        if (Number.isFinite(animation.effect?.getComputedTiming().endTime)) animation.finish();
       }
       const { violations } = await window.axe.run({
         resultTypes: ["violations"],
