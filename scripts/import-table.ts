@@ -15,7 +15,7 @@ interface Rule {
 }
 
 /** What every feature of a page may import: the stores, the kit and its own folder. */
-const ground = ["shared/", "frontend/src/(components/|overlay/|runtime.ts)", "frontend/src/*/"];
+const featureMay = ["shared/", "frontend/src/(components/|overlay/|runtime.ts)", "frontend/src/*/"];
 
 /** A feature that is made of other features names them. None of these names one above it. */
 const madeOf: Record<string, string[]> = {
@@ -59,10 +59,10 @@ const rules: Rule[] = [
   { from: "frontend/src/(main|gallery)/", may: ["shared/", "frontend/src/"], never: /^node:/ },
   ...Object.entries(madeOf).map(([feature, others]) => ({
     from: `frontend/src/${feature}/`,
-    may: [...ground, ...others.map((other) => `frontend/src/${other}`)],
+    may: [...featureMay, ...others.map((other) => `frontend/src/${other}`)],
     never: /^node:/,
   })),
-  { from: "frontend/src/", may: ground, never: /^node:/ },
+  { from: "frontend/src/", may: featureMay, never: /^node:/ },
   { from: "frontend/shell/", may: ["shared/", "frontend/shell/", "platform/[^/]+/contract.ts"] },
   {
     from: "platform/*/",
@@ -101,9 +101,9 @@ export function importFaults(
       return !isTest && rule.never?.test(specifier) ? fault(`may not import ${specifier}`) : null;
     }
     const target = resolveImport(file, specifier);
-    const statement = source.slice(source.lastIndexOf("import", match.index));
-    const types = statement.startsWith("import type") ? rule.mayTypesOf : [];
-    if (![...may, ...(types ?? [])].some((pattern) => matches(pattern, file, target))) {
+    const isOfTypes = source.startsWith("import type", source.lastIndexOf("import", match.index));
+    const mayHere = isOfTypes ? [...may, ...(rule.mayTypesOf ?? [])] : may;
+    if (!mayHere.some((pattern) => matches(pattern, file, target))) {
       return fault(`may not import ${target}`);
     }
     return exists(target) ? null : fault(`${specifier} is not the full name of a file`);

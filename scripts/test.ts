@@ -64,7 +64,7 @@ async function runAll() {
   if (failed) return;
   if (isQuick) return runTests("units", "live");
   await Promise.all([
-    // The journeys last longer, and leave it these cores.
+    // They need fewer cores, since the journeys last longer.
     runTests("units", "at its end", "--maxWorkers=2"),
     runTests("journeys", "live", "--config", "tests/vitest.config.ts"),
   ]);

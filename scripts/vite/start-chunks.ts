@@ -19,7 +19,10 @@ export function startChunks(): Rolldown.CodeSplittingGroup[] {
   const signedOut = neededBy(startModules.signedOut);
   const signedIn = neededBy(startModules.signedIn);
   const desktop = neededBy(startModules.desktop);
-  const later = Object.values(laterModules).map(neededBy);
+  const later = Object.entries(laterModules).map(([name, paths]) => ({
+    name,
+    needs: neededBy(paths),
+  }));
 
   return [
     // Every start. The libraries outlast most releases in the browser's cache. The stores lie apart from
@@ -41,8 +44,11 @@ export function startChunks(): Rolldown.CodeSplittingGroup[] {
 
     // What follows when the page is idle would be some seventy small files. The desktop's runtime waits for none
     // that the views are in.
-    group("later", (id, graph) => later.some((needs) => needs(id, graph)) && desktop(id, graph)),
-    ...Object.entries(laterModules).map(([name, paths]) => group(name, neededBy(paths))),
+    group(
+      "later",
+      (id, graph) => later.some(({ needs }) => needs(id, graph)) && desktop(id, graph),
+    ),
+    ...later.map(({ name, needs }) => group(name, needs)),
   ];
 }
 

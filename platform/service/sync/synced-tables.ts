@@ -62,5 +62,5 @@ export function upgradeSyncedTables(database: Database): void {
       }),
     ];
   });
-  database.transaction(() => database.exec(steps.join(";\n")));
+  database.exec(steps.join(";\n"));
 }

@@ -128,7 +128,9 @@ test("gives a document a new address when it comes back into view, and never whi
 
 test("comes back by itself when the service does, without a new start for what is shown", async () => {
   const [shown, lost, late] = ["a", "b", "c"].map((name) => `tovane://file/c/${name}.html`);
-  const { store, setConnected } = start(...["a", "b", "b", "c"].map((html) => new Response(html)));
+  const { store, setConnected, connect } = start(
+    ...["a", "b", "b", "c"].map((html) => new Response(html)),
+  );
   const address = (uri = "") => store.getPreview(uri)?.src;
   store.retainPreview(String(shown));
   store.retainPreview(String(lost));
@@ -141,6 +143,7 @@ test("comes back by itself when the service does, without a new start for what i
   await vi.waitFor(() => expect(store.getPreview(String(late))?.reconnecting).toBe(true));
   expect(store.getPreview(String(late))?.error).toBeUndefined();
 
+  connect();
   setConnected(true);
   await vi.waitFor(() => expect(address(lost) && address(late)).toMatch(/^http/));
   expect([address(shown) === before[0], address(lost) === before[1]]).toEqual([true, false]);

@@ -195,11 +195,15 @@ export class FilePreviews {
     }
   }
 
-  /** Any file may have changed while the page could hear of nothing. */
+  /**
+   * Any file may have changed while the page could hear of nothing. What is shown from an address keeps that, and
+   * what waits for the service is healed.
+   */
   @action private followUntoldChanges() {
-    for (const uri of this.previews.keys()) {
+    for (const [uri, { html, reconnecting }] of this.previews) {
       const file = parseLinkTarget(uri);
-      if (file.type === "drive-file" && !this.readings.has(uri)) this.readAnew(uri, file);
+      if (html === undefined || reconnecting || this.readings.has(uri)) continue;
+      if (file.type === "drive-file") this.readAnew(uri, file);
     }
   }
 
