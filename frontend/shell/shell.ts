@@ -12,6 +12,7 @@ import { ViewSuspensions } from "./ipc/view-suspensions.ts";
 import { IncomingLinks } from "./links/incoming-links.ts";
 import { AppData } from "./start/app-data.ts";
 import type { ShellEnvironment } from "./start/environment.ts";
+import { AppFrameUnderlay } from "./views/app-frame-underlay.ts";
 import type { PageServer } from "./windows/loading/page-server.ts";
 import { ShellEventLog } from "./windows/loading/shell-event-log.ts";
 import type { ShellWindow } from "./windows/shell-window.ts";
@@ -27,6 +28,7 @@ export class Shell {
   readonly initialTabs = new InitialTabs();
   readonly viewSuspensions: ViewSuspensions;
   readonly appIdentities: AppIdentities;
+  readonly appFrameUnderlay = new AppFrameUnderlay();
   readonly daemon: DaemonLink;
   private accounts: AccountsRegistry | null = null;
 

@@ -20,6 +20,7 @@ export function createSystemApi(
       openExternal: (url) => request(transport, "shell:openExternal", url),
       openSystemBrowser: (url) => request(transport, "shell:openSystemBrowser", url),
       openPath: (path) => request(transport, "shell:openPath", path),
+      setAppFrameUnderlay: (color) => transport.message("shell:setAppFrameUnderlay", { color }),
     },
     getPathForFile: (file) => attempt(() => pathForFile(file)) ?? "",
     dialog: { openDirectory: () => request(transport, "dialog:openDirectory") },

@@ -18,4 +18,9 @@ export function registerBrowserRoutes({ calls, viewSuspensions }: Shell) {
       );
     },
   );
+
+  calls.registerWindowIpcOneWay<{ color?: unknown }>(
+    "shell:setAppFrameUnderlay",
+    (window, _, request) => window.setAppFrameUnderlayColor(request?.color),
+  );
 }

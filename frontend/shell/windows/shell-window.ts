@@ -127,7 +127,8 @@ export class ShellWindow {
   }
 
   setAppFrameUnderlayColor(color: unknown) {
-    if (typeof color === "string" && color) this.appTabs.setAppFrameUnderlayColor(color);
+    const { appFrameUnderlay } = this.shell;
+    if (appFrameUnderlay.setAppFrameUnderlayColor(color)) this.appTabs.paintAppFrameUnderlay();
   }
 
   /** Where every link goes that leaves the page. */

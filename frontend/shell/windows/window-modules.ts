@@ -22,7 +22,7 @@ export class EmptyViewModule implements ShellWindowModule {
     _suspended: boolean,
     _details?: { muteAudio?: boolean },
   ) {}
-  setAppFrameUnderlayColor(_color: string) {}
+  paintAppFrameUnderlay() {}
 }
 
 /** Knows no tab, since there is no browser engine. */
