@@ -549,6 +549,12 @@ export interface SchemeRequest {
   url: string;
   method: string;
   headers: Headers;
+  /** Absent for requests of workers that belong to no single page. */
+  page?: WebContents;
+  /** Whether the page's own document asks, and no document in a frame of it, nor a worker. */
+  isMainFrame: boolean;
+  /** It is to be shown as a document. The first one of a frame is asked for by the document around that. */
+  isDocument: boolean;
 }
 
 export interface OutgoingRequest {

@@ -16,7 +16,7 @@ export const PRIVILEGED_SCHEMES: SchemePrivileges[] = [
 
 /** Answers the requests of a packaged build's pages with the files of a folder. */
 export function servePageFolder(folder: string) {
-  return async ({ url }: SchemeRequest): Promise<Response> => {
+  return async ({ url }: Pick<SchemeRequest, "url">): Promise<Response> => {
     const file = attempt(() => fileFor(new URL(url), folder));
     const content = file && (await readFile(file).catch(() => null));
     if (!content) return new Response(null, { status: 404 });

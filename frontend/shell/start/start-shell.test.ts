@@ -100,6 +100,6 @@ test.for<[url: string, status: number]>([
   const folder = join(testShell().host.app.getPath("home"), "dist");
   mkdirSync(folder, { recursive: true });
   for (const file of [join(folder, "index.html"), `${folder}-secret`]) writeFileSync(file, "Text");
-  const answer = await servePageFolder(folder)({ url, method: "GET", headers: new Headers() });
+  const answer = await servePageFolder(folder)({ url });
   expect([answer.status, await answer.text()]).toEqual([status, status === 200 ? "Text" : ""]);
 });

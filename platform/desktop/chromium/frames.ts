@@ -4,8 +4,10 @@ import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
 export interface Frame<Page> {
   page: Page;
   isMainFrame: boolean;
-  /** What it shows. */
+  /** What it shows; empty until then. */
   url: string;
+  /** The frame that it lies in. */
+  parentId?: string;
 }
 
 /** Which page each frame belongs to. */
@@ -26,15 +28,20 @@ export class Frames<Page> {
 
   followPage(page: Page, session: DevToolsSession, mainFrame: string) {
     this.known.set(mainFrame, { page, isMainFrame: true, url: "" });
-    session.on("Page.frameAttached", ({ frameId }) =>
-      this.known.set(frameId, { page, isMainFrame: false, url: "" }),
+    this.followFrames(page, session);
+  }
+
+  /** Those that one process has of a page; each process tells of its own alone. */
+  followFrames(page: Page, session: DevToolsSession) {
+    session.on("Page.frameAttached", ({ frameId, parentFrameId: parentId }) =>
+      this.known.set(frameId, { page, isMainFrame: false, url: "", parentId }),
     );
     session.on("Page.frameNavigated", ({ frame }) => {
       const known = this.known.get(frame.id);
       if (known) known.url = frame.url;
     });
     session.on("Page.frameDetached", ({ frameId, reason }) => {
-      if (reason === "remove") this.known.delete(frameId);
+      if (reason === "remove") this.remove(frameId);
     });
   }
 
@@ -50,12 +57,24 @@ export class Frames<Page> {
     return parent && { page: parent.page, isMainFrame: false, url: target?.url ?? "" };
   }
 
+  /** Whether a page's own document has made the frame, which shows nothing yet. */
+  isNewInPage(frameId: string): boolean {
+    const { parentId = "", url } = this.find(frameId) ?? {};
+    return url === "" && this.known.get(parentId)?.isMainFrame === true;
+  }
+
   /** One of the pages that a worker serves: all of them have its origin and its storage. */
   findClient(workerId: string): Page | null {
     const origin = originOf(this.targets.get(workerId)?.url);
     if (!origin) return null;
     const frames = Array.from(this.known.keys(), (id) => this.find(id));
     return frames.find((frame) => originOf(frame?.url) === origin)?.page ?? null;
+  }
+
+  /** With those in it: their process may have ended before it told of them. */
+  private remove(frameId: string) {
+    this.known.delete(frameId);
+    for (const [id, { parentId }] of this.known) if (parentId === frameId) this.remove(id);
   }
 }
 

@@ -202,6 +202,7 @@ export class PageTarget {
           reports.receive(JSON.parse(payload), id),
         );
         frame.on("Page.windowOpen", ({ url }) => presses.noteOpener(url, id));
+        this.host.frames.followFrames(this.page, frame);
         return this.watchDocuments(frame);
       }),
       bridge?.includes(pathForFile) && answerFilePaths(session, () => tools.isOpen),

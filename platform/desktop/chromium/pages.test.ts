@@ -43,10 +43,21 @@ const curiousPage = `<body style="height: 100vh"><script>
   onclick = () => navigator.clipboard.readText().then(() => tell("read"), () => tell("refused"));
 </script>`;
 
+/** Asks for addresses of the program's in each way that a document has, and at last goes to one. */
+const nosyPage = `<body><script>
+  const address = (name) => "${schemeUrl("tovane-local", "media")}" + name;
+  new Image().src = address("image");
+  const inside = document.createElement("iframe");
+  inside.src = address("inside");
+  document.body.append(inside);
+  setTimeout(() => { location = address("self") }, 500);
+</script>`;
+
 const files: Record<string, [type: string, content: string]> = {
   "/worker.js": ["text/javascript", workerScript],
   "/pushy": ["text/html", pushyPage],
   "/curious": ["text/html", curiousPage],
+  "/nosy": ["text/html", nosyPage],
 };
 
 const site = createServer(({ url = "" }, response) => {
@@ -253,6 +264,32 @@ test("a site that the program's page opens or embeds has none of its rights", as
   const pressing = setInterval(() => press(page, 100, 300), 500);
   expect(await answer()).toBe("refused");
   clearInterval(pressing);
+});
+
+test("the shell hears whether a page's own document asks for its addresses, or one in a frame", async () => {
+  const asked: Record<string, [isMainFrame: boolean, isDocument: boolean]> = {};
+  const { page } = openWindow();
+  page.session.handleScheme("tovane-local", ({ url, isMainFrame, isDocument, page: asking }) => {
+    expect(asking).toBe(page);
+    asked[new URL(url).pathname] = [isMainFrame, isDocument];
+    return new Response("");
+  });
+  await page.loadURL("app://tovane/");
+  await embed(page, "/nosy");
+  await page.executeJavaScript(`{
+    new Image().src = "${schemeUrl("tovane-local", "media", "own-image")}";
+    const frame = document.createElement("iframe");
+    frame.src = "${schemeUrl("tovane-local", "media", "own-frame")}";
+    document.body.append(frame);
+  }`);
+  const expected = {
+    "/own-image": [true, false],
+    "/own-frame": [true, true],
+    "/image": [false, false],
+    "/inside": [false, true],
+    "/self": [false, true],
+  };
+  await vi.waitFor(() => expect(asked).toEqual(expected), busyMs);
 });
 
 test("an embedded page opens one thing for each press in it, however often it tries", async () => {

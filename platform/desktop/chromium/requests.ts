@@ -91,7 +91,7 @@ export class Requests {
     if (paused.resourceType === "Document" && session && !(await session.mayOpen(url))) {
       return browser.tell("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });
     }
-    if (url !== request.url) return this.serve(browser, paused, url, session);
+    if (url !== request.url) return this.serve(browser, paused, url, page);
 
     const headers = session?.beforeSend?.matches(url)
       ? session.beforeSend.change({
@@ -116,21 +116,27 @@ export class Requests {
 
   private async serve(
     browser: DevToolsSession,
-    { requestId, request, resourceType }: PausedRequest,
+    { requestId, request, resourceType, frameId, redirectedRequestId }: PausedRequest,
     url: string,
-    session: ChromiumSession | undefined,
+    page: ChromiumPage | null | undefined,
   ) {
-    const handler = session?.schemes.get(new URL(url).protocol);
+    const handler = page?.session.schemes.get(new URL(url).protocol);
     try {
       if (!handler) throw new Error(`Nobody serves ${url}`);
-      const { method } = request;
-      const response = await handler({ url, method, headers: new Headers(request.headers) });
+      const isDocument = resourceType === "Document";
+      const owner = this.frames.find(frameId);
+      // Where a site sends a new frame on to is not what the page has asked for.
+      const isForNewFrame = isDocument && !redirectedRequestId && this.frames.isNewInPage(frameId);
+      const response = await handler({
+        url,
+        method: request.method,
+        headers: new Headers(request.headers),
+        page: owner?.page,
+        isMainFrame: owner?.isMainFrame || isForNewFrame,
+        isDocument,
+      });
       if (response.type === "error") throw new Error(`${url} has no answer`);
-      await fulfill(
-        browser,
-        requestId,
-        await this.answers.fit(response, resourceType === "Document"),
-      );
+      await fulfill(browser, requestId, await this.answers.fit(response, isDocument));
     } catch {
       browser.tell("Fetch.failRequest", { requestId, errorReason: "Failed" });
     }

@@ -13,6 +13,7 @@ import type {
   PageEvents,
   Point,
   SaveDialogResult,
+  SchemeRequest,
   Screen,
   UpdateFeed,
   WebContents,
@@ -30,7 +31,7 @@ import { MemoryMenus } from "./menus.ts";
 import type { Call, NotedEmitter } from "./noted.ts";
 import type { MemoryPage } from "./page.ts";
 import { MemoryScreen } from "./screen.ts";
-import { MemorySessions } from "./session.ts";
+import { type MemorySession, MemorySessions } from "./session.ts";
 import { MemorySystem } from "./system.ts";
 import { MemoryUpdates } from "./updates.ts";
 import type { MemoryWindow } from "./window.ts";
@@ -48,6 +49,8 @@ export interface MemoryHost extends DesktopHost {
   fire: FireEvent;
   /** The page's end of the calls, to run a bridge script with. */
   transportOf(page: WebContents): BridgeTransport;
+  /** The page's own document asks for an address of a private scheme, unless the request says otherwise. */
+  request(page: WebContents, request: Partial<SchemeRequest> & { url: string }): Promise<Response>;
 }
 
 interface FireEvent {
@@ -127,6 +130,10 @@ export class Memory implements MemoryHost {
 
   transportOf(page: WebContents) {
     return (page as MemoryPage).transport;
+  }
+
+  request(page: WebContents, request: Partial<SchemeRequest> & { url: string }) {
+    return (page.session as MemorySession).answer({ page, ...request });
   }
 }
 

@@ -52,7 +52,7 @@ export class PageLoads {
     const aborted = new Promise<LoadError>((resolve) => {
       this.endWait = resolve;
     });
-    const answer = fetchDocument(url, this.session).catch((error: LoadError) => error);
+    const answer = fetchDocument(url, this.session, this.page).catch((error: LoadError) => error);
     const document = await Promise.race([answer, aborted]);
     if (thisLoad !== this.lastLoad) throw abortedLoad();
     if (document instanceof Error) {

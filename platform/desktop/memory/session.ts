@@ -1,5 +1,5 @@
 import { toPageUrl } from "#shared/url/scheme-url.ts";
-import type { SchemeRequest, Session, Sessions } from "../contract.ts";
+import type { SchemeRequest, Session, Sessions, WebContents } from "../contract.ts";
 import { loadError } from "../load-error.ts";
 import { urlMatcher } from "../url-matcher.ts";
 import { type Call, Noted } from "./noted.ts";
@@ -19,6 +19,14 @@ export class MemorySession extends Noted implements Session {
 
   handleScheme(scheme: string, handler: SchemeHandler) {
     this.schemes.set(`${scheme}:`, handler);
+  }
+
+  /** What a request for an address of a private scheme gets. */
+  async answer(request: Partial<SchemeRequest> & Pick<SchemeRequest, "url">): Promise<Response> {
+    const handler = this.schemes.get(new URL(request.url).protocol);
+    if (!handler) throw new Error(`Nobody serves ${request.url}`);
+    const shared = { method: "GET", headers: new Headers(), isMainFrame: true, isDocument: false };
+    return handler({ ...shared, ...request });
   }
 
   onBeforeDocument(urls: string[], mayCome: (url: string) => Promise<boolean>) {
@@ -64,13 +72,16 @@ interface LoadedDocument {
  * Rejects with a `LoadError` where a browser shows an error page. Only the shell's own schemes have
  * content here: web pages are empty, and nobody is asked for them.
  */
-export async function fetchDocument(url: string, session: MemorySession): Promise<LoadedDocument> {
+export async function fetchDocument(
+  url: string,
+  session: MemorySession,
+  page: WebContents,
+): Promise<LoadedDocument> {
   const { protocol, hostname } = new URL(url);
   if (!(await session.mayOpen(url))) throw loadError(-20, "ERR_BLOCKED_BY_CLIENT");
-  const handler = session.schemes.get(protocol);
-  if (handler) {
-    const answer = async () => handler({ url, method: "GET", headers: new Headers() });
-    const response = await answer().catch(() => Response.error());
+  if (session.schemes.has(protocol)) {
+    const request = { url, page, isMainFrame: true, isDocument: true };
+    const response = await session.answer(request).catch(() => Response.error());
     if (response.type === "error") throw loadError(-2, "ERR_FAILED");
     return {
       status: response.status,
