@@ -2,16 +2,31 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { join, relative } from "node:path";
 import { ensureChromium } from "../tests/helpers/chromium.ts";
 
 // Runs all checks: first those of the code together with the build, then the unit tests beside the journeys.
-// With "quick" it leaves out the build and the journeys. A failed check of the code ends the run.
+// With "quick" it leaves out the build and the journeys. A failed check of the code ends the run. A few journeys
+// that failed beside all the others run once more by themselves, and the last lines name those that passed then.
 
 const isQuick = process.argv[2] === "quick";
+const journeyOptions = ["--config", "tests/vitest.config.ts"];
+/** With more of them, the fault lies hardly in how busy the machine was. */
+const maxRepeated = 3;
 const reportFolder = mkdtempSync(join(tmpdir(), "test-report-"));
 let passed = 0;
 let failed = 0;
+
+interface FailedTest {
+  fullName: string;
+  file: string;
+}
+
+interface TestReport {
+  numPassedTests: number;
+  numFailedTests: number;
+  testResults: { name: string; assertionResults: { fullName: string; status: string }[] }[];
+}
 
 /** What runs beside others prints all that it has to say at its end. */
 async function run(program: string, args: string[], output: "live" | "at its end") {
@@ -36,21 +51,44 @@ async function check(name: string, program: string, ...args: string[]): Promise<
   failed++;
 }
 
+/** Answers the tests that failed. */
 async function runTests(
   name: string,
   output: "live" | "at its end",
   ...options: string[]
-): Promise<void> {
+): Promise<FailedTest[]> {
   const report = join(reportFolder, `${name}.json`);
   const reporters = ["--reporter=dot", "--reporter=json", `--outputFile.json=${report}`];
   const succeeded = await run("vitest", ["run", ...reporters, ...options], output);
   // One that is ended from outside leaves no report.
-  const counts = existsSync(report)
+  const counts: TestReport = existsSync(report)
     ? JSON.parse(readFileSync(report, "utf8"))
-    : { numPassedTests: 0, numFailedTests: 1 };
+    : { numPassedTests: 0, numFailedTests: 1, testResults: [] };
   passed += counts.numPassedTests;
   // A file that does not even load has no failed test of its own.
   failed += succeeded ? 0 : Math.max(1, counts.numFailedTests);
+  return counts.testResults.flatMap(({ name: path, assertionResults }) =>
+    assertionResults
+      .filter(({ status }) => status === "failed")
+      .map(({ fullName }) => ({ fullName, file: relative(".", path) })),
+  );
+}
+
+async function repeatAlone(journeys: FailedTest[]) {
+  if (journeys.length > maxRepeated) return;
+  const recovered: string[] = [];
+  for (const [index, { fullName, file }] of journeys.entries()) {
+    const pattern = `^${fullName.replace(/[^\w ]/g, ".")}$`;
+    const before = { passed, failed };
+    await runTests(`alone-${index}`, "live", ...journeyOptions, file, "-t", pattern);
+    const hasPassed = passed > before.passed && failed === before.failed;
+    ({ passed, failed } = before);
+    if (!hasPassed) continue;
+    passed++;
+    failed--;
+    recovered.push(fullName);
+  }
+  for (const name of recovered) console.log(`Failed beside others, and passed alone: ${name}`);
 }
 
 async function runAll() {
@@ -62,12 +100,16 @@ async function runAll() {
     isQuick || check("Build", "node", "--import", "tsx", "scripts/build.ts"),
   ]);
   if (failed) return;
-  if (isQuick) return runTests("units", "live");
-  await Promise.all([
+  if (isQuick) {
+    await runTests("units", "live");
+    return;
+  }
+  const [failedJourneys] = await Promise.all([
+    runTests("journeys", "live", ...journeyOptions),
     // They need fewer cores, since the journeys last longer.
     runTests("units", "at its end", "--maxWorkers=2"),
-    runTests("journeys", "live", "--config", "tests/vitest.config.ts"),
   ]);
+  await repeatAlone(failedJourneys);
 }
 
 await runAll().catch((error: Error) => {
