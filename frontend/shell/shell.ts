@@ -15,6 +15,7 @@ import type { ShellEnvironment } from "./start/environment.ts";
 import { AppFrameUnderlay } from "./views/app-frame-underlay.ts";
 import type { PageServer } from "./windows/loading/page-server.ts";
 import { ShellEventLog } from "./windows/loading/shell-event-log.ts";
+import { QuitConfirmation } from "./windows/quit-confirmation.ts";
 import type { ShellWindow } from "./windows/shell-window.ts";
 import { WindowRegistry } from "./windows/window-registry.ts";
 
@@ -25,6 +26,7 @@ export class Shell {
   readonly links: IncomingLinks;
   readonly registry: WindowRegistry;
   readonly calls: PageCalls;
+  readonly quitConfirmation = new QuitConfirmation(this);
   readonly initialTabs = new InitialTabs();
   readonly viewSuspensions: ViewSuspensions;
   readonly appIdentities: AppIdentities;

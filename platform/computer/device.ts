@@ -1,5 +1,7 @@
 import { join } from "node:path";
+import { z } from "zod";
 import type { ComputerReport, ProgramToDevice } from "#shared/types/computer-line.ts";
+import { method } from "./calls.ts";
 import { Computer, type ComputerOptions } from "./computer.ts";
 import { type Credentials, DeviceIdentity } from "./device-identity.ts";
 import { DeviceLine } from "./lines/device-line.ts";
@@ -37,7 +39,12 @@ export class Device {
     );
     this.programs = new DeviceLine(
       join(stateFolder, "daemon.sock"),
-      { ...this.computer.methods, ...this.identity.methods() },
+      {
+        ...this.computer.methods,
+        ...this.identity.methods(),
+        // Not for the service: a command may hold a password.
+        "terminal.listCommands": method(z.object({}), () => this.computer.shells.commands),
+      },
       () => {
         onProgram?.();
         return [...(this.identity.news ? [this.identity.news] : []), this.snapshot()];

@@ -1,5 +1,7 @@
 export interface QuitRequest {
   windowCount: number;
+  /** What runs in the terminals that end with the program. */
+  endingShells: string[];
 }
 
 /** The shell asks before the program quits, and waits for one of the three answers. */

@@ -5,6 +5,7 @@ import { createBrowserApi } from "./browser-api.ts";
 import { subscribe } from "./calls.ts";
 import { installEditableFocusTracker } from "./editable-focus.ts";
 import { createOpenFromOSSubscription } from "./open-from-os.ts";
+import { createQuitApi } from "./quit-api.ts";
 import { createSystemApi } from "./system-api.ts";
 import { createWindowApi, type InitialValues } from "./window-api.ts";
 
@@ -32,6 +33,7 @@ export function installBridge({ transport, expose, pathForFile }: BridgeScope, f
     ...createWindowApi(transport, initial),
     ...createSystemApi(transport, pathForFile),
     browser: createBrowserApi(transport),
+    quit: createQuitApi(transport),
     onOpenFromOS,
   } satisfies ShellBridge);
   expose("tovaneComputer", {

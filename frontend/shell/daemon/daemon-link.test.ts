@@ -130,6 +130,29 @@ test("the shell's own methods answer pages and the daemon", async () => {
   });
 });
 
+test.each([
+  { starter: "the program", ending: ["sleep 1000"] },
+  { starter: "the system", ending: [] },
+])("of a daemon that $starter has started, these shells end: $ending", async (given) => {
+  const { shell, home, pass } = await openShell(() => {
+    startDaemonWithShell();
+    return new Promise(() => {});
+  });
+  const startDaemonWithShell = () => {
+    const daemon = startDaemon(home);
+    const state = { type: "current-device-state", terminals: [{ id: "a", name: "bash" }] };
+    const tell = setInterval(() => daemon.send(state), 10);
+    onTestFinished(() => clearInterval(tell));
+  };
+  if (given.starter === "the system") startDaemonWithShell();
+  shell.daemon.open();
+  await pass(3000);
+  await vi.waitFor(() => expect(shell.daemon.status.snapshot).not.toBe(null));
+  const call = vi.spyOn(shell.daemon, "call").mockResolvedValueOnce(["sleep 1000"]);
+  expect(await shell.daemon.listEndingShells()).toEqual(given.ending);
+  expect(call).toHaveBeenCalledTimes(given.ending.length);
+});
+
 test("uses the program that the system has started, and has its entry repaired", async () => {
   const tasks: unknown[] = [];
   const { shell, home, pass } = await openShell(async (_, task) => {

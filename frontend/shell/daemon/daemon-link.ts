@@ -3,7 +3,7 @@ import { connect, type Socket } from "node:net";
 import { join } from "node:path";
 import { attempt } from "#shared/attempt.ts";
 import { readJsonLines } from "#shared/device/json-lines.ts";
-import { recordOf } from "#shared/json.ts";
+import { listOf, recordOf } from "#shared/json.ts";
 import { toError } from "#shared/to-error.ts";
 import {
   type ComputerAnswer,
@@ -36,6 +36,9 @@ const REPAIR_MS = 10_000;
 const SOUND_MS = 10_000;
 
 const MAX_WAITING_LINES = 200;
+
+/** Who wants to quit waits for the names of what runs. */
+const NAMES_MS = 500;
 
 /** Begins the ids of the shell's own calls. */
 const OWN_CALL = "main-";
@@ -119,6 +122,14 @@ export class DaemonLink {
       this.ownCalls.set(id, settle);
       this.send({ type: "rpc", id, method, params });
     });
+  }
+
+  /** What runs in the terminals that end with this program. A daemon that others have started lives on. */
+  async listEndingShells(): Promise<string[]> {
+    const terminals = (this.isRunning && this.snapshot?.terminals) || [];
+    if (terminals.length === 0) return [];
+    const commands = await this.call("terminal.listCommands", {}, NAMES_MS).catch(() => null);
+    return listOf(commands ?? terminals.map(({ name }) => name)).map(String);
   }
 
   /** Every window hears the answer. */

@@ -2,11 +2,6 @@ import { hostname } from "node:os";
 import { getOrCreateStableDeviceId } from "#shared/device/device-id.ts";
 import type { Shell } from "../shell.ts";
 
-/** Nothing asks before quitting yet: the window closes, and the program ends with its last one. */
-export function registerQuitIpc({ calls }: Shell) {
-  calls.registerWindowIpcOneWay("quit:request", ({ window }) => window.close());
-}
-
 /** The channels that serve every page alike, whichever window it lies in. */
 export function registerWindowIndependentIpc(shell: Shell) {
   const { calls, registry, host, appData, environment } = shell;

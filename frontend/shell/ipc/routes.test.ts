@@ -56,7 +56,7 @@ test("a page shows, names, sizes and closes its own window", async () => {
   await tovane.window.minimize();
   expect(window.isMinimized()).toBe(true);
 
-  tovane.window.close();
+  tovane.quit.closeWindow();
   other.tovane.windowOps.newWindow();
   expect([other.window.isDestroyed(), window.isDestroyed()]).toEqual([false, true]);
   expect(await other.tovane.window.list()).toHaveLength(2);

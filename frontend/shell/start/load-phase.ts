@@ -1,7 +1,8 @@
 import type { DesktopHost } from "#platform/desktop/contract.ts";
 import { listOf, recordOf } from "#shared/json.ts";
 import { registerDaemonIpc } from "../daemon/daemon-ipc.ts";
-import { registerQuitIpc, registerWindowIndependentIpc } from "../ipc/program-routes.ts";
+import { registerWindowIndependentIpc } from "../ipc/program-routes.ts";
+import { registerQuitIpc } from "../ipc/quit-routes.ts";
 import type { Shell } from "../shell.ts";
 import { setEngineSwitches } from "./engine-switches.ts";
 import { findLaunchUrl, userDataFolder } from "./environment.ts";

@@ -6,6 +6,7 @@ import { sizeMark } from "#shared/terminal/set-up-emulator.ts";
 import type { InputMark, TerminalView } from "#shared/types/terminal.ts";
 import type { Caller } from "../calls.ts";
 import { Follower } from "./follower.ts";
+import { foregroundCommand } from "./foreground-command.ts";
 import { keepLastOutput } from "./last-output.ts";
 import type { Screen } from "./screen.ts";
 
@@ -60,6 +61,10 @@ export class Shell {
     if (!this.hasNews) return null;
     this.hasNews = false;
     return this.screen.drawEnded();
+  }
+
+  get command(): string | null {
+    return foregroundCommand(this.process);
   }
 
   /** Shows first what an earlier shell has left. */

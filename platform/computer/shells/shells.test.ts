@@ -175,6 +175,16 @@ test("a program that asks its terminal is answered once, however many show it, i
   expect(await second.screen()).toBe(await first.screen());
 });
 
+test("names the command that each shell runs, and the shell that waits for one", async () => {
+  const shells = startShells();
+  const caller = new TestCaller(shells);
+  for (const sessionId of ["a", "b"]) await caller.call("terminal.spawn", { sessionId });
+  await caller.call("terminal.input", { sessionId: "a", data: "sleep 1000\n" });
+  await expect.poll(() => shells.commands).toEqual(["sleep 1000", "sh"]);
+  await caller.call("terminal.input", { sessionId: "a", data: "\x03" });
+  await expect.poll(() => shells.commands).toEqual(["sh", "sh"]);
+});
+
 test("what the computer runs besides its shells can't reach into their terminals", async () => {
   const caller = new TestCaller(startShells());
   for (const sessionId of ["a", "b"]) await caller.call("terminal.spawn", { sessionId });

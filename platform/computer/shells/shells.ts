@@ -53,6 +53,11 @@ export class Shells {
     });
   }
 
+  /** What runs in each; the name of a shell that waits for a command. */
+  get commands(): string[] {
+    return [...this.running.values()].map(({ command, name }) => command ?? name);
+  }
+
   /** The caller can't be told of any shell any more. The shells go on. */
   forget(caller: Caller) {
     for (const shell of this.running.values()) shell.leave(caller);

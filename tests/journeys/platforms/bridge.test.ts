@@ -87,12 +87,12 @@ journey(
     expect(await timesShown(first, shared)).toBe(1);
 
     // In the page and at once, so that the rest of the reply is still to come on a slow machine too.
-    await button(first, "Close window").evaluate((close: HTMLElement) => {
+    await first.evaluate(() => {
       const watch = new MutationObserver(() => {
         const rows = [...document.querySelectorAll("[data-row]:not([data-row=user])")];
         if (!rows.some((row) => row.textContent.includes("It begins."))) return;
         watch.disconnect();
-        close.click();
+        window.tovane?.quit?.closeWindow();
       });
       watch.observe(document.body, { subtree: true, childList: true, characterData: true });
     });

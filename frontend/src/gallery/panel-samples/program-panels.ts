@@ -111,7 +111,10 @@ export const programPanels = {
   ),
   [PanelContentKey.QuitDialog]: panelSample<typeof QuitDialog>(
     { kind: "modal", maxWidth: 400 },
-    { "one window": { windowCount: 1 }, "three windows": { windowCount: 3 } },
+    {
+      "one window": { windowCount: 1, endingShells: [] },
+      "three windows": { windowCount: 3, endingShells: ["npm test -- --watch", "bash"] },
+    },
   ),
   [PanelContentKey.ReportIssue]: panelSample<typeof ReportIssue>(
     { kind: "modal", maxWidth: 480, overflow: "visible" },

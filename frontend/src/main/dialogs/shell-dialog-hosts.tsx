@@ -23,7 +23,7 @@ export function QuitDialogHost() {
     <OverlayModal
       open
       contentKey={PanelContentKey.QuitDialog}
-      contentProps={{ windowCount: request.windowCount }}
+      contentProps={{ ...request }}
       maxWidth={400}
       onAction={({ type }) => answer(type)}
       onOpenChange={() => answer("cancel")}

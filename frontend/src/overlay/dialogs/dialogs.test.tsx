@@ -117,10 +117,13 @@ test("picks the highlighted option, whichever has the focus", async () => {
 });
 
 test.each([
-  [1, "Quit Tovane ⌘Q", "Open browser tabs will be lost."],
-  [3, "Close window ↵", "All 3 windows will close and open browser tabs will be lost."],
+  [1, "Quit Tovane ⌘Q", "The window opens again with the next start."],
+  [3, "Close window ↵", "All 3 windows will close. They open again with the next start."],
 ])("asks about %d open windows", async (windowCount, focused, message) => {
-  await draw(<QuitDialog windowCount={windowCount} {...callbacks} />);
+  await draw(<QuitDialog windowCount={windowCount} endingShells={[]} {...callbacks} />);
   expect(document.activeElement?.textContent).toBe(focused);
   expect(container.textContent).toContain(message);
+  expect(container.textContent).not.toContain("Terminals");
+  await draw(<QuitDialog windowCount={1} endingShells={["sleep 1000"]} {...callbacks} />);
+  expect(container.textContent).toContain("sleep 1000");
 });

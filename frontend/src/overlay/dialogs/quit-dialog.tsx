@@ -1,5 +1,7 @@
+import { t } from "@lingui/core/macro";
 import { useEffect, useRef } from "react";
 import styled from "styled-components";
+import type { QuitRequest } from "#shared/types/shell-dialogs.ts";
 import { Button, PrimaryButton } from "../../components/button/button.tsx";
 import { DialogText } from "../../components/modal/dialog-speech.tsx";
 import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";
@@ -11,8 +13,15 @@ const KeyHint = styled.span`
   opacity: 0.6;
 `;
 
+const maxCommands = 5;
+const maxCommandLength = 80;
+
 /** Asks whether to quit the program or, with several windows, to close only this one. */
-export function QuitDialog({ windowCount, onAction }: PanelContentProps & { windowCount: number }) {
+export function QuitDialog({
+  windowCount,
+  endingShells,
+  onAction,
+}: PanelContentProps & QuitRequest) {
   const hasOtherWindows = windowCount > 1;
   const preferred = useRef<HTMLButtonElement>(null);
 
@@ -20,27 +29,34 @@ export function QuitDialog({ windowCount, onAction }: PanelContentProps & { wind
 
   return (
     <>
-      <ModalHeader title="Quit Tovane?" onClose={() => onAction({ type: "cancel" })} />
+      <ModalHeader title={t`Quit Tovane?`} onClose={() => onAction({ type: "cancel" })} />
       <ModalBody>
         <DialogText>
           {hasOtherWindows
-            ? `All ${windowCount} windows will close and open browser tabs will be lost.`
-            : "Open browser tabs will be lost."}
+            ? t`All ${windowCount} windows will close. They open again with the next start.`
+            : t`The window opens again with the next start.`}
         </DialogText>
+        {endingShells.length > 0 && <DialogText>{textOfEndingShells(endingShells)}</DialogText>}
         <DialogButtons>
           {hasOtherWindows && (
             <Button ref={preferred} onClick={() => onAction({ type: "close-window" })}>
-              Close window <KeyHint>↵</KeyHint>
+              {t`Close window`} <KeyHint>↵</KeyHint>
             </Button>
           )}
           <PrimaryButton
             ref={hasOtherWindows ? undefined : preferred}
             onClick={() => onAction({ type: "quit-app" })}
           >
-            Quit Tovane <KeyHint>⌘Q</KeyHint>
+            {t`Quit Tovane`} <KeyHint>⌘Q</KeyHint>
           </PrimaryButton>
         </DialogButtons>
       </ModalBody>
     </>
   );
+}
+
+function textOfEndingShells(commands: string[]): string {
+  const shown = commands.slice(0, maxCommands).map((command) => command.slice(0, maxCommandLength));
+  if (commands.length > maxCommands) shown.push("…");
+  return [t`Terminals on this device end now:`, ...shown].join("\n");
 }

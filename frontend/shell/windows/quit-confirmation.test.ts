@@ -1,0 +1,72 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from "vitest";
+import { printedLines, servingShell, settle } from "../testing.ts";
+
+/** Two windows whose pages can ask, of which the second has the keyboard. */
+async function start() {
+  const onExit = vi.fn();
+  const serving = servingShell({ onExit });
+  const [first, second] = [await serving.openWindow(), await serving.openWindow()];
+  const asked = [first, second].map(({ window, tovane }) => {
+    window.show();
+    const listener = vi.fn();
+    tovane.quit.onShow(listener);
+    return listener;
+  });
+  const confirmQuit = async () => {
+    serving.shell.quitConfirmation.confirmQuit();
+    await settle();
+  };
+  const timesAsked = () => asked.map((listener) => listener.mock.calls.length);
+  return { ...serving, first, second, asked, timesAsked, confirmQuit, onExit };
+}
+
+test("the page whose close button was pressed asks, and its answer counts", async () => {
+  const { host, first, second, asked, timesAsked, confirmQuit, onExit } = await start();
+  first.tovane.window.close();
+  await settle();
+  expect(asked[0]?.mock.calls).toEqual([[{ windowCount: 2, endingShells: [] }]]);
+  host.clock.advance(3000);
+  first.tovane.quit.cancel();
+  await confirmQuit();
+  expect(timesAsked()).toEqual([1, 1]);
+
+  second.tovane.quit.closeWindow();
+  expect([first.window.isDestroyed(), second.window.isDestroyed()]).toEqual([false, true]);
+  await confirmQuit();
+  expect(onExit).not.toHaveBeenCalled();
+  first.tovane.quit.quitApp();
+  expect(onExit).toHaveBeenCalledWith(0);
+});
+
+test("asked for once more, the program quits; a question that nobody hears is forgotten", async () => {
+  const { host, shell, second, timesAsked, confirmQuit, onExit } = await start();
+  const deaf = shell.openWindow();
+  await settle();
+  deaf.window.show();
+  await confirmQuit();
+  host.clock.advance(3000);
+  second.window.focus();
+  await confirmQuit();
+  expect([timesAsked(), onExit.mock.calls]).toEqual([[0, 1], []]);
+  host.clock.advance(3000);
+  await confirmQuit();
+  expect(onExit).toHaveBeenCalledWith(0);
+});
+
+test("a page that has crashed is not asked, and a question goes with its window", async () => {
+  printedLines();
+  const { host, first, second, timesAsked, confirmQuit, onExit } = await start();
+  host.fire(second.window.page, "render-process-gone", { reason: "crashed", exitCode: 5 });
+  await confirmQuit();
+  expect(timesAsked()).toEqual([1, 0]);
+  first.window.close();
+  await confirmQuit();
+  expect(onExit).not.toHaveBeenCalled();
+});
+
+test("without a window nobody is asked", async () => {
+  const onExit = vi.fn();
+  servingShell({ onExit }).shell.quitConfirmation.confirmQuit();
+  expect(onExit).toHaveBeenCalledWith(0);
+});

@@ -1,0 +1,58 @@
+import type { Window } from "#platform/desktop/contract.ts";
+import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
+import type { QuitRequest } from "#shared/types/shell-dialogs.ts";
+import type { Shell } from "../shell.ts";
+
+/** A page that has not heard the question by then will not ask it. */
+const unheardMs = 3000;
+
+/** Asks before the program quits: a page draws the question, and sends one of three answers. */
+export class QuitConfirmation {
+  /** The window that asks. Who wants to quit once more meanwhile means it. */
+  private asking: Window | null = null;
+  private stopWaiting: Disposer = () => {};
+  private stopFollowing: Disposer = () => {};
+
+  constructor(private readonly shell: Shell) {}
+
+  /** The preferred window asks if it can, else the focused one. */
+  confirmQuit(preferred: Window | null = null) {
+    const { host, clock } = this.shell;
+    const window = this.asking ? null : this.pickReadyWindow(preferred);
+    if (!window || window.isDestroyed()) return host.app.quit();
+    this.asking = window;
+    this.stopWaiting = clock.after(unheardMs, () => this.reset());
+    // The question goes with its window.
+    this.stopFollowing = window.on("closed", () => this.reset());
+    void this.ask(window);
+  }
+
+  noteShown() {
+    this.stopWaiting();
+  }
+
+  reset() {
+    this.stopWaiting();
+    this.stopFollowing();
+    this.asking = null;
+  }
+
+  private async ask(window: Window) {
+    const { daemon, registry } = this.shell;
+    const endingShells = await daemon.listEndingShells();
+    if (this.asking !== window) return;
+    const request: QuitRequest = { windowCount: registry.getAll().length, endingShells };
+    window.page.send("quit:show", request);
+  }
+
+  private pickReadyWindow(preferred: Window | null): Window | null {
+    const { host, registry } = this.shell;
+    const focused = registry.getFocusedWindow();
+    return [preferred, focused, ...host.windows.all()].find(isReady) ?? focused;
+  }
+}
+
+function isReady(window: Window | null): window is Window {
+  if (!window || window.isDestroyed()) return false;
+  return !window.page.isLoading() && !window.page.isCrashed();
+}
