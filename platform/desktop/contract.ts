@@ -649,6 +649,10 @@ export interface MenuItem {
   click?(): void;
 }
 
+/**
+ * A window has one dialog at a time, and takes it along when it closes. Who asks for a second one, or waits for
+ * one that has gone, hears that the user has cancelled.
+ */
 export interface Dialogs {
   open(parent: Window | null, options: OpenDialogOptions): Promise<OpenDialogResult>;
   save(parent: Window | null, options: SaveDialogOptions): Promise<SaveDialogResult>;

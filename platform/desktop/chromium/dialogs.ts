@@ -12,6 +12,9 @@ import type { ChromiumWindow } from "./window.ts";
 
 /** File dialogs by `zenity`, which has them from the desktop's own toolkit. */
 export class ChromiumDialogs implements Dialogs {
+  /** The windows that have a dialog above them. */
+  private readonly asking = new Set<Window>();
+
   async open(
     parent: Window | null,
     { title = "Open", kind, filters }: OpenDialogOptions,
@@ -43,26 +46,42 @@ export class ChromiumDialogs implements Dialogs {
     filters: FileFilter[] = [],
     choices: Record<string, string | boolean | undefined>,
   ): Promise<string | undefined> {
-    const above = await (parent as ChromiumWindow | null)?.nativeId();
-    const options = Object.entries(above ? { ...choices, "--attach": String(above) } : choices)
-      .filter(([, value]) => value)
-      .map(([name, value]) => (value === true ? name : `${name}=${value}`));
-    const patterns = filters.map(({ name, extensions }) => {
-      const endings = extensions.map((ending) => (ending === "*" ? "*" : `*.${ending}`));
-      return `--file-filter=${name} | ${endings.join(" ")}`;
-    });
-    return choose([...options, ...patterns]);
+    if (!parent) return choose(choices, filters);
+    // A window takes clicks also below its dialog: this may be the second half of a double click.
+    if (this.asking.has(parent)) return undefined;
+    this.asking.add(parent);
+    const closing = new AbortController();
+    const stopListening = parent.on("closed", () => closing.abort());
+    try {
+      const above = await (parent as ChromiumWindow).nativeId();
+      return await choose({ ...choices, "--attach": above?.toString() }, filters, closing.signal);
+    } finally {
+      stopListening();
+      this.asking.delete(parent);
+    }
   }
 }
 
-function choose(options: string[]): Promise<string | undefined> {
+function choose(
+  choices: Record<string, string | boolean | undefined>,
+  filters: FileFilter[],
+  closing?: AbortSignal,
+): Promise<string | undefined> {
+  const options = Object.entries(choices)
+    .filter(([, value]) => value)
+    .map(([name, value]) => (value === true ? name : `${name}=${value}`));
+  const patterns = filters.map(({ name, extensions }) => {
+    const endings = extensions.map((ending) => (ending === "*" ? "*" : `*.${ending}`));
+    return `--file-filter=${name} | ${endings.join(" ")}`;
+  });
   return new Promise((resolve, reject) => {
-    const dialog = execFile("zenity", ["--file-selection", ...options], (error, stdout, stderr) => {
+    const args = ["--file-selection", ...options, ...patterns];
+    const dialog = execFile("zenity", args, { signal: closing }, (error, stdout, stderr) => {
       process.off("exit", close);
       if (!error) return resolve(stdout.replace(/\n$/, ""));
       // Cancelling and some failures have the same code.
       const wasCanceled = error.code === 1 && !stderr.includes("cannot open display");
-      if (wasCanceled) return resolve(undefined);
+      if (wasCanceled || closing?.aborted) return resolve(undefined);
       reject(new Error(error.code === "ENOENT" ? "File dialogs need zenity." : stderr.trim()));
     });
     const close = () => dialog.kill();
