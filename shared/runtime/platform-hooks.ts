@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import { DOWNLOAD_URL } from "../build-settings/public-addresses.ts";
 import type { EffectiveTheme } from "../theme/theme-mode.ts";
 import type { DeviceLocation } from "./ground/page/device-location.ts";
@@ -67,6 +68,18 @@ export class PlatformHooks extends StoreHolder {
 
   /** Shows a folder of this device in the system's file manager. */
   async revealLocalFolder(_path: string): Promise<void> {}
+
+  /** The user's own browsers that could be chosen, by name. */
+  async detectBrowsers(): Promise<string[]> {
+    return [];
+  }
+
+  /** Opens the page on which a browser is paired with a computer. Answers why it did not open, else null. */
+  async openPairingPage(token: string, _browserName: string): Promise<string | null> {
+    const query = new URLSearchParams({ token });
+    const page = `${this.api.baseUrl}/extension-pair?${query}`;
+    return this.utils.openSystemBrowser(page) ? null : t`Failed to open browser`;
+  }
 
   detectDeviceLocale(): string | null {
     return null;

@@ -2,6 +2,11 @@ import type { AccountsBridge } from "./accounts.ts";
 import type { RuntimeErrorsBridge } from "./analytics.ts";
 import type { ComputerBridge, DaemonStatus } from "./daemon.ts";
 import type { NativeMenuItemSpec } from "./menu.ts";
+import type {
+  BrowserImportBridge,
+  ExtensionPairing,
+  ExtensionPairingResult,
+} from "./other-browsers.ts";
 import type { OverlayBridge } from "./overlay.ts";
 import type { DialogBridge, OpenedPath, QuitBridge } from "./shell-dialogs.ts";
 import type { ShellShortcuts } from "./shell-shortcuts.ts";
@@ -70,6 +75,7 @@ export interface ShellBridge extends ShellShortcuts {
     requestDefault(): Promise<boolean>;
     openSystemSettings(): Promise<void>;
   };
+  browserImport?: BrowserImportBridge;
   browser?: ViewFamily & {
     notifyBootOverlayShown?(): void;
     /** Has the shell measure how much memory its pages take. */
@@ -86,6 +92,10 @@ export interface ShellBridge extends ShellShortcuts {
     openSystemBrowser?(url: string): Promise<{ success: boolean }>;
     /** Shows a folder or file of this device in the system's own program. "~" is the user's home. */
     openPath?(path: string): Promise<OpenedPath>;
+    /** The names of the user's own browsers, as far as the program knows them. */
+    detectBrowsers?(): Promise<string[]>;
+    /** Has such a browser, or else the system's default one, open the page on which its extension is paired. */
+    pairExtension?(pairing: ExtensionPairing): Promise<ExtensionPairingResult>;
   };
   /** Where a file lies that was dropped here or chosen; empty when the shell can't tell. */
   getPathForFile?(file: File): string;

@@ -30,14 +30,33 @@ export interface DialogBridge {
   onJsDialog?(listener: (request: JsDialogRequest) => void): () => void;
   respondJsDialog?(answer: JsDialogAnswer): void;
   /** The user chooses a folder of this device. */
-  openDirectory?(): Promise<ChosenFolder>;
+  openDirectory?(): Promise<ChosenFolder | NothingChosen>;
+  openFile?(choice?: FileChoice): Promise<ChosenFile | NothingChosen>;
 }
 
-export type ChosenFolder =
-  /** The id stands for this machine and its user. */
-  | { success: true; path: string; name: string; deviceId: string }
-  | { success: false; canceled: true }
-  | { success: false; canceled?: false; error: string };
+export interface FileChoice {
+  title?: string;
+  /** Endings without a dot; "*" for any file. */
+  filters?: { name: string; extensions: string[] }[];
+}
+
+export interface ChosenFile {
+  success: true;
+  path: string;
+  name: string;
+}
+
+export interface ChosenFolder extends ChosenFile {
+  /** Stands for this machine and its user. */
+  deviceId: string;
+}
+
+/** The user has cancelled, or there was an error. */
+export interface NothingChosen {
+  success: false;
+  canceled?: true;
+  error?: string;
+}
 
 export type OpenedPath =
   { success: true; path: string } | { success: false; error: string; path?: string };

@@ -20,10 +20,19 @@ export function createSystemApi(
       openExternal: (url) => request(transport, "shell:openExternal", url),
       openSystemBrowser: (url) => request(transport, "shell:openSystemBrowser", url),
       openPath: (path) => request(transport, "shell:openPath", path),
+      detectBrowsers: () => request(transport, "shell:detectBrowsers"),
+      pairExtension: (pairing) => request(transport, "shell:pairExtension", pairing),
       setAppFrameUnderlay: (color) => transport.message("shell:setAppFrameUnderlay", { color }),
     },
     getPathForFile: (file) => attempt(() => pathForFile(file)) ?? "",
-    dialog: { openDirectory: () => request(transport, "dialog:openDirectory") },
+    dialog: {
+      openDirectory: () => request(transport, "dialog:openDirectory"),
+      openFile: (choice) => request(transport, "dialog:openFile", choice),
+    },
+    browserImport: {
+      importCookies: (partition, cookies) =>
+        request(transport, "browserImport:importCookies", { partition, cookies }),
+    },
     device: {
       getId: () => request(transport, "device:getId"),
       getName: () => request(transport, "device:getName"),

@@ -1,6 +1,8 @@
 import { hostname } from "node:os";
 import { getOrCreateStableDeviceId } from "#shared/device/device-id.ts";
 import type { Shell } from "../shell.ts";
+import { registerBrowserPairingIpc } from "./browser-pairing.ts";
+import { registerCookieImportIpc } from "./cookie-import.ts";
 
 /** The channels that serve every page alike, whichever window it lies in. */
 export function registerWindowIndependentIpc(shell: Shell) {
@@ -22,4 +24,7 @@ export function registerWindowIndependentIpc(shell: Shell) {
     getOrCreateStableDeviceId({ home: appData.global.root(), platform: environment.platform }),
   );
   calls.handle("device:getName", () => hostname().replace(/\.local$/, ""));
+
+  registerBrowserPairingIpc(shell);
+  registerCookieImportIpc(shell);
 }

@@ -1,7 +1,7 @@
 import type { Shell } from "../shell.ts";
 import * as later from "../start/later-steps.ts";
 import { registerBrowserRoutes } from "./browser-routes.ts";
-import { registerFolderRoutes } from "./folder-routes.ts";
+import { registerFileRoutes } from "./file-routes.ts";
 import { registerTabDragRoutes } from "./tab-drag-routes.ts";
 import { registerWindowChromeRoutes } from "./window-chrome-routes.ts";
 import { registerWindowRoutes } from "./window-routes.ts";
@@ -17,7 +17,7 @@ export function registerRoutes(shell: Shell) {
   later.registerAmbientRoutes(shell);
   later.registerPreviewViewRoutes(shell);
   registerWindowChromeRoutes(shell);
-  registerFolderRoutes(shell);
+  registerFileRoutes(shell);
   registerWindowRoutes(shell);
   registerTabDragRoutes(shell);
 }

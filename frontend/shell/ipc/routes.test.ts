@@ -185,7 +185,7 @@ test("the tokens of apps last until they expire or are cleared", async () => {
   expect(tokens()).toEqual([null, null, null]);
 });
 
-test("a folder of this device is chosen, and shown in the system's own program", async () => {
+test("files and folders of this device are chosen, and a folder is shown in the system's own program", async () => {
   const { host, shell: program, openWindow } = servingShell();
   const { dialog, shell } = (await openWindow()).tovane;
   const home = host.app.getPath("home");
@@ -198,6 +198,19 @@ test("a folder of this device is chosen, and shown in the system's own program",
     ...chosen,
     deviceId: expect.stringMatching(/^[\da-f]{16}$/),
   });
+
+  const filters = [{ name: "CSV files", extensions: ["csv"] }];
+  host.answers.open.push({ canceled: false, filePaths: [join(home, "a.csv")] });
+  const file = { success: true, path: join(home, "a.csv"), name: "a.csv" };
+  expect(await dialog.openFile({ title: "Passwords", filters })).toEqual(file);
+  vi.spyOn(host.dialogs, "open").mockRejectedValueOnce(new Error("File dialogs need zenity."));
+  const failure = { success: false, error: "File dialogs need zenity." };
+  expect(await dialog.openFile()).toEqual(failure);
+  expect(argumentsOf(host, "open").map(([, options]) => options)).toEqual([
+    { kind: "folder", title: "Select folder to mount" },
+    { kind: "folder", title: "Select folder to mount" },
+    { kind: "file", title: "Passwords", filters },
+  ]);
 
   const missing = { success: false, error: "Folder does not exist", path: join(home, "Work") };
   expect(await shell.openPath("~/Work")).toEqual(missing);

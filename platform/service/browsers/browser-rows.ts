@@ -16,6 +16,9 @@ type BrowserTable = "browser_profiles" | "browser_sessions" | "browser_windows" 
 const BUILT_IN = "tovane";
 const CLOUD = "kernel";
 
+/** What clients call a browser whose name they don't know. */
+const UNNAMED = "Browser";
+
 /** The browsers of a space. None of them runs: they are rows that members see and change. */
 export class BrowserRows {
   constructor(
@@ -48,9 +51,9 @@ export class BrowserRows {
   /** A session of the user's own browser, which waits until that is paired. */
   connect(place: BrowserPlace, browser: string): { profile: SqlRow; session: SqlRow } {
     return this.database.transaction(() => {
-      const isBrave = /brave/i.test(browser);
-      const provider = isBrave ? "brave" : "chrome";
-      const profile = this.profileOn(place, provider, isBrave ? "Brave" : "Chrome");
+      const provider = /brave/i.test(browser) ? "brave" : "chrome";
+      const name = browser === UNNAMED ? "Chrome" : browser;
+      const profile = this.profileOn(place, provider, name);
       return { profile, session: this.addSession(profile, randomUUID()) };
     });
   }

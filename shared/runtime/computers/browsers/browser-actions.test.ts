@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { replaceMembers } from "../../testing.ts";
 import { openTestPanel } from "../panel/testing.ts";
-import { openBrowserSession } from "./new-session.ts";
+import { connectBrowser, openBrowserSession } from "./new-session.ts";
 
 test("two quick clicks make one session, also where the computer's profile has not come yet", async () => {
   const url = "https://live.test";
@@ -23,15 +23,30 @@ test("a new session opens in the user's own browser where the program has none",
 });
 
 test("the user's own browser opens the page on which it is paired", async () => {
-  const profile = { id: "p", name: "Chrome", provider: "chrome" };
+  const profile = { id: "p", name: "Chrome", provider: "chrome", computer_id: "c" };
   const answer = vi.fn(() => ({ profile, session: { id: "a token" } }));
   const { panel, runtime } = await openTestPanel(answer);
   replaceMembers(runtime.api, { baseUrl: "https://api.test" });
   const open = vi.spyOn(runtime.utils, "openSystemBrowser");
-  await openBrowserSession(panel, "c", "chrome");
+  await openBrowserSession(panel, "c", profile);
   const route = "POST /spaces/home/browsers/extension/connect";
   expect(answer).toHaveBeenCalledWith(route, { computerId: "c", browser: "Chrome" });
   expect(open).toHaveBeenCalledWith("https://api.test/extension-pair?token=a+token");
+});
+
+test("a toast tells why the browser that was chosen does not open", async () => {
+  const { panel, runtime, toasts } = await openTestPanel(() => ({
+    profile: { id: "p", name: "Vivaldi", provider: "chrome" },
+    session: { id: "token" },
+  }));
+  const open = vi.spyOn(runtime, "openPairingPage").mockResolvedValueOnce("Vivaldi is broken");
+  await connectBrowser(panel, "c", "Vivaldi");
+  await connectBrowser(panel, "c");
+  expect(open.mock.calls).toEqual([
+    ["token", "Vivaldi"],
+    ["token", "Browser"],
+  ]);
+  expect(toasts).toEqual(["error: Vivaldi is broken"]);
 });
 
 test("a profile that is not stored yet is left alone", async () => {

@@ -1,4 +1,5 @@
 import { t } from "@lingui/core/macro";
+import type { BrowserProfileRow } from "../list/computer-settings-store.ts";
 import type { ComputerPanel } from "../panel/computer-panel.ts";
 import { browserProvider } from "./browser-providers.ts";
 
@@ -6,15 +7,16 @@ import { browserProvider } from "./browser-providers.ts";
 export async function openBrowserSession(
   panel: ComputerPanel,
   computerId: string,
-  provider = "",
+  profile?: BrowserProfileRow,
 ): Promise<void> {
   const { browsers } = panel.actions;
   const { browser, canBrowse, panes, toast } = panel.runtime;
-  const { canConnect, label } = browserProvider(provider);
+  const { canConnect, label } = browserProvider(profile?.provider ?? "");
   await browsers
     .during(computerId, "session", async () => {
       if (canConnect) {
-        await pair(panel, computerId, label);
+        const failure = await pair(panel, computerId, profile?.name || label);
+        if (failure) throw new Error(failure);
         toast.success(t`Browser session created`);
         return;
       }
@@ -27,17 +29,20 @@ export async function openBrowserSession(
     .catch(() => toast.error(t`Failed to create session`));
 }
 
-/** Has the user pair a browser of their own with the computer. */
-export async function connectBrowser(panel: ComputerPanel, computerId: string): Promise<void> {
-  await panel.actions.browsers
-    .during(computerId, "connection", () => pair(panel, computerId, "Browser"))
-    .catch(() => panel.runtime.toast.error(t`Failed to connect browser`));
+/** Has the user pair a browser of their own with the computer: the default one unless another is named. */
+export async function connectBrowser(
+  panel: ComputerPanel,
+  computerId: string,
+  browserName = "Browser",
+): Promise<void> {
+  const failure = await panel.actions.browsers
+    .during(computerId, "connection", () => pair(panel, computerId, browserName))
+    .catch(() => t`Failed to connect browser`);
+  if (failure) panel.runtime.toast.error(failure);
 }
 
-/** The extension of the browser that opens this page says whose it is. */
-async function pair({ actions, runtime }: ComputerPanel, computerId: string, browser: string) {
-  const token = await actions.browsers.connectExtension(computerId, browser);
-  const query = new URLSearchParams({ token });
-  const page = `${runtime.api.baseUrl}/extension-pair?${query}`;
-  if (!runtime.utils.openSystemBrowser(page)) throw new Error("Failed to open browser");
+/** The extension of the browser that opens the page says whose it is. Answers why none opened it, else null. */
+async function pair({ actions, runtime }: ComputerPanel, computerId: string, browserName: string) {
+  const token = await actions.browsers.connectExtension(computerId, browserName);
+  return runtime.openPairingPage(token, browserName);
 }

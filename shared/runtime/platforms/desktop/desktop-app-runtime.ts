@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import { reaction } from "mobx";
 import { APP_ENV } from "../../../build-settings/build-settings.ts";
 import type { ShellBridge } from "../../../types/shell-bridge.ts";
@@ -62,12 +63,26 @@ export class DesktopAppRuntime extends PageRuntime {
 
   override async chooseLocalFolder(): Promise<string | null> {
     const chosen = await bridge().dialog?.openDirectory?.();
-    return chosen?.success ? chosen.path : null;
+    if (chosen?.success) return chosen.path;
+    if (chosen?.error) this.toast.error(chosen.error);
+    return null;
   }
 
   override async revealLocalFolder(path: string): Promise<void> {
     const opened = await bridge().shell?.openPath?.(path);
     if (opened && !opened.success) this.toast.error(opened.error);
+  }
+
+  override async detectBrowsers(): Promise<string[]> {
+    return (await bridge().shell?.detectBrowsers?.()) ?? [];
+  }
+
+  override async openPairingPage(token: string, browserName: string): Promise<string | null> {
+    const { baseUrl: serverUrl } = this.api;
+    const pairing = { token, serverUrl, spaceName: "", browserName };
+    const opened = await bridge().shell?.pairExtension?.(pairing);
+    if (!opened) return super.openPairingPage(token, browserName);
+    return opened.success ? null : opened.error || t`Failed to open browser`;
   }
 
   override exportHtmlToPdf(html: string, fileName: string) {

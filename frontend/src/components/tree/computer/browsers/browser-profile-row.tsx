@@ -133,10 +133,7 @@ const NewSessionRow = observer(function NewSessionRow({
 }: Omit<BrowserProfileRowProps, "isLast">) {
   const { computerId, panel } = browsers;
   const request = panel.actions.browsers.requestOn(computerId);
-  const item = newSessionItem(
-    request,
-    () => void openBrowserSession(panel, computerId, profile.provider),
-  );
+  const item = newSessionItem(request, () => void openBrowserSession(panel, computerId, profile));
   return <TreeItemRow item={item} isLast lineLevelsPrefix={lineLevels} />;
 });
 

@@ -1,13 +1,14 @@
 import { t } from "@lingui/core/macro";
 import { GlobeIcon } from "@phosphor-icons/react/Globe";
 import { observer } from "mobx-react-lite";
-import { useEffect } from "react";
+import { useEffect, useState } from "react";
 import { browserProvider } from "#shared/runtime/computers/browsers/browser-providers.ts";
 import {
   connectBrowser,
   openBrowserSession,
 } from "#shared/runtime/computers/browsers/new-session.ts";
 import type { ComputerCard } from "#shared/runtime/computers/card/computer-card.ts";
+import { runtime } from "../../../../runtime.ts";
 import type { TreeItem } from "../../section/tree-item.ts";
 import { TreeItemRow } from "../../section/tree-item-row.tsx";
 import { TreeSection } from "../../section/tree-section.tsx";
@@ -46,6 +47,7 @@ const Browsers = observer(function Browsers({
   const { browser: browsers, browserStateRow, id, panel } = card;
   const { actions } = panel;
   useEffect(() => void actions.browsers.refreshVerificationAvailability(), [actions]);
+  const ownBrowsers = useOwnBrowsers();
 
   if (browserStateRow) {
     const { kind, label } = browserStateRow;
@@ -66,7 +68,14 @@ const Browsers = observer(function Browsers({
       icon: plus,
       label: isConnecting ? t`Connecting browser…` : t`Connect browser`,
       loading: isConnecting,
-      onClick: () => void connectBrowser(panel, id),
+      ...(ownBrowsers.length > 1
+        ? {
+            actions: ownBrowsers.map((name) => ({
+              label: name,
+              onSelect: () => void connectBrowser(panel, id, name),
+            })),
+          }
+        : { onClick: () => void connectBrowser(panel, id, ownBrowsers[0]) }),
     });
   }
   if (profiles.length === 0) {
@@ -94,3 +103,11 @@ const Browsers = observer(function Browsers({
     </>
   );
 });
+
+function useOwnBrowsers(): string[] {
+  const [names, setNames] = useState<string[]>([]);
+  useEffect(() => {
+    runtime.detectBrowsers().then(setNames, () => {});
+  }, []);
+  return names;
+}

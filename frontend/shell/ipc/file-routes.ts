@@ -1,26 +1,50 @@
 import { realpathSync, statSync } from "node:fs";
 import { hostname, userInfo } from "node:os";
 import { basename, extname, join } from "node:path";
+import type { OpenDialogOptions } from "#platform/desktop/contract.ts";
 import { attempt } from "#shared/attempt.ts";
 import { hashHardwareId } from "#shared/device/device-id.ts";
 import { toError } from "#shared/to-error.ts";
-import type { ChosenFolder, OpenedPath } from "#shared/types/shell-dialogs.ts";
+import type {
+  ChosenFile,
+  ChosenFolder,
+  FileChoice,
+  NothingChosen,
+  OpenedPath,
+} from "#shared/types/shell-dialogs.ts";
 import type { Shell } from "../shell.ts";
+import type { ShellWindow } from "../windows/shell-window.ts";
 
-/** Folders of this device: the user chooses one, or sees one in the system's file manager. */
-export function registerFolderRoutes({ calls, environment, host }: Shell) {
-  calls.registerWindowIpc("dialog:openDirectory", async ({ window }): Promise<ChosenFolder> => {
+/** Files and folders of this device: the user chooses one, or sees a folder in the system's file manager. */
+export function registerFileRoutes({ calls, environment, host }: Shell) {
+  const choose = async (
+    { window }: ShellWindow,
+    options: OpenDialogOptions,
+  ): Promise<ChosenFile | NothingChosen> => {
     try {
-      const options = { kind: "folder", title: "Select folder to mount" } as const;
       const { canceled, filePaths } = await host.dialogs.open(window, options);
       const [path] = filePaths;
       if (canceled || !path) return { success: false, canceled: true };
-      const deviceId = hashHardwareId(`${hostname()}:${userInfo().username}`);
-      return { success: true, path, name: basename(path), deviceId };
+      return { success: true, path, name: basename(path) };
     } catch (error) {
       return { success: false, error: toError(error).message };
     }
-  });
+  };
+  calls.registerWindowIpc(
+    "dialog:openDirectory",
+    async (window): Promise<ChosenFolder | NothingChosen> => {
+      const chosen = await choose(window, { kind: "folder", title: "Select folder to mount" });
+      if (!chosen.success) return chosen;
+      return { ...chosen, deviceId: hashHardwareId(`${hostname()}:${userInfo().username}`) };
+    },
+  );
+  calls.registerWindowIpc<FileChoice>("dialog:openFile", (window, _, choice) =>
+    choose(window, {
+      kind: "file",
+      title: choice?.title || "Select file",
+      filters: choice?.filters,
+    }),
+  );
 
   // The path may come from a row that any member can write. So it must never start a program.
   calls.handle("shell:openPath", async (_, given): Promise<OpenedPath> => {
