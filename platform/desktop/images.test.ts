@@ -29,6 +29,7 @@ test.for<[string, Buffer, object | null]>([
   ["a PNG", png, size],
   ["a JPEG", jpeg, size],
   ["an icon file", icon({ width: 1, bytes: dot }, { width: 3, bytes: png }), size],
+  ["an icon file without end", icon(...Array(65).fill({ width: 1, bytes: dot })), null],
   ["a broken PNG", png.subarray(0, 40), null],
   ["a text", Buffer.from("<svg></svg>"), null],
 ])("reads %s", ([, bytes, expected]) => {

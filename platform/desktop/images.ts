@@ -49,6 +49,9 @@ function readDataUrl(url: string): Buffer {
   return Buffer.from(text, url.slice(0, comma).endsWith(";base64") ? "base64" : "utf8");
 }
 
+/** An icon file of any site is decoded here, all of its pictures at once. */
+const MAX_ICON_PICTURES = 64;
+
 /** Throws when the bytes are no image that it knows, or a broken one. */
 function toPng(bytes: Buffer): Buffer {
   if (bytes[0] === 0x89) {
@@ -57,6 +60,7 @@ function toPng(bytes: Buffer): Buffer {
   }
   if (bytes[0] === 0xff) return encodePng(packages.jpeg.decode(bytes));
 
+  if (bytes.readUInt16LE(4) > MAX_ICON_PICTURES) throw new Error("The icon file is too large.");
   const [largest] = packages.decodeIco(bytes).sort((a, b) => b.width - a.width);
   if (!largest) throw new Error("The icon file is empty.");
   return largest.type === "png" ? Buffer.from(largest.data) : encodePng(largest);

@@ -38,6 +38,12 @@ export function createSystemApi(
       getName: () => request(transport, "device:getName"),
       getMachineToken: () => request(transport, "device:getMachineToken"),
     },
+    asset: {
+      read: (id) => request(transport, "asset:read", { id }),
+      writeRemote: (id, url, headers, colorScheme) =>
+        request(transport, "asset:writeRemote", { id, url, headers, colorScheme }),
+      delete: (id) => request(transport, "asset:delete", { id }),
+    },
     daemon: { getStatus: () => request(transport, "daemon:getStatus") },
     windowOps: {
       newWindow: () => transport.message("window:newWindow"),

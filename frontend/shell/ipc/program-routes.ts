@@ -1,5 +1,6 @@
 import { hostname } from "node:os";
 import { getOrCreateStableDeviceId } from "#shared/device/device-id.ts";
+import { registerAssetIpc } from "../assets/asset-ipc.ts";
 import type { Shell } from "../shell.ts";
 import { registerBrowserPairingIpc } from "./browser-pairing.ts";
 import { registerCookieImportIpc } from "./cookie-import.ts";
@@ -27,4 +28,5 @@ export function registerWindowIndependentIpc(shell: Shell) {
 
   registerBrowserPairingIpc(shell);
   registerCookieImportIpc(shell);
+  registerAssetIpc(shell);
 }

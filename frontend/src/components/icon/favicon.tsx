@@ -24,14 +24,18 @@ export const Favicon = observer(function Favicon({
 }: FaviconProps) {
   const assetCache = useAssetCache();
   const gate = useContext(PictureGateContext);
-  const { id, readyRenderUri } = assetCache.faviconView({ url, faviconUrl });
+  const { id, url: address, readyRenderUri } = assetCache.faviconView({ url, faviconUrl });
+  // To fetch it is to tell its site.
+  const mayLoad = address !== null && gate?.mayLoad(address) !== false;
 
   // The id also tells the theme: a site may have another sign for light pages.
   // biome-ignore lint/correctness/useExhaustiveDependencies: the id says when to ask again
-  useEffect(() => assetCache.ensureFavicon({ url, faviconUrl }), [assetCache, id]);
+  useEffect(() => {
+    if (mayLoad) assetCache.ensureFavicon({ url, faviconUrl });
+  }, [assetCache, id, mayLoad]);
 
   const glyph = <GlobeIcon size={fallbackSize} color="var(--text-secondary)" />;
-  if (!readyRenderUri || gate?.mayLoad(readyRenderUri) === false) return glyph;
+  if (!readyRenderUri || !mayLoad) return glyph;
   return (
     <ArrivingImage
       src={readyRenderUri}

@@ -13,8 +13,11 @@ const broken = "https://a.test/broken.png";
 
 afterEach(() => vi.unstubAllGlobals());
 
+const runtime = testRuntime();
+runtime.cacheRemoteAsset = async (_id, url) => ({ uri: url, contentType: null });
+
 const services = {
-  assetCache: testRuntime().assetCache,
+  assetCache: runtime.assetCache,
   drive: {
     data: {
       driveItemIconMap: new Map([["notes", broken]]),

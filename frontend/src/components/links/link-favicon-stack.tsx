@@ -46,8 +46,8 @@ export const LinkFaviconStack = observer(function LinkFaviconStack({
   const hasPicture = ({ href, iconDescriptor: icon }: LinkChipView) => {
     if (icon.kind !== "favicon") return false;
     const favicon = { url: icon.pageUrl ?? href, faviconUrl: icon.url };
-    const { readyRenderUri } = assetCache.faviconView(favicon);
-    return readyRenderUri !== null && gate?.mayLoad(readyRenderUri) !== false;
+    const { status, url } = assetCache.faviconView(favicon);
+    return url !== null && status !== "failed" && gate?.mayLoad(url) !== false;
   };
   const icons = distinctLinkIcons(views);
   // One globe stands for all sites without a picture.

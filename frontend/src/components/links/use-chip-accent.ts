@@ -16,7 +16,7 @@ export function useChipAccent(candidate: AccentCandidate): string | null {
   const assetCache = useAssetCache();
   const appId = appIdOf(candidate);
   const url = appId && runtime.drive.data.driveItemIconMap.get(appId);
-  const renderUri = url && assetCache.view({ kind: "icon", url }).renderUri;
+  const renderUri = url && assetCache.view({ kind: "icon", url }).readyRenderUri;
 
   useEffect(() => {
     if (url) assetCache.ensure({ kind: "icon", url });

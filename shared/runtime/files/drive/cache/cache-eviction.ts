@@ -67,7 +67,7 @@ export class CacheEviction {
       this.evictFsEntries(),
       this.evictFileCache(),
       this.evictGitCache(),
-      this.evictAssetCache(),
+      this.evictAssetCache().then((ids) => this.runtime.assetCache.forget(ids)),
     ]);
   }
 
