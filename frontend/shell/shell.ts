@@ -10,6 +10,7 @@ import { InitialTabs } from "./ipc/initial-tabs.ts";
 import { PageCalls } from "./ipc/page-calls.ts";
 import { ViewSuspensions } from "./ipc/view-suspensions.ts";
 import { IncomingLinks } from "./links/incoming-links.ts";
+import { MountRoots } from "./local-files/mount-roots.ts";
 import { AppData } from "./start/app-data.ts";
 import type { ShellEnvironment } from "./start/environment.ts";
 import { AppFrameUnderlay } from "./views/app-frame-underlay.ts";
@@ -30,6 +31,7 @@ export class Shell {
   readonly initialTabs = new InitialTabs();
   readonly viewSuspensions: ViewSuspensions;
   readonly appIdentities: AppIdentities;
+  readonly mountRoots = new MountRoots();
   readonly appFrameUnderlay = new AppFrameUnderlay();
   readonly daemon: DaemonLink;
   private accounts: AccountsRegistry | null = null;

@@ -178,6 +178,9 @@ export class PlatformHooks extends StoreHolder {
 
   async defaultBrowserOpenSystemSettings(): Promise<void> {}
 
+  /** Documents of this folder of the device can be shown from now on. */
+  async registerLocalMount(_containerId: string, _path: string): Promise<void> {}
+
   buildLocalMediaUrl(_path: string, _mimeType: string): string | null {
     return null;
   }

@@ -70,6 +70,11 @@ export interface ShellBridge extends ShellShortcuts {
       fileName: string;
     }): Promise<{ saved: boolean; canceled?: boolean; error?: string }>;
   };
+  /** The folders of this device in which documents have addresses, by the ids of their containers. */
+  mount?: {
+    registerRoot(containerId: string, absRoot: string): Promise<unknown>;
+    clearRoot(containerId: string): Promise<unknown>;
+  };
   defaultBrowser?: {
     isDefault(): Promise<boolean>;
     requestDefault(): Promise<boolean>;

@@ -33,6 +33,11 @@ export function createSystemApi(
       importCookies: (partition, cookies) =>
         request(transport, "browserImport:importCookies", { partition, cookies }),
     },
+    mount: {
+      registerRoot: (containerId, absRoot) =>
+        request(transport, "mount:registerRoot", { containerId, absRoot }),
+      clearRoot: (containerId) => request(transport, "mount:clearRoot", { containerId }),
+    },
     device: {
       getId: () => request(transport, "device:getId"),
       getName: () => request(transport, "device:getName"),

@@ -76,5 +76,9 @@ export class PageCalls {
 }
 
 function isServed({ sender }: IpcEvent, { alsoFor = [] }: Senders = {}): boolean {
-  return ownRoles.includes(sender.role) || alsoFor.includes(sender.role);
+  return isOwnPage(sender) || alsoFor.includes(sender.role);
+}
+
+export function isOwnPage({ role }: WebContents): boolean {
+  return ownRoles.includes(role);
 }

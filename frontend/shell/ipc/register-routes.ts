@@ -1,3 +1,4 @@
+import { registerMountRoutes } from "../local-files/mount-protocol.ts";
 import type { Shell } from "../shell.ts";
 import * as later from "../start/later-steps.ts";
 import { registerBrowserRoutes } from "./browser-routes.ts";
@@ -18,6 +19,7 @@ export function registerRoutes(shell: Shell) {
   later.registerPreviewViewRoutes(shell);
   registerWindowChromeRoutes(shell);
   registerFileRoutes(shell);
+  registerMountRoutes(shell);
   registerWindowRoutes(shell);
   registerTabDragRoutes(shell);
 }

@@ -8,8 +8,6 @@ function nothingYet(_shell: Shell) {}
 export const registerOnePasswordNudgeIpc = nothingYet;
 export const registerUpdateIpc = nothingYet;
 export const registerBrowserWebAuthnIpc = nothingYet;
-export const registerLocalMediaProtocol = nothingYet;
-export const registerMountProtocol = nothingYet;
 export const setUpDock = nothingYet;
 export const createMenu = nothingYet;
 export const registerMenuLabelsIpc = nothingYet;

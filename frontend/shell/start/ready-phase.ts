@@ -3,6 +3,8 @@ import { FIRST_WINDOW_ID } from "#shared/types/windows.ts";
 import { registerAccountsIpc } from "../accounts/accounts-ipc.ts";
 import { registerAppIdentityIpc } from "../ipc/app-identity.ts";
 import { registerRoutes } from "../ipc/register-routes.ts";
+import { registerLocalMediaProtocol } from "../local-files/local-media-protocol.ts";
+import { registerMountProtocol } from "../local-files/mount-protocol.ts";
 import type { Shell } from "../shell.ts";
 import { DESKTOP_SHELL_SCHEME } from "../windows/loading/shell-page-url.ts";
 import * as later from "./later-steps.ts";
@@ -29,8 +31,8 @@ export async function runReadyPhase(shell: Shell) {
   } else {
     shell.pageServer.guard(host, environment);
   }
-  later.registerLocalMediaProtocol(shell);
-  later.registerMountProtocol(shell);
+  registerLocalMediaProtocol(shell);
+  registerMountProtocol(shell);
   later.setUpDock(shell);
   later.createMenu(shell);
   registerRoutes(shell);

@@ -13,14 +13,16 @@ export class Answers {
   private server: Promise<Server> | null = null;
 
   /**
-   * Who asks for a range asks again for what is missing from it. A whole document or download comes
-   * from an address that only this one request gets to know; no other request may follow there.
+   * Who asks for a range asks again for what is missing from it. A download, or a document that names nothing beside
+   * it, comes from an address that only this one request gets to know; no other request may follow there.
    */
   async fit(response: Response, isDocument: boolean): Promise<Response> {
     const length = Number(response.headers.get("Content-Length"));
     if (!(length > largestPiece) || !response.body) return response;
     if (response.status === 206) return cutRange(response);
-    return isDocument ? this.redirectToStream(response) : response;
+    const isPage = /^text\/html/.test(response.headers.get("Content-Type") ?? "");
+    const isDownload = /^attachment/.test(response.headers.get("Content-Disposition") ?? "");
+    return isDocument && (isDownload || !isPage) ? this.redirectToStream(response) : response;
   }
 
   close() {

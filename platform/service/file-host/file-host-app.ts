@@ -1,4 +1,6 @@
 import { Hono } from "hono";
+import { closedPolicy, isClosedHost } from "#shared/file-host-bridge/closed-hosts.ts";
+import { attachmentNamed } from "#shared/url/attachment-header.ts";
 import { refuseOutsiders } from "../computers/reach.ts";
 import { withFaults } from "../dev/faults.ts";
 import type { ServiceEnv } from "../env.ts";
@@ -8,12 +10,8 @@ import type { OpenFile } from "../files/open-file.ts";
 import { serveFile } from "../files/serve-file.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
-import { fileHostName, isClosedHost } from "./file-hosts.ts";
+import { fileHostName } from "./file-hosts.ts";
 import { pictureDocument, withBridge } from "./previewed-document.ts";
-
-/** A document may work with all that lies beside it, and tells nobody of it. */
-const closedPolicy =
-  "default-src 'self' 'unsafe-inline' 'unsafe-eval' data: blob:; base-uri 'self'; form-action 'self'";
 
 /** All that answers under the origins of file hosts: the files of one container each, as documents see them. */
 export function fileHostApp(parts: ServiceParts): Hono<ServiceEnv> {
@@ -48,12 +46,4 @@ async function asRead(file: OpenFile, destination: string | undefined): Promise<
   }
   const isDocument = file.mimeType.startsWith("text/html") && destination !== "empty";
   return isDocument ? withBridge(file) : file;
-}
-
-function attachmentNamed(path: string): string {
-  const name = path.slice(path.lastIndexOf("/") + 1);
-  const escaped = encodeURIComponent(name).replace(/['()*]/g, (sign) => {
-    return `%${sign.charCodeAt(0).toString(16)}`;
-  });
-  return `attachment; filename*=UTF-8''${escaped}`;
 }

@@ -1,4 +1,5 @@
 import { randomBytes } from "node:crypto";
+import { openHostOf } from "#shared/file-host-bridge/closed-hosts.ts";
 import type { Database } from "../database.ts";
 import type { Spaces } from "../spaces/spaces.ts";
 
@@ -11,17 +12,6 @@ export interface FileHost {
 
 /** Such a name is given to each of them. */
 export const fileHostPattern = /^[\da-f]{32}(-closed)?\.localhost$/;
-
-const closedEnding = "-closed";
-
-/** The same files under a further origin, whose documents load nothing of other sites. */
-export function closedHostOf(name: string): string {
-  return name + closedEnding;
-}
-
-export function isClosedHost(name: string): boolean {
-  return name.endsWith(closedEnding);
-}
 
 /**
  * Gives each member an origin for each container. Its name is a secret, so what a document names
@@ -48,8 +38,7 @@ export class FileHosts {
   find(name: string): FileHost | null {
     const sql = `SELECT identity, space_id AS spaceId, container_id AS containerId
       FROM file_hosts WHERE name = ?`;
-    const own = isClosedHost(name) ? name.slice(0, -closedEnding.length) : name;
-    const host = this.database.all(sql, [own])[0] as FileHost | undefined;
+    const host = this.database.all(sql, [openHostOf(name)])[0] as FileHost | undefined;
     return host && this.spaces.hasMember(host.spaceId, host.identity) ? host : null;
   }
 }

@@ -1,11 +1,11 @@
 import { randomUUID } from "node:crypto";
 import { Hono } from "hono";
+import { closedHostOf } from "#shared/file-host-bridge/closed-hosts.ts";
 import type { ServiceEnv } from "../env.ts";
 import { containerNotFound } from "../files/not-found.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
 import { requireMember } from "../spaces/require-member.ts";
-import { closedHostOf } from "./file-hosts.ts";
 
 /** Tells a member the origin of a container's documents. */
 export function fileHostTokenRoute(parts: ServiceParts): Hono<ServiceEnv> {

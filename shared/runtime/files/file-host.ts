@@ -1,4 +1,6 @@
 import { t } from "@lingui/core/macro";
+import { closedHostOf } from "../../file-host-bridge/closed-hosts.ts";
+import { schemeUrl } from "../../url/scheme-url.ts";
 
 /** Where frames and players get the files of a container. The token is another one each time. */
 export interface FileHost {
@@ -12,8 +14,6 @@ export interface HostedFile {
   spaceId: string;
   containerId: string;
   path: string;
-  /** In a folder of this device. */
-  isLocalMount: boolean;
 }
 
 export function createFileHostTokenMinter(
@@ -29,16 +29,17 @@ export function createFileHostTokenMinter(
   };
 }
 
-export function localMountUrl(containerId: string, path: string): string {
-  return `tovane-mount://${containerId}/${encodedPath(path)}`;
+/** Where frames get a file of a folder that is on this device. The shell has to know the folder by then. */
+export function localMountUrl(containerId: string, path: string, isClosed: boolean): string {
+  const host = isClosed ? closedHostOf(containerId) : containerId;
+  return `${schemeUrl("tovane-mount", host, encodedPath(path))}?t=${crypto.randomUUID()}`;
 }
 
 /** A new address each time, so that a frame loads anew. */
 export async function resolveFileHostUrl(
-  { spaceId, containerId, path, isLocalMount }: HostedFile,
+  { spaceId, containerId, path }: HostedFile,
   mint: FileHostTokenMinter,
 ): Promise<string> {
-  if (isLocalMount) return localMountUrl(containerId, path);
   const { origin, token } = await mint(spaceId, containerId);
   return `${origin.replace(/\/$/, "")}/${encodedPath(path)}?t=${encodeURIComponent(token)}`;
 }

@@ -25,7 +25,7 @@ export function selectDriveItemParent(itemId: string): Statement {
 }
 
 export function selectDriveItemMount(itemId: string): Statement {
-  return sql`SELECT type, mount_path FROM drive_items WHERE id = ${itemId} LIMIT 1`;
+  return sql`SELECT type, mount_path, computer_id FROM drive_items WHERE id = ${itemId} LIMIT 1`;
 }
 
 export function selectDriveItemSpace(itemId: string): Statement {

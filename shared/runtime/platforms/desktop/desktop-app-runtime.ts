@@ -124,6 +124,10 @@ export class DesktopAppRuntime extends PageRuntime {
     await bridge().defaultBrowser?.openSystemSettings();
   }
 
+  override async registerLocalMount(containerId: string, path: string): Promise<void> {
+    await bridge().mount?.registerRoot(containerId, path);
+  }
+
   override buildLocalMediaUrl(path: string, mimeType: string): string {
     const base64 = btoa(String.fromCharCode(...new TextEncoder().encode(path)));
     const name = base64.replaceAll("+", "-").replaceAll("/", "_").replaceAll("=", "");

@@ -1,6 +1,7 @@
 import { selectDriveItemMount, selectDriveItemParent } from "../../../../sync/queries/drive.ts";
 import type { FileLocation } from "../../../../types/tab-config.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
+import { waitAtMost } from "../../../ground/db/time-limit.ts";
 import { type FileTarget, fileLocationFromTarget } from "../../places/file-location.ts";
 
 export interface ResolvedLocation {
@@ -10,6 +11,8 @@ export interface ResolvedLocation {
 }
 
 const MAX_ANCESTORS = 100;
+/** Right after a start the device does not know yet which computer it is. */
+const IDENTITY_MS = 5_000;
 
 /** Null when nothing tells where the file lies. */
 export async function resolveFileLocation(
@@ -30,7 +33,14 @@ export async function resolveFileLocation(
   // Some containers have no row, such as that of the attachments.
   const [item] = await db.getAll(...selectDriveItemMount(containerId));
   const mountPath = item?.type === "mount" && item.mount_path;
-  return mountPath ? { location, mountPath: String(mountPath) } : { location };
+  // On any other device the same path leads to somebody else's file.
+  const isHere = mountPath && (await isThisDevice(runtime, item.computer_id));
+  return isHere ? { location, mountPath: String(mountPath) } : { location };
+}
+
+async function isThisDevice({ computer }: AppRuntime, computerId: unknown): Promise<boolean> {
+  if (!computer.deviceComputerId) await waitAtMost(IDENTITY_MS, computer.loadComputerIdentity());
+  return computerId === computer.deviceComputerId;
 }
 
 /** The item itself counts. */

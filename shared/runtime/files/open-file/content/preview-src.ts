@@ -1,5 +1,6 @@
 import type { FileLocation } from "../../../../types/tab-config.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
+import { localMountUrl } from "../../file-host.ts";
 import { resolveFileLocation } from "./locate-file.ts";
 import { closedFileUrl, hostedFileUrl } from "./read-file.ts";
 
@@ -11,8 +12,10 @@ export async function resolveFilePreviewSrc(
 ): Promise<string | null> {
   const resolved = await resolveFileLocation(runtime, { location });
   if (resolved?.location.type !== "container") return null;
-  if (isClosed && resolved.mountPath === undefined) {
-    return closedFileUrl(runtime, resolved.location);
+  const { location: place, mountPath } = resolved;
+  if (mountPath === undefined) {
+    return isClosed ? closedFileUrl(runtime, place) : hostedFileUrl(runtime, place);
   }
-  return hostedFileUrl(runtime, resolved.location, resolved.mountPath !== undefined);
+  await runtime.registerLocalMount(place.containerId, mountPath);
+  return localMountUrl(place.containerId, place.path, isClosed);
 }

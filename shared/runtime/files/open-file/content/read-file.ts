@@ -79,10 +79,9 @@ export async function readMedia(
 export function hostedFileUrl(
   { api }: AppRuntime,
   { spaceId, containerId, path }: Extract<FileLocation, { type: "container" }>,
-  isLocalMount = false,
 ): Promise<string> {
   const mint = createFileHostTokenMinter((address) => api.fetch(address));
-  return resolveFileHostUrl({ spaceId, containerId, path, isLocalMount }, mint);
+  return resolveFileHostUrl({ spaceId, containerId, path }, mint);
 }
 
 /** The same for a document that nobody has let out: it reaches nothing but the files around it. */
@@ -91,7 +90,7 @@ export function closedFileUrl(
   { spaceId, containerId, path }: Extract<FileLocation, { type: "container" }>,
 ): Promise<string> {
   const mint = createFileHostTokenMinter((address) => api.fetch(`${address}&closed=1`));
-  return resolveFileHostUrl({ spaceId, containerId, path, isLocalMount: false }, mint);
+  return resolveFileHostUrl({ spaceId, containerId, path }, mint);
 }
 
 /** Null when the container has no such file. */

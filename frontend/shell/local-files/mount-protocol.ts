@@ -1,0 +1,121 @@
+import { realpath } from "node:fs/promises";
+import { extname, isAbsolute, relative, resolve, sep } from "node:path";
+import { closedPolicy, isClosedHost, openHostOf } from "#shared/file-host-bridge/closed-hosts.ts";
+import { injectFileHostBridge } from "#shared/file-host-bridge/file-host-bridge.ts";
+import type { Shell } from "../shell.ts";
+import { fileResponse } from "./file-response.ts";
+
+const MIME_BY_EXT: Record<string, string> = {
+  ".html": "text/html; charset=utf-8",
+  ".htm": "text/html; charset=utf-8",
+  ".css": "text/css; charset=utf-8",
+  ".js": "text/javascript; charset=utf-8",
+  ".mjs": "text/javascript; charset=utf-8",
+  ".json": "application/json; charset=utf-8",
+  ".svg": "image/svg+xml",
+  ".png": "image/png",
+  ".jpg": "image/jpeg",
+  ".jpeg": "image/jpeg",
+  ".gif": "image/gif",
+  ".webp": "image/webp",
+  ".ico": "image/x-icon",
+  ".woff": "font/woff",
+  ".woff2": "font/woff2",
+  ".txt": "text/plain; charset=utf-8",
+  ".map": "application/json; charset=utf-8",
+  ".wasm": "application/wasm",
+};
+
+/** Folders of this device as read-only websites, each under an origin of its own. */
+export function registerMountProtocol({ host, mountRoots }: Shell) {
+  host.sessions.default.handleScheme("tovane-mount", async ({ url, headers, isDocument }) => {
+    const { host: name, pathname } = new URL(url);
+    // A worker of a previewed site would go on answering with what it has kept, whatever is saved since.
+    if (headers.has("Service-Worker")) return refusal(403, "forbidden");
+    const root = mountRoots.getMountRoot(openHostOf(name));
+    const response = await buildMountResponse(root, pathname, headers.get("Range"), isDocument);
+    if (isClosedHost(name)) response.headers.set("Content-Security-Policy", closedPolicy);
+    return response;
+  });
+}
+
+/** A page names the folder just before it names an address in it. */
+export function registerMountRoutes({ calls, mountRoots }: Shell) {
+  calls.registerWindowIpc<{ containerId: string; absRoot: string }>(
+    "mount:registerRoot",
+    (_window, _event, payload) => {
+      const { containerId, absRoot } = given(payload);
+      mountRoots.registerMountRoot(containerId, absRoot);
+      return { success: true };
+    },
+  );
+  calls.registerWindowIpc<{ containerId: string }>(
+    "mount:clearRoot",
+    (_window, _event, payload) => {
+      mountRoots.clearMountRoot(given(payload).containerId);
+      return { success: true };
+    },
+  );
+}
+
+function given<Payload>(payload: Payload | undefined): Payload {
+  if (!payload) throw new Error("The container is missing.");
+  return payload;
+}
+
+export async function buildMountResponse(
+  root: string | null,
+  requestPath: string,
+  rangeHeader: string | null,
+  isDocument = false,
+): Promise<Response> {
+  if (root === null) return refusal(404, "unknown container");
+  let path: string | null;
+  try {
+    path = resolveMountPath(root, requestPath);
+  } catch {
+    return refusal(400, "bad request");
+  }
+  if (path === null) return refusal(403, "forbidden");
+  // A repository can hold a link to any file of its user.
+  const [realRoot, realPath] = await Promise.all([root, path].map((one) => realpath(one))).catch(
+    () => [],
+  );
+  if (!realRoot || !realPath) return refusal(404, "not found");
+  if (!isWithin(realRoot, realPath)) return refusal(403, "forbidden");
+  const type = mimeForPath(path);
+  const response = await fileResponse(realPath, rangeHeader, {
+    "Content-Type": type,
+    "Referrer-Policy": "no-referrer",
+  });
+  return isDocument && response.ok && /^text\/html/.test(type) ? withBridge(response) : response;
+}
+
+/** Null for a path that leaves the root. Fails when it can't be decoded. */
+export function resolveMountPath(root: string, requestPath: string): string | null {
+  const path = decodeURIComponent(requestPath).replace(/^\/+/, "");
+  const resolved = resolve(root, path || "index.html");
+  return isWithin(root, resolved) ? resolved : null;
+}
+
+export function mimeForPath(path: string): string {
+  return MIME_BY_EXT[extname(path).toLowerCase()] ?? "application/octet-stream";
+}
+
+/** With the script by which the frame around it learns its height. */
+async function withBridge(document: Response): Promise<Response> {
+  // Whatever the encoding, each byte comes back as it was: the markup itself is ASCII.
+  const html = Buffer.from(await document.arrayBuffer()).toString("latin1");
+  const headers = new Headers(document.headers);
+  headers.delete("Content-Length");
+  return new Response(Buffer.from(injectFileHostBridge(html), "latin1"), { headers });
+}
+
+function isWithin(root: string, path: string): boolean {
+  const way = relative(root, path);
+  return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way);
+}
+
+function refusal(status: number, text: string): Response {
+  return new Response(text, { status });
+}

@@ -1,0 +1,24 @@
+import { expect, test } from "vitest";
+import { replaceMembers, testRuntime } from "../../../testing.ts";
+import { resolveFileLocation } from "./locate-file.ts";
+
+test.each([
+  ["here", "/home/anna/Plans"],
+  ["another", undefined],
+])("a folder counts as one of this device only there (%s)", async (computer_id, mountPath) => {
+  const row = { type: "mount", mount_path: "/home/anna/Plans", computer_id };
+  let deviceComputerId: string | null = null;
+  const computer = {
+    get deviceComputerId() {
+      return deviceComputerId;
+    },
+    // Right after a start nobody knows yet.
+    loadComputerIdentity: async () => {
+      deviceComputerId = "here";
+    },
+  };
+  const db = { getAll: async () => [row] };
+  const runtime = replaceMembers(testRuntime({ computer, db }), { isLocalMountAvailable: true });
+  const target = { containerId: "plans", filePath: "a.webm" };
+  expect((await resolveFileLocation(runtime, target))?.mountPath).toBe(mountPath);
+});

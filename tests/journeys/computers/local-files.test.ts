@@ -1,0 +1,102 @@
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { picturePng } from "#platform/service/samples/media.ts";
+import type { DesktopProgram } from "../../helpers/desktop-program.ts";
+import { writeLargeFilm } from "../../helpers/large-film.ts";
+import { openDrive, row } from "../../helpers/page/drive-tab.ts";
+import { waitForSync } from "../../helpers/page/local-database.ts";
+import { signIn } from "../../helpers/page/sign-in.ts";
+import { button } from "../../helpers/page/thread-pane.ts";
+import { journey } from "../journey.ts";
+
+const filmName = "Öl & Wasser #1 (50%).webm";
+
+const html = `<!doctype html><link rel="stylesheet" href="styles/own.css">
+<h1>Report</h1><img src="/pictures/a%20b.png" alt="Picture"><p></p><script src="own.js"></script>`;
+
+/** Makes a folder of this device, and has the user connect it. Answers their address. */
+async function connectFolder(desktop: DesktopProgram, folder: string): Promise<[Page, string]> {
+  for (const name of ["styles", "pictures"]) mkdirSync(join(folder, name), { recursive: true });
+  writeLargeFilm(join(folder, filmName), 200, 256 * 1024);
+  writeFileSync(join(folder, "report.html"), html);
+  writeFileSync(join(folder, "styles/own.css"), "h1 { color: rgb(1, 2, 3) }");
+  writeFileSync(join(folder, "pictures/a b.png"), picturePng());
+  writeFileSync(join(folder, "own.js"), "document.querySelector('p').textContent = 'Written'");
+  const dialog = join(desktop.folder, "bin", "zenity");
+  writeFileSync(dialog, `#!/bin/sh\necho "${folder}"\n`, { mode: 0o755 });
+
+  const email = await desktop.storeAccount();
+  const page = await desktop.start();
+  await waitForSync(page);
+  await openDrive(page);
+  await button(page, "More").click();
+  await page.getByRole("menuitem", { name: "Connect local folder" }).click();
+  await row(page, "Media").click();
+  return [page, email];
+}
+
+/** Opens the film, and answers where it stands after a jump to this second. */
+async function jumpInFilm(page: Page, second: number): Promise<() => Promise<number | false>> {
+  const film = page.locator("video");
+  if (!(await film.isVisible())) await row(page, filmName).click();
+  await film.evaluate((video: HTMLVideoElement, to) => {
+    video.currentTime = to;
+  }, second);
+  return () =>
+    film.evaluate(({ currentTime, readyState, seeking }: HTMLVideoElement) => {
+      return !seeking && readyState >= HTMLMediaElement.HAVE_CURRENT_DATA && currentTime;
+    });
+}
+
+/** What the report shows that lies in other files. */
+async function readReport(page: Page) {
+  await row(page, "report.html").click();
+  const preview = page.locator("iframe[title='report.html']").contentFrame();
+  const report = preview.locator("iframe").contentFrame();
+  await report.getByText("Written").waitFor();
+  const color = await report.locator("h1").evaluate((title) => getComputedStyle(title).color);
+  const picture = report.getByRole("img");
+  return [color, await picture.evaluate((image: HTMLImageElement) => image.naturalWidth > 0)];
+}
+
+journey(
+  "films and pages of a connected folder come from the disk, also without the service",
+  async ({ ownService, ownDesktop: desktop, expect }) => {
+    const downloads = join(desktop.folder, "downloads");
+    writeFileSync(join(desktop.folder, "user-dirs.dirs"), `XDG_DOWNLOAD_DIR="${downloads}"\n`);
+    const folder = join(desktop.folder, "Media");
+    const [page] = await connectFolder(desktop, folder);
+    // An unpackaged program gets the code for files from the service.
+    await row(page, "own.js").click();
+    await page.locator(".cm-line").first().waitFor();
+    await ownService.stop();
+
+    for (const second of [190, 10, 100]) {
+      await expect.poll(await jumpInFilm(page, second)).toBe(second);
+    }
+    await button(page, "File actions").click();
+    await page.getByRole("menuitem", { name: "Download" }).click();
+    const saved = join(downloads, filmName);
+    await expect.poll(() => existsSync(saved)).toBe(true);
+    expect(readFileSync(saved).equals(readFileSync(join(folder, filmName)))).toBe(true);
+
+    expect(await readReport(page)).toEqual(["rgb(1, 2, 3)", true]);
+  },
+);
+
+journey(
+  "others see the files of a folder from afar, for as long as its device is online",
+  async ({ desktop, otherPage: browser, expect }) => {
+    const [, email] = await connectFolder(desktop, join(desktop.folder, "Media"));
+    await signIn(browser, { email });
+    await openDrive(browser);
+    await row(browser, "Media").click();
+    await expect.poll(await jumpInFilm(browser, 150)).toBe(150);
+    expect(await readReport(browser)).toEqual(["rgb(1, 2, 3)", true]);
+
+    await desktop.quit();
+    await row(browser, "own.js").click();
+    await browser.getByText("Computer is offline").waitFor();
+  },
+);
