@@ -92,6 +92,13 @@ test("an app's preview is no in-app link, whatever its path", () => {
   ]);
 });
 
-test("bare text is a web address", () => {
-  expect(parseLinkTarget("notes.txt")).toEqual({ type: "external", url: "https://notes.txt" });
+test.each([
+  ["notes.txt", "https://notes.txt"],
+  ["localhost:3000", "http://localhost:3000"],
+  ["localhost/a", "http://localhost/a"],
+  ["127.0.0.1:8080/a?b", "http://127.0.0.1:8080/a?b"],
+  ["localhosted.test", "https://localhosted.test"],
+  ["tel:112", "tel:112"],
+])("%s leads to %s", (text, url) => {
+  expect(parseLinkTarget(text)).toEqual({ type: "external", url });
 });

@@ -1,7 +1,7 @@
 import { attempt } from "../attempt.ts";
 import type { DesktopFocusTarget } from "../types/tab-config.ts";
 import { DEEP_LINK_PREFIX, type TabLinkField } from "./build-deep-link.ts";
-import { extractAppId, hasOwnScheme, isTovaneHost, parseUrl } from "./own-addresses.ts";
+import { extractAppId, hasOwnScheme, isTovaneHost, parseUrl, withScheme } from "./own-addresses.ts";
 
 export interface LineReference {
   line?: number;
@@ -79,7 +79,7 @@ export type PreviewType = keyof typeof previewExtensions | "download";
 
 /** What any text leads to, also an address that was typed without its scheme. */
 export function parseLinkTarget(text: string): LinkTarget {
-  const address = parseUrl(text) ? text : `https://${text}`;
+  const address = withScheme(text);
   const url = parseUrl(address);
   if (!url) return { type: "external", url: text };
   if (hasOwnScheme(url)) return refPathToLinkTarget(openPathOf(url), address);

@@ -22,6 +22,14 @@ export function parseUrl(text: string): URL | null {
   return attempt(() => new URL(text)) ?? null;
 }
 
+/** Gives one to an address without any. What runs on this machine, or at a port of its own, hardly speaks https. */
+export function withScheme(text: string): string {
+  // A host with its port looks much like a scheme.
+  const isPlain = /^(localhost|[^:/?#]+\.[^:/?#]+):\d|^localhost([/?#]|$)/i.test(text);
+  if (isPlain) return `http://${text}`;
+  return parseUrl(text) ? text : `https://${text}`;
+}
+
 export function hasOwnScheme(url: URL): boolean {
   return ownSchemes.includes(url.protocol);
 }

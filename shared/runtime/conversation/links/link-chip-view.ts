@@ -105,7 +105,7 @@ export function isFilePath(link: string): boolean {
   const address = withLineAsPart(link);
   if (/^([a-z][a-z\d+.-]*:|\/\/|www\.|[#?]|$)/i.test(address)) return false;
   const [first = "", ...rest] = address.replace(/[?#].*/, "").split("/");
-  const isHost = /^([a-z\d-]+\.)+[a-z]{2,}$/i.test(first);
+  const isHost = /^(([a-z\d-]+\.)+[a-z]{2,}|localhost|\d+(\.\d+){3}(:\d+)?)$/i.test(first);
   return !isHost || (rest.length === 0 && fileTypeIconName(first) !== "file");
 }
 

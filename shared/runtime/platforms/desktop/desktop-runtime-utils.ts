@@ -1,5 +1,6 @@
 import type {} from "../../../types/shell-bridge.ts";
-import { WebRuntimeUtils, withScheme } from "../web/web-runtime-utils.ts";
+import { withScheme } from "../../../url/own-addresses.ts";
+import { WebRuntimeUtils } from "../web/web-runtime-utils.ts";
 
 /** The shell decides where a link opens; without one, the page does as in a browser. */
 export class DesktopRuntimeUtils extends WebRuntimeUtils {

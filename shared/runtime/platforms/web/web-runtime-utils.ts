@@ -1,4 +1,4 @@
-import { isSafeForSystem, parseUrl } from "../../../url/own-addresses.ts";
+import { isSafeForSystem, withScheme } from "../../../url/own-addresses.ts";
 import { writeToClipboard } from "../../ground/page/clipboard.ts";
 import { RuntimeUtils } from "../../ground/page/runtime-utils.ts";
 
@@ -14,10 +14,4 @@ export class WebRuntimeUtils extends RuntimeUtils {
     if (opened) opened.opener = null;
     return opened !== null;
   }
-}
-
-export function withScheme(url: string): string {
-  // A host with its port looks much like a scheme.
-  const hasScheme = parseUrl(url) && !/^(localhost|[^:/]*\.[^:/]*):\d/.test(url);
-  return hasScheme ? url : `https://${url}`;
 }
