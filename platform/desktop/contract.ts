@@ -428,7 +428,7 @@ export interface FrameNavigation {
   frame: { url: string };
   /**
    * Whether the user has just pressed something in that frame. Each press counts until something comes of it:
-   * a window, or a navigation that was prevented. The page's own document needs none.
+   * a window, or a navigation that was prevented. The own document of a page with a bridge needs none.
    */
   isPressed: boolean;
 }

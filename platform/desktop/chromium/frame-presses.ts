@@ -1,24 +1,28 @@
 /** So long Chromium itself takes a press for the cause of what a page does. */
 const pressLastsMs = 5_000;
 
-/** What the user has pressed in the embedded frames of a page. One press accounts for one link. */
+/** What the user has pressed in a page and its embedded frames. One press accounts for one link. */
 export class FramePresses {
-  private readonly pressedAt = new Map<string, number>();
+  /** Null stands for the page's own document. */
+  private readonly pressedAt = new Map<string | null, number>();
   /** Which frame has asked for which window. That is told apart from the question itself. */
   private openers: { url: string; frame: string | null }[] = [];
 
-  note(frame: string) {
+  /** The program's own documents do nothing without the user. */
+  constructor(private readonly isTrusted: boolean) {}
+
+  note(frame: string | null) {
     this.pressedAt.set(frame, performance.now());
   }
 
-  /** Null stands for the page's own document, which needs no press. */
   isPressed(frame: string | null): boolean {
-    const pressedAt = frame === null ? performance.now() : this.pressedAt.get(frame);
+    if (frame === null && this.isTrusted) return true;
+    const pressedAt = this.pressedAt.get(frame);
     return pressedAt !== undefined && performance.now() - pressedAt < pressLastsMs;
   }
 
   spend(frame: string | null) {
-    if (frame !== null) this.pressedAt.delete(frame);
+    this.pressedAt.delete(frame);
   }
 
   noteOpener(url: string, frame: string | null) {

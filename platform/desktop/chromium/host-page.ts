@@ -117,11 +117,13 @@ export function runHostPage() {
       const frame = document.createElement("controlledframe") as ControlledFrame;
       frame.partition = partition;
       frame.setAttribute("allowtransparency", "");
+      // Else Tab would lead from a page into the next one, also into one that nobody sees.
+      frame.tabIndex = -1;
       frame.style.cssText = "position: absolute; border: 0; visibility: hidden";
       listen(id, frame);
       frames.set(id, frame);
       frame.src = address;
-      document.body.append(frame);
+      document.body.lastElementChild?.before(frame);
     },
     remove(id) {
       const frame = frames.get(id);
@@ -196,7 +198,17 @@ export function runHostPage() {
   const offerKeyboard = () => {
     if (document.activeElement === document.body) report({ type: "focus" });
   };
+  // Tab leaves a page at its end. It ends here, and the page gets the keyboard back.
+  const addEdges = () => {
+    for (const place of ["prepend", "append"] as const) {
+      const edge = document.createElement("i");
+      edge.tabIndex = 0;
+      edge.addEventListener("focus", () => report({ type: "focus" }));
+      document.body[place](edge);
+    }
+  };
   const begin = () => {
+    addEdges();
     report({ type: "ready" });
     offerKeyboard();
   };

@@ -9,7 +9,7 @@ export type PageReport =
   | { type: "focus" }
   /** The place is one on the screen. */
   | { type: "mouse-down"; x: number; y: number }
-  /** A key that can open a link, in an embedded page. */
+  /** A key that can open a link. */
   | { type: "press" }
   /** The page wants to open an address that is no web address. */
   | { type: "link"; url: string }
@@ -38,13 +38,11 @@ export function runPageAgent() {
     true,
   );
   addEventListener("focus", () => report({ type: "focus" }));
-  if (!isTop) {
-    addEventListener(
-      "keydown",
-      ({ isTrusted, key }) => isTrusted && /^(Enter| )$/.test(key) && report({ type: "press" }),
-      true,
-    );
-  }
+  addEventListener(
+    "keydown",
+    ({ isTrusted, key }) => isTrusted && /^(Enter| )$/.test(key) && report({ type: "press" }),
+    true,
+  );
 
   // Such a click would replace the page by an error document, and no request is made for it.
   const { navigation } = window as unknown as { navigation?: EventTarget };

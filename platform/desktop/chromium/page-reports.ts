@@ -66,10 +66,10 @@ export class PageReports {
         host.keys.receive(page, report);
         break;
       case "press":
-        if (!isMainFrame) page.presses.note(frame);
+        page.presses.note(frame);
         break;
       case "mouse-down":
-        if (!isMainFrame) page.presses.note(frame);
+        page.presses.note(frame);
         host.screen.notePointer({ x: report.x, y: report.y });
         page.fire("mouse-down");
         break;

@@ -46,7 +46,7 @@ export class ChromiumPage implements WebContents {
   readonly calls: PageCalls;
   readonly reports: PageReports;
   readonly tools: PageTools;
-  readonly presses = new FramePresses();
+  readonly presses: FramePresses;
   readonly target: PageTarget;
   private readonly listeners = new Listeners<PageEvents>();
   private isGone = false;
@@ -60,6 +60,7 @@ export class ChromiumPage implements WebContents {
   ) {
     this.id = host.nextId();
     this.role = options.role;
+    this.presses = new FramePresses(options.bridge !== undefined);
     this.session = options.partition
       ? host.sessions.fromPartition(options.partition)
       : host.sessions.default;
