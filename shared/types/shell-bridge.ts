@@ -1,5 +1,6 @@
 import type { AccountsBridge } from "./accounts.ts";
 import type { RuntimeErrorsBridge } from "./analytics.ts";
+import type { AppViewsBridge } from "./app-view.ts";
 import type { ComputerBridge, DaemonStatus } from "./daemon.ts";
 import type { NativeMenuItemSpec } from "./menu.ts";
 import type {
@@ -88,7 +89,8 @@ export interface ShellBridge extends ShellShortcuts {
     /** Without a window it goes to a new one. */
     moveTabToWindow?(request: { tabId: string; targetWindowId?: string }): Promise<unknown>;
   };
-  app?: ViewFamily;
+  app?: ViewFamily & Partial<AppViewsBridge>;
+  debug?: DebugBridge;
   shell?: {
     setAppFrameUnderlay?(color: string): void;
     /** Opens a link as if it had been clicked in the window. */
@@ -106,6 +108,25 @@ export interface ShellBridge extends ShellShortcuts {
   getPathForFile?(file: File): string;
   /** Links from outside the page. Those that came before anybody listened go to the first listener. */
   onOpenFromOS?(listener: (event: OpenFromOsEvent) => void): () => void;
+}
+
+/** For whoever looks into the running program. */
+interface DebugBridge {
+  /** Of all windows. */
+  listViews(): Promise<ManagedViewEntry[]>;
+  /** Of the page's own window, the lowest first. */
+  childViewStack(): Promise<unknown>;
+  /** The token with which a request there would go out. */
+  appIdentityForUrl(url: string): Promise<string | null>;
+  createWindow(): Promise<string>;
+}
+
+export interface ManagedViewEntry {
+  kind: "app" | "browser";
+  tabId: string;
+  url: string;
+  width: number;
+  height: number;
 }
 
 /** What the user chooses in the application menu, for the page to carry out. */

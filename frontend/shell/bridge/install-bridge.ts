@@ -7,6 +7,7 @@ import { installEditableFocusTracker } from "./editable-focus.ts";
 import { createOpenFromOSSubscription } from "./open-from-os.ts";
 import { createQuitApi } from "./quit-api.ts";
 import { createSystemApi } from "./system-api.ts";
+import { createViewApis } from "./view-apis.ts";
 import { createWindowApi, type InitialValues } from "./window-api.ts";
 
 /** What only the shell's process knows. */
@@ -34,6 +35,7 @@ export function installBridge({ transport, expose, pathForFile }: BridgeScope, f
     ...createSystemApi(transport, pathForFile),
     browser: createBrowserApi(transport),
     quit: createQuitApi(transport),
+    ...createViewApis(transport),
     onOpenFromOS,
   } satisfies ShellBridge);
   expose("tovaneComputer", {

@@ -3,6 +3,7 @@ import type { Shell } from "../shell.ts";
 import * as later from "../start/later-steps.ts";
 import { registerBrowserRoutes } from "./browser-routes.ts";
 import { registerFileRoutes } from "./file-routes.ts";
+import { registerPreviewViewRoutes } from "./preview-view-routes.ts";
 import { registerTabDragRoutes } from "./tab-drag-routes.ts";
 import { registerWindowChromeRoutes } from "./window-chrome-routes.ts";
 import { registerWindowRoutes } from "./window-routes.ts";
@@ -16,7 +17,7 @@ export function registerRoutes(shell: Shell) {
   later.registerExtensionUiRoutes(shell);
   later.registerOverlayRoutes(shell);
   later.registerAmbientRoutes(shell);
-  later.registerPreviewViewRoutes(shell);
+  registerPreviewViewRoutes(shell);
   registerWindowChromeRoutes(shell);
   registerFileRoutes(shell);
   registerMountRoutes(shell);

@@ -1,5 +1,6 @@
 import type { View, Window } from "#platform/desktop/contract.ts";
 import { attempt } from "#shared/attempt.ts";
+import type { ManagedViewEntry } from "#shared/types/shell-bridge.ts";
 import type { Shell } from "../shell.ts";
 import { getWindowAppearance } from "../windows/window-appearance.ts";
 import type { InitialTab } from "./initial-tabs.ts";
@@ -69,6 +70,14 @@ function registerDebugWindowRoutes({ calls, registry, environment: { tovaneEnv }
   });
   // No request is stamped with an app's identity yet.
   calls.handle("debug:appIdentityForUrl", () => null);
+  calls.handle("debug:listViews", () =>
+    registry
+      .getAll()
+      .flatMap(({ browserTabs, appTabs }) => [
+        ...Array.from(browserTabs.views, (entry) => describeManagedView("browser", ...entry)),
+        ...Array.from(appTabs.views, (entry) => describeManagedView("app", ...entry)),
+      ]),
+  );
   calls.handle("debug:createWindow", () => registry.create({ tovaneEnv }).id);
 }
 
@@ -76,6 +85,15 @@ function viewStackOf(window: Window) {
   const { width, height } = window.getContentBounds();
   const stack = window.content.children.map(describeView);
   return { contentBounds: { width, height }, count: stack.length, stack };
+}
+
+function describeManagedView(
+  kind: ManagedViewEntry["kind"],
+  tabId: string,
+  view: View,
+): ManagedViewEntry {
+  const { width, height } = attempt(() => view.getBounds()) ?? { width: 0, height: 0 };
+  return { kind, tabId, url: attempt(() => view.page.getURL()) ?? "", width, height };
 }
 
 /** A view that is gone throws at every question. */

@@ -16,7 +16,6 @@ export const registerExtensionRoutes = nothingYet;
 export const registerExtensionUiRoutes = nothingYet;
 export const registerOverlayRoutes = nothingYet;
 export const registerAmbientRoutes = nothingYet;
-export const registerPreviewViewRoutes = nothingYet;
 export const startDebugServer = nothingYet;
 export const registerAuthHeaderInjector = nothingYet;
 export const registerCorsSuggestInjector = nothingYet;

@@ -5,6 +5,8 @@ import { toError } from "#shared/to-error.ts";
 import type { WindowSnapshot } from "#shared/types/windows.ts";
 import { classifyLink, leavesEmbed } from "../links/link-rules.ts";
 import type { Shell } from "../shell.ts";
+import { AppTabsManager } from "../views/app-tabs-manager.ts";
+import { primeTopmostContentPointer } from "../views/prime-pointer.ts";
 import { PageLoader } from "./loading/page-loader.ts";
 import { isShellPageUrl } from "./loading/shell-page-url.ts";
 import { bindComputerModeDisplayFill, createPlatformWindow } from "./platform-window.ts";
@@ -42,15 +44,10 @@ export class ShellWindow {
 
   readonly focusReconciler = new IdleFocusReconciler();
   readonly browserTabs = new EmptyBrowserTabs();
-  readonly appTabs = new EmptyViewModule();
+  readonly appTabs: AppTabsManager;
   readonly overlays = new EmptyOverlays();
   readonly browserSidePanel = new EmptyViewModule();
-  readonly modules: ShellWindowModule[] = [
-    this.browserTabs,
-    this.appTabs,
-    this.overlays,
-    this.browserSidePanel,
-  ];
+  readonly modules: ShellWindowModule[];
 
   private readonly loader: PageLoader;
   private readonly disposers = new Disposers();
@@ -64,6 +61,8 @@ export class ShellWindow {
     this.tovaneEnv = options.tovaneEnv;
     this.initialSnapshot = options.initialSnapshot ?? null;
     this.currentSpaceId = options.currentSpaceId ?? null;
+    this.appTabs = new AppTabsManager(shell);
+    this.modules = [this.browserTabs, this.appTabs, this.overlays, this.browserSidePanel];
 
     this.window = createPlatformWindow(shell, options.bounds);
     const { debugAppInstanceName } = options;
@@ -117,6 +116,11 @@ export class ShellWindow {
     this.overlays.host.ensureTopmost();
     this.shell.clock.after(0, () => this.overlays.host.ensureTopmost());
     this.focusReconciler.notifyContentChildAdded();
+    this.primePointerUnderCursor();
+  }
+
+  primePointerUnderCursor() {
+    primeTopmostContentPointer(this.shell.host.screen, this.window);
   }
 
   /** Whether a page is that of one of its views; its own is none. */

@@ -139,6 +139,8 @@ export class PageLoader {
   private followPage() {
     const { page } = this;
     page.on("did-start-loading", () => this.onStartLoading());
+    // A frame in the page may load as well, and so may a download: then the page stays as it is.
+    page.on("did-navigate", () => this.owner._suspendChildViews("did-navigate"));
     page.on("did-finish-load", () => this.onFinishLoad());
     page.on("did-fail-load", (code, text, url, isMainFrame) => {
       if (isMainFrame) this.onFailLoad(code, text, addressForLog(url));
@@ -160,7 +162,6 @@ export class PageLoader {
     this.hasBegunLoading = true;
     this.supervisor.onNavigationStarted();
     this.log("did-start-loading", { url: addressForLog(this.page.getURL()) });
-    this.owner._suspendChildViews("did-start-loading");
   }
 
   private onFinishLoad() {
@@ -183,7 +184,7 @@ export class PageLoader {
     console.error(`[ShellWindow] did-fail-load code=${code} desc=${desc} url=${url || "(empty)"}`);
     this.log("did-fail-load", { code, desc, url });
     if (localRecoveryEnabled(this.build) && code === ABORTED) return;
-    this.owner._suspendChildViews("did-fail-load");
+    if (code !== ABORTED) this.owner._suspendChildViews("did-fail-load");
     this.retry({ event: "did-fail-load", errorCode: code });
   }
 

@@ -1,0 +1,31 @@
+import type { BridgeTransport } from "#platform/desktop/contract.ts";
+import type { ShellBridge } from "#shared/types/shell-bridge.ts";
+import { request, subscribe } from "./calls.ts";
+
+export function createViewApis(transport: BridgeTransport): ShellBridge {
+  return {
+    app: {
+      createView: (options) => request(transport, "app:createView", options),
+      destroyView: (options) => request(transport, "app:destroyView", options),
+      showView: (options) => request(transport, "app:showView", options),
+      hideView: (options) => request(transport, "app:hideView", options),
+      setActiveViewSuspended: (options) => transport.message("app:setActiveViewSuspended", options),
+      resize: (options) => request(transport, "app:resize", options),
+      loadURL: (options) => request(transport, "app:loadURL", options),
+      reload: (options) => request(transport, "app:reload", options),
+      stop: (options) => request(transport, "app:stop", options),
+      goBack: (options) => request(transport, "app:goBack", options),
+      goForward: (options) => request(transport, "app:goForward", options),
+      openDevTools: (options) => request(transport, "app:openDevTools", options),
+      requestServiceWorkerUpdate: (options) =>
+        request(transport, "app:requestServiceWorkerUpdate", options),
+      onEvent: (callback) => subscribe(transport, "app:viewEvent", callback),
+    },
+    debug: {
+      listViews: () => request(transport, "debug:listViews"),
+      childViewStack: () => request(transport, "debug:childViewStack"),
+      appIdentityForUrl: (url) => request(transport, "debug:appIdentityForUrl", url),
+      createWindow: () => request(transport, "debug:createWindow"),
+    },
+  };
+}

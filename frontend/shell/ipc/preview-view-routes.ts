@@ -1,0 +1,80 @@
+import type { Rect, WebContents } from "#platform/desktop/contract.ts";
+import type { Shell } from "../shell.ts";
+import type { AppTabsManager, NewAppView } from "../views/app-tabs-manager.ts";
+import { APP_SERVICE_WORKER_UPDATE_SCRIPT } from "../views/page-scripts.ts";
+import type { SuspensionRequest } from "./view-suspensions.ts";
+
+interface ViewRequest {
+  tabId: string;
+  bounds?: Rect;
+  url?: string;
+}
+
+const done = { ok: true };
+
+/** By which a window's page shows apps in views of their own. */
+export function registerPreviewViewRoutes({ calls, viewSuspensions }: Shell) {
+  const handle = (
+    operation: string,
+    answer: (views: AppTabsManager, request: ViewRequest) => unknown,
+  ) =>
+    calls.registerWindowIpc<ViewRequest>(`app:${operation}`, ({ appTabs }, _, request) => {
+      if (!request) throw new Error(`"app:${operation}" needs a tab.`);
+      return answer(appTabs, request) ?? done;
+    });
+  /** A tab without a view has nothing to do it in. */
+  const handleInPage = (
+    operation: string,
+    run: (page: WebContents, request: ViewRequest) => void,
+    error?: string,
+  ) =>
+    handle(operation, ({ views }, request) => {
+      const view = views.get(request.tabId);
+      if (view) run(view.page, request);
+      else if (error) return { ok: false, error };
+      return done;
+    });
+
+  calls.registerWindowIpc<NewAppView>("app:createView", ({ appTabs }, _, request) =>
+    appTabs.createView(request ?? {}),
+  );
+  handle("destroyView", (views, { tabId }) => views.destroyView(tabId));
+  handle("showView", (views, { tabId }) => views.showView(tabId));
+  handle("hideView", (views, { tabId }) => views.hideView(tabId));
+  calls.registerWindowIpc<Partial<ViewRequest>>("app:resize", ({ appTabs }, _, request) => {
+    const { tabId, bounds } = request ?? {};
+    if (typeof tabId !== "string" || typeof bounds !== "object" || !bounds)
+      return { ok: false, error: "tabId and bounds required" };
+    appTabs.resize(tabId, bounds);
+    return done;
+  });
+  calls.registerWindowIpcOneWay<SuspensionRequest>(
+    "app:setActiveViewSuspended",
+    (window, _, request) => {
+      if (!request) return;
+      viewSuspensions.handleSetActiveViewSuspended(window, request, (...change) =>
+        window.appTabs.setActiveViewSuspended(...change),
+      );
+    },
+  );
+
+  handleInPage("loadURL", (page, { url }) => {
+    // How it goes is told by events.
+    if (url) page.loadURL(url).catch(() => {});
+  });
+  handleInPage("reload", (page) => page.reload());
+  handleInPage("stop", (page) => page.stop());
+  handleInPage("goBack", (page) => page.canGoBack() && page.goBack());
+  handleInPage("goForward", (page) => page.canGoForward() && page.goForward());
+  handleInPage("openDevTools", toggleDevTools, "no view");
+  handleInPage(
+    "requestServiceWorkerUpdate",
+    (page) => void page.executeJavaScript(APP_SERVICE_WORKER_UPDATE_SCRIPT).catch(() => {}),
+    "view not found",
+  );
+}
+
+function toggleDevTools(page: WebContents) {
+  if (page.isDevToolsOpened()) page.closeDevTools();
+  else page.openDevTools();
+}

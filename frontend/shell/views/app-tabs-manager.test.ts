@@ -1,0 +1,216 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from "vitest";
+import type { View } from "#platform/desktop/contract.ts";
+import type { AppViewEvent } from "#shared/types/app-view.ts";
+import { argumentsOf, servingShell, settle } from "../testing.ts";
+
+const url = "https://app.example/";
+const place = { x: 260, y: 81, width: 629, height: 863 };
+
+async function openWindow() {
+  const { host, openWindow } = servingShell();
+  const { shellWindow, tovane, window } = await openWindow();
+  const { app } = tovane;
+  const { appTabs } = shellWindow;
+  const events: AppViewEvent[] = [];
+  app.onEvent((event) => events.push(event));
+  const viewOf = (tabId: string) => appTabs.views.get(tabId) as View;
+  const create = async (tabId: string) => {
+    await app.createView({ tabId, url, partition: "persist:apps" });
+    await settle();
+    return viewOf(tabId);
+  };
+  const show = async (tabId: string, bounds = place) => {
+    const view = await create(tabId);
+    await app.resize({ tabId, bounds });
+    await app.showView({ tabId });
+    return view;
+  };
+  const isMute = (view: View) => view.page.isAudioMuted();
+  return { host, shellWindow, tovane, app, window, events, create, show, isMute };
+}
+
+test("a view comes into its window once it has a place and its tab shows, and then only moves", async () => {
+  const { host, app, window, create, isMute } = await openWindow();
+  const view = await create("a");
+  await app.showView({ tabId: "a" });
+  expect([window.content.children, isMute(view)]).toEqual([[], true]);
+
+  await app.resize({ tabId: "a", bounds: place });
+  expect([window.content.children, view.getBounds()]).toEqual([[view], place]);
+  await app.hideView({ tabId: "a" });
+  expect(view.getBounds()).toEqual({ ...place, x: -100_000 });
+  expect([window.content.children, isMute(view)]).toEqual([[view], true]);
+  // What it gets meanwhile holds when it comes back.
+  await app.resize({ tabId: "a", bounds: { ...place, width: 945 } });
+  await app.showView({ tabId: "a" });
+  expect([view.getBounds(), isMute(view)]).toEqual([{ ...place, width: 945 }, false]);
+  expect(argumentsOf(host, "add")).toHaveLength(1);
+});
+
+test("views that lie where they should are not touched", async () => {
+  const { host, app, show } = await openWindow();
+  for (let tab = 0; tab < 50; tab++) await show(`${tab}`);
+  const touched = () => {
+    const writes = ["setBounds", "setAudioMuted", "setBackgroundThrottling", "add"];
+    const targets = host.calls.filter(({ name }) => writes.includes(name));
+    host.calls.length = 0;
+    return new Set(targets.map(({ target }) => target)).size;
+  };
+  touched();
+  for (let pass = 0; pass < 100; pass++) await app.showView({ tabId: "7" });
+  expect(touched()).toBe(0);
+  await app.hideView({ tabId: "7" });
+  await app.hideView({ tabId: "8" });
+  touched();
+  await app.showView({ tabId: "7" });
+  // A view and its page.
+  expect(touched()).toBe(2);
+});
+
+test("views stay away while anybody suspends them, and play on if that one lets them", async () => {
+  const { app, shellWindow, show, isMute } = await openWindow();
+  const view = await show("a");
+  const suspend = (source: "sidebar-peek" | "app-surface", suspended: boolean, muteAudio = true) =>
+    app.setActiveViewSuspended({ source, suspended, muteAudio });
+
+  suspend("sidebar-peek", true, false);
+  expect([view.getBounds().x, isMute(view)]).toEqual([-100_000, false]);
+  suspend("app-surface", true);
+  suspend("sidebar-peek", false);
+  await app.resize({ tabId: "a", bounds: { ...place, width: 500 } });
+  expect([view.getBounds(), isMute(view)]).toEqual([{ ...place, x: -100_000, width: 500 }, true]);
+  suspend("app-surface", false);
+  expect([view.getBounds(), isMute(view)]).toEqual([{ ...place, width: 500 }, false]);
+  expect(() => shellWindow.appTabs.setActiveViewSuspended("", true)).toThrow("requires a source");
+});
+
+test("a client that loads anew finds the page as it was, and nothing suspended", async () => {
+  const { host, app, window, shellWindow, show } = await openWindow();
+  const view = await show("a");
+  host.fire(view.page, "did-navigate", `${url}next`, 404, "Not Found");
+  app.setActiveViewSuspended({ source: "app-surface", suspended: true });
+  window.page.reload();
+  await settle();
+  expect([view.getBounds().x, shellWindow.appTabs.activeViewSuspended]).toEqual([-100_000, false]);
+
+  expect(await app.createView({ tabId: "a", url })).toMatchObject({
+    ok: true,
+    state: { url: `${url}next`, isLoading: false, failure: { payload: { statusCode: 404 } } },
+  });
+  await app.resize({ tabId: "a", bounds: place });
+  await app.showView({ tabId: "a" });
+  expect(view.getBounds()).toEqual(place);
+});
+
+test("the client hears what happens in the page, and of a lost process as of a failed load", async () => {
+  const { host, app, events, create } = await openWindow();
+  const view = await create("a");
+  expect(events.map(({ kind }) => kind)).toEqual([
+    "did-start-loading",
+    "url-updated",
+    "dom-ready",
+    "did-finish-load",
+    "did-stop-loading",
+  ]);
+  events.length = 0;
+  host.fire(view.page, "did-navigate", url, 399, "");
+  host.fire(view.page, "did-navigate", url, 503, "Busy");
+  host.fire(view.page, "render-process-gone", { reason: "killed", exitCode: 9 });
+  await app.openDevTools({ tabId: "a" });
+  await app.openDevTools({ tabId: "a" });
+  await app.destroyView({ tabId: "a" });
+  await app.destroyView({ tabId: "a" });
+  expect(events).toEqual([
+    { tabId: "a", kind: "url-updated", payload: { url } },
+    { tabId: "a", kind: "url-updated", payload: { url } },
+    { tabId: "a", kind: "http-error", payload: { url, statusCode: 503, statusText: "Busy" } },
+    {
+      tabId: "a",
+      kind: "did-fail-load",
+      payload: { errorCode: -2, errorDescription: "", isMainFrame: true, validatedURL: url },
+    },
+    { tabId: "a", kind: "devtools-opened" },
+    { tabId: "a", kind: "devtools-closed" },
+    { tabId: "a", kind: "destroyed" },
+  ]);
+  expect(view.page.isDestroyed()).toBe(true);
+});
+
+test("what a tab without a view is asked for", async () => {
+  const { app, window } = await openWindow();
+  const request = { tabId: "none", url };
+  for (const operation of ["showView", "hideView", "destroyView", "loadURL", "reload"] as const)
+    expect(await app[operation](request)).toEqual({ ok: true });
+  expect(await app.openDevTools(request)).toEqual({ ok: false, error: "no view" });
+  const update = await app.requestServiceWorkerUpdate(request);
+  expect(update).toEqual({ ok: false, error: "view not found" });
+  expect(await app.createView({ tabId: "" })).toEqual({ ok: false, error: "tabId required" });
+  const resized = await app.resize({ tabId: 1, bounds: place } as never);
+  expect(resized).toEqual({ ok: false, error: "tabId and bounds required" });
+  expect(window.content.children).toEqual([]);
+});
+
+test("a page opens others only where the user has pressed something in it", async () => {
+  const { host, create } = await openWindow();
+  const { page } = await create("a");
+  const [open] = argumentsOf(host, "setWindowOpenHandler").at(-1) as [(request: object) => string];
+  const ask = (isPressed: boolean) => open({ url: `${url}?${isPressed}`, isPressed });
+  expect([ask(false), ask(true)]).toEqual(["deny", "deny"]);
+  const prevent = vi.fn();
+  for (const address of [`${url}next`, "mailto:a@b.example"]) {
+    const navigation = { url: address, isMainFrame: true, isSameDocument: false, frame: { url } };
+    for (const isPressed of [false, true])
+      host.fire(page, "will-frame-navigate", { ...navigation, isPressed }, prevent);
+  }
+  expect(prevent).toHaveBeenCalledTimes(2);
+  expect(argumentsOf(host, "openExternal")).toEqual([[`${url}?true`], ["mailto:a@b.example"]]);
+});
+
+test("the client hears of a pointer at the window's left edge, where a view covers it", async () => {
+  const { host, window, tovane, show } = await openWindow();
+  const heard: boolean[] = [];
+  tovane.window.onEdgePeek((isEntering) => heard.push(isEntering));
+  const move = (view: View, x: number) => host.fire(view.page, "input-event", "mouseMove", x, 5);
+  const atEdge = await show("a", { ...place, x: 0 });
+  for (const x of [400, 13, 2, 14, 5]) move(atEdge, x);
+  host.fire(atEdge.page, "input-event", "mouseLeave", 5, 5);
+  move(await show("b"), 2);
+  expect(heard).toEqual([true, false, true, false]);
+  expect(window.isDestroyed()).toBe(false);
+});
+
+test("a view that comes under a resting pointer is told of it", async () => {
+  const { host, app, window, show } = await openWindow();
+  const content = window.getContentBounds();
+  const [x, y] = [140, 119];
+  host.cursor = { x: content.x + place.x + x, y: content.y + place.y + y };
+  await show("a");
+  const told = [
+    [{ type: "mouseEnter", x, y, movementX: 0, movementY: 0 }],
+    [{ type: "mouseMove", x: x + 1, y: y + 1, movementX: 1, movementY: 1 }],
+  ];
+  expect(argumentsOf(host, "sendInputEvent")).toEqual(told);
+  await app.resize({ tabId: "a", bounds: { ...place, width: 600 } });
+  expect(argumentsOf(host, "sendInputEvent")).toHaveLength(2);
+  await app.hideView({ tabId: "a" });
+  await app.showView({ tabId: "a" });
+  expect(argumentsOf(host, "sendInputEvent")).toEqual([...told, ...told]);
+});
+
+test("a page has its own colour behind it when it loads again, and an empty one loads once more", async () => {
+  const { host, create } = await openWindow();
+  let answers: unknown = ["rgba(0, 0, 0, 0)", "rgb(13, 17, 23)", "#ffffff"];
+  host.answers.script = (_, code) => (code.includes("backgroundColor") ? answers : true);
+  const { page } = await create("a");
+  const painted = () => argumentsOf(host, "setBackgroundColor").flat();
+  expect(painted()).toEqual(["#FF141414", "#FF141414", "#FF0D1117"]);
+  answers = null;
+  host.clock.advance(500);
+  await settle();
+  expect(painted().slice(3)).toEqual(["#FF141414", "#FF0D1117"]);
+  host.clock.advance(500);
+  await settle();
+  expect(argumentsOf(host, "reload")).toHaveLength(1);
+  expect(page.isLoading()).toBe(false);
+});

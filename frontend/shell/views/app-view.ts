@@ -1,0 +1,119 @@
+import type { View } from "#platform/desktop/contract.ts";
+import type { AppViewFailure, AppViewReport, AppViewState } from "#shared/types/app-view.ts";
+import type { Clock } from "../clock.ts";
+import { toAarrggbb, toOpaqueHex } from "./app-frame-underlay.ts";
+import { EMPTY_ROOT_CHECK_SCRIPT, PAGE_COLOR_SCRIPT } from "./page-scripts.ts";
+
+/** A development server may answer before the app is built, and its page then stays empty. */
+const emptyRootDelayMs = 500;
+
+const plainEvents = [
+  "did-start-loading",
+  "did-stop-loading",
+  "dom-ready",
+  "did-finish-load",
+  "focus",
+  "blur",
+  "devtools-opened",
+  "devtools-closed",
+] as const;
+
+/** Chromium's own code for a load that failed for no other reason. */
+const FAILED = -2;
+const ABORTED = -3;
+
+/** The page of one app: what happens there is told to the client. */
+export class AppView {
+  /** Why it does not show what it was sent to. */
+  private failure: AppViewFailure | null = null;
+  private pageColor: string | null = null;
+  private hasReloadedEmptyRoot = false;
+
+  constructor(
+    private readonly view: View,
+    private readonly clock: Clock,
+    private readonly report: (report: AppViewReport) => void,
+  ) {
+    this.keepPageWhole();
+    this.reportEvents();
+  }
+
+  get state(): AppViewState {
+    const { page } = this.view;
+    return {
+      url: page.getURL(),
+      title: page.getTitle(),
+      isLoading: page.isLoadingMainFrame(),
+      failure: this.failure,
+      isDevToolsOpen: page.isDevToolsOpened(),
+    };
+  }
+
+  private keepPageWhole() {
+    const { view, clock } = this;
+    const { page } = view;
+    // Its next document should not flash another colour than the last had.
+    page.on("did-start-loading", () => this.pageColor && view.setBackgroundColor(this.pageColor));
+    page.on("theme-color", () => this.matchPage());
+    page.on("did-finish-load", () => {
+      void this.matchPage();
+      clock.after(emptyRootDelayMs, () => this.reloadEmptyRoot());
+    });
+  }
+
+  private reportEvents() {
+    const { report } = this;
+    const { page } = this.view;
+    for (const kind of plainEvents) page.on(kind, () => report({ kind }));
+    page.on("did-navigate", (url, statusCode, statusText) => {
+      this.failure = null;
+      report({ kind: "url-updated", payload: { url } });
+      const payload = { statusCode, statusText, url };
+      if (statusCode >= 400) this.fail({ kind: "http-error", payload });
+    });
+    page.on("did-navigate-in-page", (url) => report({ kind: "url-updated", payload: { url } }));
+    page.on("page-title-updated", (title) =>
+      report({ kind: "page-title-updated", payload: { title } }),
+    );
+    page.on("theme-color", (color) => report({ kind: "theme-color-updated", payload: { color } }));
+    page.on("did-fail-load", (errorCode, errorDescription, validatedURL, isMainFrame) => {
+      const payload = { errorCode, errorDescription, validatedURL, isMainFrame };
+      this.fail({ kind: "did-fail-load", payload });
+    });
+    page.on("render-process-gone", () => {
+      const payload = { errorCode: FAILED, errorDescription: "", isMainFrame: true };
+      this.fail({ kind: "did-fail-load", payload: { ...payload, validatedURL: page.getURL() } });
+    });
+  }
+
+  private fail(failure: AppViewFailure) {
+    const isForPage =
+      failure.kind === "http-error" ||
+      (failure.payload.isMainFrame && failure.payload.errorCode !== ABORTED);
+    if (isForPage) this.failure = failure;
+    this.report(failure);
+  }
+
+  /** What the page leaves unpainted has its colour. */
+  private async matchPage() {
+    const colors = await this.ask(PAGE_COLOR_SCRIPT);
+    if (!Array.isArray(colors)) return;
+    const shown = colors.map(toOpaqueHex).find((color) => color !== null);
+    if (!shown || this.view.page.isDestroyed()) return;
+    this.pageColor = toAarrggbb(shown);
+    this.view.setBackgroundColor(this.pageColor);
+  }
+
+  private async reloadEmptyRoot() {
+    if (this.hasReloadedEmptyRoot || (await this.ask(EMPTY_ROOT_CHECK_SCRIPT)) !== true) return;
+    if (this.hasReloadedEmptyRoot || this.view.page.isDestroyed()) return;
+    this.hasReloadedEmptyRoot = true;
+    this.view.page.reload();
+  }
+
+  /** Undefined when the page is gone, or fails. */
+  private async ask(script: string): Promise<unknown> {
+    const { page } = this.view;
+    return page.isDestroyed() ? undefined : page.executeJavaScript(script).catch(() => undefined);
+  }
+}

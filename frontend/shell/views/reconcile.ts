@@ -1,0 +1,70 @@
+import type { Rect, View } from "#platform/desktop/contract.ts";
+import type { ShellWindow } from "../windows/shell-window.ts";
+
+/** Left of every window. A view that lies there keeps its page, and paints nothing. */
+export const OFFSCREEN_X = -100_000;
+
+/** What the views of one kind should show in their window. Whoever changes it calls `reconcile`. */
+export interface ReconcileHost {
+  readonly shellWindow: ShellWindow;
+  /** By the ids of their tabs, like all that follows. */
+  readonly views: ReadonlyMap<string, View>;
+  /** Several, where panes lie side by side. */
+  readonly visibleTabIds: ReadonlySet<string>;
+  /** The places that the client's page has for them. */
+  readonly boundsByTabId: ReadonlyMap<string, Rect>;
+  /** Something covers the whole window. */
+  readonly activeViewSuspended: boolean;
+  /** Who has suspended the views and wants silence. */
+  readonly activeViewMuteSources: ReadonlySet<string>;
+  /** Where `reconcile` has last put them. */
+  readonly appliedBoundsByTabId: Map<string, Rect>;
+  /** Such a view stays mute also while it shows. */
+  isMutedByUser?(tabId: string): boolean;
+}
+
+/** The only way for a view onto the screen and off it again. What lies where it should is not touched. */
+export function reconcile(host: ReconcileHost) {
+  for (const [tabId, view] of host.views) applyViewState(host, tabId, view);
+}
+
+function applyViewState(host: ReconcileHost, tabId: string, view: View) {
+  const { shellWindow, appliedBoundsByTabId } = host;
+  const { rect, onScreen } = wantBounds(host, tabId, view);
+  const isAttached = shellWindow.window.content.children.includes(view);
+  const isThere = sameBounds(appliedBoundsByTabId.get(tabId), rect);
+  if (isThere && (isAttached || !onScreen)) return;
+  appliedBoundsByTabId.set(tabId, rect);
+  const comesIntoSight = onScreen && (!isAttached || view.getBounds().x <= OFFSCREEN_X);
+  const isMute = onScreen ? !!host.isMutedByUser?.(tabId) : isSilentWhenParked(host);
+
+  // The keyboard would go with the view, and the next letters with that.
+  if (!onScreen && view.page.isFocused()) shellWindow.window.page.focus();
+  view.setBounds(rect);
+  view.page.setAudioMuted(isMute);
+  view.page.setBackgroundThrottling(!onScreen);
+  if (!comesIntoSight) return;
+  // Taking a view out of the window to put it in again would begin its page anew.
+  if (isAttached) shellWindow.primePointerUnderCursor();
+  else shellWindow.addContentChild(view);
+}
+
+function wantBounds(host: ReconcileHost, tabId: string, view: View) {
+  const bounds = host.boundsByTabId.get(tabId);
+  const onScreen = !host.activeViewSuspended && host.visibleTabIds.has(tabId);
+  if (bounds && onScreen) return { rect: bounds, onScreen };
+  return { rect: parkedBounds(bounds ?? view.getBounds()), onScreen: false };
+}
+
+/** A page that keeps its size is laid out once, and shows at once when it comes back. */
+export function parkedBounds({ y, width, height }: Rect): Rect {
+  return { x: OFFSCREEN_X, y, width: Math.max(1, width), height: Math.max(1, height) };
+}
+
+function isSilentWhenParked({ activeViewSuspended, activeViewMuteSources }: ReconcileHost) {
+  return !activeViewSuspended || activeViewMuteSources.size > 0;
+}
+
+function sameBounds(a: Rect | undefined, b: Rect): boolean {
+  return a?.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height;
+}
