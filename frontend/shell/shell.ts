@@ -11,6 +11,10 @@ import { PageCalls } from "./ipc/page-calls.ts";
 import { ViewSuspensions } from "./ipc/view-suspensions.ts";
 import { IncomingLinks } from "./links/incoming-links.ts";
 import { MountRoots } from "./local-files/mount-roots.ts";
+import { createMenu } from "./menus/application-menu.ts";
+import { ProgramDock } from "./menus/dock.ts";
+import { MenuLabels } from "./menus/menu-labels.ts";
+import { SignedInPages } from "./menus/signed-in-pages.ts";
 import { AppData } from "./start/app-data.ts";
 import type { ShellEnvironment } from "./start/environment.ts";
 import { AppFrameUnderlay } from "./views/app-frame-underlay.ts";
@@ -33,6 +37,9 @@ export class Shell {
   readonly appIdentities: AppIdentities;
   readonly mountRoots = new MountRoots();
   readonly appFrameUnderlay = new AppFrameUnderlay();
+  readonly dock = new ProgramDock(this);
+  readonly menuLabels = new MenuLabels();
+  readonly signedInPages = new SignedInPages(() => createMenu(this));
   readonly daemon: DaemonLink;
   private accounts: AccountsRegistry | null = null;
 

@@ -13,6 +13,8 @@ import { registerAppIdentityIpc } from "./ipc/app-identity.ts";
 import { registerWindowIndependentIpc } from "./ipc/program-routes.ts";
 import { registerQuitIpc } from "./ipc/quit-routes.ts";
 import { registerRoutes } from "./ipc/register-routes.ts";
+import { registerPageKeys } from "./menus/page-keys.ts";
+import { offerPageMenus } from "./menus/page-menu.ts";
 import { Shell } from "./shell.ts";
 import { readEnvironment, type Variables } from "./start/environment.ts";
 import { PageServer } from "./windows/loading/page-server.ts";
@@ -22,15 +24,20 @@ import type { ShellWindowOptions } from "./windows/shell-window.ts";
 export function testShell({
   variables,
   runDevice = async () => null,
+  platform = "linux",
   ...options
-}: Partial<HostOptions> & { variables?: Variables; runDevice?: RunDeviceProgram } = {}) {
+}: Partial<HostOptions> & {
+  variables?: Variables;
+  runDevice?: RunDeviceProgram;
+  platform?: string;
+} = {}) {
   const host = createMemoryHost({ isPackaged: false, ...options });
   const home = host.app.getPath("home");
   onTestFinished(() => rmSync(home, { recursive: true, force: true }));
   const environment = readEnvironment({
     isPackaged: host.app.isPackaged,
     argv: options.argv ?? [],
-    platform: "linux",
+    platform,
     variables: { TOVANE_ENV: "local", TOVANE_HOME: home, ...variables },
   });
   const pageServer = new PageServer(async () => "own");
@@ -48,6 +55,8 @@ export function servingShell(options?: Parameters<typeof testShell>[0]) {
   registerDaemonIpc(shell);
   registerQuitIpc(shell);
   registerWindowIndependentIpc(shell);
+  registerPageKeys(shell);
+  offerPageMenus(shell);
   registerRoutes(shell);
   registerAccountsIpc(shell);
   registerAppIdentityIpc(shell);

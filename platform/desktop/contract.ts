@@ -105,7 +105,8 @@ export interface ProcessMetrics {
 
 export interface Dock {
   setIcon(image: Image): void;
-  show(): void;
+  /** Resolves when the dock is there. */
+  show(): Promise<void>;
   hide(): void;
   isVisible(): boolean;
   setMenu(items: MenuItem[]): void;
@@ -338,7 +339,8 @@ export interface WebContents extends Emitter<PageEvents> {
   pasteAndMatchStyle(): void;
   selectAll(): void;
   copyImageAt(x: number, y: number): void;
-  downloadURL(url: string): void;
+  /** Asks where to save what has another origin. Rejects when that can't be had, or not be written. */
+  downloadURL(url: string): Promise<void>;
 
   /** A page that opens another gets a window object all the same, also when it is denied. */
   setWindowOpenHandler(handler: (request: WindowOpenRequest) => "deny" | "allow"): void;
@@ -444,6 +446,8 @@ export interface ContextMenuDetails extends Point {
   mediaFlags?: MediaFlags;
   isEditable: boolean;
   selectionText: string;
+  /** The menu's key has asked for it, and no right click. */
+  isByKey: boolean;
 }
 
 export interface MediaFlags {
@@ -611,6 +615,8 @@ export interface KeyPress {
   control: boolean;
   alt: boolean;
   shift: boolean;
+  /** False when a frame in the page has the keyboard. */
+  isMainFrame: boolean;
 }
 
 export interface KeyDecision {
@@ -626,12 +632,14 @@ export interface Menus {
   setApplicationMenu(items: MenuItem[]): void;
 }
 
-/** Drawn above all views of the window. */
+/** Drawn above all views of the window, and light or dark like the window's own page. */
 export interface PopupMenu {
   items: MenuItem[];
   window: Window;
   x?: number;
   y?: number;
+  /** Begins on the first item, which no pointer would choose. */
+  isByKey?: boolean;
   /** May come before the `click` of the chosen item. */
   onClose?(): void;
 }

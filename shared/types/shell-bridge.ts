@@ -46,10 +46,12 @@ export interface ShellBridge extends ShellShortcuts {
   /** Absent in the page that draws the panels. */
   overlay?: OverlayBridge;
   menu?: MenuCommands & {
+    /** In whichever page of the window has the keyboard. */
+    selectAll?(): Promise<void>;
     /** Answers the id of the chosen item; null when the menu closes without a choice. */
     showContextMenu?(
       items: NativeMenuItemSpec[],
-      point: { x: number; y: number },
+      point: Omit<MenuRequest, "items">,
     ): Promise<string | null>;
     setLoggedIn?(isLoggedIn: boolean): void;
     setContextMenuLabels?(labels: Record<string, string>): void;
@@ -127,6 +129,15 @@ export interface ManagedViewEntry {
   url: string;
   width: number;
   height: number;
+}
+
+export interface MenuRequest {
+  items: NativeMenuItemSpec[];
+  /** In the page; at the pointer unless given. */
+  x?: number;
+  y?: number;
+  /** Begins on the first item. */
+  isByKey?: boolean;
 }
 
 /** What the user chooses in the application menu, for the page to carry out. */

@@ -4,6 +4,7 @@ import type { ShellBridge } from "#shared/types/shell-bridge.ts";
 import { createBrowserApi } from "./browser-api.ts";
 import { subscribe } from "./calls.ts";
 import { installEditableFocusTracker } from "./editable-focus.ts";
+import { createMenuApi, createShortcutApi } from "./menu-api.ts";
 import { createOpenFromOSSubscription } from "./open-from-os.ts";
 import { createQuitApi } from "./quit-api.ts";
 import { createSystemApi } from "./system-api.ts";
@@ -33,9 +34,11 @@ export function installBridge({ transport, expose, pathForFile }: BridgeScope, f
     windowAppearance: initial.appearance,
     ...createWindowApi(transport, initial),
     ...createSystemApi(transport, pathForFile),
+    ...createShortcutApi(transport),
     browser: createBrowserApi(transport),
     quit: createQuitApi(transport),
     ...createViewApis(transport),
+    menu: createMenuApi(transport),
     onOpenFromOS,
   } satisfies ShellBridge);
   expose("tovaneComputer", {

@@ -1,4 +1,5 @@
 import { registerMountRoutes } from "../local-files/mount-protocol.ts";
+import { registerMenuRoutes } from "../menus/menu-routes.ts";
 import type { Shell } from "../shell.ts";
 import * as later from "../start/later-steps.ts";
 import { registerBrowserRoutes } from "./browser-routes.ts";
@@ -10,7 +11,7 @@ import { registerWindowRoutes } from "./window-routes.ts";
 
 /** Registers the families of channels that concern a window, for those there are and all to come. */
 export function registerRoutes(shell: Shell) {
-  later.registerMenuLabelsIpc(shell);
+  registerMenuRoutes(shell);
   registerBrowserRoutes(shell);
   later.registerDownloadAndPolicyRoutes(shell);
   later.registerExtensionRoutes(shell);

@@ -8,9 +8,6 @@ function nothingYet(_shell: Shell) {}
 export const registerOnePasswordNudgeIpc = nothingYet;
 export const registerUpdateIpc = nothingYet;
 export const registerBrowserWebAuthnIpc = nothingYet;
-export const setUpDock = nothingYet;
-export const createMenu = nothingYet;
-export const registerMenuLabelsIpc = nothingYet;
 export const registerDownloadAndPolicyRoutes = nothingYet;
 export const registerExtensionRoutes = nothingYet;
 export const registerExtensionUiRoutes = nothingYet;

@@ -5,6 +5,9 @@ import { registerAppIdentityIpc } from "../ipc/app-identity.ts";
 import { registerRoutes } from "../ipc/register-routes.ts";
 import { registerLocalMediaProtocol } from "../local-files/local-media-protocol.ts";
 import { registerMountProtocol } from "../local-files/mount-protocol.ts";
+import { createMenu } from "../menus/application-menu.ts";
+import { registerPageKeys } from "../menus/page-keys.ts";
+import { offerPageMenus } from "../menus/page-menu.ts";
 import type { Shell } from "../shell.ts";
 import { DESKTOP_SHELL_SCHEME } from "../windows/loading/shell-page-url.ts";
 import * as later from "./later-steps.ts";
@@ -33,8 +36,10 @@ export async function runReadyPhase(shell: Shell) {
   }
   registerLocalMediaProtocol(shell);
   registerMountProtocol(shell);
-  later.setUpDock(shell);
-  later.createMenu(shell);
+  shell.dock.setUp();
+  createMenu(shell);
+  registerPageKeys(shell);
+  offerPageMenus(shell);
   registerRoutes(shell);
   later.startDebugServer(shell);
   registerAccountsIpc(shell);

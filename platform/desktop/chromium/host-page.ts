@@ -43,7 +43,8 @@ export interface HostPage {
   setMuted(id: number, isMuted: boolean): void;
   clearData(id: number): Promise<void>;
   answerPermission(request: number, isAllowed: boolean): void;
-  setBackground(color: string): void;
+  /** What the host page draws itself is light or dark by the scheme. */
+  setBackground(color: string, scheme: string): void;
   setBar(title: string | null): void;
 }
 
@@ -167,8 +168,10 @@ export function runHostPage() {
       if (isAllowed) asked?.allow();
       else asked?.deny();
     },
-    setBackground(color) {
+    setBackground(color, scheme) {
       document.body.style.background = color;
+      // A scheme of the host page's own would put a ground behind views that let the page shine through.
+      document.body.style.setProperty("--page-scheme", scheme);
       document.querySelector("meta[name=theme-color]")?.setAttribute("content", color);
     },
     setBar(title) {

@@ -38,6 +38,7 @@ export function runKeyAgent(...agent: KeyAgent) {
       control: event.ctrlKey,
       alt: event.altKey,
       shift: event.shiftKey,
+      isMainFrame: window.top === window,
     };
     const decision = decide(key, state);
     const chord = chordOf(key);

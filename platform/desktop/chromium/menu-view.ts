@@ -18,22 +18,25 @@ export interface DrawnMenu {
   items: DrawnItem[];
   x: number;
   y: number;
+  isByKey?: boolean;
   /** The page that has the keyboard again afterwards. */
   pageId: number;
 }
 
 const style = `
-  .menu { position: fixed; z-index: 2147483647; inset: 0; outline: 0; color-scheme: light dark }
+  .menu { position: fixed; z-index: 2147483647; inset: 0; outline: 0;
+    color-scheme: var(--page-scheme, light dark) }
   .menu [role=menu] { position: absolute; box-sizing: border-box; max-height: 100vh; overflow: auto;
     min-width: 160px; max-width: 360px; padding: 4px; border-radius: 8px;
     font: 13px/20px system-ui, sans-serif; color: light-dark(#222, #eee);
     background: light-dark(#fff, #2a2a2a); border: 1px solid light-dark(#0002, #fff2);
     box-shadow: 0 6px 20px #0003 }
-  .menu button { display: flex; gap: 8px; width: 100%; padding: 3px 10px 3px 6px; border: 0;
+  .menu button { display: flex; gap: 8px; width: 100%; padding: 3px 10px; border: 0;
     border-radius: 5px; outline: 0; font: inherit; color: inherit; background: none; text-align: start }
   .menu button:focus { color: #fff; background: #3b6fd8 }
   .menu button[aria-disabled=true] { opacity: .45 }
   .menu .mark { flex: none; width: 12px }
+  .menu [role=menu]:not(:has([aria-checked])) .mark { display: none }
   .menu .label { flex: 1; min-width: 0 }
   .menu .label > * { display: block; overflow: hidden; white-space: nowrap; text-overflow: ellipsis }
   .menu .sublabel, .menu .keys { opacity: .6; font-size: 12px }
@@ -92,7 +95,8 @@ function openMenu(menu: DrawnMenu, style: string): Promise<number | null> {
         setTimeout(() => this.takeKeys(triesLeft - 1), 10);
         return;
       }
-      this.layer.focus();
+      const [first] = menu.isByKey ? this.buttonsAt(0) : [];
+      (first ?? this.layer).focus();
       window.addEventListener("blur", this.cancel);
     }
 

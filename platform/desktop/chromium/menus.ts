@@ -7,7 +7,7 @@ import type { ChromiumWindow } from "./window.ts";
 export class ChromiumMenus implements Menus {
   constructor(private readonly host: ChromiumHost) {}
 
-  async popup({ items, window, x, y, onClose }: PopupMenu) {
+  async popup({ items, window, x, y, isByKey, onClose }: PopupMenu) {
     const choices: MenuItem[] = [];
     const place = window as ChromiumWindow;
     const page = this.host.focus.pageOf(place) ?? place.page;
@@ -17,6 +17,7 @@ export class ChromiumMenus implements Menus {
       items: drawItems(items, choices),
       x: x ?? pointer.x - content.x,
       y: y ?? pointer.y - content.y,
+      isByKey,
       pageId: page.id,
     });
     const chosen = await place.link.evaluate(script).catch(() => null);

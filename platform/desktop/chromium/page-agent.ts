@@ -5,7 +5,7 @@ export type PageReport =
   | { type: "document"; status: number }
   | { type: "title"; title: string }
   | { type: "theme-color"; color: string | null }
-  | { type: "background"; color: string }
+  | { type: "background"; color: string; scheme: string }
   | { type: "focus" }
   /** The place is one on the screen. */
   | { type: "mouse-down"; x: number; y: number }
@@ -72,6 +72,7 @@ export function runPageAgent() {
       mediaType: types[media?.tagName as keyof typeof types] ?? "none",
       isEditable: !!field || path.some((element) => (element as HTMLElement).isContentEditable),
       selectionText: selectedInField || String(getSelection() ?? ""),
+      isByKey: event.button < 0,
     };
     if (media instanceof HTMLMediaElement) {
       details.mediaFlags = {
@@ -114,14 +115,18 @@ export function runPageAgent() {
 
   // Chromium draws a border around the page, which would keep the colour of another theme.
   let background = "";
+  let scheme = "";
   const readBackground = () => {
-    const colors = [document.documentElement, document.body].map(
-      (element) => element && getComputedStyle(element).backgroundColor,
+    const [root, body] = [document.documentElement, document.body].map(
+      (element) => element && getComputedStyle(element),
     );
+    const colors = [root?.backgroundColor, body?.backgroundColor];
     const shown = colors.find((color) => color && !/^rgba.*, 0\)$/.test(color));
-    if (!shown || shown === background) return;
+    const shownScheme = root?.colorScheme ?? "";
+    if (!shown || (shown === background && shownScheme === scheme)) return;
     background = shown;
-    report({ type: "background", color: shown });
+    scheme = shownScheme;
+    report({ type: "background", color: shown, scheme });
   };
   // Before the page's own callbacks of its first frame, of which one may have the window shown.
   requestAnimationFrame(() => {

@@ -12,7 +12,8 @@ export interface DialogEvent extends Event {
 export function installPageDialogs() {
   const style = `
     dialog.ask { box-sizing: border-box; width: 400px; margin-top: 60px; padding: 16px; border: 0;
-      border-radius: 10px; font: 13px/20px system-ui, sans-serif; color-scheme: light dark;
+      border-radius: 10px; font: 13px/20px system-ui, sans-serif; 
+      color-scheme: var(--page-scheme, light dark);
       color: light-dark(#222, #eee); background: light-dark(#fff, #2a2a2a);
       box-shadow: 0 8px 30px #0006 }
     .ask p { max-height: 300px; margin: 0 0 12px; overflow: auto; white-space: pre-wrap;

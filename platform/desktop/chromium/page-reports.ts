@@ -56,7 +56,7 @@ export class PageReports {
         page.fire("theme-color", report.color);
         break;
       case "background":
-        page.place.window.matchPage(page, report.color);
+        page.place.window.matchPage(page, report);
         break;
       case "focus":
         this.focusedFrame = frame;

@@ -33,6 +33,8 @@ export class ChromiumWindow implements Window {
   private readonly state: WindowState;
   private title: string;
   private background: string;
+  /** That of its page, which no system's setting changes. */
+  private scheme = "light dark";
   private isGone = false;
   private dragStart = { x: 0, y: 0, bounds: { x: 0, y: 0, width: 0, height: 0 } };
   /** Before the window was maximised. */
@@ -222,10 +224,11 @@ export class ChromiumWindow implements Window {
   }
 
   /** The border and a page that loads anew have the colour of what was there before. */
-  matchPage(page: ChromiumPage, color: string) {
-    if (page !== this.page || color === this.background) return;
+  matchPage(page: ChromiumPage, { color, scheme }: { color: string; scheme: string }) {
+    if (page !== this.page || (color === this.background && scheme === this.scheme)) return;
     this.background = color;
-    this.link.call("setBackground", color);
+    this.scheme = /^(light|dark)$/.test(scheme) ? scheme : "light dark";
+    this.link.call("setBackground", color, this.scheme);
     this.#do((window) => window.setBackground(color));
     this.layout.change();
   }
@@ -291,7 +294,7 @@ export class ChromiumWindow implements Window {
   }
 
   #drawFrame() {
-    this.link.call("setBackground", this.background);
+    this.link.call("setBackground", this.background, this.scheme);
     if (this.options.frame) this.link.call("setBar", this.title);
   }
 

@@ -125,7 +125,7 @@ class MemoryDock extends Noted implements Dock {
 
   setIcon() {}
 
-  show() {
+  async show() {
     this.isShown = true;
   }
 

@@ -17,6 +17,7 @@ import {
   isEditableTarget,
   isNativeMenuAvailable,
   type MenuPoint,
+  menuPointOf,
   showNativeMenu,
 } from "./native-menu.ts";
 
@@ -63,7 +64,9 @@ export function DropdownMenuTrigger({
   const openBelow = (event: MouseEvent<HTMLElement>) => {
     if (event.defaultPrevented) return;
     const { x, y, width, height } = roundedRect(event.currentTarget);
-    const point = { x: align === "end" ? x + width : x, y: y + height };
+    // A key presses the button without a click of the pointer.
+    const isByKey = event.detail === 0;
+    const point = { x: align === "end" ? x + width : x, y: y + height, isByKey };
     void chooseNatively(items, point, { onSelect, onOpenChange });
   };
   return <Slot.Root onClick={openBelow}>{child}</Slot.Root>;
@@ -93,7 +96,7 @@ export function ContextMenuTrigger({
     if (event.defaultPrevented || isEditableTarget(event.target)) return;
     event.preventDefault();
     event.stopPropagation();
-    const point = { x: event.clientX, y: event.clientY };
+    const point = menuPointOf(event.nativeEvent);
     // The system's menu stops the page at once, so the event has to be over.
     setTimeout(() => void chooseNatively(items, point, { onSelect, onOpenChange }), 0);
   };

@@ -21,9 +21,9 @@ export function isNativeMenuAvailable(): boolean {
 /** Answers the id of the chosen item; null when none was chosen. */
 export async function showNativeMenu(
   items: readonly NativeMenuItem[],
-  { x, y }: MenuPoint,
+  point: MenuPoint,
 ): Promise<string | null> {
-  const chosen = await window.tovane?.menu?.showContextMenu?.(toNativeMenuItems(items), { x, y });
+  const chosen = await window.tovane?.menu?.showContextMenu?.(toNativeMenuItems(items), point);
   return chosen ?? null;
 }
 

@@ -1,0 +1,35 @@
+import type { BridgeTransport } from "#platform/desktop/contract.ts";
+import type { ShellBridge } from "#shared/types/shell-bridge.ts";
+import type { ShellShortcuts } from "#shared/types/shell-shortcuts.ts";
+import { request, subscribe, subscribeSignal } from "./calls.ts";
+
+export function createMenuApi(transport: BridgeTransport): Required<ShellBridge>["menu"] {
+  const signal = (channel: string) => (listener: () => void) =>
+    subscribeSignal(transport, channel, listener);
+  return {
+    onNewTab: signal("menu:newTab"),
+    onNewIncognitoTab: signal("menu:newIncognitoTab"),
+    onCloseTab: signal("menu:closeTab"),
+    onReopenTab: signal("menu:reopenTab"),
+    onPrevTab: signal("menu:prevTab"),
+    onNextTab: signal("menu:nextTab"),
+    onToggleBookmark: signal("menu:toggleBookmark"),
+    onToggleBookmarksBar: signal("menu:toggleBookmarksBar"),
+    onImportBrowserData: signal("menu:importBrowserData"),
+    selectAll: () => request(transport, "menu:selectAll"),
+    showContextMenu: (items, point) =>
+      request(transport, "menu:showContextMenu", { items, ...point }),
+    setContextMenuLabels: (labels) => transport.message("menu:setContextMenuLabels", labels),
+    setLoggedIn: (isLoggedIn) => transport.message("menu:setLoggedIn", isLoggedIn),
+  };
+}
+
+/** The keys that frames of the page hand on. Those of its own document it hears itself. */
+export function createShortcutApi(
+  transport: BridgeTransport,
+): Pick<ShellShortcuts, "syncShortcutKeys" | "onShortcutForward"> {
+  return {
+    syncShortcutKeys: (keys) => transport.message("shortcut:sync-keys", keys),
+    onShortcutForward: (listener) => subscribe(transport, "shortcut:forward", listener),
+  };
+}

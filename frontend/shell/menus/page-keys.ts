@@ -1,0 +1,62 @@
+import type { KeyRule } from "#platform/desktop/contract.ts";
+import { listOf } from "#shared/json.ts";
+import type { ForwardedShortcut } from "#shared/types/shell-shortcuts.ts";
+import type { Shell } from "../shell.ts";
+import { toggleDevTools } from "./application-menu.ts";
+
+/** Decides about the keys that are for the program, whatever page has the keyboard. */
+export function registerPageKeys(shell: Shell) {
+  const { calls, host, environment, registry } = shell;
+  const { keys } = host;
+  keys.setState({ isProd: environment.tovaneEnv === "prod" });
+  keys.setRule(decideKey);
+
+  keys.on((page, key, { action }) => {
+    if (action === "devtools") toggleDevTools(shell);
+    if (action !== "forward") return;
+    const { isMainFrame, ...pressed } = key;
+    const shortcut: ForwardedShortcut = {
+      ...pressed,
+      isEditable: false,
+      sourceSurface: "shell-iframe",
+      browserTabId: null,
+    };
+    registry.fromWebContents(page)?.window.page.send("shortcut:forward", shortcut);
+  });
+
+  calls.on("shortcut:sync-keys", ({ sender }, chords) => {
+    // No others are taken from a frame, and without a change no page needs a new rule.
+    const withCommand = listOf(chords).filter((chord) =>
+      /^(ctrl|meta)\+(?!alt)/.test(String(chord)),
+    );
+    keys.setPageState(sender, { chords: withCommand.sort() });
+  });
+}
+
+/** It runs in the pages, from its text alone. */
+const decideKey: KeyRule = (press, { isProd, chords }) => {
+  const { type, key, code, meta, control, alt, shift, isMainFrame } = press;
+  const pass = { prevent: false };
+  if (type === "keyUp") return pass;
+
+  const hasCommand = meta || control;
+  if (hasCommand && shift && !alt && (code === "Backquote" || key === "`" || key === "~")) {
+    return { prevent: true, action: "devtools" };
+  }
+  const held = [meta && "meta+", control && "ctrl+", alt && "alt+", shift && "shift+"];
+  const modifiers = held.filter(Boolean).join("");
+  const isForDevTools =
+    key === "F12" ||
+    code === "F12" ||
+    (code === "KeyI" && /^(meta\+alt|meta\+shift|ctrl\+shift)\+$/.test(modifiers));
+  if (isProd && isForDevTools) return { prevent: true };
+
+  if (isMainFrame || !hasCommand || alt) return pass;
+  // What a document does itself: editing, and saving what was typed there.
+  if (!shift && /^([acvxzs]|backspace|delete|arrowleft|arrowright)$/i.test(key)) return pass;
+  const signs: Record<string, string> = { "{": "[", "}": "]", "?": "/", " ": "space" };
+  const placed = key > "\x7f" ? /^Key([A-Z])$/.exec(code)?.[1] : undefined;
+  const chord = modifiers + (signs[key] ?? placed ?? key).toLowerCase();
+  const isForProgram = Array.isArray(chords) && chords.includes(chord);
+  return isForProgram ? { prevent: true, action: "forward" } : pass;
+};

@@ -1,0 +1,72 @@
+import type { ContextMenuDetails, MenuItem, WebContents } from "#platform/desktop/contract.ts";
+import { toError } from "#shared/to-error.ts";
+import type { Shell } from "../shell.ts";
+import type { MenuLabel } from "./menu-labels.ts";
+
+const separator: MenuItem = { type: "separator" };
+
+const editRoles = [
+  ["undo", "redo"],
+  ["cut", "copy", "paste", "pasteAndMatchStyle", "selectAll"],
+] as const;
+
+/** Offers what users expect of a right click, wherever the page has no menu of its own. */
+export function offerPageMenus(shell: Shell) {
+  const { host, registry } = shell;
+  registry.onCreated(({ shellWindow: { window } }) => {
+    window.page.on("context-menu", async (details) => {
+      const groups = await groupsFor(shell, window.page, details);
+      if (groups.length === 0 || window.isDestroyed()) return;
+      const items = groups.flatMap((group) => [separator, ...group]).slice(1);
+      const { x, y, isByKey } = details;
+      host.menus.popup({ items, window, x: Math.round(x), y: Math.round(y), isByKey });
+    });
+  });
+}
+
+async function groupsFor(
+  { host, menuLabels }: Shell,
+  page: WebContents,
+  details: ContextMenuDetails,
+): Promise<MenuItem[][]> {
+  const { linkURL, mediaType, srcURL, isEditable, selectionText } = details;
+  const entry = (name: MenuLabel, click: () => void): MenuItem => ({
+    label: menuLabels.of(name),
+    click,
+  });
+  const edit = (role: MenuLabel): MenuItem => ({ role, label: menuLabels.of(role) });
+
+  const groups: MenuItem[][] = [];
+  if (linkURL) {
+    const name = /^mailto:/i.test(linkURL) ? "copyEmailAddress" : "copyLinkAddress";
+    groups.push([entry(name, () => host.system.writeClipboard(linkURL))]);
+  }
+  if (mediaType === "image" && srcURL) {
+    const { x, y } = details;
+    const address = (await sourceOfImageAt(page, x, y)) || srcURL;
+    // Nobody else could open one that only this page knows.
+    const hasAddress = !address.startsWith("blob:");
+    groups.push([
+      entry("copyImage", () => page.copyImageAt(x, y)),
+      ...(hasAddress ? [entry("copyImageAddress", () => host.system.writeClipboard(address))] : []),
+      entry("saveImageAs", () => {
+        page.downloadURL(address).catch((error) => {
+          const title = menuLabels.of("saveImageAs");
+          host.system.notify({ title, body: toError(error).message });
+        });
+      }),
+    ]);
+  }
+  if (isEditable) groups.push(...editRoles.map((roles) => roles.map(edit)));
+  else if (selectionText) groups.push([edit("copy"), edit("selectAll")]);
+  return groups;
+}
+
+/** The page shows some pictures from its memory, and names where they come from. */
+async function sourceOfImageAt(page: WebContents, x: number, y: number): Promise<string> {
+  const point = `${Math.round(x)}, ${Math.round(y)}`;
+  const code = `document.elementsFromPoint(${point})
+    .find((element) => element.matches("img[data-image-source-url]"))?.dataset.imageSourceUrl`;
+  const found = await page.executeJavaScript(code).catch(() => "");
+  return typeof found === "string" ? found : "";
+}
