@@ -8,6 +8,33 @@ interface Message {
   params?: { targetInfo?: { targetId: string; type: string; url: string } };
 }
 
+interface Target {
+  type: string;
+  webSocketDebuggerUrl: string;
+}
+
+/** Chooses an entry of a menu that the program draws above its pages. False while there is none. */
+export async function chooseInHostPages(port: string, entry: string): Promise<boolean> {
+  const targets: Target[] = await (await fetch(`http://127.0.0.1:${port}/json/list`)).json();
+  const choose = (label: string) => {
+    const items = document.querySelectorAll<HTMLElement>(".menu [role^=menuitem]");
+    const item = Array.from(items).find((one) => one.querySelector(".label")?.textContent === label);
+    item?.click();
+    return item !== undefined;
+  };
+  const expression = `(${choose})(${JSON.stringify(entry)})`;
+  for (const { type, webSocketDebuggerUrl } of targets) {
+    if (type !== "app") continue;
+    const socket = new WebSocket(webSocketDebuggerUrl);
+    await once(socket, "open");
+    socket.send(JSON.stringify({ id: 1, method: "Runtime.evaluate", params: { expression } }));
+    const [answer] = await once(socket, "message");
+    socket.close();
+    if (JSON.parse(String(answer)).result.result.value) return true;
+  }
+  return false;
+}
+
 /** Far above the numbers that the driver gives its own messages. */
 let lastId = 1e9;
 

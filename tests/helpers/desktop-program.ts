@@ -13,7 +13,7 @@ import { findBrowser } from "#shared/device/chromium/browser-process.ts";
 import { authFilePath, writeStore } from "#shared/local-auth/auth-file.ts";
 import { emptyStore, upsertIdentity } from "#shared/local-auth/local-auth.ts";
 import { quickScripts } from "./chromium.ts";
-import { connectToDesktopPages } from "./desktop-pages.ts";
+import { chooseInHostPages, connectToDesktopPages } from "./desktop-pages.ts";
 import { patienceMs } from "./patience.ts";
 
 /** A machine of a test's own, on which the built desktop program runs without a display. */
@@ -126,6 +126,14 @@ export class DesktopProgram {
       await this.connect();
       return this.pages.length === count ? this.pages : null;
     });
+  }
+
+  /** Waits for a menu that the program draws above a page, and chooses from it. */
+  async chooseFromMenu(entry: string) {
+    const [port = ""] = this.linesOf(this.portFile);
+    await this.until(`a menu with "${entry}"`, async () =>
+      (await chooseInHostPages(port, entry)) ? true : null,
+    );
   }
 
   /** The pages that were handed out end with it; a crashed one is only found again after this. */

@@ -35,7 +35,7 @@ journey(
     await row(program, "first.txt").waitFor();
 
     await row(program, "Plans").click({ button: "right" });
-    await program.getByRole("menuitem", { name: "Reveal in Finder" }).click();
+    await desktop.chooseFromMenu("Reveal in Finder");
     await expect.poll(() => desktop.openedOutside).toEqual([folder]);
 
     await signIn(browser, { email });

@@ -55,7 +55,7 @@ journey(
     const shell = page.locator(".xterm-helper-textarea:focus");
     await shell.waitFor();
     await page.locator(".xterm-screen").click({ button: "right" });
-    await page.getByRole("menuitem", { name: "Find" }).click();
+    await desktop.chooseFromMenu("Find");
     await page.getByPlaceholder("Find").press("Escape");
     await shell.waitFor();
     await page.getByRole("textbox", { name: "Message" }).click();
