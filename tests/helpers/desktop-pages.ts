@@ -18,7 +18,9 @@ export async function chooseInHostPages(port: string, entry: string): Promise<bo
   const targets: Target[] = await (await fetch(`http://127.0.0.1:${port}/json/list`)).json();
   const choose = (label: string) => {
     const items = document.querySelectorAll<HTMLElement>(".menu [role^=menuitem]");
-    const item = Array.from(items).find((one) => one.querySelector(".label")?.textContent === label);
+    const item = Array.from(items).find(
+      (one) => one.querySelector(".label")?.textContent === label,
+    );
     item?.click();
     return item !== undefined;
   };

@@ -23,7 +23,7 @@ export function createMenu(shell: Shell) {
 }
 
 function applicationEntries(shell: Shell): MenuItem {
-  const { host, environment, signedInPages } = shell;
+  const { host, environment, signedInPages, quitConfirmation } = shell;
   const { appName, platform } = environment;
   // Asking the system takes a while, and Linux shows no menu bar.
   const mayBecomeDefault = platform !== "linux" && !host.app.isDefaultProtocolClient("http");
@@ -49,7 +49,11 @@ function applicationEntries(shell: Shell): MenuItem {
       role("hideOthers"),
       role("unhide"),
       separator,
-      { label: `Quit ${appName}`, accelerator: "CmdOrCtrl+Q", click: () => host.app.quit() },
+      {
+        label: `Quit ${appName}`,
+        accelerator: "CmdOrCtrl+Q",
+        click: () => quitConfirmation.confirmQuit(),
+      },
     ],
   };
 }

@@ -62,6 +62,10 @@ test("an entry of the menu acts in the window that has the keyboard", async () =
   expect(heard).toEqual(["second"]);
   expect(host.calls.find(({ name }) => name === "selectAll")?.target).toBe(second.window.page);
   expect([first, second].map(({ window }) => window.isFullScreen())).toEqual([false, true]);
+  second.tovane.quit.onShow(() => heard.push("asked to quit"));
+  choose(`Quit ${shell.environment.appName}`);
+  await settle();
+  expect(heard).toEqual(["second", "asked to quit"]);
   choose("Close Window");
   expect(shell.registry.getAll()).toEqual([first.shellWindow]);
 
