@@ -183,6 +183,11 @@ function openMenu(menu: DrawnMenu, style: string): Promise<number | null> {
         End: buttons.at(-1),
         ArrowLeft: this.open[level]?.opener,
       }[key];
+      // A letter leads to the next item that begins with it.
+      const following = [...buttons.slice(index + 1), ...buttons.slice(0, index + 1)];
+      const isNamed = (button: HTMLElement) =>
+        button.querySelector(".label")?.textContent?.toLowerCase().startsWith(key.toLowerCase());
+      if (key.length === 1 && key !== " ") following.find(isNamed)?.focus();
       if (key === "ArrowRight" && focused.ariaHasPopup === "true") focused.click();
       if (key === "ArrowLeft" && next) this.closeFrom(level);
       next?.focus();

@@ -58,11 +58,11 @@ journey("opens what a link names, and no script", async ({ gallery, context, exp
   await opened.waitForURL("https://example.com/");
   await opened.close();
   await own.click({ button: "right" });
-  await gallery.getByRole("menuitem", { name: "Copy address" }).waitFor();
+  await gallery.getByRole("menuitem", { name: "Copy link address" }).waitFor();
   expect(await gallery.getByRole("menuitem").allTextContents()).toEqual([
     "Open",
     "Open in background",
-    "Copy address",
+    "Copy link address",
   ]);
   await gallery.keyboard.press("Escape");
 

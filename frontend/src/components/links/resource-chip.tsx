@@ -6,14 +6,10 @@ import {
   type LinkChipView,
   linkChipViewFor,
 } from "#shared/runtime/conversation/links/link-chip-view.ts";
+import type { NativeMenuItem } from "#shared/types/menu.ts";
 import { canRunAsScript } from "#shared/url/link-checks.ts";
 import { runtime } from "../../runtime.ts";
-import {
-  BrowserContextMenu,
-  BrowserContextMenuContent,
-  BrowserContextMenuTrigger,
-} from "../menu/browser-context-menu.tsx";
-import { BrowserMenuItem } from "../menu/menu-elements.tsx";
+import { ContextMenuTrigger } from "../menu/native-menu-triggers.tsx";
 import { textIn } from "../text-in.ts";
 import { followLink } from "./follow-link.ts";
 import { ChipDisplayMode, useMessageLinkFor, useOpener } from "./link-context.ts";
@@ -81,25 +77,23 @@ function PlainLink({ href, ...rest }: HTMLAttributes<HTMLElement> & { href: stri
   const follow = (event: MouseEvent) => followLink(event, href, open);
   // A browser would take the path for one of this page.
   const followInBackground = (event: MouseEvent) => event.button === 1 && follow(event);
+  const items: NativeMenuItem[] = [
+    { type: "item", id: "open", label: t`Open` },
+    { type: "item", id: "background", label: t`Open in background` },
+    { type: "item", id: "copy", label: t`Copy link address` },
+  ];
+  const choose = (id: string) => {
+    if (id === "copy") runtime.copyToClipboard(href);
+    else open(href, { activate: id === "open" });
+  };
   return (
-    <BrowserContextMenu>
-      <BrowserContextMenuTrigger>
-        <Anchor
-          {...rest}
-          href={href}
-          onClick={follow}
-          onAuxClick={isFilePath(href) ? followInBackground : undefined}
-        />
-      </BrowserContextMenuTrigger>
-      <BrowserContextMenuContent>
-        <BrowserMenuItem onSelect={() => open(href)}>{t`Open`}</BrowserMenuItem>
-        <BrowserMenuItem onSelect={() => open(href, { activate: false })}>
-          {t`Open in background`}
-        </BrowserMenuItem>
-        <BrowserMenuItem onSelect={() => runtime.copyToClipboard(href)}>
-          {t`Copy address`}
-        </BrowserMenuItem>
-      </BrowserContextMenuContent>
-    </BrowserContextMenu>
+    <ContextMenuTrigger items={items} onSelect={choose}>
+      <Anchor
+        {...rest}
+        href={href}
+        onClick={follow}
+        onAuxClick={isFilePath(href) ? followInBackground : undefined}
+      />
+    </ContextMenuTrigger>
   );
 }
