@@ -21,8 +21,9 @@ import { AppFrameUnderlay } from "./views/app-frame-underlay.ts";
 import type { PageServer } from "./windows/loading/page-server.ts";
 import { ShellEventLog } from "./windows/loading/shell-event-log.ts";
 import { QuitConfirmation } from "./windows/quit-confirmation.ts";
-import type { ShellWindow } from "./windows/shell-window.ts";
+import type { ShellWindow, ShellWindowOptions } from "./windows/shell-window.ts";
 import { WindowRegistry } from "./windows/window-registry.ts";
+import { WindowSessions } from "./windows/window-sessions.ts";
 
 /** What there is once in the program. Every part of the shell gets it, and keeps no state in its module. */
 export class Shell {
@@ -31,6 +32,7 @@ export class Shell {
   readonly links: IncomingLinks;
   readonly registry: WindowRegistry;
   readonly calls: PageCalls;
+  readonly windowSessions = new WindowSessions(this);
   readonly quitConfirmation = new QuitConfirmation(this);
   readonly initialTabs = new InitialTabs();
   readonly viewSuspensions: ViewSuspensions;
@@ -79,8 +81,8 @@ export class Shell {
   }
 
   /** Opens a window with the options that were fixed at the start. */
-  openWindow(id?: string): ShellWindow {
+  openWindow(options: Partial<ShellWindowOptions> = {}): ShellWindow {
     const { tovaneEnv, debugAppInstanceName } = this.environment;
-    return this.registry.create({ tovaneEnv, debugAppInstanceName, id });
+    return this.registry.create({ tovaneEnv, debugAppInstanceName, ...options });
   }
 }

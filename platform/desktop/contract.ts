@@ -170,6 +170,8 @@ export interface WindowOptions {
   /** Draws a bar with the title and a close button above the page. */
   frame?: boolean;
   page: PageOptions;
+  /** The window costs nothing until then. What is asked of it and its page meanwhile is done later. */
+  opensAfter?: Promise<unknown>;
 
   // Remembered
   resizable?: boolean;

@@ -15,8 +15,10 @@ export function isSameRect(a: Rect, b: Rect): boolean {
   return a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height;
 }
 
-/** Where a new window lies: in the middle, unless its place is given. It is no larger than there is room. */
-export function placeWindow(options: WindowOptions, { workArea }: Display): Rect {
+/** Where a new window lies: in the middle of the first display, unless its place is given. It is no larger than there is room. */
+export function placeWindow(options: WindowOptions, displays: Display[]): Rect {
+  const { x: left = -Infinity, y: top = -Infinity } = options;
+  const { workArea } = displayMatching(displays, { ...options, x: left, y: top });
   const width = Math.min(options.width, workArea.width);
   const height = Math.min(options.height, workArea.height);
   const {

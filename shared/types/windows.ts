@@ -1,6 +1,6 @@
 import type { TabConfig } from "./tab-config.ts";
 
-/** Of the window that each start opens. A page stores its tabs by its window's id, so they return. */
+/** Of the window that a start opens when it knows of no other. A page stores its tabs by its window's id. */
 export const FIRST_WINDOW_ID = "first";
 
 export interface PaneSnapshot {

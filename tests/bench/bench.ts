@@ -48,6 +48,7 @@ import { measurePreviews } from "./previews.ts";
 import { measurePushes } from "./pushes.ts";
 import { measureRemoteChecks } from "./remote-checks.ts";
 import { measureDrawnSegments, measureRows } from "./rows.ts";
+import { measureSavedWindows } from "./saved-windows.ts";
 import { measureScroller } from "./scroller.ts";
 import { measureSending } from "./sending.ts";
 import { measureSettingsPage } from "./settings-page.ts";
@@ -139,6 +140,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "changes-memory": () => measureChangesMemory(service.url),
   "desktop-host": () => measureDesktopHost(),
   "desktop-start": () => measureDesktopStart(service),
+  "saved-windows": () => measureSavedWindows(service),
   terminal: () => measureTerminals(service),
   tests: () => measureTests(),
 };

@@ -62,7 +62,7 @@ export async function measureDesktopStart(service: ServiceProcess): Promise<Figu
 }
 
 /** The service's own pages, of which the document tells when it has been painted. */
-async function serveProbedPage({ url: serviceUrl, data }: ServiceProcess) {
+export async function serveProbedPage({ url: serviceUrl, data }: ServiceProcess) {
   const html = (await (await fetch(serviceUrl)).text()).replace("</body>", `${probe}</body>`);
   const events = new EventEmitter();
   const server = createServer(({ url = "", headers, socket }, response) => {

@@ -10,8 +10,8 @@ import { removeFolder } from "#platform/service/remove-folder.ts";
 import { ask, signInByCode } from "#platform/service/test-requests.ts";
 import { attempt } from "#shared/attempt.ts";
 import { findBrowser } from "#shared/device/chromium/browser-process.ts";
-import { authFilePath, writeStore } from "#shared/local-auth/auth-file.ts";
-import { emptyStore, upsertIdentity } from "#shared/local-auth/local-auth.ts";
+import { authFilePath, readStore, writeStore } from "#shared/local-auth/auth-file.ts";
+import { upsertIdentity } from "#shared/local-auth/local-auth.ts";
 import { quickScripts } from "./chromium.ts";
 import { chooseInHostPages, connectToDesktopPages } from "./desktop-pages.ts";
 import { patienceMs } from "./patience.ts";
@@ -74,8 +74,9 @@ export class DesktopProgram {
     await ask(this.serviceUrl, "POST /dev/spaces", { email, name: "Home" });
     const { user, session } = await signInByCode(this.serviceUrl, email);
     const account = { userId: user.id, email, token: session.token, spaces: user.spaces };
-    const store = upsertIdentity(emptyStore(), { type: "user", addedAt: Date.now(), ...account });
-    writeStore(authFilePath({ home: this.home, env: "local" }), store);
+    const file = authFilePath({ home: this.home, env: "local" });
+    const added = { type: "user" as const, addedAt: Date.now(), ...account };
+    writeStore(file, upsertIdentity(readStore(file), added));
     return email;
   }
 

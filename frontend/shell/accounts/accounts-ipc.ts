@@ -46,9 +46,10 @@ export function registerAccountsIpc(shell: Shell) {
     accounts.updateComputerSpacesCache(cache),
   );
 
-  calls.registerWindowIpc<AccountsCall>("accounts:attachUserToWindow", ({ id }, _, call) =>
-    accounts.attachUserToWindow(id, call?.userId),
-  );
+  calls.registerWindowIpc<AccountsCall>("accounts:attachUserToWindow", ({ id }, _, call) => {
+    accounts.attachUserToWindow(id, call?.userId);
+    shell.windowSessions.scheduleSave();
+  });
   calls.registerWindowIpc("accounts:getUserForWindow", ({ id }) => accounts.getUserForWindow(id));
 
   registry.onCreated(({ shellWindow: { id, window }, options }) => {

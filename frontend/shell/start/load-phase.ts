@@ -9,6 +9,7 @@ import { findLaunchUrl, userDataFolder } from "./environment.ts";
 import { ExtensionRuntime, extensionLogger } from "./extension-runtime.ts";
 import { registerOnePasswordNudgeIpc, registerUpdateIpc } from "./later-steps.ts";
 import { logEndedProcesses } from "./process-logs.ts";
+import { followProgramEnd } from "./program-end.ts";
 import { PRIVILEGED_SCHEMES } from "./schemes.ts";
 
 /**
@@ -45,7 +46,7 @@ export async function runLoadPhase(shell: Shell): Promise<boolean> {
   logEndedProcesses(app, environment);
   registerOnePasswordNudgeIpc(shell);
   registerUpdateIpc(shell);
-  app.on("window-all-closed", () => app.quit());
+  followProgramEnd(shell);
   registerWindowIndependentIpc(shell);
   return true;
 }

@@ -1,5 +1,4 @@
 import { join } from "node:path";
-import { FIRST_WINDOW_ID } from "#shared/types/windows.ts";
 import { registerAccountsIpc } from "../accounts/accounts-ipc.ts";
 import { registerAppIdentityIpc } from "../ipc/app-identity.ts";
 import { registerRoutes } from "../ipc/register-routes.ts";
@@ -47,7 +46,7 @@ export async function runReadyPhase(shell: Shell) {
   registerAppIdentityIpc(shell);
   later.registerCorsSuggestInjector(shell);
 
-  const { window } = shell.openWindow(FIRST_WINDOW_ID);
+  const { window } = shell.windowSessions.openSavedWindows();
   if (!isE2E && !isHeadless && !isComputerMode) later.initAmbientOverlay(shell);
   if (isE2E && !isHeadless) {
     window.showInactive();

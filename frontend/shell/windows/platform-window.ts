@@ -1,17 +1,26 @@
 import { join } from "node:path";
-import type { Rect, Window, WindowOptions } from "#platform/desktop/contract.ts";
+import type { Point, Rect, Window, WindowOptions } from "#platform/desktop/contract.ts";
 import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
 import type { Shell } from "../shell.ts";
 import { getWindowAppearance } from "./window-appearance.ts";
+
+/** How much of the head of a window has to be on a display. */
+const reach = 100;
+const headHeight = 38;
 
 /** Leaves the head of the window behind in sight. */
 const cascadeStep = 32;
 
 /** A window without a title bar, hidden until its page has something to show. */
-export function createPlatformWindow(shell: Shell, bounds: Partial<Rect> = {}): Window {
+export function createPlatformWindow(
+  shell: Shell,
+  bounds: Partial<Rect> = {},
+  opensAfter?: Promise<void>,
+): Window {
   const { host, environment } = shell;
   const { x, y } = bounds;
   const size = { width: bounds.width || 1200, height: bounds.height || 800 };
+  const hasPlace = x !== undefined && y !== undefined;
   const isMac = environment.platform === "darwin";
   const appearance = getWindowAppearance(environment.platform);
   const glass: Partial<WindowOptions> = {
@@ -21,7 +30,7 @@ export function createPlatformWindow(shell: Shell, bounds: Partial<Rect> = {}): 
   };
   const window = host.windows.create({
     ...size,
-    ...(x !== undefined && y !== undefined ? { x, y } : placeAfterNewest(shell, size)),
+    ...(hasPlace ? onDisplay(shell, { x, y, ...size }) : placeAfterNewest(shell, size)),
     minWidth: 800,
     minHeight: 600,
     show: false,
@@ -33,6 +42,7 @@ export function createPlatformWindow(shell: Shell, bounds: Partial<Rect> = {}): 
     icon: host.images.fromPath(
       join(host.app.resourcesPath, "public", `${environment.iconName}.png`),
     ),
+    opensAfter,
     page: { role: "shell", bridge: shell.bridgeScript, spellcheck: true },
   });
   if (appearance.nativeGlassEnabled) window.setVibrancy(appearance.macVibrancy);
@@ -40,6 +50,22 @@ export function createPlatformWindow(shell: Shell, bounds: Partial<Rect> = {}): 
   if (isMac) window.setWindowButtonVisibility(false);
   else window.setMenuBarVisibility(false);
   return window;
+}
+
+/** A display may be gone since the window was there. Its head has to be in reach: that moves it. */
+function onDisplay({ host }: Shell, { x, y, width, height }: Rect): Point {
+  const { workArea: area } = host.screen.displayMatching({ x, y, width, height });
+  const right = area.x + area.width;
+  const bottom = area.y + area.height;
+  const isInReach =
+    Math.min(x + width, right) - Math.max(x, area.x) >= reach &&
+    y >= area.y - headHeight / 2 &&
+    y <= bottom - headHeight;
+  if (isInReach) return { x, y };
+  return {
+    x: Math.max(area.x, Math.min(x, right - width)),
+    y: Math.max(area.y, Math.min(y, bottom - height)),
+  };
 }
 
 /** Without a place of its own a window would cover the last one exactly, and seem not to have opened. */

@@ -28,6 +28,7 @@ test("the page whose close button was pressed asks, and its answer counts", asyn
   expect(asked[0]?.mock.calls).toEqual([[{ windowCount: 2, endingShells: [] }]]);
   host.clock.advance(3000);
   first.tovane.quit.cancel();
+  second.window.focus();
   await confirmQuit();
   expect(timesAsked()).toEqual([1, 1]);
 

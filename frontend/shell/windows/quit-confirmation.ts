@@ -21,6 +21,8 @@ export class QuitConfirmation {
     const window = this.asking ? null : this.pickReadyWindow(preferred);
     if (!window || window.isDestroyed()) return host.app.quit();
     this.asking = window;
+    if (window.isMinimized()) window.restore();
+    window.focus();
     this.stopWaiting = clock.after(unheardMs, () => this.reset());
     // The question goes with its window.
     this.stopFollowing = window.on("closed", () => this.reset());

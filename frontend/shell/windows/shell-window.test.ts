@@ -64,7 +64,7 @@ test("links wait, in order, while the page is dead or an error", async () => {
 test("the registry finds a window by its pages until it closes, and gives no id out twice", async () => {
   const { host, shell, shellWindow, page } = await openWindow();
   const { registry } = shell;
-  const other = shell.openWindow(shellWindow.id);
+  const other = shell.openWindow({ id: shellWindow.id });
   expect(other.id).not.toBe(shellWindow.id);
   const view = host.windows.createView(other.window, { role: "guest" });
   expect(registry.fromWebContents(view.page)).toBeNull();

@@ -23,6 +23,8 @@ export interface ShellWindowOptions {
   /** A page stores its tabs by it. */
   id?: string;
   bounds?: Partial<Rect>;
+  /** The page loads once that window shows its own, and leaves the keyboard to it. */
+  opensAfter?: ShellWindow;
   initialSnapshot?: WindowSnapshot | null;
   currentSpaceId?: string | null;
   debugAppInstanceName?: string;
@@ -49,6 +51,10 @@ export class ShellWindow {
   readonly browserSidePanel = new EmptyViewModule();
   readonly modules: ShellWindowModule[];
 
+  /** Resolves when the window shows its page, or has closed before. */
+  readonly shown: Promise<void>;
+  private tellShown = () => {};
+  private readonly opensAfter: ShellWindow | undefined;
   private readonly loader: PageLoader;
   private readonly disposers = new Disposers();
   private isClosed = false;
@@ -64,7 +70,12 @@ export class ShellWindow {
     this.appTabs = new AppTabsManager(shell);
     this.modules = [this.browserTabs, this.appTabs, this.overlays, this.browserSidePanel];
 
-    this.window = createPlatformWindow(shell, options.bounds);
+    this.opensAfter = options.opensAfter;
+    this.shown = new Promise((resolve) => {
+      this.tellShown = resolve;
+    });
+
+    this.window = createPlatformWindow(shell, options.bounds, options.opensAfter?.shown);
     const { debugAppInstanceName } = options;
     if (debugAppInstanceName) this.window.setTitle(`Tovane — ${debugAppInstanceName}`);
     this.disposers.add(bindComputerModeDisplayFill(shell, this.window));
@@ -74,12 +85,13 @@ export class ShellWindow {
     this.guardNavigation();
     this.followWindow();
     // By then the registry knows the window, whose id is the page's first question.
-    queueMicrotask(() => this.loader.load());
+    Promise.resolve(this.opensAfter?.shown).then(() => this.loader.begin());
   }
 
   close() {
     if (this.isClosed) return;
     this.isClosed = true;
+    this.tellShown();
     this.loader.close();
     this.disposers.dispose();
     for (const module of this.modules) {
@@ -97,10 +109,19 @@ export class ShellWindow {
   reveal() {
     if (this.window.isDestroyed()) return;
     this.loader.noteShown();
-    if (!this.window.isVisible()) this.window.show();
+    this.tellShown();
+    if (!this.window.isVisible()) this.show();
     // Where nobody is signed in, the device may go on as a computer, which waits for the daemon.
     const accounts = this.shell.getAccountsRegistry().list();
     this.shell.daemon.open({ isAwaited: !accounts.some(({ isLoggedIn }) => isLoggedIn) });
+  }
+
+  /** Who types in an earlier window already goes on there, and sees it. */
+  private show() {
+    if (!this.opensAfter) return this.window.show();
+    const focused = this.shell.registry.getFocused();
+    this.window.showInactive();
+    focused?.window.moveTop();
   }
 
   /** The one way for a view into the window; the overlay stays above it. */

@@ -32,6 +32,7 @@ export class WindowRegistry {
       this.destroy(shellWindow.id);
       if (this.windows.size === 0) closeAmbientOverlay(this.shell);
     });
+    this.shell.windowSessions.trackWindow(shellWindow);
     this.created.send({ shellWindow, options });
     return shellWindow;
   }

@@ -124,8 +124,9 @@ export class PageTarget {
 
   private async open(): Promise<DevToolsSession> {
     const { page, host } = this;
+    const [browser] = await Promise.all([host.browser, page.place.window.options.opensAfter]);
     // Whoever has made the page names its first address in the same turn, or in a microtask after it.
-    const [browser] = await Promise.all([host.browser, setImmediate()]);
+    await setImmediate();
     const address = `${firstOrigin(page.loads.nextUrl)}${programPath}${randomUUID()}/frame`;
     const found = browser.findFrame(address);
     const { link, layout } = page.place.window;

@@ -25,7 +25,7 @@ const imaginaryDisplay: Display = {
 export class ChromiumScreen implements Screen {
   /** How many of the display's pixels Chromium takes for one. All that leaves the host is in its pixels. */
   scale = 1;
-  private displays = [imaginaryDisplay];
+  private found = [imaginaryDisplay];
   /** In the display's pixels. */
   private cursor: Point = { x: 0, y: 0 };
   private isFollowing = false;
@@ -38,15 +38,16 @@ export class ChromiumScreen implements Screen {
   }
 
   primaryDisplay(): Display {
-    return primaryDisplay(this.scaled);
+    return primaryDisplay(this.displays);
   }
 
   displayMatching(rect: Rect): Display {
-    return displayMatching(this.scaled, rect);
+    return displayMatching(this.displays, rect);
   }
 
-  private get scaled(): Display[] {
-    return this.displays.map(({ bounds, workArea }) => ({
+  /** The primary one comes first. */
+  get displays(): Display[] {
+    return this.found.map(({ bounds, workArea }) => ({
       bounds: scaleRect(bounds, 1 / this.scale),
       workArea: scaleRect(workArea, 1 / this.scale),
     }));
@@ -65,8 +66,8 @@ export class ChromiumScreen implements Screen {
     ]);
     const readDisplays = async () => {
       const displays = await readDisplaysOf(server, randr, workArea);
-      const hasChanged = JSON.stringify(displays) !== JSON.stringify(this.displays);
-      this.displays = displays;
+      const hasChanged = JSON.stringify(displays) !== JSON.stringify(this.found);
+      this.found = displays;
       return hasChanged;
     };
     this.followCursor(server);

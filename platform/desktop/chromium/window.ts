@@ -42,20 +42,22 @@ export class ChromiumWindow implements Window {
 
   constructor(
     private readonly host: ChromiumHost,
-    private readonly options: WindowOptions,
+    readonly options: WindowOptions,
   ) {
     this.id = host.nextId();
     const { title = host.app.name } = options;
     this.title = title;
     this.background = options.backgroundColor ?? "#ffffff";
-    const bounds = placeWindow(options, host.screen.primaryDisplay());
+    const bounds = placeWindow(options, host.screen.displays);
     this.normalBounds = bounds;
     this.state = new WindowState(bounds, (event) => this.fire(event));
 
-    this.opened = host.openWindow(
-      (report) => this.#receive(report),
-      (change) => this.#follow(change),
-    );
+    const open = () =>
+      host.openWindow(
+        (report) => this.#receive(report),
+        (change) => this.#follow(change),
+      );
+    this.opened = options.opensAfter ? this.#openAfter(options.opensAfter, open) : open();
     const session = this.opened.then(({ launched }) => launched.session);
     this.link = new HostPageLink(session);
     this.layout = new WindowLayout(this.link, () => (this.isGone ? [] : this.#places()));
@@ -262,6 +264,12 @@ export class ChromiumWindow implements Window {
     this.dragStart = { x: startX, y: startY, bounds: { x: left, y: bounds.y, width, height } };
     this.unmaximize();
     return true;
+  }
+
+  async #openAfter<Opened>(due: Promise<unknown>, open: () => Promise<Opened>): Promise<Opened> {
+    await due;
+    // One that has closed meanwhile never opens.
+    return this.isGone ? new Promise(() => {}) : open();
   }
 
   /** Kept until the window is open, in order. */

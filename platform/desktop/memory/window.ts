@@ -1,5 +1,5 @@
 import type { Rect, Window, WindowEvents, WindowOptions } from "../contract.ts";
-import { displayMatching, placeWindow, primaryDisplay, withMinimumSize } from "../rects.ts";
+import { displayMatching, placeWindow, withMinimumSize } from "../rects.ts";
 import type { Memory } from "./host.ts";
 import { NotedEmitter } from "./noted.ts";
 import { MemoryPage } from "./page.ts";
@@ -24,7 +24,7 @@ export class MemoryWindow extends NotedEmitter<WindowEvents> implements Window {
   ) {
     super(memory.calls);
     this.id = memory.nextId();
-    this.bounds = placeWindow(options, primaryDisplay(memory.displays));
+    this.bounds = placeWindow(options, memory.displays);
     this.title = options.title ?? memory.app.name;
     this.content = new MemoryContent(memory, this);
     this.page = new MemoryPage(memory, options.page, {

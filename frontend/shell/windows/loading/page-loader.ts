@@ -39,7 +39,7 @@ export class PageLoader {
   private readonly pendingRetries = new Set<Disposer>();
   private cancelWatchdog: Disposer | null = null;
   private cancelUnresponsiveReload: Disposer | null = null;
-  private readonly cancelHiddenDeadline: Disposer;
+  private cancelHiddenDeadline: Disposer = () => {};
   /** Our own document of an error is on its way, or shows. */
   private hasGivenUp = false;
   private isClosed = false;
@@ -48,12 +48,11 @@ export class PageLoader {
     private readonly shell: Shell,
     private readonly owner: ShellWindow,
   ) {
-    const { environment, clock } = shell;
+    const { environment } = shell;
     this.page = owner.window.page;
     this.url = shellPageUrl(environment);
     this.build = { isPackaged: environment.isPackaged, tovaneEnv: owner.tovaneEnv };
     this.supervisor = this.createSupervisor();
-    this.cancelHiddenDeadline = clock.after(hiddenDeadlineMs, () => this.giveUp());
     this.followPage();
   }
 
@@ -64,7 +63,14 @@ export class PageLoader {
     this.cancelHiddenDeadline();
   }
 
-  load() {
+  /** The first load, of a window that nobody sees yet. */
+  begin() {
+    if (this.isClosed) return;
+    this.cancelHiddenDeadline = this.shell.clock.after(hiddenDeadlineMs, () => this.giveUp());
+    this.load();
+  }
+
+  private load() {
     if (this.isClosed) return;
     if (!shouldStartShellLoad({ ...this.build, inFlight: this.loadInFlight !== null })) return;
     // Chromium itself may take seconds to start, and another load would only wait for the same.

@@ -24,18 +24,18 @@ function desktopRuntime(families: ShellBridge = {}, fakes: FakeStores = {}) {
   return runtime;
 }
 
-test("a window stores under its own id, and sweeps what closed windows but the first have left", async () => {
-  for (const id of ["open", "closed", "first"]) localStorage.setItem(`tovane:local:w:${id}:k`, id);
+test("a window stores under its own id, and sweeps what closed windows have left", async () => {
+  for (const id of ["open", "closed"]) localStorage.setItem(`tovane:local:w:${id}:k`, id);
   const list = async () => [{ id: "open", title: "" }];
   const runtime = desktopRuntime({ window: { id: "own", list } });
   runtime.storage.set("k", "own");
   runtime.baseStorage.set("shared", "all");
 
   await runtime.init();
-  const stored = ["own", "open", "closed", "first"].map((id) =>
+  const stored = ["own", "open", "closed"].map((id) =>
     localStorage.getItem(`tovane:local:w:${id}:k`),
   );
-  expect(stored).toEqual(["own", "open", null, "first"]);
+  expect(stored).toEqual(["own", "open", null]);
   expect(localStorage.getItem("shared")).toBe("all");
 });
 

@@ -2,7 +2,6 @@ import { t } from "@lingui/core/macro";
 import { reaction } from "mobx";
 import { APP_ENV } from "../../../build-settings/build-settings.ts";
 import type { ShellBridge } from "../../../types/shell-bridge.ts";
-import { FIRST_WINDOW_ID } from "../../../types/windows.ts";
 import { schemeUrl } from "../../../url/scheme-url.ts";
 import { DesktopComputer } from "../../computers/device/desktop-computer.ts";
 import { DesktopLiveSessionStore } from "../../computers/live-session/desktop-live-session-store.ts";
@@ -147,12 +146,12 @@ export class DesktopAppRuntime extends PageRuntime {
     );
   }
 
-  /** The first window comes back at the next start, however early it was closed. */
+  /** The windows that the next start opens again are all there by now. */
   private async cleanOrphanedKeys(): Promise<void> {
     const windows = await bridge().window?.list?.();
     if (!windows) return;
     const openIds = windows.map(({ id }) => id);
-    cleanupWindowStorageKeys(new Set([FIRST_WINDOW_ID, this.windowId, ...openIds]));
+    cleanupWindowStorageKeys(new Set([this.windowId, ...openIds]));
   }
 
   private tellMenuOfSignIn(): Disposer {

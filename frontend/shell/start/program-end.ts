@@ -1,0 +1,28 @@
+import { lstatSync, readdirSync, unlinkSync } from "node:fs";
+import { join } from "node:path";
+import { attempt } from "#shared/attempt.ts";
+import type { Shell } from "../shell.ts";
+import { closeAmbientOverlay } from "./later-steps.ts";
+
+/** The program ends with its last window; on macOS it goes on, and gets its windows back when it is activated. */
+export function followProgramEnd(shell: Shell) {
+  const { host, environment, registry, windowSessions } = shell;
+  const { app } = host;
+  app.on("window-all-closed", () => {
+    if (environment.platform !== "darwin") app.quit();
+  });
+  app.on("activate", () => {
+    if (app.isReady() && registry.getAll().length === 0) windowSessions.openSavedWindows();
+  });
+  app.on("before-quit", () => windowSessions.saveForNextStart());
+  app.on("will-quit", () => {
+    attempt(() => closeAmbientOverlay(shell));
+    attempt(() => emptyFolder(join(app.getPath("temp"), "tovane-downloads")));
+  });
+}
+
+/** Of its files. Anybody may have put a link to another folder there. */
+function emptyFolder(folder: string) {
+  if (!lstatSync(folder).isDirectory()) return;
+  for (const name of readdirSync(folder)) attempt(() => unlinkSync(join(folder, name)));
+}

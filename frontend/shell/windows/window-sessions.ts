@@ -1,0 +1,112 @@
+import { readFileSync, renameSync, writeFileSync } from "node:fs";
+import type { Rect } from "#platform/desktop/contract.ts";
+import { attempt } from "#shared/attempt.ts";
+import { listOf, parseJson, recordOf, textOf } from "#shared/json.ts";
+import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
+import { toError } from "#shared/to-error.ts";
+import { FIRST_WINDOW_ID } from "#shared/types/windows.ts";
+import type { Shell } from "../shell.ts";
+import type { ShellWindow } from "./shell-window.ts";
+
+/** What the next start needs to open a window as it was. Its tabs lie in the storage of the pages, under its id. */
+export interface WindowSession {
+  id: string;
+  bounds: Partial<Rect>;
+  userId?: string;
+}
+
+/** Who drags a window moves it many times a second. */
+const SAVE_DEBOUNCE_MS = 1000;
+
+/** Keeps the list of open windows on disk, as of the last change. It never becomes empty: the last window returns too. */
+export class WindowSessions {
+  private cancelSave: Disposer | null = null;
+  /** The windows that close from then on are to return. */
+  private isQuitting = false;
+
+  constructor(private readonly shell: Shell) {}
+
+  /**
+   * Opens the windows of the last time, or a first one, and answers the first. All are there before a page loads: that
+   * clears the stored tabs of every window that it does not find.
+   */
+  openSavedWindows(): ShellWindow {
+    const { shell } = this;
+    const saved = shell.environment.isE2E ? [] : this.loadSessions();
+    const known = new Set(
+      shell
+        .getAccountsRegistry()
+        .list()
+        .map(({ id }) => id),
+    );
+    const windows: ShellWindow[] = [];
+    for (const { id, bounds, userId = "" } of saved) {
+      const opensAfter = windows.at(-1);
+      const user = known.has(userId) ? userId : null;
+      windows.push(shell.openWindow({ id, bounds, userId: user, opensAfter }));
+    }
+    return windows[0] ?? shell.openWindow({ id: FIRST_WINDOW_ID });
+  }
+
+  /** Leaves out what is no window. */
+  loadSessions(): WindowSession[] {
+    const saved = parseJson(attempt(() => readFileSync(this.file, "utf8")));
+    return listOf(saved).flatMap((value) => {
+      const { id, bounds, userId } = recordOf(value);
+      if (typeof id !== "string" || typeof recordOf(bounds).width !== "number") return [];
+      return { id, bounds: recordOf(bounds), userId: textOf(userId) };
+    });
+  }
+
+  collectSessions(): WindowSession[] {
+    const accounts = this.shell.getAccountsRegistry();
+    return this.shell.registry
+      .getAll()
+      .filter(({ window }) => !window.isDestroyed())
+      .map(({ id, window }) => {
+        const { x, y, width, height } = window.getBounds();
+        const userId = accounts.getUserForWindow(id) ?? undefined;
+        return { id, bounds: { x, y, width, height }, userId };
+      });
+  }
+
+  trackWindow({ window }: ShellWindow) {
+    window.on("move", () => this.scheduleSave());
+    window.on("resize", () => this.scheduleSave());
+    window.on("close", () => {
+      // Nobody could say any more where the last one was.
+      if (this.cancelSave && this.shell.registry.getAll().length === 1) this.saveSessions();
+    });
+    window.on("closed", () => this.saveSessions());
+    this.scheduleSave();
+  }
+
+  scheduleSave() {
+    this.cancelSave?.();
+    this.cancelSave = this.shell.clock.after(SAVE_DEBOUNCE_MS, () => this.saveSessions());
+  }
+
+  saveSessions() {
+    this.cancelSave?.();
+    this.cancelSave = null;
+    const sessions = this.collectSessions();
+    if (this.isQuitting || sessions.length === 0) return;
+    try {
+      // A list that is only half there would cost all windows their tabs.
+      writeFileSync(`${this.file}.tmp`, JSON.stringify(sessions, null, 2));
+      renameSync(`${this.file}.tmp`, this.file);
+    } catch (error) {
+      console.error(`[window-session] Save failed: ${toError(error).message}`);
+    }
+  }
+
+  /** Before the windows close. */
+  saveForNextStart() {
+    this.saveSessions();
+    this.isQuitting = true;
+  }
+
+  private get file(): string {
+    return this.shell.appData.global.windowSessionsFile();
+  }
+}
