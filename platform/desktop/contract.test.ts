@@ -385,9 +385,9 @@ describe.each([
     ]);
   });
 
-  test("an address is printed as a PDF", async () => {
-    const options = { printBackground: true, preferCSSPageSize: true };
-    const pdf = await host.system.printToPdf("data:text/html,<h1>Report</h1>", options);
+  test("a document is printed as a PDF", async () => {
+    const options = { printBackground: true, preferCSSPageSize: true, readyWithinMs: 60_000 };
+    const pdf = await host.system.printToPdf("<h1>Report</h1>", options);
     expect(new TextDecoder("latin1").decode(pdf)).toMatch(/^%PDF-.*%%EOF\s*$/s);
   });
 

@@ -707,17 +707,21 @@ export interface System {
   writeClipboard(text: string): void;
   notify(notification: { title: string; body: string; onClick?(): void }): void;
   memory(): { totalKb: number; freeKb: number };
-  /** After load and fonts. */
-  printToPdf(
-    url: string,
-    options: { printBackground: boolean; preferCSSPageSize: boolean },
-  ): Promise<Uint8Array>;
+  /** Prints an HTML document once it has loaded with its fonts. It shares no origin with anything. */
+  printToPdf(html: string, options: PrintOptions): Promise<Uint8Array>;
 
   // Remembered
   preference(name: string): string | null;
   showEmojiPanel(): void;
   registerShortcut(accelerator: string, press: () => void): boolean;
   unregisterShortcut(accelerator: string): void;
+}
+
+export interface PrintOptions {
+  printBackground: boolean;
+  preferCSSPageSize: boolean;
+  /** Rejects when loading takes longer. */
+  readyWithinMs: number;
 }
 
 export interface Screen extends Emitter<{ "display-metrics-changed": [] }> {

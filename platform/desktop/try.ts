@@ -52,10 +52,10 @@ const operations: Record<string, (window: Window, view: View) => unknown> = {
   "Copy the address": (_window, view) => system.writeClipboard(view.page.getURL()),
   "Open in the browser": (_window, view) => system.openExternal(view.page.getURL()),
   "Open the folder": () => system.openPath(app.getPath("userData")),
-  Print: async (_window, view) => {
-    const path = join(app.getPath("temp"), "view.pdf");
-    const options = { printBackground: true, preferCSSPageSize: true };
-    writeFileSync(path, await system.printToPdf(view.page.getURL(), options));
+  Print: async () => {
+    const path = join(app.getPath("temp"), "page.pdf");
+    const options = { printBackground: true, preferCSSPageSize: true, readyWithinMs: 60_000 };
+    writeFileSync(path, await system.printToPdf(page, options));
     return path;
   },
   Displays: () => ({ display: host.screen.primaryDisplay(), pointer: host.screen.cursorPoint() }),

@@ -9,7 +9,13 @@ import type {
   ExtensionPairingResult,
 } from "./other-browsers.ts";
 import type { OverlayBridge } from "./overlay.ts";
-import type { DialogBridge, OpenedPath, QuitBridge } from "./shell-dialogs.ts";
+import type {
+  DialogBridge,
+  OpenedPath,
+  PdfExport,
+  PdfExportResult,
+  QuitBridge,
+} from "./shell-dialogs.ts";
 import type { ShellShortcuts } from "./shell-shortcuts.ts";
 import type { AuthBridge } from "./sign-in.ts";
 import type { TabsBridge } from "./tab-drag.ts";
@@ -68,10 +74,7 @@ export interface ShellBridge extends ShellShortcuts {
     delete(id: string): Promise<void>;
   };
   export?: {
-    htmlToPdf(request: {
-      html: string;
-      fileName: string;
-    }): Promise<{ saved: boolean; canceled?: boolean; error?: string }>;
+    htmlToPdf(document: PdfExport): Promise<PdfExportResult>;
   };
   /** The folders of this device in which documents have addresses, by the ids of their containers. */
   mount?: {

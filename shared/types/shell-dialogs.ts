@@ -60,3 +60,17 @@ export interface NothingChosen {
 
 export type OpenedPath =
   { success: true; path: string } | { success: false; error: string; path?: string };
+
+export interface PdfExport {
+  html: string;
+  /** The document's, from which that of the PDF is made. */
+  fileName?: string;
+}
+
+export interface PdfExportResult {
+  saved: boolean;
+  savedPath?: string;
+  /** There was no document, or the user has chosen no place for it. */
+  canceled?: boolean;
+  error?: string;
+}

@@ -29,6 +29,7 @@ export function createSystemApi(
       openDirectory: () => request(transport, "dialog:openDirectory"),
       openFile: (choice) => request(transport, "dialog:openFile", choice),
     },
+    export: { htmlToPdf: (document) => request(transport, "export:htmlToPdf", document) },
     browserImport: {
       importCookies: (partition, cookies) =>
         request(transport, "browserImport:importCookies", { partition, cookies }),

@@ -4,6 +4,7 @@ import type { Shell } from "../shell.ts";
 import * as later from "../start/later-steps.ts";
 import { registerBrowserRoutes } from "./browser-routes.ts";
 import { registerFileRoutes } from "./file-routes.ts";
+import { registerPdfExport } from "./pdf-export.ts";
 import { registerPreviewViewRoutes } from "./preview-view-routes.ts";
 import { registerTabDragRoutes } from "./tab-drag-routes.ts";
 import { registerWindowChromeRoutes } from "./window-chrome-routes.ts";
@@ -22,6 +23,7 @@ export function registerRoutes(shell: Shell) {
   registerWindowChromeRoutes(shell);
   registerFileRoutes(shell);
   registerMountRoutes(shell);
+  registerPdfExport(shell);
   registerWindowRoutes(shell);
   registerTabDragRoutes(shell);
 }
