@@ -524,8 +524,12 @@ export interface SchemePrivileges {
   bypassCSP?: boolean;
 }
 
-/** Patterns of addresses have `*` for any text. The last handler that was set holds. */
+/**
+ * Patterns of addresses have `*` for any text. The last handler that was set holds. Cookies and storage are
+ * reached also while no page of the session is open.
+ */
 export interface Session {
+  /** Resolves when the cookie is stored, and rejects when the browser refuses it. */
   readonly cookies: { set(cookie: Cookie): Promise<void> };
   handleScheme(
     scheme: string,

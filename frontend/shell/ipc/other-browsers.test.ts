@@ -55,10 +55,10 @@ test("the system's own browser is paired where the program knows none", async ()
 test("an import counts the cookies that were stored", async () => {
   const { host, tovane } = await machineWith();
   const { cookies } = host.sessions.fromPartition("persist:space");
-  const set = vi.spyOn(cookies, "set").mockRejectedValueOnce(new Error("refused"));
+  const set = vi.spyOn(cookies, "set");
   const url = "https://a.example/";
   const given = [
-    { url, name: "refused" },
+    { url: "file:///a", name: "refused" },
     { url },
     { url, name: "kept", sameSite: "lax" as const },
   ];

@@ -41,7 +41,8 @@ export interface HostPage {
   focus(id: number): void;
   reload(id: number): void;
   setMuted(id: number, isMuted: boolean): void;
-  clearData(id: number): Promise<void>;
+  /** Of the frame's whole partition. */
+  clearCache(id: number): Promise<void>;
   answerPermission(request: number, isAllowed: boolean): void;
   /** What the host page draws itself is light or dark by the scheme. */
   setBackground(color: string, scheme: string): void;
@@ -150,17 +151,8 @@ export function runHostPage() {
     focus: (id) => frames.get(id)?.focus(),
     reload: (id) => frames.get(id)?.reload(),
     setMuted: (id, isMuted) => frames.get(id)?.setAudioMuted(isMuted),
-    async clearData(id) {
-      const everything = {
-        cache: true,
-        cookies: true,
-        fileSystems: true,
-        indexedDB: true,
-        localStorage: true,
-        persistentCookies: true,
-        sessionCookies: true,
-      };
-      await frames.get(id)?.clearData({ since: 0 }, everything);
+    async clearCache(id) {
+      await frames.get(id)?.clearData({ since: 0 }, { cache: true });
     },
     answerPermission(request, isAllowed) {
       const asked = permissions.get(request);

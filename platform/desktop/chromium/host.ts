@@ -70,7 +70,10 @@ export class ChromiumHost implements DesktopHost {
       this.setBrowser = resolve;
     });
     this.app = new ChromiumApp(this, options);
-    this.sessions = new ChromiumSessions(() => this.requests.applyRules());
+    this.sessions = new ChromiumSessions(
+      () => this.requests.applyRules(),
+      (partition) => this.windows.openUnseen(partition),
+    );
     const codec = createValueCodec();
     this.requests = new Requests(
       this.sessions,

@@ -12,7 +12,7 @@ import type { ChromiumPage } from "./page.ts";
 import { agentWorld, runPageAgent, runPointerAgent } from "./page-agent.ts";
 import { bridgeSource, programPath, relaySource } from "./page-bridge.ts";
 import { PageKeys } from "./page-keys.ts";
-import type { StorageAccess } from "./session.ts";
+import type { StorageAccess } from "./partition-storage.ts";
 
 type Commands = ProtocolMapping.Commands;
 
@@ -113,7 +113,7 @@ export class PageTarget {
 
   end() {
     this.host.frames.forgetPage(this.page);
-    if (this.storage) this.page.session.leave(this.storage);
+    if (this.storage) this.page.session.storage.leave(this.storage);
   }
 
   private openAnother() {
@@ -143,10 +143,12 @@ export class PageTarget {
     this.storage = {
       setCookie: (cookie) => setCookie(session, cookie),
       clearStorage: async () => {
-        await page.place.window.link.call("clearData", page.id);
+        // Despite its name, this is for all origins of the partition.
+        await session.send("Storage.clearDataForOrigin", { origin: "*", storageTypes: "all" });
+        await page.place.window.link.call("clearCache", page.id);
       },
     };
-    await page.session.join(this.storage);
+    await page.session.storage.join(this.storage);
     return session;
   }
 

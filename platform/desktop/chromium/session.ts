@@ -9,6 +9,7 @@ import type {
   Sessions,
 } from "../contract.ts";
 import { urlMatcher } from "../url-matcher.ts";
+import { PartitionStorage, type UnseenPage } from "./partition-storage.ts";
 
 type SchemeHandler = (request: SchemeRequest) => Response | Promise<Response>;
 
@@ -23,27 +24,21 @@ interface DocumentRule {
   mayCome(url: string): Promise<boolean>;
 }
 
-/** What only a live page can do for the storage that it shares with others. */
-export interface StorageAccess {
-  setCookie(cookie: Cookie): Promise<void>;
-  clearStorage(): Promise<void>;
-}
-
 export class ChromiumSession implements Session {
-  readonly cookies = { set: (cookie: Cookie) => this.setCookie(cookie) };
+  readonly cookies = {
+    set: (cookie: Cookie) => this.storage.access((page) => page.setCookie(cookie)),
+  };
   readonly schemes = new Map<string, SchemeHandler>();
   beforeSend: HeaderRule<OutgoingRequest> | null = null;
   received: HeaderRule<IncomingResponse> | null = null;
   private documentRule: DocumentRule | null = null;
   extensions: { id: string }[] = [];
   private decidePermission: ((request: PermissionRequest) => boolean) | null = null;
-  private readonly pages = new Set<StorageAccess>();
-  /** What waits for the next page, because no page of this session is open. */
-  private waiting: ((page: StorageAccess) => Promise<void>)[] = [];
 
   constructor(
     readonly partition: string,
     private readonly isOwn: boolean,
+    readonly storage: PartitionStorage,
     private readonly changeRules: () => void,
   ) {}
 
@@ -79,55 +74,38 @@ export class ChromiumSession implements Session {
   }
 
   clearStorageData(): Promise<void> {
-    return this.access((page) => page.clearStorage());
+    return this.storage.access((page) => page.clearStorage());
   }
 
   onServiceWorkerStatus() {}
-
-  /** Resolves when the page may load, with everything done that has waited for it. */
-  async join(page: StorageAccess) {
-    const { waiting } = this;
-    this.waiting = [];
-    for (const run of waiting) {
-      // Who asked for it has had an answer by now, and the page must open all the same.
-      await run(page).catch(({ message }: Error) => console.error(message));
-    }
-    this.pages.add(page);
-  }
-
-  leave(page: StorageAccess) {
-    this.pages.delete(page);
-  }
-
-  private setCookie(cookie: Cookie): Promise<void> {
-    return this.access((page) => page.setCookie(cookie));
-  }
-
-  private async access(run: (page: StorageAccess) => Promise<void>) {
-    const [page] = this.pages;
-    if (page) await run(page);
-    else this.waiting.push(run);
-  }
 }
 
 export class ChromiumSessions implements Sessions {
   readonly default: ChromiumSession;
   private readonly partitions = new Map<string, ChromiumSession>();
 
-  constructor(private readonly changeRules: () => void) {
-    this.default = new ChromiumSession("persist:program", true, changeRules);
+  constructor(
+    private readonly changeRules: () => void,
+    private readonly openUnseen: (partition: string) => UnseenPage,
+  ) {
+    this.default = this.open("persist:program", true);
   }
 
   get all(): ChromiumSession[] {
-    return [this.default, ...this.partitions.values()];
+    return [...this.partitions.values()];
   }
 
   fromPartition(name: string): ChromiumSession {
-    const session = this.partitions.get(name) ?? new ChromiumSession(name, false, this.changeRules);
-    this.partitions.set(name, session);
-    return session;
+    return this.partitions.get(name) ?? this.open(name, false);
   }
 
   /** Every scheme that pages can name is standard and secure, and can be fetched and streamed. */
   declareSchemes() {}
+
+  private open(partition: string, isOwn: boolean): ChromiumSession {
+    const storage = new PartitionStorage(() => this.openUnseen(partition));
+    const session = new ChromiumSession(partition, isOwn, storage, this.changeRules);
+    this.partitions.set(partition, session);
+    return session;
+  }
 }

@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { afterAll, expect, test, vi } from "vitest";
+import { toPageUrl } from "#shared/url/scheme-url.ts";
 import type { DesktopHost, HostOptions } from "../contract.ts";
 import { startChromiumHost } from "../index.ts";
 
@@ -22,12 +23,19 @@ const options: HostOptions = {
   argv: [],
 };
 
+/** Set in a partition of which no page is open. */
+const importedCookie = {
+  url: toPageUrl("app://tovane/"),
+  name: "imported",
+  value: "cookie",
+  expirationDate: Date.now() / 1000 + 9999,
+};
+
 /** The page in which the program keeps something; it must not depend on what surrounds it. */
-async function openPage(host: DesktopHost, folder: string) {
+async function openPage(host: DesktopHost, folder: string, partition = "persist:kept") {
   host.app.setUserDataPath(folder);
   const isFirst = await host.app.requestSingleInstanceLock({});
   await host.app.whenReady();
-  const partition = "persist:kept";
   host.sessions.fromPartition(partition).handleScheme("app", () => new Response("A page"));
   const page = { role: "shell" };
   const window = host.windows.create({ width: 800, height: 600, show: true, page });
@@ -58,6 +66,8 @@ test.skipIf(headless)(
     const { page } = await (${openPage})(host, ${JSON.stringify(userData)});
     await page.executeJavaScript("document.cookie = 'kept=cookie; max-age=9999'");
     await page.executeJavaScript("localStorage.kept = 'storage'");
+    const { cookies } = host.sessions.fromPartition("persist:site");
+    await cookies.set(${JSON.stringify(importedCookie)});
     console.log("stored");
   `;
     const node = ["--import", "tsx", "--input-type=module", "-e", program];
@@ -74,6 +84,14 @@ test.skipIf(headless)(
       "kept=cookie",
       "storage",
     ]);
+    const site = await openPage(host, userData, "persist:site");
+    expect(await site.page.executeJavaScript("document.cookie")).toBe("imported=cookie");
+    await site.page.executeJavaScript("caches.open('kept').then(() => {})");
+    site.page.close();
+    await host.sessions.fromPartition("persist:site").clearStorageData();
+    const cleared = await openPage(host, userData, "persist:site");
+    const left = "caches.keys().then((names) => [document.cookie, ...names])";
+    expect(await cleared.page.executeJavaScript(left)).toEqual([""]);
     host.app.quit();
     await vi.waitFor(() => expect(onExit).toHaveBeenCalledWith(0), 10_000);
   },

@@ -37,6 +37,14 @@ export class ChromiumWindows implements Windows {
     return new ChromiumView(this.host, window, options);
   }
 
+  /** For what concerns the storage of a partition that has no page open. */
+  openUnseen(partition: string): ChromiumPage {
+    const page = { role: "storage", partition };
+    const [window] = this.open;
+    if (window) return this.createView(window, page).page;
+    return this.create({ width: 1, height: 1, show: false, page }).page;
+  }
+
   pages() {
     return [...this.host.pages];
   }

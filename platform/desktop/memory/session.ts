@@ -1,5 +1,5 @@
 import { toPageUrl } from "#shared/url/scheme-url.ts";
-import type { SchemeRequest, Session, Sessions, WebContents } from "../contract.ts";
+import type { Cookie, SchemeRequest, Session, Sessions, WebContents } from "../contract.ts";
 import { loadError } from "../load-error.ts";
 import { urlMatcher } from "../url-matcher.ts";
 import { type Call, Noted } from "./noted.ts";
@@ -60,7 +60,9 @@ export class MemorySessions extends Noted implements Sessions {
 }
 
 class MemoryCookies extends Noted {
-  async set() {}
+  async set({ url }: Cookie) {
+    if (!/^https?:/.test(url)) throw new Error("a URL must have scheme http or https");
+  }
 }
 
 interface LoadedDocument {
