@@ -21,6 +21,7 @@ import { AppFrameUnderlay } from "./views/app-frame-underlay.ts";
 import type { PageServer } from "./windows/loading/page-server.ts";
 import { ShellEventLog } from "./windows/loading/shell-event-log.ts";
 import { QuitConfirmation } from "./windows/quit-confirmation.ts";
+import { RecentlyClosedWindows } from "./windows/recently-closed-windows.ts";
 import type { ShellWindow, ShellWindowOptions } from "./windows/shell-window.ts";
 import { WindowRegistry } from "./windows/window-registry.ts";
 import { WindowSessions } from "./windows/window-sessions.ts";
@@ -32,6 +33,7 @@ export class Shell {
   readonly links: IncomingLinks;
   readonly registry: WindowRegistry;
   readonly calls: PageCalls;
+  readonly closedWindows = new RecentlyClosedWindows(this);
   readonly windowSessions = new WindowSessions(this);
   readonly quitConfirmation = new QuitConfirmation(this);
   readonly initialTabs = new InitialTabs();

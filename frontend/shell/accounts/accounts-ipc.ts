@@ -38,9 +38,15 @@ export function registerAccountsIpc(shell: Shell) {
   answer("session:clearUserPartition", ({ userId }) => clearUserPartition(shell, userId));
 
   change("accounts:add", ({ account, token }) => accounts.add(account, token));
-  change("accounts:remove", ({ userId }) => accounts.remove(userId));
+  change("accounts:remove", ({ userId }) => {
+    accounts.remove(userId);
+    shell.closedWindows.forgetUser(userId);
+  });
   change("accounts:clearToken", ({ userId }) => accounts.clearToken(userId));
-  change("accounts:removeAndWipe", ({ userId }) => removeAndWipe(shell, userId));
+  change("accounts:removeAndWipe", async ({ userId }) => {
+    await removeAndWipe(shell, userId);
+    shell.closedWindows.forgetUser(userId);
+  });
   change("accounts:updateSpaces", ({ userId, spaces }) => accounts.updateSpaces(userId, spaces));
   change("accounts:updateComputerSpacesCache", ({ cache }) =>
     accounts.updateComputerSpacesCache(cache),

@@ -1,6 +1,7 @@
 import type { View, Window } from "#platform/desktop/contract.ts";
 import { attempt } from "#shared/attempt.ts";
 import type { ManagedViewEntry } from "#shared/types/shell-bridge.ts";
+import type { WindowSnapshot } from "#shared/types/windows.ts";
 import type { Shell } from "../shell.ts";
 import { getWindowAppearance } from "../windows/window-appearance.ts";
 import type { InitialTab } from "./initial-tabs.ts";
@@ -41,7 +42,7 @@ function registerWindowLifecycleRoutes(shell: Shell) {
   calls.registerWindowIpc("browser:requestMemoryPoll", (window) => window.browserTabs.pollMemory());
 }
 
-function registerWindowStateRoutes({ calls, environment }: Shell) {
+function registerWindowStateRoutes({ calls, environment, closedWindows }: Shell) {
   calls.answerSync("window:getIdSync", (window) => window?.id ?? "");
   calls.answerSync("window:getAppearanceSync", () => getWindowAppearance(environment.platform));
   calls.answerSync("window:getInitialSpaceSync", (window) => window?.currentSpaceId ?? null);
@@ -58,9 +59,13 @@ function registerWindowStateRoutes({ calls, environment }: Shell) {
     },
   );
 
-  // Closed windows are not remembered yet, so nobody listens to "window:notifySnapshot".
-  calls.handle("window:getRecentlyClosed", () => []);
-  calls.handle("window:restoreClosed", () => null);
+  calls.registerWindowIpcOneWay<WindowSnapshot>("window:notifySnapshot", ({ id }, _, snapshot) =>
+    closedWindows.setCurrentSnapshot(id, snapshot),
+  );
+  calls.handle("window:getRecentlyClosed", () => closedWindows.getRecentlyClosed());
+  calls.handle<{ sessionId?: string | null }>("window:restoreClosed", (_, request) =>
+    closedWindows.restore(request?.sessionId),
+  );
 }
 
 function registerDebugWindowRoutes({ calls, registry, environment: { tovaneEnv } }: Shell) {

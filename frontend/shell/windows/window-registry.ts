@@ -28,6 +28,7 @@ export class WindowRegistry {
     const shellWindow = new ShellWindow(this.shell, { ...options, id });
     this.windows.set(shellWindow.id, shellWindow);
     this.shell.links.attachWindow(shellWindow.window);
+    shellWindow.window.on("close", () => this.shell.closedWindows.recordCloseFor(shellWindow.id));
     shellWindow.window.on("closed", () => {
       this.destroy(shellWindow.id);
       if (this.windows.size === 0) closeAmbientOverlay(this.shell);

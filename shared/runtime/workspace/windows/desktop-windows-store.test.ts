@@ -96,9 +96,14 @@ test("keeps a closed window in its place when the shell does not restore it", as
   const { runtime, closedIds } = start(shell);
   for (const id of ["a", "b", "c"]) shell.closeOther(id, snapshotOf("anna"));
   expect(await runtime.recentlyClosed.restoreBySessionId("c")).toMatchObject({ sessionId: "c" });
-  shell.closedWindows = [];
+  vi.spyOn(shell, "restoreClosed").mockResolvedValueOnce(null);
   expect(await runtime.recentlyClosed.restoreBySessionId("a")).toBeNull();
   expect(closedIds()).toEqual(["b", "a"]);
+
+  // Another window was quicker, and this one has not heard of it yet.
+  shell.closedWindows = [];
+  await runtime.recentlyClosed.restoreBySessionId("a");
+  expect(closedIds()).toEqual(["b"]);
 });
 
 test("opens a tab in a new window of the same user and space", async () => {

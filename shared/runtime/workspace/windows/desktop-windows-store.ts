@@ -29,8 +29,9 @@ export class DesktopWindowsStore extends WindowsStore {
     if (!bridge) return;
     const { panes, recentlyClosed, space } = this.runtime;
     const { initialSnapshot, initialSpaceId } = bridge;
-    if (initialSnapshot) void quietly(() => panes.restoreSnapshot(initialSnapshot.paneState));
+    // The tabs are those of that space.
     if (initialSpaceId) void quietly(() => space.setCurrentSpace(initialSpaceId));
+    if (initialSnapshot) void quietly(() => panes.restoreSnapshot(initialSnapshot.paneState));
 
     this.disposers.add(
       follow(
@@ -56,9 +57,12 @@ export class DesktopWindowsStore extends WindowsStore {
     this.disposers.dispose();
   }
 
-  /** The shell has the snapshot itself. */
+  /** The shell has the snapshot itself. Another window may have asked for it first. */
   override async restoreFromSnapshot(_: WindowSnapshot, sessionId: string): Promise<boolean> {
-    return Boolean(await quietly(() => this.bridge?.restoreClosed(sessionId)));
+    const { bridge } = this;
+    if (await quietly(() => bridge?.restoreClosed(sessionId))) return true;
+    const closed = await quietly(() => bridge?.getRecentlyClosed());
+    return Boolean(closed && !closed.some((entry) => entry.sessionId === sessionId));
   }
 
   override async openTabInNewWindowForCurrentScope(config: TabConfig): Promise<boolean> {
