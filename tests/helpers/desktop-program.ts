@@ -152,6 +152,13 @@ export class DesktopProgram {
     await once(child, "exit");
   }
 
+  /** Without a word to anybody, as by `kill -9`. */
+  async kill() {
+    await this.disconnect();
+    this.process?.kill("SIGKILL");
+    await once(this.process as ChildProcess, "exit");
+  }
+
   /** As a terminal does when it closes: every process of its group gets the signal. */
   async hangUp() {
     const { process: child } = this;
