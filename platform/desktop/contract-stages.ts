@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createContext, runInContext } from "node:vm";
 import { expect, vi } from "vitest";
-import { toPageUrl } from "#shared/url/scheme-url.ts";
+import { fromPageUrl, toPageUrl } from "#shared/url/scheme-url.ts";
 import { scriptOf } from "./chromium/injected.ts";
 import type { ChromiumWindow } from "./chromium/window.ts";
 import type {
@@ -53,7 +53,8 @@ export function memoryStage(options: HostOptions): Stage {
     host,
     prepare(page, { bridge = "" }) {
       page.on("did-navigate", () => {
-        const world: Record<string, unknown> = createContext({ Uint8Array });
+        const fetch = (url: string) => host.request(page, { url: fromPageUrl(url) });
+        const world: Record<string, unknown> = createContext({ Uint8Array, fetch });
         worlds.set(page, world);
         const expose = (name: string, value: unknown) => {
           world[name] = value;

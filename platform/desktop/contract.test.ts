@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
+import { schemeUrl } from "#shared/url/scheme-url.ts";
 import type { HostOptions, PageOptions, Window } from "./contract.ts";
 import { busyMs, chromiumStage, memoryStage, type Stage } from "./contract-stages.ts";
 
@@ -17,6 +18,8 @@ const bridge = `
     askNow: () => transport.requestSync("ask-now"),
   });
 `;
+
+const largeLength = 3_000_000;
 
 const eventually = (check: () => void) => vi.waitFor(check, busyMs);
 
@@ -58,6 +61,12 @@ describe.each([
         if (url.endsWith("/broken")) throw new Error("no such document");
         if (url.endsWith("/slow")) return new Promise(() => {});
         const headers = { "Content-Type": "text/html" };
+        if (url.endsWith("/large")) {
+          const text = "x".repeat(largeLength);
+          return new Response(text, {
+            headers: { ...headers, "Content-Length": `${largeLength}` },
+          });
+        }
         return new Response(`<title>${new URL(url).pathname}</title>`, { headers });
       });
     }
@@ -180,6 +189,17 @@ describe.each([
     page.session.onBeforeDocument([], async () => false);
     const foreign = page.loadURL("mailto:somebody@example.com");
     await expect(foreign).rejects.toMatchObject({ code: "ERR_UNKNOWN_URL_SCHEME" });
+  });
+
+  test("an answer of a private scheme may have any length", async () => {
+    const { page } = openView(shellPage);
+    await page.loadURL("app://tovane/one");
+    const read = (path: string) =>
+      page.executeJavaScript(
+        `fetch("${schemeUrl("app", "tovane", path)}").then((answer) => answer.text())`,
+      );
+    expect(await read("/one")).toBe("<title>/one</title>");
+    expect(String(await read("/large"))).toHaveLength(largeLength);
   });
 
   test("a page asks before it leaves, and one that may not has not begun to", async () => {

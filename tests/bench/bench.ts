@@ -37,6 +37,7 @@ import { measureGitStatus } from "./git-status.ts";
 import { measureLargeLog } from "./large-log.ts";
 import { measureLiveQueries } from "./live-queries.ts";
 import { measureLiveTurn } from "./live-turn.ts";
+import { measureLocalFilm } from "./local-film.ts";
 import { measureLongThread } from "./long-thread.ts";
 import { measureMarkdown } from "./markdown.ts";
 import { measureMenus } from "./menus.ts";
@@ -141,6 +142,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "desktop-host": () => measureDesktopHost(),
   "desktop-start": () => measureDesktopStart(service),
   "saved-windows": () => measureSavedWindows(service),
+  "local-film": () => measureLocalFilm(service),
   terminal: () => measureTerminals(service),
   tests: () => measureTests(),
 };

@@ -106,9 +106,10 @@ export function mimeForPath(path: string): string {
 async function withBridge(document: Response): Promise<Response> {
   // Whatever the encoding, each byte comes back as it was: the markup itself is ASCII.
   const html = Buffer.from(await document.arrayBuffer()).toString("latin1");
+  const body = Buffer.from(injectFileHostBridge(html), "latin1");
   const headers = new Headers(document.headers);
-  headers.delete("Content-Length");
-  return new Response(Buffer.from(injectFileHostBridge(html), "latin1"), { headers });
+  headers.set("Content-Length", String(body.length));
+  return new Response(body, { headers });
 }
 
 function isWithin(root: string, path: string): boolean {

@@ -109,6 +109,10 @@ export class ChromiumHost implements DesktopHost {
       this.switches.set("disable-features", checks.join());
     }
 
+    // Pages may be led to this one place on the machine also where they may reach no other.
+    const streams = await this.requests.largeAnswers.listen();
+    this.switches.set("ip-address-space-overrides", `${streams}=public`);
+
     const starting = Browser.start(program, this.switches, browserEnvironment(userData));
     // Without an X server Chromium ends by itself, and the sentence about the display says more.
     starting.catch(() => {});

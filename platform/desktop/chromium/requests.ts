@@ -2,8 +2,8 @@ import type { Protocol } from "devtools-protocol";
 import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import { fromPageUrl } from "#shared/url/scheme-url.ts";
 import type { HeaderMap } from "../contract.ts";
-import { Answers } from "./answers.ts";
 import type { Frame, Frames } from "./frames.ts";
+import { LargeAnswers } from "./large-answers.ts";
 import type { ChromiumPage } from "./page.ts";
 import { programPath } from "./page-bridge.ts";
 import type { ChromiumSession, ChromiumSessions } from "./session.ts";
@@ -16,7 +16,7 @@ type FrameOwner = Frame<ChromiumPage>;
 
 /** Answers and changes what pages and their workers request, before it leaves the machine. */
 export class Requests {
-  private readonly answers = new Answers();
+  readonly largeAnswers = new LargeAnswers();
   private browser: DevToolsSession | null = null;
 
   constructor(
@@ -37,7 +37,7 @@ export class Requests {
         throw error;
       }
     });
-    browser.ended.then(() => this.answers.close());
+    browser.ended.then(() => this.largeAnswers.close());
     await this.applyRules();
   }
 
@@ -136,7 +136,10 @@ export class Requests {
         isDocument,
       });
       if (response.type === "error") throw new Error(`${url} has no answer`);
-      await fulfill(browser, requestId, await this.answers.fit(response, isDocument));
+      const address = this.largeAnswers.addressOf(response);
+      if (!address) return await fulfill(browser, requestId, response);
+      // The page hears nothing of this address.
+      browser.tell("Fetch.continueRequest", { requestId, url: address });
     } catch {
       browser.tell("Fetch.failRequest", { requestId, errorReason: "Failed" });
     }
