@@ -27,7 +27,7 @@ export async function bundleShell(folder: string, { isPackaged }: { isPackaged: 
     }),
     build({
       ...common,
-      entryPoints: ["frontend/shell/bridge/install-bridge.ts"],
+      entryPoints: ["frontend/shell/bridge/page-bridges.ts"],
       outfile: join(folder, "shell/bridge.js"),
       globalName: "pageBridge",
       target: "es2022",

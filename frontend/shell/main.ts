@@ -6,7 +6,7 @@ import { toError } from "#shared/to-error.ts";
 import type { ShellFacts } from "./bridge/install-bridge.ts";
 import { systemClock } from "./clock.ts";
 import { deviceProgram } from "./daemon/device-program.ts";
-import { Shell } from "./shell.ts";
+import { type BridgeScripts, Shell } from "./shell.ts";
 import { readBuildEnv } from "./start/build-env.ts";
 import { type Launch, readEnvironment, type ShellEnvironment } from "./start/environment.ts";
 import {
@@ -59,19 +59,23 @@ async function main() {
   // Started by a link, the program does not run in the checkout.
   const serviceData = resolve(host.app.appPath, SERVICE_DATA || ".data");
   const pageServer = new PageServer(() => findPortOwner(Number(DEV_SERVER_PORT), serviceData));
-  const bridgeScript = readBridgeScript(environment);
+  const bridgeScripts = readBridgeScripts(environment);
   const runDevice = deviceProgram(
     join(resourcesPath, launch.isPackaged ? "" : "..", "computer.js"),
     version,
   );
-  await startShell(new Shell(host, environment, systemClock, bridgeScript, pageServer, runDevice));
+  await startShell(new Shell(host, environment, systemClock, bridgeScripts, pageServer, runDevice));
 }
 
 /** The build has made `pageBridge` of the folder `bridge/`; the host supplies the rest of the names. */
-function readBridgeScript({ platform, isComputerMode }: ShellEnvironment): string {
+function readBridgeScripts({ platform, isComputerMode }: ShellEnvironment): BridgeScripts {
+  const code = readFileSync(join(scriptFolder, "bridge.js"), "utf8");
   const facts: ShellFacts = { platform, daemonLaunched: isComputerMode };
-  return `${readFileSync(join(scriptFolder, "bridge.js"), "utf8")}
-pageBridge.installBridge({ transport, expose, pathForFile }, ${JSON.stringify(facts)});`;
+  const scope = `{ transport, expose, pathForFile }, ${JSON.stringify(facts)}`;
+  return {
+    client: `${code}\npageBridge.installBridge(${scope});`,
+    overlay: `${code}\npageBridge.installOverlayBridge(${scope});`,
+  };
 }
 
 /** The system starts the program for a link without the variables that it was started with now. */

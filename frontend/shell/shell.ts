@@ -26,6 +26,12 @@ import type { ShellWindow, ShellWindowOptions } from "./windows/shell-window.ts"
 import { WindowRegistry } from "./windows/window-registry.ts";
 import { WindowSessions } from "./windows/window-sessions.ts";
 
+/** The texts that run in the program's own pages before their scripts. */
+export interface BridgeScripts {
+  client: string;
+  overlay: string;
+}
+
 /** What there is once in the program. Every part of the shell gets it, and keeps no state in its module. */
 export class Shell {
   readonly appData: AppData;
@@ -51,8 +57,7 @@ export class Shell {
     readonly host: DesktopHost,
     readonly environment: ShellEnvironment,
     readonly clock: Clock,
-    /** The text that runs in the program's own pages before their scripts. */
-    readonly bridgeScript: string,
+    readonly bridgeScripts: BridgeScripts,
     readonly pageServer: PageServer,
     runDeviceProgram: RunDeviceProgram,
   ) {

@@ -20,6 +20,9 @@ import { readEnvironment, type Variables } from "./start/environment.ts";
 import { PageServer } from "./windows/loading/page-server.ts";
 import type { ShellWindowOptions } from "./windows/shell-window.ts";
 
+/** Tests run the bridges themselves. */
+const noBridges = { client: "", overlay: "" };
+
 /** A shell on the host's twin, without windows or routes: a local, unpackaged one unless told. */
 export function testShell({
   variables,
@@ -41,7 +44,10 @@ export function testShell({
     variables: { TOVANE_ENV: "local", TOVANE_HOME: home, ...variables },
   });
   const pageServer = new PageServer(async () => "own");
-  return { host, shell: new Shell(host, environment, host.clock, "", pageServer, runDevice) };
+  return {
+    host,
+    shell: new Shell(host, environment, host.clock, noBridges, pageServer, runDevice),
+  };
 }
 
 /** Lets the loads that have begun on the twin come to their end. */

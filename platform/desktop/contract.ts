@@ -290,6 +290,8 @@ export interface View extends Emitter<{ "bounds-changed": [] }> {
   setCornerRadius(radius: number | [number, number, number, number]): void;
   /** Outside the rectangles clicks reach what lies beneath; null shows the whole view. */
   setClip(rects: Rect[] | null): void;
+  /** False lets the pointer through to what lies beneath, wherever the view is drawn. */
+  setTakesPointer(on: boolean): void;
 }
 
 // --------------------------------------------------------------------------------------- pages
@@ -333,6 +335,8 @@ export interface WebContents extends Emitter<PageEvents> {
   /** This page alone, without what lies above it. */
   capturePage(rect?: Rect): Promise<Image>;
 
+  /** As if it were typed where the caret is. */
+  insertText(text: string): void;
   undo(): void;
   redo(): void;
   cut(): void;

@@ -6,6 +6,7 @@ import type {
   PanelSpec,
 } from "./overlay.ts";
 import type { HostWindow } from "./shell-bridge.ts";
+import type { TypedKeysBridge } from "./typed-keys.ts";
 
 type Subscribe<Message> = (listener: (message: Message) => void) => () => void;
 
@@ -19,6 +20,8 @@ export interface OverlayHostBridge {
   emit(event: OverlayEvent): void;
   /** Whether a pressed key is for the panels; absent where only they could have got it. */
   hasKeyboard?(): boolean;
+  /** Absent where all keys reach the same page. */
+  typedKeys?: TypedKeysBridge;
   /** The operating system; "web" in an ordinary browser. */
   platform: string;
   /** True when the panels lie in the page that opens them. */

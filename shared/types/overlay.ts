@@ -211,6 +211,8 @@ export interface PanelLayout {
   height: number;
   x?: number;
   y?: number;
+  /** The part of a widget's box that is drawn, where that is larger. */
+  filled?: PanelRect;
 }
 
 export interface OverlayHostBounds {

@@ -16,6 +16,7 @@ export interface TabHoverCardItem {
 export interface TabHoverCardProps extends TabHoverCardItem {
   /** The middle of the chip, in the window. */
   targetCenterX: number;
+  windowWidth: number;
   hasActions: boolean;
 }
 

@@ -44,16 +44,20 @@ export function createSystemApi(
       getName: () => request(transport, "device:getName"),
       getMachineToken: () => request(transport, "device:getMachineToken"),
     },
-    asset: {
-      read: (id) => request(transport, "asset:read", { id }),
-      writeRemote: (id, url, headers, colorScheme) =>
-        request(transport, "asset:writeRemote", { id, url, headers, colorScheme }),
-      delete: (id) => request(transport, "asset:delete", { id }),
-    },
+    asset: createAssetApi(transport),
     daemon: { getStatus: () => request(transport, "daemon:getStatus") },
     windowOps: {
       newWindow: () => transport.message("window:newWindow"),
       closeFocused: () => transport.message("window:closeFocused"),
     },
+  };
+}
+
+export function createAssetApi(transport: BridgeTransport): Required<ShellBridge>["asset"] {
+  return {
+    read: (id) => request(transport, "asset:read", { id }),
+    writeRemote: (id, url, headers, colorScheme) =>
+      request(transport, "asset:writeRemote", { id, url, headers, colorScheme }),
+    delete: (id) => request(transport, "asset:delete", { id }),
   };
 }

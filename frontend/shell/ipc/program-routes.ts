@@ -21,6 +21,11 @@ export function registerWindowIndependentIpc(shell: Shell) {
     return { success: true };
   });
 
+  calls.handle("clipboard:writeText", (_, text) => {
+    if (typeof text !== "string") throw new Error("clipboard:writeText requires a text string");
+    host.system.writeClipboard(text);
+  });
+
   calls.handle("device:getId", () =>
     getOrCreateStableDeviceId({ home: appData.global.root(), platform: environment.platform }),
   );

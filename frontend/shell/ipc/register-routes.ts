@@ -1,5 +1,6 @@
 import { registerMountRoutes } from "../local-files/mount-protocol.ts";
 import { registerMenuRoutes } from "../menus/menu-routes.ts";
+import { registerOverlayRoutes } from "../overlay/overlay-routes.ts";
 import type { Shell } from "../shell.ts";
 import * as later from "../start/later-steps.ts";
 import { registerBrowserRoutes } from "./browser-routes.ts";
@@ -17,7 +18,7 @@ export function registerRoutes(shell: Shell) {
   later.registerDownloadAndPolicyRoutes(shell);
   later.registerExtensionRoutes(shell);
   later.registerExtensionUiRoutes(shell);
-  later.registerOverlayRoutes(shell);
+  registerOverlayRoutes(shell);
   later.registerAmbientRoutes(shell);
   registerPreviewViewRoutes(shell);
   registerWindowChromeRoutes(shell);

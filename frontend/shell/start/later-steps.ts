@@ -11,7 +11,6 @@ export const registerBrowserWebAuthnIpc = nothingYet;
 export const registerDownloadAndPolicyRoutes = nothingYet;
 export const registerExtensionRoutes = nothingYet;
 export const registerExtensionUiRoutes = nothingYet;
-export const registerOverlayRoutes = nothingYet;
 export const registerAmbientRoutes = nothingYet;
 export const startDebugServer = nothingYet;
 export const registerAuthHeaderInjector = nothingYet;

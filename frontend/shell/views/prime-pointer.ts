@@ -16,14 +16,19 @@ export function cursorPointInView(screen: Screen, window: Window, view: Rect): P
  * next move, and until then neither hover nor wheel work.
  */
 export function primeTopmostContentPointer(screen: Screen, window: Window) {
-  for (const view of [...window.content.children].reverse()) {
-    const point = isShown(view) && cursorPointInView(screen, window, view.getBounds());
-    if (!point) continue;
-    const { x, y } = point;
-    view.page.sendInputEvent({ type: "mouseEnter", x, y, movementX: 0, movementY: 0 });
-    const moved = { x: x + 1, y: y + 1, movementX: 1, movementY: 1 };
-    return view.page.sendInputEvent({ type: "mouseMove", ...moved });
-  }
+  const topmostFirst = [...window.content.children].reverse();
+  topmostFirst.find((view) => isShown(view) && primePointerIn(screen, window, view));
+}
+
+/** False when the pointer is elsewhere. */
+export function primePointerIn(screen: Screen, window: Window, view: View): boolean {
+  const point = cursorPointInView(screen, window, view.getBounds());
+  if (!point) return false;
+  const { x, y } = point;
+  view.page.sendInputEvent({ type: "mouseEnter", x, y, movementX: 0, movementY: 0 });
+  const moved = { x: x + 1, y: y + 1, movementX: 1, movementY: 1 };
+  view.page.sendInputEvent({ type: "mouseMove", ...moved });
+  return true;
 }
 
 function isShown(view: View): boolean {

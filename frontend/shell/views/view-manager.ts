@@ -95,6 +95,7 @@ export class ViewManager implements ShellWindowModule, ReconcileHost {
     this.views.set(tabId, view);
     this.paintUnderlay(view);
     page.setAudioMuted(true);
+    this.shellWindow.overlays.followPage(page);
     page.on("did-start-loading", () => this.paintUnderlay(view));
     page.on("input-event", (type, x) => {
       if (type === "mouseLeave") this.setPeeking(false);

@@ -43,7 +43,7 @@ export function createPlatformWindow(
       join(host.app.resourcesPath, "public", `${environment.iconName}.png`),
     ),
     opensAfter,
-    page: { role: "shell", bridge: shell.bridgeScript, spellcheck: true },
+    page: { role: "shell", bridge: shell.bridgeScripts.client, spellcheck: true },
   });
   if (appearance.nativeGlassEnabled) window.setVibrancy(appearance.macVibrancy);
   // The page draws buttons of its own, but not in full screen.

@@ -4,6 +4,7 @@ import { Disposers } from "#shared/runtime/ground/stores/disposers.ts";
 import { toError } from "#shared/to-error.ts";
 import type { WindowSnapshot } from "#shared/types/windows.ts";
 import { classifyLink, leavesEmbed } from "../links/link-rules.ts";
+import { OverlayBundle } from "../overlay/overlay-bundle.ts";
 import type { Shell } from "../shell.ts";
 import { AppTabsManager } from "../views/app-tabs-manager.ts";
 import { primeTopmostContentPointer } from "../views/prime-pointer.ts";
@@ -12,7 +13,6 @@ import { isShellPageUrl } from "./loading/shell-page-url.ts";
 import { bindComputerModeDisplayFill, createPlatformWindow } from "./platform-window.ts";
 import {
   EmptyBrowserTabs,
-  EmptyOverlays,
   EmptyViewModule,
   IdleFocusReconciler,
   type ShellWindowModule,
@@ -47,7 +47,7 @@ export class ShellWindow {
   readonly focusReconciler = new IdleFocusReconciler();
   readonly browserTabs = new EmptyBrowserTabs();
   readonly appTabs: AppTabsManager;
-  readonly overlays = new EmptyOverlays();
+  readonly overlays: OverlayBundle;
   readonly browserSidePanel = new EmptyViewModule();
   readonly modules: ShellWindowModule[];
 
@@ -68,6 +68,7 @@ export class ShellWindow {
     this.initialSnapshot = options.initialSnapshot ?? null;
     this.currentSpaceId = options.currentSpaceId ?? null;
     this.appTabs = new AppTabsManager(shell);
+    this.overlays = new OverlayBundle(shell);
     this.modules = [this.browserTabs, this.appTabs, this.overlays, this.browserSidePanel];
 
     this.opensAfter = options.opensAfter;
@@ -134,8 +135,8 @@ export class ShellWindow {
     } catch (error) {
       return console.warn("[shell-window] addChildView failed", toError(error).message);
     }
-    this.overlays.host.ensureTopmost();
-    this.shell.clock.after(0, () => this.overlays.host.ensureTopmost());
+    this.overlays.host?.ensureTopmost();
+    this.shell.clock.after(0, () => this.overlays.host?.ensureTopmost());
     this.focusReconciler.notifyContentChildAdded();
     this.primePointerUnderCursor();
   }
@@ -148,7 +149,7 @@ export class ShellWindow {
   ownsWebContents(id: number): boolean {
     const views = [...this.browserTabs.views.values(), ...this.appTabs.views.values()];
     const isInView = views.some(({ page }) => page.id === id && !page.isDestroyed());
-    return isInView || this.overlays.host.ownsWebContents(id);
+    return isInView || this.overlays.host?.ownsWebContents(id) === true;
   }
 
   setAppFrameUnderlayColor(color: unknown) {
@@ -177,7 +178,7 @@ export class ShellWindow {
     for (const module of [this.browserTabs, this.appTabs]) {
       warnOnError("suspendForShellReload", () => module.suspendForShellReload(reason));
     }
-    warnOnError("overlay closeAll", () => this.overlays.host.closeAll("reload"));
+    warnOnError("overlay closeAll", () => void this.overlays.host?.closeAll("reload"));
   }
 
   /** Any document in this page gets the bridge, and with it the session tokens. */
@@ -207,6 +208,7 @@ export class ShellWindow {
     const tellFullScreen = (isOn: boolean) => {
       if (this.shell.environment.platform === "darwin") window.setWindowButtonVisibility(isOn);
       window.page.send("window:fullscreen", isOn);
+      this.overlays.host?.noteFullScreen(isOn);
     };
     window.on("enter-full-screen", () => tellFullScreen(true));
     window.on("leave-full-screen", () => tellFullScreen(false));

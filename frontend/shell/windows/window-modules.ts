@@ -1,4 +1,4 @@
-import type { View, WebContents } from "#platform/desktop/contract.ts";
+import type { View } from "#platform/desktop/contract.ts";
 import type { ShellWindow } from "./shell-window.ts";
 
 /** A part of a window that lives as long as the window does. */
@@ -38,18 +38,6 @@ export class EmptyBrowserTabs extends EmptyViewModule {
   async moveEngineTab(_tabId: string, _target: ShellWindow, _spaceId: string) {}
   async destroyTab(_tabId: string) {}
   pollMemory() {}
-}
-
-/** The view above all others; without it the page draws its panels itself. */
-export class EmptyOverlays implements ShellWindowModule {
-  readonly host = {
-    ensureTopmost() {},
-    closeAll(_reason: string) {},
-    ownsWebContents: (_id: WebContents["id"]) => false,
-  };
-
-  init(_shellWindow: ShellWindow) {}
-  close() {}
 }
 
 /** Decides which page has the keyboard; while a window has only one, there is nothing to decide. */

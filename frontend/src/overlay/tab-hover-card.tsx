@@ -2,7 +2,14 @@ import { t } from "@lingui/core/macro";
 import { PushPinIcon } from "@phosphor-icons/react/PushPin";
 import { PushPinSlashIcon } from "@phosphor-icons/react/PushPinSlash";
 import { XIcon } from "@phosphor-icons/react/X";
-import { type PointerEvent, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
+import {
+  type PointerEvent,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import styled, { keyframes } from "styled-components";
 import type {
   TabHoverCardEvent,
@@ -100,16 +107,32 @@ const Action = styled.button.attrs({ type: "button" })`
 /** The card under a chip of the strip. It is one card, which slides from chip to chip. */
 export function TabHoverCard(props: TabHoverCardProps & WidgetContentProps) {
   const { title, subtitle, meta, snapshotUri, targetCenterX, tabId, pinId, isPinned } = props;
+  const { windowWidth } = props;
   const offersPin = props.hasActions && props.canPin !== false;
   const offersClose = props.hasActions && props.canClose !== false;
   const hasButtons = offersPin || offersClose;
   const content = useRef<HTMLDivElement>(null);
   const [height, setHeight] = useState<number>();
 
-  const report = useEffectEvent((measured: number) => {
+  const mostLeft = windowWidth - cardWidth - spacing.md;
+  const left = Math.round(Math.max(leastLeft, Math.min(targetCenterX - cardWidth / 2, mostLeft)));
+  /** Where it slides from. */
+  const lastLeft = useRef(left);
+
+  const report = useEffectEvent((measured = height ?? 0) => {
     setHeight(measured);
-    props.onLayout({ width: innerWidth, height: measured });
+    const x = Math.min(left, lastLeft.current);
+    const width = Math.max(left, lastLeft.current) + cardWidth - x;
+    const filled = { x, y: 0, width, height: measured };
+    props.onLayout({ width: windowWidth, height: measured, filled });
   });
+  const arrive = () => {
+    lastLeft.current = left;
+    report();
+  };
+  useEffect(() => {
+    if (lastLeft.current !== left) report();
+  }, [left]);
   useLayoutEffect(() => {
     const observer = new ResizeObserver(([entry]) =>
       report(Math.ceil(entry?.contentRect.height ?? 0)),
@@ -123,16 +146,15 @@ export function TabHoverCard(props: TabHoverCardProps & WidgetContentProps) {
     event.preventDefault();
     if (event.button === 0) send({ kind: "run", action, tabId, pinId });
   };
-  const mostLeft = innerWidth - cardWidth - spacing.md;
-  const left = Math.max(leastLeft, Math.min(targetCenterX - cardWidth / 2, mostLeft));
 
   return (
     <Card
       role="group"
       aria-label={title}
-      style={{ height, translate: Math.round(left), pointerEvents: hasButtons ? "auto" : "none" }}
+      style={{ height, translate: left, pointerEvents: hasButtons ? "auto" : "none" }}
       onPointerEnter={() => send({ kind: "hover" })}
       onPointerLeave={() => send({ kind: "leave" })}
+      onTransitionEnd={arrive}
     >
       <div ref={content}>
         <Texts>

@@ -12,6 +12,8 @@ export interface FramePlace {
   background: string;
   /** A CSS shape; outside it clicks reach what lies beneath. */
   clip: string;
+  /** False lets all clicks reach what lies beneath. */
+  takesPointer: boolean;
 }
 
 export type HostPageReport =
@@ -134,7 +136,7 @@ export function runHostPage() {
       frame?.dispatchEvent(new Event("removed"));
     },
     place(places) {
-      for (const { id, rect, layer, isShown, background, clip } of places) {
+      for (const { id, rect, layer, isShown, background, clip, takesPointer } of places) {
         const style = frames.get(id)?.style;
         if (!style) continue;
         const top = bar?.offsetHeight ?? 0;
@@ -146,6 +148,7 @@ export function runHostPage() {
         style.visibility = isShown ? "visible" : "hidden";
         style.background = background;
         style.clipPath = clip;
+        style.pointerEvents = takesPointer ? "" : "none";
       }
     },
     focus: (id) => frames.get(id)?.focus(),

@@ -183,6 +183,7 @@ export class ChromiumPage implements WebContents {
   }
 
   focus() {
+    this.place.window.layout.flush();
     this.place.window.link.call("focus", this.id);
     this.host.focus.givePage(this.place.window, this);
   }
@@ -216,6 +217,10 @@ export class ChromiumPage implements WebContents {
       session.send("Page.captureScreenshot", { format: "png", clip }),
     );
     return new PngImage(Buffer.from(data, "base64"));
+  }
+
+  insertText(text: string) {
+    this.target.tell("Input.insertText", { text });
   }
 
   undo() {

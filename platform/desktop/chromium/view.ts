@@ -22,6 +22,7 @@ export class ChromiumView implements View {
   private background = "#ffffffff";
   private radii = [0, 0, 0, 0];
   private clip: Rect[] | null = null;
+  private takesPointer = true;
   /** How many need the page to paint wherever it lies. */
   private painters = 0;
   private paintsAlways: boolean;
@@ -93,6 +94,11 @@ export class ChromiumView implements View {
     this.#change();
   }
 
+  setTakesPointer(on: boolean) {
+    this.takesPointer = on;
+    this.#change();
+  }
+
   /** `layer` is the view's place among the window's children; null when it is none of them. */
   placeIn({ width, height }: Rect, layer: number | null): FramePlace {
     const { bounds } = this;
@@ -110,6 +116,7 @@ export class ChromiumView implements View {
       isShown: isShown || isBeneath,
       background: this.background,
       clip: clipPath(this.radii, this.clip),
+      takesPointer: this.takesPointer,
     };
   }
 

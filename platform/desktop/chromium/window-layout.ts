@@ -21,6 +21,11 @@ export class WindowLayout {
     return this.update;
   }
 
+  /** For who needs the frames in their places now: one that is hidden can't take the keyboard. */
+  flush() {
+    if (this.update) void this.send();
+  }
+
   forget(id: number) {
     this.sent.delete(id);
   }

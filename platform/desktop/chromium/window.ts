@@ -322,6 +322,7 @@ export class ChromiumWindow implements Window {
         isShown: true,
         background: this.background,
         clip: "",
+        takesPointer: true,
       },
       ...Array.from(this.views, (view) => view.placeIn(area, layerOf(view))),
     ];

@@ -164,6 +164,7 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
     return blankImage(rect ?? this.place.getSize());
   }
 
+  insertText() {}
   undo() {}
   redo() {}
   cut() {}

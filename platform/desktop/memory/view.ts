@@ -36,4 +36,5 @@ export class MemoryView extends NotedEmitter<{ "bounds-changed": [] }> implement
   setBackgroundColor() {}
   setCornerRadius() {}
   setClip() {}
+  setTakesPointer() {}
 }

@@ -183,7 +183,6 @@ export class PageLoader {
       this.hasGivenUp = false;
       this.supervisor.onDocumentLoaded();
     }
-    this.owner.overlays.host.closeAll("reload");
   }
 
   private onFailLoad(code: number, desc: string, url: string) {

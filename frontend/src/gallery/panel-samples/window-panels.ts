@@ -96,6 +96,7 @@ export const windowPanels = {
         isPinned: false,
         hasActions: true,
         targetCenterX: 200,
+        windowWidth: innerWidth,
       },
     },
   ),

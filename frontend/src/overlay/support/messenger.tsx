@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { useEffect, useRef, useState } from "react";
 import { API_URL } from "#shared/build-settings/build-settings.ts";
 import type { MessengerPanelProps } from "#shared/runtime/control/support/messenger-panel.ts";
-import type { PanelLayout } from "#shared/types/overlay.ts";
+import type { PanelRect } from "#shared/types/overlay.ts";
 import type {
   MessengerFocus,
   MessengerFrameNews,
@@ -23,7 +23,7 @@ export function Messenger({
   ...props
 }: MessengerPanelProps & WidgetContentProps) {
   const frameRef = useRef<HTMLIFrameElement>(null);
-  const [rect, setRect] = useState<Required<PanelLayout> | null>(null);
+  const [rect, setRect] = useState<PanelRect | null>(null);
   const origin = appHostUrl(import.meta.env.SUPPORT_WIDGET_HOST, API_URL);
   const address = frameAddress(`${origin}/frame`);
 
@@ -78,7 +78,7 @@ export function Messenger({
 }
 
 /** A browser may draw nothing of a frame that is cut away whole, which then never says where it shows. */
-function cutTo(rect: Required<PanelLayout> | null) {
+function cutTo(rect: PanelRect | null) {
   if (!rect) return { opacity: 0, pointerEvents: "none" } as const;
   const { x, y, width, height } = rect;
   const [right, bottom] = [`calc(100% - ${x + width}px)`, `calc(100% - ${y + height}px)`];

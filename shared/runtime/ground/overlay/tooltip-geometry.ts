@@ -1,4 +1,9 @@
-import type { OverlayHostBounds, PanelSide, TooltipPanel } from "../../../types/overlay.ts";
+import type {
+  OverlayHostBounds,
+  PanelRect,
+  PanelSide,
+  TooltipPanel,
+} from "../../../types/overlay.ts";
 
 interface Size {
   width: number;
@@ -16,12 +21,12 @@ function tooltipInsets(side: PanelSide) {
   return { left: 32, right: 32, top: 32, bottom: 32, [side]: 40, [facing[side]]: 16 };
 }
 
-/** The corner of a measured tooltip in its host's view; the host places its view by the same rule. */
-export function placeTooltip(spec: TooltipPanel, measured: Size, bounds: OverlayHostBounds) {
+/** What the host covers for a tooltip of this size: the tooltip with its shadow, within the window. */
+export function tooltipHostRect(spec: TooltipPanel, size: Size, window: Size): PanelRect {
   const { anchor, side = "top", align = "center", sideOffset = 6 } = spec;
   const insets = tooltipInsets(side);
-  const width = Math.max(1, Math.ceil(measured.width));
-  const height = Math.max(1, Math.ceil(measured.height));
+  const width = Math.max(1, Math.ceil(size.width));
+  const height = Math.max(1, Math.ceil(size.height));
   const alignWithin = (room: number) => (align === "start" ? 0 : align === "end" ? room : room / 2);
 
   const x =
@@ -37,12 +42,21 @@ export function placeTooltip(spec: TooltipPanel, measured: Size, bounds: Overlay
         ? anchor.y + anchor.height + sideOffset
         : anchor.y + alignWithin(anchor.height - height);
 
-  const { view, window } = bounds;
+  const hostWidth = width + insets.left + insets.right;
+  const hostHeight = height + insets.top + insets.bottom;
   const clamp = (value: number, room: number) => Math.round(Math.max(0, Math.min(value, room)));
-  const maxX = window.width - width - insets.left - insets.right;
-  const maxY = window.height - height - insets.top - insets.bottom;
   return {
-    left: clamp(x - insets.left, Math.max(0, maxX)) + insets.left - view.x,
-    top: clamp(y - insets.top, Math.max(0, maxY)) + insets.top - view.y,
+    x: clamp(x - insets.left, Math.max(0, window.width - hostWidth)),
+    y: clamp(y - insets.top, Math.max(0, window.height - hostHeight)),
+    width: hostWidth,
+    height: hostHeight,
   };
+}
+
+/** The corner of a measured tooltip in its host's view. */
+export function placeTooltip(spec: TooltipPanel, measured: Size, bounds: OverlayHostBounds) {
+  const { view, window } = bounds;
+  const { x, y } = tooltipHostRect(spec, measured, window);
+  const insets = tooltipInsets(spec.side ?? "top");
+  return { left: x + insets.left - view.x, top: y + insets.top - view.y };
 }

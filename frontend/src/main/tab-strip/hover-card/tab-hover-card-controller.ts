@@ -108,7 +108,8 @@ export class TabHoverCardController {
     const { tabId, pinId, canPin, canClose } = item;
     const hasActions = Boolean(tabId || pinId) && (canPin !== false || canClose !== false);
     this.hasActions = hasActions;
-    const contentProps = { ...item, targetCenterX: left + width / 2, hasActions };
+    const place = { targetCenterX: left + width / 2, windowWidth: innerWidth };
+    const contentProps = { ...item, ...place, hasActions };
     if (this.panelId) {
       return void this.client.updatePanel({ id: this.panelId, kind: "widget", contentProps });
     }

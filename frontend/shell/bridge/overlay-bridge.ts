@@ -1,0 +1,36 @@
+import type { BridgeScope } from "#platform/desktop/contract.ts";
+import type { OverlayHostBridge } from "#shared/types/overlay-host.ts";
+import type { ShellBridge } from "#shared/types/shell-bridge.ts";
+import { request, subscribe } from "./calls.ts";
+import { installEditableFocusTracker } from "./editable-focus.ts";
+import { createAssetApi } from "./system-api.ts";
+
+/** Gives the page of the panels what they need, and no more: no account, and no panels of its own. */
+export function installOverlayBridge(
+  { transport, expose }: Pick<BridgeScope, "transport" | "expose">,
+  { platform }: { platform: string },
+) {
+  installEditableFocusTracker(transport);
+  expose("host", {
+    onOpenPanel: (listener) => subscribe(transport, "overlay:openPanel", listener),
+    onClosePanel: (listener) => subscribe(transport, "overlay:closePanel", listener),
+    onUpdatePanel: (listener) => subscribe(transport, "overlay:updatePanel", listener),
+    onCloseAll: (listener) => subscribe(transport, "overlay:closeAll", listener),
+    onHostBounds: (listener) => subscribe(transport, "overlay:hostBounds", listener),
+    emit: (event) => transport.message("overlay:event", event),
+    typedKeys: {
+      send: (keys) => transport.message("overlay:typedKeys", keys),
+      onArrival: (listener) => subscribe(transport, "overlay:typedKeys", listener),
+    },
+    writeClipboard: (text) => request(transport, "clipboard:writeText", text),
+    platform,
+    window: {
+      minimize: () => request(transport, "window:minimize"),
+      toggleFullScreen: () => request(transport, "window:toggleFullScreen"),
+      toggleMaximize: () => request(transport, "window:toggleMaximize"),
+      close: () => transport.message("quit:request"),
+      onFullScreenChange: (listener) => subscribe(transport, "window:fullscreen", listener),
+    },
+  } satisfies OverlayHostBridge);
+  expose("tovane", { asset: createAssetApi(transport) } satisfies ShellBridge);
+}

@@ -1,0 +1,3 @@
+// What the build makes one script of; the shell calls one of them in each of its own pages.
+export { installBridge } from "./install-bridge.ts";
+export { installOverlayBridge } from "./overlay-bridge.ts";
