@@ -19,11 +19,12 @@ import type {
 import type { ShellShortcuts } from "./shell-shortcuts.ts";
 import type { AuthBridge } from "./sign-in.ts";
 import type { TabsBridge } from "./tab-drag.ts";
+import type { TabSignalsBridge } from "./tab-signals.ts";
 import type { UpdateBridge } from "./updates.ts";
 import type { WindowsBridge } from "./windows.ts";
 
 /** What the desktop shell offers a page; a family or call that a shell lacks is skipped. */
-export interface ShellBridge extends ShellShortcuts {
+export interface ShellBridge extends ShellShortcuts, Partial<TabSignalsBridge> {
   platform?: string;
   /** Whether the local daemon started the program. */
   daemonLaunched?: boolean;
@@ -94,8 +95,7 @@ export interface ShellBridge extends ShellShortcuts {
     /** Without a window it goes to a new one. */
     moveTabToWindow?(request: { tabId: string; targetWindowId?: string }): Promise<unknown>;
   };
-  app?: ViewFamily & Partial<AppViewsBridge>;
-  debug?: DebugBridge;
+  app?: ViewFamily & AppViewsBridge;
   shell?: {
     setAppFrameUnderlay?(color: string): void;
     /** Opens a link as if it had been clicked in the window. */
@@ -113,25 +113,6 @@ export interface ShellBridge extends ShellShortcuts {
   getPathForFile?(file: File): string;
   /** Links from outside the page. Those that came before anybody listened go to the first listener. */
   onOpenFromOS?(listener: (event: OpenFromOsEvent) => void): () => void;
-}
-
-/** For whoever looks into the running program. */
-interface DebugBridge {
-  /** Of all windows. */
-  listViews(): Promise<ManagedViewEntry[]>;
-  /** Of the page's own window, the lowest first. */
-  childViewStack(): Promise<unknown>;
-  /** The token with which a request there would go out. */
-  appIdentityForUrl(url: string): Promise<string | null>;
-  createWindow(): Promise<string>;
-}
-
-export interface ManagedViewEntry {
-  kind: "app" | "browser";
-  tabId: string;
-  url: string;
-  width: number;
-  height: number;
 }
 
 export interface MenuRequest {

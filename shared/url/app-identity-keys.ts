@@ -2,11 +2,18 @@ import { SERVICE_APP_DOMAIN } from "../build-settings/public-addresses.ts";
 import { APP_LOADER_PATH } from "./app-address.ts";
 import { parseUrl } from "./own-addresses.ts";
 
+/** Tells an app who asks, by a token for that app alone. */
+export const TOVANE_APP_TOKEN_HEADER = "x-tovane-app-token";
+
 const INSTALL_ID_RE = /[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}/i;
 const TUNNEL_RE = /\.tunnel(?:-dev|-local)?$/;
 /** Hosts of the service itself. */
 const SERVICE_HOST_RE =
   /^(?:api|api-dev|api-local|sync|download|install|web|dev-web|local-web|docs)(?:\.|$)/;
+
+/** The name of an app's host below their domain. Previews lie deeper, and know their users otherwise. */
+const APP_LABEL_RE =
+  /^(?:(?:dev-|local-)?tovane-[\w-]+|(?:dev--|local--)?[a-z\d](?:[a-z\d-]{0,48}[a-z\d])?)$/;
 
 /** Under which names the token of an installed app is kept for whoever sees only an address of the app. */
 export function appIdentityKeys(itemId: string, launchUrl: string | null): string[] {
@@ -21,6 +28,14 @@ export function identityKeyOfAddress(address: string): string | null {
   const installId = INSTALL_ID_RE.exec(url.host)?.[0];
   if (installId) return installId.toLowerCase();
   return isAppHost(url) ? `host:${url.hostname}` : null;
+}
+
+/** The same for an app that has been published or installed: nobody else may learn who uses it. */
+export function identityKeyOfRequest(address: string): string | null {
+  const url = parseUrl(address);
+  if (!url || !isAppHost(url)) return null;
+  const label = url.hostname.slice(0, -`.${SERVICE_APP_DOMAIN}`.length);
+  return APP_LABEL_RE.test(label) ? identityKeyOfAddress(address) : null;
 }
 
 /** What the frame of an app loads first: it asks who uses the app, and leads on to it. Other addresses stay as they are. */

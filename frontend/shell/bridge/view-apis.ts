@@ -21,8 +21,20 @@ export function createViewApis(transport: BridgeTransport): ShellBridge {
         request(transport, "app:requestServiceWorkerUpdate", options),
       onEvent: (callback) => subscribe(transport, "app:viewEvent", callback),
     },
+    memory: { sample: () => request(transport, "memory:sample") },
+    snapshots: {
+      captureBrowserTab: (tabId) => request(transport, "snapshot:captureBrowserTab", tabId),
+      captureAppTab: (tabId) => request(transport, "snapshot:captureAppTab", tabId),
+      captureShell: (rect = null) => request(transport, "snapshot:captureShell", rect),
+    },
+    tabLifecycle: {
+      freeze: (tabId) => request(transport, "tab:freeze", tabId),
+      unfreeze: (tabId) => request(transport, "tab:unfreeze", tabId),
+    },
+    tabSignals: { sample: (tabId) => request(transport, "tab:nativeSignals", tabId) },
     debug: {
       listViews: () => request(transport, "debug:listViews"),
+      captureView: (tabId) => request(transport, "debug:captureView", tabId),
       childViewStack: () => request(transport, "debug:childViewStack"),
       appIdentityForUrl: (url) => request(transport, "debug:appIdentityForUrl", url),
       createWindow: () => request(transport, "debug:createWindow"),

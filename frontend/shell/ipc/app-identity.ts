@@ -1,3 +1,6 @@
+import type { Session } from "#platform/desktop/contract.ts";
+import { SERVICE_APP_DOMAIN } from "#shared/build-settings/public-addresses.ts";
+import { identityKeyOfRequest, TOVANE_APP_TOKEN_HEADER } from "#shared/url/app-identity-keys.ts";
 import type { Clock } from "../clock.ts";
 import type { Shell } from "../shell.ts";
 
@@ -12,6 +15,8 @@ interface IdentityToken {
 export class AppIdentities {
   private readonly byInstall = new Map<string, { token: string; expiresAtMs: number }>();
 
+  private readonly stampedSessions = new WeakSet<Session>();
+
   constructor(private readonly clock: Clock) {}
 
   setIdentityToken({ installId, token, expiresAtMs }: IdentityToken) {
@@ -24,6 +29,26 @@ export class AppIdentities {
   clearIdentityToken(installId?: string | null) {
     if (installId) this.byInstall.delete(installId.toLowerCase());
     else this.byInstall.clear();
+  }
+
+  /** With which a request to that address goes out. */
+  tokenForUrl(url: string): string | null {
+    const key = identityKeyOfRequest(url);
+    return key && this.tokenOf(key);
+  }
+
+  /** Has the apps that a session's pages open, and call, learn who uses them. */
+  stampRequests(session: Session) {
+    if (this.stampedSessions.has(session)) return;
+    this.stampedSessions.add(session);
+    const hosts = `*.${SERVICE_APP_DOMAIN}`;
+    session.onBeforeSendHeaders([`https://${hosts}*`, `http://${hosts}*`], ({ url, headers }) => {
+      const token = this.tokenForUrl(url);
+      const isGiven = Object.entries(headers).some(
+        ([name, value]) => name.toLowerCase() === TOVANE_APP_TOKEN_HEADER && value.trim(),
+      );
+      return token && !isGiven ? { ...headers, [TOVANE_APP_TOKEN_HEADER]: token } : undefined;
+    });
   }
 
   tokenOf(installId: string): string | null {

@@ -4,6 +4,8 @@ import { registerAssetIpc } from "../assets/asset-ipc.ts";
 import type { Shell } from "../shell.ts";
 import { registerBrowserPairingIpc } from "./browser-pairing.ts";
 import { registerCookieImportIpc } from "./cookie-import.ts";
+import { registerSnapshotRoutes } from "./snapshot-routes.ts";
+import { registerTabSignalRoutes } from "./tab-signal-routes.ts";
 
 /** The channels that serve every page alike, whichever window it lies in. */
 export function registerWindowIndependentIpc(shell: Shell) {
@@ -34,4 +36,6 @@ export function registerWindowIndependentIpc(shell: Shell) {
   registerBrowserPairingIpc(shell);
   registerCookieImportIpc(shell);
   registerAssetIpc(shell);
+  registerSnapshotRoutes(shell);
+  registerTabSignalRoutes(shell);
 }

@@ -1,6 +1,5 @@
 import type { View, Window } from "#platform/desktop/contract.ts";
 import { attempt } from "#shared/attempt.ts";
-import type { ManagedViewEntry } from "#shared/types/shell-bridge.ts";
 import type { WindowSnapshot } from "#shared/types/windows.ts";
 import type { Shell } from "../shell.ts";
 import { getWindowAppearance } from "../windows/window-appearance.ts";
@@ -68,37 +67,23 @@ function registerWindowStateRoutes({ calls, environment, closedWindows }: Shell)
   );
 }
 
-function registerDebugWindowRoutes({ calls, registry, environment: { tovaneEnv } }: Shell) {
+function registerDebugWindowRoutes(shell: Shell) {
+  const { appIdentities, calls, environment, registry } = shell;
   calls.handle("debug:childViewStack", ({ sender }) => {
     const window = calls.resolveWindow(sender)?.window;
     return window && !window.isDestroyed() ? viewStackOf(window) : { error: "no window" };
   });
-  // No request is stamped with an app's identity yet.
-  calls.handle("debug:appIdentityForUrl", () => null);
-  calls.handle("debug:listViews", () =>
-    registry
-      .getAll()
-      .flatMap(({ browserTabs, appTabs }) => [
-        ...Array.from(browserTabs.views, (entry) => describeManagedView("browser", ...entry)),
-        ...Array.from(appTabs.views, (entry) => describeManagedView("app", ...entry)),
-      ]),
+  calls.handle("debug:appIdentityForUrl", (_, url) => appIdentities.tokenForUrl(String(url)));
+  calls.handle(
+    "debug:createWindow",
+    () => registry.create({ tovaneEnv: environment.tovaneEnv }).id,
   );
-  calls.handle("debug:createWindow", () => registry.create({ tovaneEnv }).id);
 }
 
 function viewStackOf(window: Window) {
   const { width, height } = window.getContentBounds();
   const stack = window.content.children.map(describeView);
   return { contentBounds: { width, height }, count: stack.length, stack };
-}
-
-function describeManagedView(
-  kind: ManagedViewEntry["kind"],
-  tabId: string,
-  view: View,
-): ManagedViewEntry {
-  const { width, height } = attempt(() => view.getBounds()) ?? { width: 0, height: 0 };
-  return { kind, tabId, url: attempt(() => view.page.getURL()) ?? "", width, height };
 }
 
 /** A view that is gone throws at every question. */

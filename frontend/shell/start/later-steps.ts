@@ -13,7 +13,6 @@ export const registerExtensionRoutes = nothingYet;
 export const registerExtensionUiRoutes = nothingYet;
 export const registerAmbientRoutes = nothingYet;
 export const startDebugServer = nothingYet;
-export const registerAuthHeaderInjector = nothingYet;
 export const registerCorsSuggestInjector = nothingYet;
 export const initAmbientOverlay = nothingYet;
 export const closeAmbientOverlay = nothingYet;

@@ -42,7 +42,7 @@ export async function runReadyPhase(shell: Shell) {
   registerRoutes(shell);
   later.startDebugServer(shell);
   registerAccountsIpc(shell);
-  later.registerAuthHeaderInjector(shell);
+  shell.appIdentities.stampRequests(host.sessions.default);
   registerAppIdentityIpc(shell);
   later.registerCorsSuggestInjector(shell);
 

@@ -30,6 +30,7 @@ export class AppTabsManager extends ViewManager {
     if (known) return { ok: true, state: known.state };
     const view = this.addView(tabId, { role: "app", partition });
     allowAppPermissions(view.page.session);
+    this.shell.appIdentities.stampRequests(view.page.session);
     const appView = new AppView(view, this.shell.clock, (report) =>
       this.tell({ tabId, ...report }),
     );

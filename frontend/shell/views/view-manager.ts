@@ -3,10 +3,13 @@ import { attempt } from "#shared/attempt.ts";
 import type { Shell } from "../shell.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
 import type { ShellWindowModule } from "../windows/window-modules.ts";
-import { type ReconcileHost, reconcile } from "./reconcile.ts";
+import { OFFSCREEN_X, type ReconcileHost, reconcile } from "./reconcile.ts";
 
 /** As wide as the strip by which a hidden sidebar comes out, which a view may cover. */
 const EDGE_PEEK_STRIP_WIDTH_PX = 14;
+
+/** Until it has a place, a page is laid out, and pictured, as in a window of this size. */
+const firstBounds = { x: OFFSCREEN_X, y: 0, width: 1280, height: 800 };
 
 /** The views of one kind in a window, each with the page of one tab. What covers the window suspends them all. */
 export class ViewManager implements ShellWindowModule, ReconcileHost {
@@ -93,6 +96,7 @@ export class ViewManager implements ShellWindowModule, ReconcileHost {
     const view = this.shell.host.windows.createView(window, options);
     const { page } = view;
     this.views.set(tabId, view);
+    view.setBounds(firstBounds);
     this.paintUnderlay(view);
     page.setAudioMuted(true);
     this.shellWindow.overlays.followPage(page);

@@ -35,6 +35,10 @@ export class EmptyBrowserTabs extends EmptyViewModule {
     return {};
   }
 
+  isMutedByUser(_tabId: string): boolean {
+    return false;
+  }
+
   async moveEngineTab(_tabId: string, _target: ShellWindow, _spaceId: string) {}
   async destroyTab(_tabId: string) {}
   pollMemory() {}

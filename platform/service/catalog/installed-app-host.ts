@@ -2,6 +2,7 @@ import { Hono } from "hono";
 import { html, raw } from "hono/html";
 import { readAppDefinition } from "#shared/types/app-definition.ts";
 import { APP_LOADER_PATH, appHostUrl } from "#shared/url/app-address.ts";
+import { TOVANE_APP_TOKEN_HEADER } from "#shared/url/app-identity-keys.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { plainPage } from "../plain-page.ts";
@@ -9,8 +10,6 @@ import { Refusal } from "../refusal.ts";
 import { appDomain } from "../settings.ts";
 
 const hostPattern = new RegExp(`^installed-([\\da-f-]{36})\\.${appDomain.replaceAll(".", "\\.")}$`);
-
-const tokenHeader = "x-tovane-app-token";
 
 /** Asks the program around it who uses the app, and leads on to the app with the answer. */
 const loaderScript = `
@@ -21,10 +20,13 @@ addEventListener("message", ({ source, data }) => {
 });
 parent.postMessage({ type: "tovane-loader-ready" }, "*");`;
 
-/** Shows who uses the app. */
+/** Shows who uses the app. The desktop program adds its token itself; in a browser, the loader has left one. */
 const appScript = `
 const token = sessionStorage.getItem("token");
-if (token) fetch("/visitor", { headers: { "${tokenHeader}": token } }).then(async (answer) => {
+const ask = (headers) => fetch("/visitor", { headers });
+ask({}).then(async (first) => {
+  const answer = first.ok || !token ? first : await ask({ "${TOVANE_APP_TOKEN_HEADER}": token });
+  if (!answer.ok) return;
   const { email, space } = await answer.json();
   document.querySelector("output").textContent = email + " uses it in " + space + ".";
 });`;
@@ -57,7 +59,7 @@ export function installedAppHost(parts: ServiceParts): Hono<ServiceEnv> {
   host.get("/visitor", async (c) => {
     const { item } = itemOf(c.req.header("Host"));
     const audience = launchAudience(String(item.space_id), String(item.id));
-    const claims = await tokens.verify(c.req.header(tokenHeader) ?? "", audience);
+    const claims = await tokens.verify(c.req.header(TOVANE_APP_TOKEN_HEADER) ?? "", audience);
     const user = claims && users.byId(claims.identity);
     if (!user) throw new Refusal(401, "This app does not know you.");
     const space = rows.read("spaces", String(item.space_id))?.name;

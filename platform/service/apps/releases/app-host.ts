@@ -2,7 +2,9 @@ import { type Context, Hono } from "hono";
 import { bodyLimit } from "hono/body-limit";
 import { setCookie } from "hono/cookie";
 import { html } from "hono/html";
+import { TOVANE_APP_TOKEN_HEADER } from "#shared/url/app-identity-keys.ts";
 import { emailAddress } from "../../auth/users.ts";
+import { launchAudience } from "../../catalog/installed-app-host.ts";
 import type { ServiceEnv } from "../../env.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { plainPage } from "../../plain-page.ts";
@@ -20,11 +22,23 @@ const signInPath = "/-/sign-in";
 
 /** All that answers under the addresses of released apps. What they show is anyone's code, so nothing else is there. */
 export function appHost(parts: ServiceParts): Hono<ServiceEnv> {
-  const { codes, publishedApps, releasedApps, settings, tokens, users } = parts;
+  const { codes, publishedApps, releasedApps, rows, settings, tokens, users } = parts;
   const appOf = (c: Context): PublishedApp => {
     const app = publishedApps.ofHost(c.req.header("Host") ?? "");
     if (app) return app;
     throw new Refusal(404, "There is no app at this address.");
+  };
+
+  /** By a sign-in here, or by the identity with which the client opens the app. */
+  const isKnown = async (c: Context, app: PublishedApp): Promise<boolean> => {
+    const given = givenCookies(c, cookieNameOf(c, app));
+    const identity = c.req.header(TOVANE_APP_TOKEN_HEADER) ?? "";
+    const spaceId = String(rows.read("drive_items", app.itemId)?.space_id);
+    const claims = await Promise.all([
+      ...given.map((token) => tokens.verify(token, audienceOf(app))),
+      tokens.verify(identity, launchAudience(spaceId, app.itemId)),
+    ]);
+    return claims.some((claim) => claim && users.byId(claim.identity));
   };
 
   const host = new Hono<ServiceEnv>();
@@ -72,13 +86,9 @@ export function appHost(parts: ServiceParts): Hono<ServiceEnv> {
     // A worker that a page leaves behind would see what is typed into the form, once the app is private.
     if (c.req.header("Service-Worker")) throw new Refusal(404, "There is no such file.");
     c.header("Cache-Control", "no-store");
-    if (!app.isPublic) {
-      const given = givenCookies(c, cookieNameOf(c, app));
-      const claims = await Promise.all(given.map((token) => tokens.verify(token, audienceOf(app))));
-      if (!claims.some((claim) => claim && users.byId(claim.identity))) {
-        c.header("Content-Security-Policy", "frame-ancestors 'none'");
-        return c.html(askForAddress(pathIn(c.req.url)), 401);
-      }
+    if (!app.isPublic && !(await isKnown(c, app))) {
+      c.header("Content-Security-Policy", "frame-ancestors 'none'");
+      return c.html(askForAddress(pathIn(c.req.url)), 401);
     }
     const file = await releasedApps.page(app, c.req.path);
     return c.body(Buffer.from(file.data, "base64"), file.status as 200, {

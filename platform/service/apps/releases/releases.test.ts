@@ -79,7 +79,7 @@ test(
 test(
   "an app is for whom its members say, at the addresses that they choose, until it is deleted",
   async () => {
-    const { app, ask, edit, item, publish, select, url, visit } = await startReleasing();
+    const { anna, app, ask, edit, item, publish, select, url, visit } = await startReleasing();
     expect(await ask("PATCH /apps/:app/slug", { slug: "ideas" })).toMatchObject({ status: 409 });
     await publish();
     const path = "/-/sign-in";
@@ -99,6 +99,17 @@ test(
     expect(await visit(address, "/main.js", { cookie: `${foreign}; ${cookie}` })).toMatchObject({
       status: 200,
     });
+
+    // The client opens it for whoever uses that, by a token for this app alone.
+    const identity = async (route: string) =>
+      (await ask(`POST /apps/${route}/launch-identity`, { spaceId: anna.spaceId })).body.token;
+    const token = await identity(":app");
+    expect(await visit(address, "/main.js", { token })).toMatchObject({ status: 200 });
+    await ask("POST /apps/recipe-box/install", { spaceId: anna.spaceId });
+    const [other] = select("SELECT id FROM drive_items WHERE app_managed = 1");
+    for (const strange of [await identity(String(other?.id)), `${token.slice(0, -8)}AAAAAAAA`]) {
+      expect(await visit(address, "/main.js", { token: strange })).toMatchObject({ status: 401 });
+    }
 
     const slugs = { docs: 400, "my shop": 400, "recipe-box": 409, "my-shop": 200 };
     for (const [slug, status] of Object.entries(slugs)) {

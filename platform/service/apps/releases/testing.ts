@@ -27,10 +27,11 @@ export async function startReleasing(options?: TestServiceOptions) {
       ask(`POST /spaces/${anna.spaceId}/git/:app/commit`, { message: "Save", push: true }),
     /** The answer is the row of the release once that has ended. */
     publish: async () => ended((await ask("POST /apps/:app/publish")).body.deployJobId),
-    async visit(host: string, path = "/", { cookie = "", form = "" } = {}) {
+    async visit(host: string, path = "/", { cookie = "", form = "", token = "" } = {}) {
       const headers = {
         Host: host,
         Cookie: cookie,
+        "X-Tovane-App-Token": token,
         "Content-Type": "application/x-www-form-urlencoded",
       };
       const asked = request(url() + path, { method: form ? "POST" : "GET", headers }).end(form);

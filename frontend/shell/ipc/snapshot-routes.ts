@@ -1,0 +1,104 @@
+import type { Image, Rect, View, Window } from "#platform/desktop/contract.ts";
+import { recordOf } from "#shared/json.ts";
+import { toError } from "#shared/to-error.ts";
+import type { ManagedViewEntry, TabSnapshotImage } from "#shared/types/tab-signals.ts";
+import type { Shell } from "../shell.ts";
+
+/** A page that hangs never answers. */
+const CAPTURE_ATTEMPT_TIMEOUT_MS = 10_000;
+
+/** Leaves out the strip of tabs. */
+const topBandHeight = 44;
+
+interface ManagedView {
+  kind: ManagedViewEntry["kind"];
+  tabId: string;
+  view: View;
+}
+
+/** Pictures of views, wherever these lie, and of a window's own page. */
+export function registerSnapshotRoutes(shell: Shell) {
+  const { calls } = shell;
+  const find = (tabId: unknown, kind?: ManagedView["kind"]) =>
+    managedViews(shell).find((each) => each.tabId === tabId && (!kind || each.kind === kind));
+  const captureTab = async (tabId: unknown, kind: ManagedView["kind"]) => {
+    const found = find(tabId, kind);
+    return found ? captureView(shell, found.view).catch(() => null) : null;
+  };
+
+  calls.handle("snapshot:captureBrowserTab", (_, tabId) => captureTab(tabId, "browser"));
+  calls.handle("snapshot:captureAppTab", (_, tabId) => captureTab(tabId, "app"));
+  calls.registerWindowIpc<Partial<Rect> | null>("snapshot:captureShell", ({ window }, _, rect) => {
+    const area = cropOf(window, rect);
+    return capture(shell, area, () => window.page.capturePage(area)).catch(() => null);
+  });
+
+  calls.handle("debug:listViews", () => managedViews(shell).map(describeManagedView));
+  calls.handle("debug:captureView", async (_, request) => {
+    const tabId = typeof request === "string" ? request : recordOf(request).tabId;
+    if (!tabId) return { error: "tabId required" };
+    const found = find(tabId);
+    if (!found) return { error: `no view for tabId ${tabId}; "debug:listViews" names all` };
+    const place = `tabId ${tabId} (kind=${found.kind})`;
+    try {
+      const picture = await captureView(shell, found.view);
+      return picture ?? { error: `capture returned empty for ${place}` };
+    } catch (error) {
+      return { error: `capture failed for ${place}: ${toError(error).message}` };
+    }
+  });
+}
+
+function managedViews({ registry }: Shell): ManagedView[] {
+  const listed = (kind: ManagedView["kind"], views: ReadonlyMap<string, View>) =>
+    Array.from(views, ([tabId, view]) => ({ kind, tabId, view }));
+  return registry
+    .getAll()
+    .flatMap(({ browserTabs, appTabs }) => [
+      ...listed("browser", browserTabs.views),
+      ...listed("app", appTabs.views),
+    ])
+    .filter(({ view }) => !view.page.isDestroyed());
+}
+
+function describeManagedView({ kind, tabId, view }: ManagedView): ManagedViewEntry {
+  const { width, height } = view.getBounds();
+  return { kind, tabId, url: view.page.getURL(), width, height };
+}
+
+function captureView(shell: Shell, view: View): Promise<TabSnapshotImage | null> {
+  return capture(shell, view.getBounds(), () => view.page.capturePage());
+}
+
+async function capture(
+  { clock }: Shell,
+  { width, height }: Rect,
+  takePicture: () => Promise<Image>,
+): Promise<TabSnapshotImage | null> {
+  let cancel = () => {};
+  const timeout = new Promise<never>((_, reject) => {
+    cancel = clock.after(CAPTURE_ATTEMPT_TIMEOUT_MS, () => reject(new Error("capture timeout")));
+  });
+  const image = await Promise.race([takePicture(), timeout]).finally(cancel);
+  if (image.isEmpty()) return null;
+  return { dataUrl: image.toDataURL(), width, height, capturedAt: clock.now };
+}
+
+/** What is asked for, as far as the window shows it. */
+function cropOf(window: Window, rect: Partial<Rect> | null | undefined): Rect {
+  const content = window.getContentBounds();
+  const { x, y, width, height } = rect ?? {};
+  const asked = [x, y, width, height].every(Number.isFinite)
+    ? (rect as Rect)
+    : { x: 0, y: topBandHeight, width: content.width, height: content.height };
+  const left = Math.max(0, Math.floor(asked.x));
+  const top = Math.max(0, Math.floor(asked.y));
+  const limit = (length: number, room: number) =>
+    Math.max(1, Math.min(Math.floor(length), Math.max(1, room)));
+  return {
+    x: left,
+    y: top,
+    width: limit(asked.width, content.width - left),
+    height: limit(asked.height, content.height - top),
+  };
+}

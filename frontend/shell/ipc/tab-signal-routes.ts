@@ -1,0 +1,67 @@
+import type { ProcessMetrics, View } from "#platform/desktop/contract.ts";
+import type { MemorySample, TabNativeSignals } from "#shared/types/tab-signals.ts";
+import type { Shell } from "../shell.ts";
+
+/** Reading them holds everything up, and pages ask for each of their tabs at once. */
+const APP_METRICS_CACHE_MS = 750;
+
+/** By what pages pace their browser tabs: memory, signs of life, and rest for those that nobody sees. */
+export function registerTabSignalRoutes(shell: Shell) {
+  const { calls, clock, host, registry } = shell;
+  let metrics: ProcessMetrics[] = [];
+  let readAt = Number.NEGATIVE_INFINITY;
+  const getCachedAppMetrics = () => {
+    if (clock.now - readAt >= APP_METRICS_CACHE_MS) {
+      metrics = host.app.getMetrics();
+      readAt = clock.now;
+    }
+    return metrics;
+  };
+  const findView = (tabId: string) => {
+    const tabs = registry.getAll().find(({ browserTabs }) => browserTabs.views.has(tabId));
+    const view = tabs?.browserTabs.views.get(tabId);
+    return view && !view.page.isDestroyed() ? view : null;
+  };
+
+  calls.handle("memory:sample", (): MemorySample => {
+    const { totalKb, freeKb } = host.system.memory();
+    return {
+      system: { total: totalKb, free: freeKb },
+      appMetrics: getCachedAppMetrics().map(({ pid, workingSetKb, peakWorkingSetKb }) => ({
+        pid,
+        memory: { workingSetSize: workingSetKb, peakWorkingSetSize: peakWorkingSetKb },
+      })),
+    };
+  });
+  calls.handle("tab:nativeSignals", (_, tabId) => {
+    const view = findView(String(tabId));
+    return view ? signalsOf(view, getCachedAppMetrics) : null;
+  });
+  const setResting = (tabId: string, isResting: boolean) => {
+    const page = findView(tabId)?.page;
+    const isMuted = registry.getAll().some(({ browserTabs }) => browserTabs.isMutedByUser(tabId));
+    page?.setBackgroundThrottling(isResting);
+    page?.setAudioMuted(isResting || isMuted);
+    return page !== undefined;
+  };
+  calls.handle("tab:freeze", (_, tabId) => setResting(String(tabId), true));
+  calls.handle("tab:unfreeze", (_, tabId) => setResting(String(tabId), false));
+}
+
+function signalsOf({ page }: View, getMetrics: () => ProcessMetrics[]): TabNativeSignals {
+  const url = page.getURL();
+  const pid = page.getOSProcessId();
+  const metrics = pid ? getMetrics().find((entry) => entry.pid === pid) : undefined;
+  return {
+    audible: page.isCurrentlyAudible(),
+    pid,
+    workingSetKB: metrics?.workingSetKb ?? 0,
+    devToolsOpen: page.isDevToolsOpened(),
+    hasValidCommittedUrl: url !== "",
+    isPdf: /\.pdf(?:$|[?#])/i.test(url),
+    isBeingCaptured: page.isBeingCaptured(),
+    // Nothing in the shell knows of these.
+    isFullscreen: false,
+    isPictureInPicture: false,
+  };
+}

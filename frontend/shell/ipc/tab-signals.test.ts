@@ -1,0 +1,76 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from "vitest";
+import { argumentsOf, servingShell } from "../testing.ts";
+
+async function openWindow() {
+  const { host, openWindow } = servingShell();
+  const opened = await openWindow();
+  const { shellWindow, tovane, window } = opened;
+  const view = host.windows.createView(window, { role: "guest" });
+  shellWindow.browserTabs.views.set("site", view);
+  await tovane.app.createView({ tabId: "app", url: "https://app.example/" });
+  return { ...opened, host, view };
+}
+
+test("views are pictured wherever they lie, and what can't be says why", async () => {
+  const { host, tovane, view, window } = await openWindow();
+  const { debug, snapshots } = tovane;
+  view.setBounds({ x: 0, y: 0, width: 300, height: 200 });
+  const size = { width: 1280, height: 800 };
+  expect(await snapshots.captureAppTab("app")).toMatchObject({
+    ...size,
+    dataUrl: expect.stringMatching(/^data:image\/png;base64,./),
+    capturedAt: host.clock.now,
+  });
+  expect(await debug.captureView("app")).toMatchObject(size);
+  expect(await snapshots.captureBrowserTab("site")).toMatchObject({ width: 300, height: 200 });
+  expect(await snapshots.captureBrowserTab("app")).toBeNull();
+  expect((await debug.listViews()).map(({ kind, tabId }) => [kind, tabId])).toEqual([
+    ["browser", "site"],
+    ["app", "app"],
+  ]);
+
+  const { width, height } = window.getContentBounds();
+  expect(await snapshots.captureShell()).toMatchObject({ width, height: height - 44 });
+  await snapshots.captureShell({ x: width - 100, y: -5, width: 400, height: 50.5 });
+  expect(argumentsOf(host, "capturePage").at(-1)).toEqual([
+    { x: width - 100, y: 0, width: 100, height: 50 },
+  ]);
+
+  vi.spyOn(view.page, "capturePage").mockReturnValue(new Promise(() => {}));
+  const hanging = [debug.captureView("site"), snapshots.captureBrowserTab("site")];
+  host.clock.advance(10_000);
+  expect(await Promise.all(hanging)).toEqual([
+    { error: "capture failed for tabId site (kind=browser): capture timeout" },
+    null,
+  ]);
+  expect(await debug.captureView("")).toEqual({ error: "tabId required" });
+  expect(await debug.captureView("none")).toEqual({ error: expect.stringContaining("listViews") });
+});
+
+test("the signs of life of a browser tab, for which the processes are read once", async () => {
+  const { host, tovane, view } = await openWindow();
+  const { memory, tabLifecycle, tabSignals } = tovane;
+  const read = () => argumentsOf(host, "getMetrics").length;
+  for (const [url, isPdf] of [
+    ["https://a.example/paper.PDF?page=2", true],
+    ["https://a.example/paper.pdf/", false],
+  ] as const) {
+    await view.page.loadURL(url);
+    const signals = { isPdf, hasValidCommittedUrl: true, workingSetKB: 100_000 };
+    expect(await tabSignals.sample("site")).toMatchObject(signals);
+  }
+  expect(await tabSignals.sample("app")).toBeNull();
+  const { appMetrics } = await memory.sample();
+  expect(appMetrics[0]).toMatchObject({ pid: process.pid, memory: { workingSetSize: 100_000 } });
+  expect(read()).toBe(1);
+  host.clock.advance(750);
+  await memory.sample();
+  expect(read()).toBe(2);
+
+  expect(await tabLifecycle.freeze("site")).toBe(true);
+  expect(view.page.isAudioMuted()).toBe(true);
+  expect(await tabLifecycle.unfreeze("site")).toBe(true);
+  expect(view.page.isAudioMuted()).toBe(false);
+  expect(await tabLifecycle.freeze("app")).toBe(false);
+});

@@ -1,0 +1,67 @@
+/** What the shell tells of the program's memory, its tabs and their views. */
+
+export interface MemorySample {
+  /** In kilobytes, like all figures here. */
+  system: { total: number; free: number };
+  /** Of each process of the program. */
+  appMetrics: { pid: number; memory: { workingSetSize: number; peakWorkingSetSize: number } }[];
+}
+
+export interface TabSnapshotImage {
+  /** A PNG. */
+  dataUrl: string;
+  width: number;
+  height: number;
+  capturedAt: number;
+}
+
+export interface TabNativeSignals {
+  audible: boolean;
+  /** Of the page's process; 0 while it is unknown. */
+  pid: number;
+  workingSetKB: number;
+  devToolsOpen: boolean;
+  hasValidCommittedUrl: boolean;
+  isPdf: boolean;
+  isBeingCaptured: boolean;
+  isFullscreen: boolean;
+  isPictureInPicture: boolean;
+}
+
+export interface TabSignalsBridge {
+  memory: { sample(): Promise<MemorySample> };
+  /** Each answers null when there is nothing to see. */
+  snapshots: {
+    captureBrowserTab(tabId: string): Promise<TabSnapshotImage | null>;
+    captureAppTab(tabId: string): Promise<TabSnapshotImage | null>;
+    /** Of the client's page, without the views above it. */
+    captureShell(
+      rect?: { x: number; y: number; width: number; height: number } | null,
+    ): Promise<TabSnapshotImage | null>;
+  };
+  /** A frozen tab keeps its page, which rests. */
+  tabLifecycle: {
+    freeze(tabId: string): Promise<boolean>;
+    unfreeze(tabId: string): Promise<boolean>;
+  };
+  tabSignals: { sample(tabId: string): Promise<TabNativeSignals | null> };
+  /** For whoever looks into the running program. */
+  debug: {
+    /** Of all windows. */
+    listViews(): Promise<ManagedViewEntry[]>;
+    captureView(tabId: string): Promise<TabSnapshotImage | { error: string }>;
+    /** Of the page's own window, the lowest first. */
+    childViewStack(): Promise<unknown>;
+    /** The token with which a request there would go out. */
+    appIdentityForUrl(url: string): Promise<string | null>;
+    createWindow(): Promise<string>;
+  };
+}
+
+export interface ManagedViewEntry {
+  kind: "app" | "browser";
+  tabId: string;
+  url: string;
+  width: number;
+  height: number;
+}
