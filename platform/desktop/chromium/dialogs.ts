@@ -8,6 +8,7 @@ import type {
   SaveDialogResult,
   Window,
 } from "../contract.ts";
+import type { SystemWindow } from "./system-window.ts";
 import type { ChromiumWindow } from "./window.ts";
 
 /** File dialogs by `zenity`, which has them from the desktop's own toolkit. */
@@ -53,8 +54,8 @@ export class ChromiumDialogs implements Dialogs {
     const closing = new AbortController();
     const stopListening = parent.on("closed", () => closing.abort());
     try {
-      const above = await (parent as ChromiumWindow).nativeId();
-      return await choose({ ...choices, "--attach": above?.toString() }, filters, closing.signal);
+      const window = await (parent as ChromiumWindow).systemWindow();
+      return await choose(choices, filters, { window, signal: closing.signal });
     } finally {
       stopListening();
       this.asking.delete(parent);
@@ -65,7 +66,7 @@ export class ChromiumDialogs implements Dialogs {
 function choose(
   choices: Record<string, string | boolean | undefined>,
   filters: FileFilter[],
-  closing?: AbortSignal,
+  { window, signal }: { window?: SystemWindow; signal?: AbortSignal } = {},
 ): Promise<string | undefined> {
   const options = Object.entries(choices)
     .filter(([, value]) => value)
@@ -76,14 +77,18 @@ function choose(
   });
   return new Promise((resolve, reject) => {
     const args = ["--file-selection", ...options, ...patterns];
-    const dialog = execFile("zenity", args, { signal: closing }, (error, stdout, stderr) => {
+    // In a Wayland session it would not come to the X server by itself, where the window is.
+    const env = window?.holdDialogs ? { ...process.env, GDK_BACKEND: "x11" } : process.env;
+    const dialog = execFile("zenity", args, { env, signal }, (error, stdout, stderr) => {
       process.off("exit", close);
+      letGo?.();
       if (!error) return resolve(stdout.replace(/\n$/, ""));
       // Cancelling and some failures have the same code.
       const wasCanceled = error.code === 1 && !stderr.includes("cannot open display");
-      if (wasCanceled || closing?.aborted) return resolve(undefined);
+      if (wasCanceled || signal?.aborted) return resolve(undefined);
       reject(new Error(error.code === "ENOENT" ? "File dialogs need zenity." : stderr.trim()));
     });
+    const letGo = window?.holdDialogs?.(dialog.pid);
     const close = () => dialog.kill();
     process.once("exit", close);
   });

@@ -182,6 +182,21 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     await draftIs("Draft!");
   });
 
+  test("stays below its file dialog, and takes that along when it closes", async () => {
+    const { host, window } = await openWindow();
+    await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
+    const answer = host.dialogs.open(window, { kind: "file", title: "Choose" });
+    const hasKeys = () => readDisplay("getwindowfocus", "getwindowname").trim();
+    await vi.waitFor(() => expect(hasKeys()).toBe("Choose"), busyMs);
+    readDisplay("mousemove", "125", "85", "click", "1");
+    await wait(500);
+    expect(hasKeys()).toBe("Choose");
+
+    window.close();
+    expect(await answer).toEqual({ canceled: true, filePaths: [] });
+    await vi.waitFor(() => expect(hasKeys()).not.toBe("Choose"), busyMs);
+  });
+
   test("has its own colour until Chromium has painted it", async () => {
     await openWindow();
     await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);

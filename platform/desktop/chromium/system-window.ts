@@ -2,8 +2,6 @@ import type { Image, Rect } from "../contract.ts";
 
 /** One window as the system has it. What a call brings about comes back as a report. */
 export interface SystemWindow {
-  /** The X server's number of the window. */
-  readonly nativeId?: number;
   show(bounds: Rect, isActive: boolean): void;
   hide(): void;
   setBounds(bounds: Rect): void;
@@ -18,6 +16,11 @@ export interface SystemWindow {
   setIcon(image: Image): void;
   /** What the window shows until Chromium has painted it. */
   setBackground(color: string): void;
+  /**
+   * Keeps what another program opens above the window, and the keyboard there. To be called before that shows
+   * anything; answers what ends it. Missing without a display.
+   */
+  holdDialogs?(processId: number | undefined): () => void;
 }
 
 export interface SystemWindowState {

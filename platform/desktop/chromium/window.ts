@@ -277,9 +277,8 @@ export class ChromiumWindow implements Window {
     this.opened.then(({ window }) => !this.isGone && run(window)).catch(() => {});
   }
 
-  /** By which dialogs of other programs stay above the window; only an X server has any. */
-  async nativeId(): Promise<number | undefined> {
-    return (await this.opened).window.nativeId;
+  async systemWindow(): Promise<SystemWindow> {
+    return (await this.opened).window;
   }
 
   #show(operation: string, isActive: boolean) {

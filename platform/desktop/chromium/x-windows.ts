@@ -19,14 +19,18 @@ const atomNames = [
   "WM_NAME",
   "WM_NORMAL_HINTS",
   "WM_SIZE_HINTS",
+  "WM_TRANSIENT_FOR",
+  "WINDOW",
   "_NET_ACTIVE_WINDOW",
   "_NET_WM_ICON",
   "_NET_WM_NAME",
+  "_NET_WM_PID",
   "_NET_WM_STATE",
   "_NET_WM_STATE_FULLSCREEN",
   "_NET_WM_STATE_HIDDEN",
   "_NET_WM_STATE_MAXIMIZED_HORZ",
   "_NET_WM_STATE_MAXIMIZED_VERT",
+  "_NET_WM_STATE_MODAL",
   "_NET_WM_USER_TIME",
   "UTF8_STRING",
 ] as const;
@@ -282,6 +286,22 @@ class XWindow implements SystemWindow {
     this.server.tell("ChangeWindowAttributes", this.nativeId, { backgroundPixel });
   }
 
+  /** `zenity` has an option for it, which its file dialogs ignore. */
+  holdDialogs(processId: number | undefined) {
+    const { server, atoms, nativeId } = this;
+    const hold = async (dialog: number) => {
+      const [owner] = await server.numbers(dialog, atoms._NET_WM_PID);
+      if (owner !== processId) return;
+      const { WM_TRANSIENT_FOR: above, WINDOW: type } = atoms;
+      server.tell("ChangeProperty", 0, dialog, above, type, 32, [nativeId]);
+      this.sendToManager("_NET_WM_STATE", [1, atoms._NET_WM_STATE_MODAL, 0, 1], dialog);
+    };
+    return server.on(({ name, wid }) => {
+      // Window managers put a new window into a frame, or show it as it is.
+      if (name === "ReparentNotify" || name === "MapNotify") hold(wid).catch(() => {});
+    });
+  }
+
   private sendIcon() {
     this.iconChanges++;
     this.setProperty("_NET_WM_ICON", "CARDINAL", 32, this.icon);
@@ -344,15 +364,8 @@ class XWindow implements SystemWindow {
     this.server.tell("ChangeProperty", 0, nativeId, atoms[name], atoms[type], bits, value);
   }
 
-  private sendToManager(message: keyof Atoms, values: number[]) {
+  private sendToManager(message: keyof Atoms, values: number[], about = this.nativeId) {
     const data = [...values, 0, 0, 0, 0].slice(0, 5);
-    this.server.tell(
-      "SendClientMessage",
-      this.server.root,
-      this.nativeId,
-      this.atoms[message],
-      32,
-      data,
-    );
+    this.server.tell("SendClientMessage", this.server.root, about, this.atoms[message], 32, data);
   }
 }
