@@ -18,6 +18,7 @@ import { SignedInPages } from "./menus/signed-in-pages.ts";
 import { AppData } from "./start/app-data.ts";
 import type { ShellEnvironment } from "./start/environment.ts";
 import { AppFrameUnderlay } from "./views/app-frame-underlay.ts";
+import { MemoryBudget } from "./views/memory-budget.ts";
 import type { PageServer } from "./windows/loading/page-server.ts";
 import { ShellEventLog } from "./windows/loading/shell-event-log.ts";
 import { QuitConfirmation } from "./windows/quit-confirmation.ts";
@@ -47,6 +48,7 @@ export class Shell {
   readonly appIdentities: AppIdentities;
   readonly mountRoots = new MountRoots();
   readonly appFrameUnderlay = new AppFrameUnderlay();
+  readonly memoryBudget = new MemoryBudget();
   readonly dock = new ProgramDock(this);
   readonly menuLabels = new MenuLabels();
   readonly signedInPages = new SignedInPages(() => createMenu(this));

@@ -199,7 +199,7 @@ test("a view that comes under a resting pointer is told of it", async () => {
 });
 
 test("a page has its own colour behind it when it loads again, and an empty one loads once more", async () => {
-  const { host, create } = await openWindow();
+  const { host, tovane, create } = await openWindow();
   let answers: unknown = ["rgba(0, 0, 0, 0)", "rgb(13, 17, 23)", "#ffffff"];
   host.answers.script = (_, code) => (code.includes("backgroundColor") ? answers : true);
   const { page } = await create("a");
@@ -208,7 +208,8 @@ test("a page has its own colour behind it when it loads again, and an empty one 
   answers = null;
   host.clock.advance(500);
   await settle();
-  expect(painted().slice(3)).toEqual(["#FF141414", "#FF0D1117"]);
+  tovane.shell.setAppFrameUnderlay("#e1e1e1");
+  expect(painted().slice(3)).toEqual(["#FF0D1117", "#FF0D1117"]);
   host.clock.advance(500);
   await settle();
   expect(argumentsOf(host, "reload")).toHaveLength(1);

@@ -26,7 +26,8 @@ const ABORTED = -3;
 export class AppView {
   /** Why it does not show what it was sent to. */
   private failure: AppViewFailure | null = null;
-  private pageColor: string | null = null;
+  /** Of its document; the next one should not flash another. */
+  pageColor: string | null = null;
   private hasReloadedEmptyRoot = false;
 
   constructor(
@@ -50,10 +51,8 @@ export class AppView {
   }
 
   private keepPageWhole() {
-    const { view, clock } = this;
-    const { page } = view;
-    // Its next document should not flash another colour than the last had.
-    page.on("did-start-loading", () => this.pageColor && view.setBackgroundColor(this.pageColor));
+    const { clock } = this;
+    const { page } = this.view;
     page.on("theme-color", () => this.matchPage());
     page.on("did-finish-load", () => {
       void this.matchPage();

@@ -1,5 +1,4 @@
 import type { PageOptions, Rect, View } from "#platform/desktop/contract.ts";
-import { attempt } from "#shared/attempt.ts";
 import type { Shell } from "../shell.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
 import type { ShellWindowModule } from "../windows/window-modules.ts";
@@ -19,6 +18,7 @@ export class ViewManager implements ShellWindowModule, ReconcileHost {
   readonly appliedBoundsByTabId = new Map<string, Rect>();
   readonly activeViewMuteSources = new Set<string>();
   private readonly activeViewSuspendSources = new Set<string>();
+  private readonly lastActiveAt = new Map<string, number>();
   private isPeeking = false;
   private owner: ShellWindow | null = null;
 
@@ -43,6 +43,7 @@ export class ViewManager implements ShellWindowModule, ReconcileHost {
 
   showView(tabId: string) {
     this.visibleTabIds.add(tabId);
+    this.lastActiveAt.set(tabId, this.shell.clock.now);
     reconcile(this);
   }
 
@@ -73,6 +74,8 @@ export class ViewManager implements ShellWindowModule, ReconcileHost {
     this.boundsByTabId.clear();
     this.activeViewSuspendSources.clear();
     this.activeViewMuteSources.clear();
+    // One that plays on behind the sidebar falls silent too.
+    this.appliedBoundsByTabId.clear();
     reconcile(this);
   }
 
@@ -83,11 +86,25 @@ export class ViewManager implements ShellWindowModule, ReconcileHost {
     this.visibleTabIds.delete(tabId);
     this.boundsByTabId.delete(tabId);
     this.appliedBoundsByTabId.delete(tabId);
+    this.lastActiveAt.delete(tabId);
     if (view && !view.page.isDestroyed()) view.page.close();
   }
 
   paintAppFrameUnderlay() {
-    for (const view of this.views.values()) this.paintUnderlay(view);
+    for (const [tabId, view] of this.views) this.paintUnderlay(tabId, view);
+  }
+
+  /** The tabs that nobody sees, the longest unseen first. */
+  protected get hiddenTabs(): { tabId: string; lastActiveAt: number }[] {
+    return [...this.views.keys()]
+      .filter((tabId) => !this.visibleTabIds.has(tabId))
+      .map((tabId) => ({ tabId, lastActiveAt: this.lastActiveAt.get(tabId) ?? 0 }))
+      .sort((a, b) => a.lastActiveAt - b.lastActiveAt);
+  }
+
+  /** What shows through where the page draws nothing. */
+  protected colorBehind(_tabId: string): string {
+    return this.shell.appFrameUnderlay.getAppFrameUnderlayOpaque();
   }
 
   /** Mute and out of sight, until its tab shows. */
@@ -96,11 +113,12 @@ export class ViewManager implements ShellWindowModule, ReconcileHost {
     const view = this.shell.host.windows.createView(window, options);
     const { page } = view;
     this.views.set(tabId, view);
+    this.lastActiveAt.set(tabId, this.shell.clock.now);
     view.setBounds(firstBounds);
-    this.paintUnderlay(view);
+    this.paintUnderlay(tabId, view);
     page.setAudioMuted(true);
     this.shellWindow.overlays.followPage(page);
-    page.on("did-start-loading", () => this.paintUnderlay(view));
+    page.on("did-start-loading", () => this.paintUnderlay(tabId, view));
     page.on("input-event", (type, x) => {
       if (type === "mouseLeave") this.setPeeking(false);
       if (type !== "mouseEnter" && type !== "mouseMove") return;
@@ -123,8 +141,8 @@ export class ViewManager implements ShellWindowModule, ReconcileHost {
     return view;
   }
 
-  private paintUnderlay(view: View) {
-    attempt(() => view.setBackgroundColor(this.shell.appFrameUnderlay.getAppFrameUnderlayOpaque()));
+  private paintUnderlay(tabId: string, view: View) {
+    if (!view.page.isDestroyed()) view.setBackgroundColor(this.colorBehind(tabId));
   }
 
   private setPeeking(isPeeking: boolean) {
