@@ -23,6 +23,7 @@ export interface ShellWindowOptions {
   /** A page stores its tabs by it. */
   id?: string;
   bounds?: Partial<Rect>;
+  isMaximized?: boolean;
   /** The page loads once that window shows its own, and leaves the keyboard to it. */
   opensAfter?: ShellWindow;
   initialSnapshot?: WindowSnapshot | null;
@@ -54,14 +55,14 @@ export class ShellWindow {
   /** Resolves when the window shows its page, or has closed before. */
   readonly shown: Promise<void>;
   private tellShown = () => {};
-  private readonly opensAfter: ShellWindow | undefined;
+  private isRevealed = false;
   private readonly loader: PageLoader;
   private readonly disposers = new Disposers();
   private isClosed = false;
 
   constructor(
     private readonly shell: Shell,
-    options: ShellWindowOptions,
+    private readonly options: ShellWindowOptions,
   ) {
     this.id = options.id ?? randomUUID();
     this.tovaneEnv = options.tovaneEnv;
@@ -71,7 +72,6 @@ export class ShellWindow {
     this.overlays = new OverlayBundle(shell);
     this.modules = [this.browserTabs, this.appTabs, this.overlays, this.browserSidePanel];
 
-    this.opensAfter = options.opensAfter;
     this.shown = new Promise((resolve) => {
       this.tellShown = resolve;
     });
@@ -86,7 +86,12 @@ export class ShellWindow {
     this.guardNavigation();
     this.followWindow();
     // By then the registry knows the window, whose id is the page's first question.
-    Promise.resolve(this.opensAfter?.shown).then(() => this.loader.begin());
+    Promise.resolve(options.opensAfter?.shown).then(() => this.loader.begin());
+  }
+
+  /** Or is to be, once it shows. */
+  get isMaximized(): boolean {
+    return this.isRevealed ? this.window.isMaximized() : this.options.isMaximized === true;
   }
 
   close() {
@@ -110,6 +115,7 @@ export class ShellWindow {
   reveal() {
     if (this.window.isDestroyed()) return;
     this.loader.noteShown();
+    this.isRevealed = true;
     this.tellShown();
     if (!this.window.isVisible()) this.show();
     // Where nobody is signed in, the device may go on as a computer, which waits for the daemon.
@@ -119,10 +125,13 @@ export class ShellWindow {
 
   /** Who types in an earlier window already goes on there, and sees it. */
   private show() {
-    if (!this.opensAfter) return this.window.show();
+    const { opensAfter, isMaximized } = this.options;
     const focused = this.shell.registry.getFocused();
-    this.window.showInactive();
-    focused?.window.moveTop();
+    if (opensAfter) this.window.showInactive();
+    else this.window.show();
+    // The system does that with no window that it does not show.
+    if (isMaximized) this.window.maximize();
+    if (opensAfter) focused?.window.moveTop();
   }
 
   /** The one way for a view into the window; the overlay stays above it. */

@@ -80,6 +80,31 @@ test("the window that closes last returns from where it was, by itself", () => {
   expect(shell.registry.getAll().map(({ id }) => id)).toEqual(["other"]);
 });
 
+test("a maximised window returns maximised, and then goes back to its own size", () => {
+  const first = start();
+  first.open();
+  const own = { x: 300, y: 100, width: 1000, height: 700 };
+  const [shellWindow] = first.shell.registry.getAll();
+  shellWindow?.reveal();
+  shellWindow?.window.setBounds(own);
+  first.host.clock.advance(1000);
+  shellWindow?.window.maximize();
+  first.host.app.quit();
+
+  // One that ends before it has shown anything changes nothing.
+  const second = start();
+  second.open();
+  second.host.app.quit();
+
+  const { shell, open } = start();
+  expect(open()).toMatchObject([own]);
+  const [returned] = shell.registry.getAll();
+  returned?.reveal();
+  expect(returned?.window.isMaximized()).toBe(true);
+  returned?.window.unmaximize();
+  expect(returned?.window.getBounds()).toEqual(own);
+});
+
 test("many moves are written once", () => {
   const { host, shell, file, open } = start();
   open();

@@ -1,5 +1,5 @@
 import { readFileSync, renameSync, writeFileSync } from "node:fs";
-import type { Rect } from "#platform/desktop/contract.ts";
+import type { Rect, Window } from "#platform/desktop/contract.ts";
 import { attempt } from "#shared/attempt.ts";
 import { listOf, parseJson, recordOf, textOf } from "#shared/json.ts";
 import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
@@ -11,7 +11,9 @@ import type { ShellWindow } from "./shell-window.ts";
 /** What the next start needs to open a window as it was. Its tabs lie in the storage of the pages, under its id. */
 export interface WindowSession {
   id: string;
+  /** Of a window that fills the screen, those that it goes back to. */
   bounds: Partial<Rect>;
+  isMaximized?: boolean;
   userId?: string;
 }
 
@@ -21,6 +23,7 @@ const SAVE_DEBOUNCE_MS = 1000;
 /** Keeps the list of open windows on disk, as of the last change. It never becomes empty: the last window returns too. */
 export class WindowSessions {
   private cancelSave: Disposer | null = null;
+  private readonly normalBounds = new WeakMap<Window, Rect>();
   /** The windows that close from then on are to return. */
   private isQuitting = false;
 
@@ -40,10 +43,9 @@ export class WindowSessions {
         .map(({ id }) => id),
     );
     const windows: ShellWindow[] = [];
-    for (const { id, bounds, userId = "" } of saved) {
-      const opensAfter = windows.at(-1);
+    for (const { userId = "", ...place } of saved) {
       const user = known.has(userId) ? userId : null;
-      windows.push(shell.openWindow({ id, bounds, userId: user, opensAfter }));
+      windows.push(shell.openWindow({ ...place, userId: user, opensAfter: windows.at(-1) }));
     }
     return windows[0] ?? shell.openWindow({ id: FIRST_WINDOW_ID });
   }
@@ -52,9 +54,10 @@ export class WindowSessions {
   loadSessions(): WindowSession[] {
     const saved = parseJson(attempt(() => readFileSync(this.file, "utf8")));
     return listOf(saved).flatMap((value) => {
-      const { id, bounds, userId } = recordOf(value);
+      const { id, bounds, isMaximized, userId } = recordOf(value);
       if (typeof id !== "string" || typeof recordOf(bounds).width !== "number") return [];
-      return { id, bounds: recordOf(bounds), userId: textOf(userId) };
+      const place = { bounds: recordOf(bounds), isMaximized: isMaximized === true };
+      return { id, ...place, userId: textOf(userId) };
     });
   }
 
@@ -63,14 +66,16 @@ export class WindowSessions {
     return this.shell.registry
       .getAll()
       .filter(({ window }) => !window.isDestroyed())
-      .map(({ id, window }) => {
-        const { x, y, width, height } = window.getBounds();
+      .map(({ id, window, isMaximized }) => {
+        if (!isMaximized && !window.isFullScreen()) this.noteNormalBounds(window);
+        const { x, y, width, height } = this.normalBounds.get(window) ?? window.getBounds();
         const userId = accounts.getUserForWindow(id) ?? undefined;
-        return { id, bounds: { x, y, width, height }, userId };
+        return { id, bounds: { x, y, width, height }, ...(isMaximized && { isMaximized }), userId };
       });
   }
 
   trackWindow({ window }: ShellWindow) {
+    this.noteNormalBounds(window);
     window.on("move", () => this.scheduleSave());
     window.on("resize", () => this.scheduleSave());
     window.on("close", () => {
@@ -104,6 +109,10 @@ export class WindowSessions {
   saveForNextStart() {
     this.saveSessions();
     this.isQuitting = true;
+  }
+
+  private noteNormalBounds(window: Window) {
+    this.normalBounds.set(window, window.getBounds());
   }
 
   private get file(): string {

@@ -45,7 +45,7 @@ journey(
     const before = [await readWindow(first), await readWindow(second)];
     expect(before[1]).toMatchObject({ user: userId, tabs: ["Box 1", "Box 2", "Box 3"] });
     const list = join(desktop.userData, "global/window-sessions.json");
-    await expect.poll(() => readFileSync(list, "utf8")).toContain('"width": 1920');
+    await expect.poll(() => readFileSync(list, "utf8")).toContain('"isMaximized": true');
     await desktop.kill();
 
     desktop.launch();

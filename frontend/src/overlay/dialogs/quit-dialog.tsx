@@ -5,12 +5,17 @@ import type { QuitRequest } from "#shared/types/shell-dialogs.ts";
 import { Button, PrimaryButton } from "../../components/button/button.tsx";
 import { DialogText } from "../../components/modal/dialog-speech.tsx";
 import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";
+import { spacing } from "../../components/tokens/sizes.ts";
 import type { PanelContentProps } from "../panel-content.ts";
 import { DialogButtons } from "./dialog-buttons.ts";
 
 const KeyHint = styled.span`
   font-size: 0.92em;
   opacity: 0.6;
+`;
+
+const EndingShells = styled(DialogText)`
+  margin-top: ${spacing.md}px;
 `;
 
 const maxCommands = 5;
@@ -36,7 +41,7 @@ export function QuitDialog({
             ? t`All ${windowCount} windows will close. They open again with the next start.`
             : t`The window opens again with the next start.`}
         </DialogText>
-        {endingShells.length > 0 && <DialogText>{textOfEndingShells(endingShells)}</DialogText>}
+        {endingShells.length > 0 && <EndingShells>{textOfEndingShells(endingShells)}</EndingShells>}
         <DialogButtons>
           {hasOtherWindows && (
             <Button ref={preferred} onClick={() => onAction({ type: "close-window" })}>
