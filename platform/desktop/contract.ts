@@ -730,6 +730,10 @@ export interface PrintOptions {
   preferCSSPageSize: boolean;
   /** Rejects when loading takes longer. */
   readyWithinMs: number;
+  /** The document is a page of this site, and finds there what lies beside it. */
+  url?: string;
+  /** Its "Content-Security-Policy". */
+  policy?: string;
 }
 
 export interface Screen extends Emitter<{ "display-metrics-changed": [] }> {

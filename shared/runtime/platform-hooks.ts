@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { DOWNLOAD_URL } from "../build-settings/public-addresses.ts";
 import type { EffectiveTheme } from "../theme/theme-mode.ts";
+import type { PrintedSite } from "../types/shell-dialogs.ts";
 import type { DeviceLocation } from "./ground/page/device-location.ts";
 import { RuntimeUtils } from "./ground/page/runtime-utils.ts";
 import type { Disposer } from "./ground/stores/disposers.ts";
@@ -133,7 +134,7 @@ export class PlatformHooks extends StoreHolder {
   /** Saves text, or what a URL holds, as a file of the user's. */
   downloadFile(_fileName: string, _data: string, _contentType?: string) {}
 
-  exportHtmlToPdf(_html: string, _fileName: string) {}
+  exportHtmlToPdf(_html: string, _fileName: string, _site?: PrintedSite) {}
 
   async confirm(_options: ConfirmOptions): Promise<boolean> {
     return true;

@@ -65,6 +65,15 @@ export interface PdfExport {
   html: string;
   /** The document's, from which that of the PDF is made. */
   fileName?: string;
+  site?: PrintedSite;
+}
+
+/** Where a printed document finds what lies beside it. */
+export interface PrintedSite {
+  /** The document's own address; null where its folder can't be reached. */
+  url: string | null;
+  /** It loads nothing of other sites. */
+  isClosed: boolean;
 }
 
 export interface PdfExportResult {

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Window } from "#platform/desktop/contract.ts";
+import { closedPolicy } from "#shared/file-host-bridge/closed-hosts.ts";
 import { toError } from "#shared/to-error.ts";
 import type { PdfExport, PdfExportResult } from "#shared/types/shell-dialogs.ts";
 import type { Shell } from "../shell.ts";
@@ -20,7 +21,7 @@ export function registerPdfExport({ calls, host }: Shell) {
 async function exportHtmlToPdfFile(
   { app, dialogs, system }: Shell["host"],
   parentWindow: Window,
-  { html, fileName }: PdfExport,
+  { html, fileName, site }: PdfExport,
 ): Promise<PdfExportResult> {
   if (!html) return { saved: false, canceled: true };
   try {
@@ -35,6 +36,8 @@ async function exportHtmlToPdfFile(
       printBackground: true,
       preferCSSPageSize: true,
       readyWithinMs: READY_WITHIN_MS,
+      url: site?.url ?? undefined,
+      policy: site?.isClosed ? closedPolicy : undefined,
     });
     await replaceFile(filePath, pdf);
     return { saved: true, savedPath: filePath };

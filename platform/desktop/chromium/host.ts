@@ -16,6 +16,7 @@ import type { HostPageReport } from "./host-page.ts";
 import { ChromiumKeys } from "./keys.ts";
 import { ChromiumMenus } from "./menus.ts";
 import type { ChromiumPage } from "./page.ts";
+import { printToPdf } from "./print-to-pdf.ts";
 import { Processes } from "./processes.ts";
 import { programId } from "./protocol-client.ts";
 import { Requests } from "./requests.ts";
@@ -59,7 +60,10 @@ export class ChromiumHost implements DesktopHost {
   readonly sessions: ChromiumSessions;
   readonly windows = new ChromiumWindows(this);
   readonly dialogs = new ChromiumDialogs();
-  readonly system = new ChromiumSystem((script) => this.runInHostPage(script));
+  readonly system = new ChromiumSystem(
+    (script) => this.runInHostPage(script),
+    (html, options) => printToPdf(html, options, this),
+  );
   readonly keys = new ChromiumKeys(this.pages);
   readonly menus = new ChromiumMenus(this);
   readonly updates = new ChromiumUpdates();
@@ -88,6 +92,14 @@ export class ChromiumHost implements DesktopHost {
     );
   }
 
+  get reachesLoopback(): boolean {
+    return this.options.reachesLoopback ?? !this.options.isPackaged;
+  }
+
+  serve(url: string, isDocument: boolean): Promise<Response> | null {
+    return this.sessions.default.serve(url, isDocument);
+  }
+
   nextId() {
     return ++this.lastId;
   }
@@ -103,11 +115,7 @@ export class ChromiumHost implements DesktopHost {
     this.switches.set("window-position", `${x},${y}`);
     this.switches.set("user-data-dir", join(userData, "Chromium"));
     if (userAgent) this.switches.set("user-agent", userAgent);
-    if (this.options.reachesLoopback ?? !this.options.isPackaged) {
-      // The services of a local build listen on this machine, which pages may not reach otherwise.
-      const checks = ["LocalNetworkAccessChecks", "LocalNetworkAccessChecksWebSockets"];
-      this.switches.set("disable-features", checks.join());
-    }
+    if (this.reachesLoopback) this.switches.letPagesReachLoopback();
 
     // Pages may be led to this one place on the machine also where they may reach no other.
     const streams = await this.requests.largeAnswers.listen();

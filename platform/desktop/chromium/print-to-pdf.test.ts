@@ -1,18 +1,45 @@
-import { expect, test } from "vitest";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { printToPdf } from "./print-to-pdf.ts";
 
 const options = { printBackground: true, preferCSSPageSize: true, readyWithinMs: 60_000 };
+const surroundings = { reachesLoopback: true, serve: () => null };
 
 test("prints what the scripts of a document have written, in its own page size", async () => {
   const page = '<p style="break-after: page">Page</p>';
   const html = `<style>@page { size: 300pt 200pt }</style>
     <script>alert("Ready?"); document.write(\`${page}\`.repeat(3))</script>`;
-  const pdf = Buffer.from(await printToPdf(html, options)).toString("latin1");
+  const pdf = Buffer.from(await printToPdf(html, options, surroundings)).toString("latin1");
   expect(pdf.match(/\/Type \/Page\b/g)).toHaveLength(3);
   expect(pdf).toContain("/MediaBox [0 0 300 ");
 });
 
 test("gives up a document that does not get ready", async () => {
-  const printing = printToPdf("<script>for (;;);</script>", { ...options, readyWithinMs: 100 });
+  const limited = { ...options, readyWithinMs: 100 };
+  const printing = printToPdf("<script>for (;;);</script>", limited, surroundings);
   await expect(printing).rejects.toThrow("not ready to print after 0.1 seconds");
+});
+
+test("a document finds what lies beside it, and reaches no other site against its policy", async () => {
+  const asked: string[] = [];
+  const server = createServer(({ headers, url }, response) => {
+    asked.push(`${headers.host?.split(":")[0]}${url}`);
+    response.end();
+  }).listen(0);
+  await vi.waitFor(() => expect(server.listening).toBe(true));
+  onTestFinished(() => void server.close());
+  const { port } = server.address() as AddressInfo;
+  const other = `http://other.localhost:${port}`;
+  const html = `<img src="a.png"><img src="/b.png?c"><img src="${other}/told"><iframe src="${other}/told"></iframe>
+    <script>location = "${other}/told"</script>`;
+  const url = `http://files.localhost:${port}/docs/report.html?t=1`;
+  const policy = "default-src 'self' 'unsafe-inline'";
+  const serve = vi.fn((url: string) =>
+    url.includes("b.png") ? Promise.resolve(new Response("")) : null,
+  );
+  await printToPdf(html, { ...options, url, policy }, { reachesLoopback: true, serve });
+  const beside = asked.filter((address) => !address.endsWith("/favicon.ico"));
+  expect(beside).toEqual(["files.localhost/docs/a.png"]);
+  expect(serve).toHaveBeenCalledWith(`http://files.localhost:${port}/b.png?c`, false);
 });

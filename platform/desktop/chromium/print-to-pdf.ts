@@ -4,22 +4,37 @@ import { mkdtempSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { Protocol } from "devtools-protocol";
 import { findBrowser, startBrowser } from "#shared/device/chromium/browser-process.ts";
 import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
-import type { System } from "../contract.ts";
+import type { PrintOptions } from "../contract.ts";
+import { scriptOf } from "./injected.ts";
+import { fulfill } from "./requests.ts";
 import { Switches } from "./switches.ts";
+
+/** What the program's own Chromium has, and the one that prints needs. */
+export interface PrintSurroundings {
+  readonly reachesLoopback: boolean;
+  /** Null for an address that is not the program's. */
+  serve(url: string, isDocument: boolean): Promise<Response> | null;
+}
 
 /** What a document sees that lays itself out by a script. */
 const size = { width: 1024, height: 768 };
 
 /** Views cannot be printed, so a second Chromium without a display opens the document for it. */
-export const printToPdf: System["printToPdf"] = async (html, { readyWithinMs, ...options }) => {
+export async function printToPdf(
+  html: string,
+  { readyWithinMs, url, policy, ...options }: PrintOptions,
+  surroundings: PrintSurroundings,
+): Promise<Uint8Array> {
   const program = findBrowser();
   const profile = mkdtempSync(join(tmpdir(), "print-"));
   try {
     const switches = new Switches();
     switches.set("headless");
     switches.set("user-data-dir", profile);
+    if (surroundings.reachesLoopback) switches.letPagesReachLoopback();
     const { devTools, process } = await startBrowser(program, switches.toArguments(), {});
     const ended = once(process, "exit");
     try {
@@ -30,7 +45,8 @@ export const printToPdf: System["printToPdf"] = async (html, { readyWithinMs, ..
       const { targetId } = await browser.send("Target.createTarget", blank);
       const attached = await browser.send("Target.attachToTarget", { targetId, flatten: true });
       const page = devTools.session(attached.sessionId);
-      await atMost(readyWithinMs, openDocument(page, html));
+      const site = new PrintedSite(page, targetId, { html, url, policy }, surroundings);
+      await atMost(readyWithinMs, site.open());
       const { data } = await page.send("Page.printToPDF", options);
       return Buffer.from(data, "base64");
     } finally {
@@ -41,31 +57,97 @@ export const printToPdf: System["printToPdf"] = async (html, { readyWithinMs, ..
     // Its helpers may still be writing for a moment.
     await rm(profile, { recursive: true, force: true, maxRetries: 20 });
   }
-};
+}
 
-/** As a file, it could draw other files of the user; under an address that others know, they could read it. */
-async function openDocument(page: DevToolsSession, html: string) {
-  const url = `https://${randomUUID()}.invalid/`;
-  page.on("Fetch.requestPaused", ({ requestId }) =>
-    page.tell("Fetch.fulfillRequest", {
-      requestId,
-      responseCode: 200,
-      responseHeaders: [{ name: "Content-Type", value: "text/html; charset=utf-8" }],
-      body: Buffer.from(html).toString("base64"),
-    }),
-  );
-  // A question to the user would hold the page for good.
-  page.on("Page.javascriptDialogOpening", () =>
-    page.tell("Page.handleJavaScriptDialog", { accept: true }),
-  );
-  const loaded = new Promise<void>((resolve) => page.on("Page.loadEventFired", () => resolve()));
-  await page.send("Page.enable");
-  await page.send("Fetch.enable", { patterns: [{ urlPattern: url }] });
-  const { errorText } = await page.send("Page.navigate", { url });
-  if (errorText) throw new Error(`The document did not load: ${errorText}`);
-  await Promise.race([loaded, page.ended]);
-  const expression = "document.fonts.ready.then(() => true, () => true)";
-  await page.send("Runtime.evaluate", { expression, awaitPromise: true });
+/**
+ * The document under an address that only this export knows, with all that lies beside it. As a file, it could draw
+ * other files of the user.
+ */
+class PrintedSite {
+  private readonly origin = `https://${randomUUID()}.invalid`;
+  private readonly address: string;
+  private isOpen = false;
+
+  constructor(
+    private readonly page: DevToolsSession,
+    private readonly mainFrameId: string,
+    private readonly document: Pick<PrintOptions, "url" | "policy"> & { html: string },
+    private readonly surroundings: PrintSurroundings,
+  ) {
+    const { url } = document;
+    this.address = this.origin + (url ? new URL(url).pathname : "/");
+  }
+
+  async open() {
+    const { address, page } = this;
+    page.on("Fetch.requestPaused", (paused) => {
+      this.answer(paused).catch(() => this.refuse(paused.requestId));
+    });
+    // A question to the user would hold the page for good.
+    page.on("Page.javascriptDialogOpening", () =>
+      page.tell("Page.handleJavaScriptDialog", { accept: true }),
+    );
+    await page.send("Page.enable");
+    await page.send("Fetch.enable", {
+      patterns: [{ urlPattern: `${this.origin}/*` }, { urlPattern: "*", resourceType: "Document" }],
+    });
+    const { errorText } = await page.send("Page.navigate", { url: address });
+    if (errorText) throw new Error(`The document did not load: ${errorText}`);
+    await page.send("Runtime.evaluate", {
+      expression: scriptOf(untilReady),
+      awaitPromise: true,
+    });
+  }
+
+  private async answer({
+    requestId,
+    request,
+    frameId,
+    resourceType,
+  }: Protocol.Fetch.RequestPausedEvent) {
+    const { page, surroundings } = this;
+    const isDocument = resourceType === "Document";
+    if (isDocument && frameId === this.mainFrameId) return this.answerItself(requestId);
+    const { origin, pathname, search } = new URL(request.url);
+    if (origin !== this.origin) return page.tell("Fetch.continueRequest", { requestId });
+    const { url: siteUrl } = this.document;
+    if (!siteUrl) return this.refuse(requestId);
+    const url = new URL(pathname + search, siteUrl).href;
+    const served = await surroundings.serve(url, isDocument);
+    if (served) return fulfill(page, requestId, served);
+    page.tell("Fetch.continueRequest", { requestId, url });
+  }
+
+  /**
+   * A script may send the page elsewhere. But this document is to be printed, and the address of another one could
+   * tell its site what this one has read. So the page gets no content, and stays.
+   */
+  private async answerItself(requestId: string) {
+    const { html, policy } = this.document;
+    const headers = new Headers({ "Content-Type": "text/html; charset=utf-8" });
+    if (policy) headers.set("Content-Security-Policy", policy);
+    const answer = this.isOpen
+      ? new Response(null, { status: 204 })
+      : new Response(html, { headers });
+    this.isOpen = true;
+    await fulfill(this.page, requestId, answer);
+  }
+
+  private refuse(requestId: string) {
+    this.page.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+  }
+}
+
+/** Runs in the document: through with what it loads, with what its scripts make of that, and with its fonts. */
+function untilReady(): Promise<unknown> {
+  return new Promise((resolve) => {
+    const check = () => {
+      if (document.readyState !== "complete") return;
+      setTimeout(() => document.fonts.ready.then(resolve, resolve));
+    };
+    document.addEventListener("readystatechange", check);
+    check();
+  });
 }
 
 async function atMost<Result>(limitMs: number, result: Promise<Result>): Promise<Result> {

@@ -181,7 +181,7 @@ const toEntries = (headers: HeaderMap): Header[] =>
     values.split("\n").map((value) => ({ name, value })),
   );
 
-async function fulfill(browser: DevToolsSession, requestId: string, response: Response) {
+export async function fulfill(browser: DevToolsSession, requestId: string, response: Response) {
   const body = Buffer.from(await response.arrayBuffer()).toString("base64");
   browser.tell("Fetch.fulfillRequest", {
     requestId,

@@ -1,3 +1,4 @@
+import { fromPageUrl } from "#shared/url/scheme-url.ts";
 import type {
   Cookie,
   HeaderMap,
@@ -44,6 +45,15 @@ export class ChromiumSession implements Session {
 
   handleScheme(scheme: string, handler: SchemeHandler) {
     this.schemes.set(`${scheme}:`, handler);
+  }
+
+  /** For what is no page of the program. Null for an address that nobody serves. */
+  serve(pageUrl: string, isDocument: boolean): Promise<Response> | null {
+    const url = fromPageUrl(pageUrl);
+    const handler = this.schemes.get(new URL(url).protocol);
+    if (!handler) return null;
+    const request = { url, method: "GET", headers: new Headers(), isMainFrame: false, isDocument };
+    return Promise.resolve(handler(request));
   }
 
   onBeforeSendHeaders(urls: string[], change: (request: OutgoingRequest) => HeaderMap | undefined) {

@@ -27,6 +27,11 @@ export class Switches {
     this.values.set(name, isList ? `${last},${value}` : value);
   }
 
+  /** The services of a local build listen on this machine, which pages may not reach otherwise. */
+  letPagesReachLoopback() {
+    this.set("disable-features", "LocalNetworkAccessChecks,LocalNetworkAccessChecksWebSockets");
+  }
+
   toArguments(): string[] {
     return Array.from(this.values, ([name, value]) =>
       value === undefined ? `--${name}` : `--${name}=${value}`,

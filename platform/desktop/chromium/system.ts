@@ -4,18 +4,19 @@ import { freemem, totalmem } from "node:os";
 import { dirname } from "node:path";
 import type { System } from "../contract.ts";
 import { scriptOf } from "./injected.ts";
-import { printToPdf } from "./print-to-pdf.ts";
 
 /** Where `xdg-open` starts a program itself, it ends with that program; by then all went well. */
 const openingMs = 10_000;
 
 /** The desktop around the program, by its own tools and by what Chromium can do in a host page. */
 export class ChromiumSystem implements System {
-  readonly printToPdf = printToPdf;
   private readonly shortcuts = new Set<string>();
 
   /** `runInHostPage` takes any open window. */
-  constructor(private readonly runInHostPage: (script: string) => Promise<unknown>) {}
+  constructor(
+    private readonly runInHostPage: (script: string) => Promise<unknown>,
+    readonly printToPdf: System["printToPdf"],
+  ) {}
 
   async openExternal(url: string) {
     if (!URL.canParse(url)) throw new Error(`"${url}" is no address.`);

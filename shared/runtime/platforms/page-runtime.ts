@@ -8,6 +8,7 @@ import {
   SYNC_SERVICE_URL,
 } from "../../build-settings/build-settings.ts";
 import { type EffectiveTheme, isThemeMode } from "../../theme/theme-mode.ts";
+import type { PrintedSite } from "../../types/shell-dialogs.ts";
 import { AppRuntime } from "../app-runtime.ts";
 import { dataClearedKey } from "../control/dev-tools/data-cleared-key.ts";
 import { MicrophoneAudioStore } from "../conversation/dictation/microphone-audio-store.ts";
@@ -128,9 +129,9 @@ export class PageRuntime extends AppRuntime {
   }
 
   /** The browser's print dialog saves it, and asks for a name itself. */
-  override exportHtmlToPdf(html: string, _fileName?: string) {
+  override exportHtmlToPdf(html: string, _fileName: string, site?: PrintedSite) {
     import("./printing/print-frame.ts").then(
-      ({ printHtmlInHiddenFrame }) => printHtmlInHiddenFrame(html),
+      ({ printHtmlInHiddenFrame }) => printHtmlInHiddenFrame(html, site?.url),
       () => this.toast.error(t`Couldn't export PDF`),
     );
   }

@@ -5,10 +5,8 @@ import { openFiles, row } from "../../helpers/page/drive-tab.ts";
 import { button } from "../../helpers/page/thread-pane.ts";
 import { journey } from "../journey.ts";
 
-const html = `<!doctype html><head><title>Report</title></head><body><script>
-  document.body.append("Written by a script");
-  document.title = "Titled by a script";
-</script></body>`;
+const html = "<!doctype html><head><title>Report</title></head><script src='own.js'></script>";
+const script = "document.title = 'Titled by a script'";
 
 journey(
   "a page is saved as a PDF, or not at all",
@@ -16,6 +14,7 @@ journey(
     await desktop.storeAccount();
     const { body } = await ask(ownService.url, "GET /dev/drive");
     writeFileSync(join(body[0].folder, "report.html"), html);
+    writeFileSync(join(body[0].folder, "own.js"), script);
     const choose = (command: string) =>
       writeFileSync(join(desktop.folder, "bin", "zenity"), `#!/bin/sh\n${command}\n`, {
         mode: 0o755,
@@ -26,7 +25,7 @@ journey(
     await row(page, "report.html").click();
     const save = async () => {
       await button(page, "File actions").click();
-      await page.getByRole("menuitem", { name: "Download as PDF" }).click();
+      await desktop.chooseFromMenu("Download as PDF");
     };
     const files = readdirSync(desktop.folder);
     choose(`echo asked > "${desktop.folder}/asked"; exit 1`);

@@ -465,8 +465,10 @@ export class FileContent {
       .catch((error) => runtime.toast.error(failureText(error)));
   }
 
+  /** With what its preview shows, and no more. */
   exportToPdf() {
-    if (this.canExportPdf) this.runtime?.exportHtmlToPdf(this.text, this.fileName);
+    const site = { url: this.previewSrc, isClosed: this.isPreviewClosed };
+    if (this.canExportPdf) this.runtime?.exportHtmlToPdf(this.text, this.fileName, site);
   }
 
   private get mimeType(): string {

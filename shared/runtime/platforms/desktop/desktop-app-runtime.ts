@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import { reaction } from "mobx";
 import { APP_ENV } from "../../../build-settings/build-settings.ts";
 import type { ShellBridge } from "../../../types/shell-bridge.ts";
+import type { PrintedSite } from "../../../types/shell-dialogs.ts";
 import { schemeUrl } from "../../../url/scheme-url.ts";
 import { DesktopComputer } from "../../computers/device/desktop-computer.ts";
 import { DesktopLiveSessionStore } from "../../computers/live-session/desktop-live-session-store.ts";
@@ -84,10 +85,10 @@ export class DesktopAppRuntime extends PageRuntime {
     return opened.success ? null : opened.error || t`Failed to open browser`;
   }
 
-  override exportHtmlToPdf(html: string, fileName: string) {
+  override exportHtmlToPdf(html: string, fileName: string, site?: PrintedSite) {
     const exporter = bridge().export;
-    if (!exporter) super.exportHtmlToPdf(html);
-    else if (html) void savePdf(exporter, { html, fileName }, this.toast);
+    if (!exporter) super.exportHtmlToPdf(html, fileName, site);
+    else if (html) void savePdf(exporter, { html, fileName, site }, this.toast);
   }
 
   override async readCachedAsset(id: string): Promise<string | null> {

@@ -24,6 +24,18 @@ test("prints a whole document that has no head", () => {
   expect(buildPrintDocument(html, variables, { autoPrint: true })).toContain("print()");
 });
 
+test("a document that is printed elsewhere finds what lies beside it", () => {
+  const site = { baseUrl: "https://files.test/docs/a.html?t=1&u=2" };
+  const page = buildPrintDocument('<img src="b.png">', variables, site);
+  const own = '<head><base href="https://own.test/"></head>';
+  expect(page).toContain(
+    '<head><meta charset="utf-8"><base href="https://files.test/docs/a.html?t=1&amp;u=2">',
+  );
+  expect(buildPrintDocument(`<html>${own}</html>`, variables, site).match(/<base/g)).toHaveLength(
+    1,
+  );
+});
+
 test("prints in light colours, whatever theme the page shows", () => {
   document.documentElement.style.setProperty("--text-primary", "#ececec");
   document.documentElement.style.setProperty("--radius-md", "7px");

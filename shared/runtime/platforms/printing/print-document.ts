@@ -46,11 +46,17 @@ export function readThemeVariables(): ThemeVariables {
   return { ...Object.fromEntries(shown), ...THEME_PALETTES.light };
 }
 
+interface PrintDocumentOptions {
+  autoPrint?: boolean;
+  /** Where the document finds what lies beside it, when it is printed elsewhere. */
+  baseUrl?: string | null;
+}
+
 /** Makes a page that needs nothing else of a fragment, or of a whole document. */
 export function buildPrintDocument(
   html: string,
   variables: ThemeVariables,
-  { autoPrint = false } = {},
+  { autoPrint = false, baseUrl }: PrintDocumentOptions = {},
 ): string {
   const isWhole = /^\s*<!doctype/i.test(html) || /^\s*<html/.test(html);
   const declarations = variableNames
@@ -58,7 +64,9 @@ export function buildPrintDocument(
     .map((name) => `${name}: ${variables[name]};`);
   const root = `:root { ${declarations.join(" ")} }`;
   const script = autoPrint ? printScript : "";
-  const head = `<style>${root}${isWhole ? "" : baseStyles}${printStyles}</style>${script}`;
+  const isBased = !baseUrl || /<base\b/i.test(html);
+  const base = !isBased ? `<base href="${baseUrl.replaceAll("&", "&amp;")}">` : "";
+  const head = `${base}<style>${root}${isWhole ? "" : baseStyles}${printStyles}</style>${script}`;
   if (!isWhole) {
     return `<!DOCTYPE html><html><head><meta charset="utf-8">${head}</head><body>${html}</body></html>`;
   }

@@ -1,7 +1,7 @@
 import { buildPrintDocument, PRINT_ENDED_MESSAGE, readThemeVariables } from "./print-document.ts";
 
 /** Opens the browser's print dialog for some HTML. */
-export function printHtmlInHiddenFrame(html: string) {
+export function printHtmlInHiddenFrame(html: string, baseUrl?: string | null) {
   if (!html) return;
   const frame = document.createElement("iframe");
   // The HTML can be anybody's. In the page's own origin its scripts could read the tokens.
@@ -15,6 +15,6 @@ export function printHtmlInHiddenFrame(html: string) {
     frame.remove();
   };
   window.addEventListener("message", onMessage);
-  frame.srcdoc = buildPrintDocument(html, readThemeVariables(), { autoPrint: true });
+  frame.srcdoc = buildPrintDocument(html, readThemeVariables(), { autoPrint: true, baseUrl });
   document.body.append(frame);
 }
