@@ -18,6 +18,7 @@ import { SignedInPages } from "./menus/signed-in-pages.ts";
 import { AppData } from "./start/app-data.ts";
 import type { ShellEnvironment } from "./start/environment.ts";
 import { AppFrameUnderlay } from "./views/app-frame-underlay.ts";
+import { AppPartitions } from "./views/app-partitions.ts";
 import { MemoryBudget } from "./views/memory-budget.ts";
 import type { PageServer } from "./windows/loading/page-server.ts";
 import { ShellEventLog } from "./windows/loading/shell-event-log.ts";
@@ -49,6 +50,7 @@ export class Shell {
   readonly mountRoots = new MountRoots();
   readonly appFrameUnderlay = new AppFrameUnderlay();
   readonly memoryBudget = new MemoryBudget();
+  readonly appPartitions: AppPartitions;
   readonly dock = new ProgramDock(this);
   readonly menuLabels = new MenuLabels();
   readonly signedInPages = new SignedInPages(() => createMenu(this));
@@ -65,6 +67,7 @@ export class Shell {
   ) {
     const userData = () => host.app.getPath("userData");
     this.appData = new AppData(userData, environment.variables);
+    this.appPartitions = new AppPartitions(this.appData);
     this.eventLog = new ShellEventLog(userData, clock);
     this.links = new IncomingLinks(host.app, environment);
     this.registry = new WindowRegistry(this);

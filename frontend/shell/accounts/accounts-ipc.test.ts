@@ -39,11 +39,16 @@ test("every window hears of a change, and a new one gets the account", async () 
 test("a wipe waits 5 s for the service, and goes on with a database that is still open", async () => {
   const fetch = silentService();
   const { host, shell, openWindow } = servingShell({ variables: { DEV_SERVER_PORT: "4000" } });
-  const { accounts } = (await openWindow()).tovane;
+  const { accounts, app } = (await openWindow()).tovane;
   await accounts.add(anna, "secret");
+  await accounts.attachUserToWindow("anna");
   const folder = shell.appData.user.root({ userId: "anna" });
-  const partition = host.sessions.fromPartition("persist:tovane-local-user-anna");
-  const clear = vi.spyOn(partition, "clearStorageData");
+  const spaces = ["home", "work"].map((space) => `persist:tovane-local-app-${space}-anna`);
+  for (const partition of [...spaces, ...spaces])
+    await app.createView({ tabId: crypto.randomUUID(), partition });
+  const cleared = ["persist:tovane-local-user-anna", ...spaces].map((partition) =>
+    vi.spyOn(host.sessions.fromPartition(partition), "clearStorageData"),
+  );
   const script = vi.spyOn(host.answers, "script").mockRejectedValueOnce(new Error("open"));
 
   const wiping = accounts.removeAndWipe("anna");
@@ -53,7 +58,7 @@ test("a wipe waits 5 s for the service, and goes on with a database that is stil
   host.clock.advance(5000);
   await wiping;
   expect([await accounts.list(), existsSync(folder)]).toEqual([[], false]);
-  expect(clear).toHaveBeenCalledOnce();
+  expect(cleared.map((clear) => clear.mock.calls.length)).toEqual([1, 1, 1]);
 
   host.clock.advance(500);
   const deletions = script.mock.calls.filter(([, code]) => code.includes('Database("anna")'));

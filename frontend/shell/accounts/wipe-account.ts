@@ -16,9 +16,16 @@ export async function removeAndWipe(shell: Shell, userId: string): Promise<void>
   if (token) await signOut(shell, token).catch(() => {});
 
   const folder = shell.appData.user.root({ userId });
+  const appPartitions = shell.appPartitions.ofUser(userId);
   await deleteDatabase(shell, userId, databaseRetryDelaysMs);
   await rm(folder, { recursive: true, force: true }).catch(() => {});
   await clearUserPartition(shell, userId).catch(() => {});
+  for (const partition of appPartitions) {
+    await shell.host.sessions
+      .fromPartition(partition)
+      .clearStorageData()
+      .catch(() => {});
+  }
   accounts.remove(userId);
 }
 

@@ -44,6 +44,8 @@ export class AppData {
       requireNames([userId], "appData.user* called without userId");
       return folder(this.userData(), "users", userId);
     },
+    appPartitionsFile: (scope: UserScope): string =>
+      join(this.user.root(scope), "app-partitions.json"),
     databaseFile: (scope: UserScope): string => join(this.user.root(scope), "tovane.db"),
     scriptsDir: (scope: UserScope): string =>
       folder(this.user.root(scope), "extension-user-scripts"),

@@ -44,6 +44,8 @@ export class AppTabsManager extends ViewManager implements MemoryBudgetParticipa
     this.ensureLiveView(tabId);
     const known = this.appViews.get(tabId);
     if (known) return { ok: true, state: known.state };
+    const userId = this.shell.getAccountsRegistry().getUserForWindow(this.shellWindow.id);
+    if (userId && partition) this.shell.appPartitions.note(userId, partition);
     const view = this.addView(tabId, { role: "app", partition });
     allowAppPermissions(view.page.session);
     this.shell.appIdentities.stampRequests(view.page.session);
