@@ -344,8 +344,8 @@ export interface WebContents extends Emitter<PageEvents> {
   paste(): void;
   pasteAndMatchStyle(): void;
   selectAll(): void;
-  copyImageAt(x: number, y: number): void;
-  /** Asks where to save what has another origin. Rejects when that can't be had, or not be written. */
+  copyImageAt(x: number, y: number): Promise<void>;
+  /** Asks where to save it. Rejects when it can't be had, or not be written. */
   downloadURL(url: string): Promise<void>;
 
   /** A page that opens another gets a window object all the same, also when it is denied. */

@@ -188,9 +188,9 @@ function press(host: MemoryHost, page: WebContents, key: string, held: Partial<K
   return isHeard;
 }
 
-test("a frame hands on the keys that the program knows, and keeps all others", async () => {
+test("frames and views hand on the keys that the program knows, and keep all others", async () => {
   const { host, openWindow } = servingShell();
-  const { tovane, window } = await openWindow();
+  const { tovane, window, shellWindow } = await openWindow();
   const forwarded: string[] = [];
   tovane.onShortcutForward(({ key }) => forwarded.push(key));
   tovane.syncShortcutKeys(["ctrl+k", "ctrl+shift+[", "ctrl+s", "ctrl+c", "ctrl+alt+b", "escape"]);
@@ -209,6 +209,12 @@ test("a frame hands on the keys that the program knows, and keeps all others", a
   ];
   const heard = presses.filter(([key, held]) => press(host, window.page, key, held));
   expect(forwarded).toEqual(["k", "{", "л"]);
+
+  const view = host.windows.createView(window, { role: "guest" });
+  shellWindow.appTabs.views.set("tab", view);
+  expect(press(host, view.page, "k", control)).toBe(false);
+  expect(press(host, view.page, "F6")).toBe(false);
+  expect(forwarded.slice(3)).toEqual(["k", "F6"]);
   expect(heard.map(([key]) => key)).toEqual(["k", "s", "c", "b", "b", "Escape"]);
 });
 

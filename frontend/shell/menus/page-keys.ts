@@ -1,4 +1,4 @@
-import type { KeyRule } from "#platform/desktop/contract.ts";
+import type { KeyRule, WebContents } from "#platform/desktop/contract.ts";
 import { listOf } from "#shared/json.ts";
 import type { ForwardedShortcut } from "#shared/types/shell-shortcuts.ts";
 import type { Shell } from "../shell.ts";
@@ -8,8 +8,9 @@ import { toggleDevTools } from "./application-menu.ts";
 export function registerPageKeys(shell: Shell) {
   const { calls, host, environment, registry } = shell;
   const { keys } = host;
-  keys.setState({ isProd: environment.tovaneEnv === "prod" });
+  const isProd = environment.tovaneEnv === "prod";
   keys.setRule(decideKey);
+  keys.setState({ isProd });
 
   keys.on((page, key, { action }) => {
     if (action === "devtools") toggleDevTools(shell);
@@ -18,23 +19,30 @@ export function registerPageKeys(shell: Shell) {
     const shortcut: ForwardedShortcut = {
       ...pressed,
       isEditable: false,
-      sourceSurface: "shell-iframe",
+      sourceSurface: isMainFrame ? "app-view" : "shell-iframe",
       browserTabId: null,
     };
-    registry.fromWebContents(page)?.window.page.send("shortcut:forward", shortcut);
+    const ownPage = registry.fromWebContents(page)?.window.page;
+    // Whatever the key opens there could not be typed into.
+    if (isMainFrame) ownPage?.focus();
+    ownPage?.send("shortcut:forward", shortcut);
   });
 
-  calls.on("shortcut:sync-keys", ({ sender }, chords) => {
-    // No others are taken from a frame, and without a change no page needs a new rule.
-    const withCommand = listOf(chords).filter((chord) =>
-      /^(ctrl|meta)\+(?!alt)/.test(String(chord)),
-    );
-    keys.setPageState(sender, { chords: withCommand.sort() });
+  registry.onCreated(({ shellWindow }) =>
+    keys.setPageState(shellWindow.window.page, { isOwnPage: true }),
+  );
+  const chordsOf = new WeakMap<WebContents, readonly unknown[]>();
+  calls.on("shortcut:sync-keys", ({ sender }, synced) => {
+    chordsOf.set(sender, listOf(synced));
+    const all = registry.getAll().flatMap(({ window }) => chordsOf.get(window.page) ?? []);
+    // Without a change no page needs a new rule, and no others are taken from one.
+    const chords = [...new Set(all)].filter((chord) => /^(ctrl|meta)\+(?!alt)/.test(String(chord)));
+    keys.setState({ isProd, chords: chords.sort() });
   });
 }
 
 /** It runs in the pages, from its text alone. */
-const decideKey: KeyRule = (press, { isProd, chords }) => {
+const decideKey: KeyRule = (press, { isProd, isOwnPage, chords }) => {
   const { type, key, code, meta, control, alt, shift, isMainFrame } = press;
   const pass = { prevent: false };
   if (type === "keyUp") return pass;
@@ -51,7 +59,11 @@ const decideKey: KeyRule = (press, { isProd, chords }) => {
     (code === "KeyI" && /^(meta\+alt|meta\+shift|ctrl\+shift)\+$/.test(modifiers));
   if (isProd && isForDevTools) return { prevent: true };
 
-  if (isMainFrame || !hasCommand || alt) return pass;
+  // The program's own document hears its keys itself.
+  if (isMainFrame && isOwnPage) return pass;
+  // Frames hand on this one themselves. It leads out of the page.
+  if (isMainFrame && key === "F6") return { prevent: true, action: "forward" };
+  if (!hasCommand || alt) return pass;
   // What a document does itself: editing, and saving what was typed there.
   if (!shift && /^([acvxzs]|backspace|delete|arrowleft|arrowright)$/i.test(key)) return pass;
   const signs: Record<string, string> = { "{": "[", "}": "]", "?": "/", " ": "space" };

@@ -34,12 +34,19 @@ async function groupsFor(
     label: menuLabels.of(name),
     click,
   });
+  /** It may fail, and the user has nothing to see it by. */
+  const attempting = (name: MenuLabel, run: () => Promise<void>) =>
+    entry(name, () => {
+      const title = menuLabels.of(name);
+      run().catch((error) => host.system.notify({ title, body: toError(error).message }));
+    });
   const edit = (role: MenuLabel): MenuItem => ({ role, label: menuLabels.of(role) });
 
   const groups: MenuItem[][] = [];
   if (linkURL) {
-    const name = /^mailto:/i.test(linkURL) ? "copyEmailAddress" : "copyLinkAddress";
-    groups.push([entry(name, () => host.system.writeClipboard(linkURL))]);
+    const [, recipient] = /^mailto:([^?]*)/i.exec(linkURL) ?? [];
+    const name = recipient ? "copyEmailAddress" : "copyLinkAddress";
+    groups.push([entry(name, () => host.system.writeClipboard(recipient || linkURL))]);
   }
   if (mediaType === "image" && srcURL) {
     const { x, y } = details;
@@ -47,14 +54,9 @@ async function groupsFor(
     // Nobody else could open one that only this page knows.
     const hasAddress = !address.startsWith("blob:");
     groups.push([
-      entry("copyImage", () => page.copyImageAt(x, y)),
+      attempting("copyImage", () => page.copyImageAt(x, y)),
       ...(hasAddress ? [entry("copyImageAddress", () => host.system.writeClipboard(address))] : []),
-      entry("saveImageAs", () => {
-        page.downloadURL(address).catch((error) => {
-          const title = menuLabels.of("saveImageAs");
-          host.system.notify({ title, body: toError(error).message });
-        });
-      }),
+      attempting("saveImageAs", () => page.downloadURL(address)),
     ]);
   }
   if (isEditable) groups.push(...editRoles.map((roles) => roles.map(edit)));

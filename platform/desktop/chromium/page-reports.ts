@@ -79,9 +79,12 @@ export class PageReports {
       case "pointer":
         page.fire("input-event", report.event, report.x, report.y);
         break;
-      case "context-menu":
-        page.fire("context-menu", { ...report.details, ...(!isMainFrame && this.pointerInPage()) });
+      case "context-menu": {
+        const details = { ...report.details, ...(!isMainFrame && this.pointerInPage()) };
+        page.pictures.lastMenu = details;
+        page.fire("context-menu", details);
         break;
+      }
       case "drag":
         page.place.window.drag(report);
     }

@@ -1,0 +1,105 @@
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { attempt } from "#shared/attempt.ts";
+import { toPageUrl } from "#shared/url/scheme-url.ts";
+import type { ContextMenuDetails } from "../contract.ts";
+import type { ChromiumHost } from "./host.ts";
+import { scriptOf } from "./injected.ts";
+import type { ChromiumPage } from "./page.ts";
+import { PageResource } from "./page-resource.ts";
+
+/** Copies and saves what a page shows, also what comes from other origins, which its scripts can't read. */
+export class PagePictures {
+  /** For pictures in frames, which the page can't look into. */
+  lastMenu: ContextMenuDetails | null = null;
+
+  constructor(
+    private readonly host: ChromiumHost,
+    private readonly page: ChromiumPage,
+  ) {}
+
+  async copyAt(x: number, y: number) {
+    const { lastMenu } = this;
+    const isInMenu = lastMenu?.x === x && lastMenu.y === y;
+    const url = isInMenu ? lastMenu.srcURL : await this.run(findPicture, x, y);
+    if (typeof url !== "string" || !url) return;
+    const isReadable = await this.run(isOwnAddress, url);
+    const address = isReadable ? url : await this.open(url, (resource) => resource.toDataURL());
+    await this.run(copyPicture, address);
+  }
+
+  async save(address: string) {
+    const url = toPageUrl(address);
+    if (await this.run(isOwnAddress, url)) {
+      const { name, type, bytes } = (await this.run(readOwn, url)) as OwnFile;
+      const path = await this.choosePath(name || url, type);
+      if (path) await writeFile(path, bytes);
+      return;
+    }
+    await this.open(url, async (resource) => {
+      const path = await this.choosePath(url, resource.type);
+      if (path) await resource.saveTo(path);
+    });
+  }
+
+  private async choosePath(source: string, type: string): Promise<string | undefined> {
+    const { dialogs, app } = this.host;
+    const defaultPath = join(app.getPath("downloads"), fileNameOf(source, type));
+    return (await dialogs.save(this.page.place.window, { defaultPath })).filePath;
+  }
+
+  private async open<Result>(url: string, use: (resource: PageResource) => Promise<Result>) {
+    const { target } = this.page;
+    const resource = await PageResource.open(await target.session, target.id, url);
+    return use(resource).finally(() => resource.close());
+  }
+
+  private run<Args extends unknown[]>(run: (...args: Args) => unknown, ...args: Args) {
+    return this.page.executeJavaScript(scriptOf(run, ...args), true);
+  }
+}
+
+function findPicture(x: number, y: number) {
+  const image = document.elementsFromPoint(x, y).find((one) => one instanceof HTMLImageElement);
+  return (image as HTMLImageElement | undefined)?.currentSrc;
+}
+
+function isOwnAddress(url: string) {
+  return url.startsWith("data:") || new URL(url).origin === location.origin;
+}
+
+interface OwnFile {
+  /** As the page calls the picture; empty when it says nothing. */
+  name: string;
+  type: string;
+  bytes: Uint8Array;
+}
+
+async function readOwn(url: string): Promise<OwnFile> {
+  const response = await fetch(url);
+  if (!response.ok) throw new Error(`${url}: ${response.status}`);
+  const blob = await response.blob();
+  const image = Array.from(document.images).find(({ currentSrc }) => currentSrc === url);
+  const bytes = new Uint8Array(await blob.arrayBuffer());
+  return { name: image?.alt ?? "", type: blob.type, bytes };
+}
+
+/** The last word of an address or a name. One without an ending gets that of its type. */
+function fileNameOf(source: string, type: string): string {
+  const isUnnamed = /^(blob|data):/.test(source);
+  const path = URL.canParse(source) ? new URL(source).pathname : source;
+  const last = isUnnamed ? "" : path.split("/").findLast(Boolean);
+  const name = (attempt(() => decodeURIComponent(last ?? "")) || "image").replace(/[/\\\0]/g, "-");
+  const ending = /^\w+\/([a-z\d]+)/.exec(type)?.[1]?.replace("jpeg", "jpg");
+  return /\.\w{1,5}$/.test(name) || !ending ? name : `${name}.${ending}`;
+}
+
+async function copyPicture(url: string) {
+  const image = new Image();
+  image.src = url;
+  await image.decode();
+  const canvas = new OffscreenCanvas(image.naturalWidth, image.naturalHeight);
+  canvas.getContext("2d")?.drawImage(image, 0, 0);
+  const png = await canvas.convertToBlob({ type: "image/png" });
+  await navigator.clipboard.write([new ClipboardItem({ "image/png": png })]);
+}
