@@ -191,6 +191,9 @@ export function runHostPage() {
   };
   Object.assign(globalThis, { hostPage: api });
 
+  // Chromium has one of its own, also for the press that closes one of ours.
+  addEventListener("contextmenu", (event) => event.preventDefault());
+
   // What lies between the frames can get the keyboard too. When the window opens it does, and on a busy
   // machine that is over before this runs.
   const offerKeyboard = () => {
