@@ -21,6 +21,8 @@ export function createPlatformWindow(
   const { x, y } = bounds;
   const size = { width: bounds.width || 1200, height: bounds.height || 800 };
   const hasPlace = x !== undefined && y !== undefined;
+  // Pages that are scaled to twice their size leave a laptop's display with some 960 × 540.
+  const { workArea } = host.screen.primaryDisplay();
   const isMac = environment.platform === "darwin";
   const appearance = getWindowAppearance(environment.platform);
   const glass: Partial<WindowOptions> = {
@@ -31,8 +33,8 @@ export function createPlatformWindow(
   const window = host.windows.create({
     ...size,
     ...(hasPlace ? onDisplay(shell, { x, y, ...size }) : placeAfterNewest(shell, size)),
-    minWidth: 800,
-    minHeight: 600,
+    minWidth: Math.min(800, workArea.width),
+    minHeight: Math.min(600, workArea.height),
     show: false,
     ...(isMac
       ? { titleBarStyle: "hidden", buttonPosition: { x: 12, y: 14 } }

@@ -33,6 +33,7 @@ const style = `
     box-shadow: 0 6px 20px #0003 }
   .menu button { display: flex; gap: 8px; width: 100%; padding: 3px 10px; border: 0;
     border-radius: 5px; outline: 0; font: inherit; color: inherit; background: none; text-align: start }
+  .menu [aria-expanded=true] { background: light-dark(#0001, #fff2) }
   .menu button:focus { color: #fff; background: #3b6fd8 }
   .menu button[aria-disabled=true] { opacity: .45 }
   .menu .mark { flex: none; width: 12px }
@@ -130,7 +131,10 @@ function openMenu(menu: DrawnMenu, style: string): Promise<number | null> {
     }
 
     private closeFrom(level: number) {
-      for (const { list } of this.open.splice(level)) list.remove();
+      for (const { list, opener } of this.open.splice(level)) {
+        list.remove();
+        if (opener) opener.ariaExpanded = "false";
+      }
     }
 
     private draw(item: DrawnItem, level: number): HTMLElement {
@@ -162,6 +166,7 @@ function openMenu(menu: DrawnMenu, style: string): Promise<number | null> {
     }
 
     private openBeside(items: DrawnItem[], opener: HTMLElement) {
+      opener.ariaExpanded = "true";
       const { left, right, top } = opener.getBoundingClientRect();
       this.openList(items, opener, ({ offsetWidth }) => [
         right + offsetWidth > innerWidth ? left - offsetWidth : right,

@@ -21,8 +21,10 @@ export class ChromiumMenus implements Menus {
       pageId: page.id,
     });
     const chosen = await place.link.evaluate(script).catch(() => null);
-    onClose?.();
     const item = choices[chosen as number];
+    // The page has not seen the press, and could open no file dialog by it.
+    if (item) await place.page.target.run(() => {}).catch(() => {});
+    onClose?.();
     if (item) chooseItem(item, page);
   }
 

@@ -209,6 +209,24 @@ test("a menu that opens right after another has the keys, and stays", async () =
   window.close();
 });
 
+test("a choice in a menu counts as a press in the window's page", async () => {
+  const window = openWindow();
+  const { page } = window;
+  await page.loadURL("app://tovane/");
+  const isPressed = () => page.executeJavaScript("navigator.userActivation.isActive");
+  expect(await isPressed()).toBe(false);
+  const click = vi.fn();
+  host.menus.popup({ items: [{ label: "One", click }], window, x: 0, y: 0 });
+  const { link } = window as ChromiumWindow;
+  const choose = "document.querySelector('.menu button')?.click()";
+  await vi.waitFor(async () => {
+    await link.evaluate(choose);
+    expect(click).toHaveBeenCalled();
+  }, busyMs);
+  expect(await isPressed()).toBe(true);
+  window.close();
+});
+
 test("pictures are saved and copied, wherever they come from", async () => {
   const { page } = openWindow();
   await page.loadURL("app://tovane/");

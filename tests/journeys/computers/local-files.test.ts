@@ -76,7 +76,7 @@ journey(
       await expect.poll(await jumpInFilm(page, second)).toBe(second);
     }
     await button(page, "File actions").click();
-    await page.getByRole("menuitem", { name: "Download" }).click();
+    await desktop.chooseFromMenu("Download");
     const saved = join(downloads, filmName);
     await expect.poll(() => existsSync(saved)).toBe(true);
     expect(readFileSync(saved).equals(readFileSync(join(folder, filmName)))).toBe(true);
