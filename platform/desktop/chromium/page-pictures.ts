@@ -1,6 +1,5 @@
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { attempt } from "#shared/attempt.ts";
 import { toPageUrl } from "#shared/url/scheme-url.ts";
 import type { ContextMenuDetails } from "../contract.ts";
 import type { ChromiumHost } from "./host.ts";
@@ -89,7 +88,7 @@ function fileNameOf(source: string, type: string): string {
   const isUnnamed = /^(blob|data):/.test(source);
   const path = URL.canParse(source) ? new URL(source).pathname : source;
   const last = isUnnamed ? "" : path.split("/").findLast(Boolean);
-  const name = (attempt(() => decodeURIComponent(last ?? "")) || "image").replace(/[/\\\0]/g, "-");
+  const name = (decode(last ?? "") || "image").replace(/[/\\\0]/g, "-");
   const ending = /^\w+\/([a-z\d]+)/.exec(type)?.[1]?.replace("jpeg", "jpg");
   return /\.\w{1,5}$/.test(name) || !ending ? name : `${name}.${ending}`;
 }
@@ -102,4 +101,13 @@ async function copyPicture(url: string) {
   canvas.getContext("2d")?.drawImage(image, 0, 0);
   const png = await canvas.convertToBlob({ type: "image/png" });
   await navigator.clipboard.write([new ClipboardItem({ "image/png": png })]);
+}
+
+/** Empty for an address with a malformed escape. */
+function decode(text: string): string {
+  try {
+    return decodeURIComponent(text);
+  } catch {
+    return "";
+  }
 }
