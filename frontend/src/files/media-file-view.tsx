@@ -72,7 +72,7 @@ const Medium = observer(function Medium({ content }: { content: FileContent }) {
   const { fileName, mediaKind, mediaPreviewUri } = content;
   const medium = {
     src: mediaPreviewUri ?? undefined,
-    onError: () => content.setMediaDecodeError(true),
+    onError: () => void content.explainMediaFailure(),
   };
   if (mediaKind === "audio" || mediaKind === "video") {
     const Player = mediaKind;

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { picturePng } from "#platform/service/samples/media.ts";
@@ -49,11 +49,15 @@ async function jumpInFilm(page: Page, second: number): Promise<() => Promise<num
     });
 }
 
+const reportIn = (page: Page) => {
+  const preview = page.locator("iframe[title='report.html']").contentFrame();
+  return preview.locator("iframe").contentFrame();
+};
+
 /** What the report shows that lies in other files. */
 async function readReport(page: Page) {
   await row(page, "report.html").click();
-  const preview = page.locator("iframe[title='report.html']").contentFrame();
-  const report = preview.locator("iframe").contentFrame();
+  const report = reportIn(page);
   await report.getByText("Written").waitFor();
   const color = await report.locator("h1").evaluate((title) => getComputedStyle(title).color);
   const picture = report.getByRole("img");
@@ -82,6 +86,13 @@ journey(
     expect(readFileSync(saved).equals(readFileSync(join(folder, filmName)))).toBe(true);
 
     expect(await readReport(page)).toEqual(["rgb(1, 2, 3)", true]);
+    writeFileSync(join(folder, "report.html"), "<h1>Another report</h1>");
+    await reportIn(page).getByText("Another report").waitFor();
+
+    await jumpInFilm(page, 20);
+    renameSync(folder, `${folder} 2`);
+    await jumpInFilm(page, 180);
+    await page.getByText("File not found").waitFor();
   },
 );
 

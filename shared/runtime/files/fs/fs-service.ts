@@ -140,9 +140,11 @@ export class FsService {
     if (this.watches.has(containerId)) return;
     const source = this.sourceOf(containerId);
     await source.watchRoot(containerId);
-    const unsubscribe = source.subscribeEvents(containerId, (event) =>
-      this.onFileEvent(containerId, event),
-    );
+    const unsubscribe = source.subscribeEvents(containerId, (event) => {
+      this.onFileEvent(containerId, event);
+      const { path } = event;
+      if (source === this.local) this.runtime.broadcast.noteContentChange({ containerId, path });
+    });
     this.watches.set(containerId, () => {
       unsubscribe();
       source.unwatchRoot(containerId).catch(() => {});

@@ -320,6 +320,19 @@ export class FileContent {
     this.mediaDecodeError = isBroken;
   }
 
+  /** A player that fails doesn't say whether it can't play the file or can't get it. */
+  async explainMediaFailure(): Promise<void> {
+    const { runtime, text } = this;
+    const reason =
+      runtime &&
+      (await loadContentCode()
+        .then((code) => code.whyOutOfReach(this, runtime))
+        .catch(() => null));
+    if (text !== this.text) return;
+    if (reason) this.setLoadError(reason);
+    else this.setMediaDecodeError(true);
+  }
+
   /** What the user types. Without `markDirty` an editor has only put the text into its own form. */
   @action setText(text: TextSource, markDirty = true) {
     if (!markDirty && !this.hasUnsavedText) this.savedText = text.toString();

@@ -101,6 +101,17 @@ test("a file of a computer is read, written and begun like any other", async () 
   expect(told.mock.lastCall?.[0]).toContain("Computer is offline");
 });
 
+test("a film that does not play is either gone or of a format that can't be shown", async () => {
+  const { open, write } = await startFiles();
+  await write("damaged.mp4", "x");
+  const films = [await open("damaged.mp4"), await open("gone.mp4")];
+  for (const film of films) await film.explainMediaFailure();
+  expect(films.map(({ mediaDecodeError, loadError }) => [mediaDecodeError, loadError])).toEqual([
+    [true, undefined],
+    [false, "File not found"],
+  ]);
+});
+
 test("once the line is back a text is read again, and a film goes on", async () => {
   const { open, runtime } = await startFiles();
   const connected = vi.spyOn(runtime.broadcast, "onConnected");

@@ -76,6 +76,11 @@ export class SpaceBroadcast extends EmptyModule {
     return listen(this.connectionListeners, listener);
   }
 
+  /** This device sees itself what happens in its own folders. */
+  noteContentChange(change: FileContentChange) {
+    this.dropContent(this.runtime.space.currentSpaceId ?? "", change);
+  }
+
   private receive(spaceId: string, event: BroadcastEvent, payload: unknown) {
     switch (event) {
       case "connected":

@@ -67,12 +67,21 @@ export async function readMedia(
     return { url: URL.createObjectURL(copy), contentType };
   }
   if (isPlayed) return { url: await hostedFileUrl(runtime, location), contentType };
-  const response = await fetchFile(runtime, location, signal);
-  if (!response) throw new FileRefusedError(404, t`File not found`);
+  const response = await fetchExistingFile(runtime, location, signal);
   return {
     url: URL.createObjectURL(await response.blob()),
     contentType: response.headers.get("Content-Type") ?? undefined,
   };
+}
+
+/** Fails when the file can't be read now. What another computer has sent already is not asked for again. */
+export async function findFile(runtime: AppRuntime, resolved: ResolvedLocation): Promise<void> {
+  const { location, mountPath } = resolved;
+  if (mountPath) await readFromComputer(runtime, resolved);
+  else if (location.type === "container") {
+    const { body } = await fetchExistingFile(runtime, location);
+    await body?.cancel();
+  }
 }
 
 /** Where frames and players get a file of a container. */
@@ -91,6 +100,12 @@ export function closedFileUrl(
 ): Promise<string> {
   const mint = createFileHostTokenMinter((address) => api.fetch(`${address}&closed=1`));
   return resolveFileHostUrl({ spaceId, containerId, path }, mint);
+}
+
+async function fetchExistingFile(...request: Parameters<typeof fetchFile>): Promise<Response> {
+  const response = await fetchFile(...request);
+  if (!response) throw new FileRefusedError(404, t`File not found`);
+  return response;
 }
 
 /** Null when the container has no such file. */
