@@ -106,8 +106,9 @@ journey(
     await expect.poll(await jumpInFilm(browser, 150)).toBe(150);
     expect(await readReport(browser)).toEqual(["rgb(1, 2, 3)", true]);
 
+    await jumpInFilm(browser, 10);
     await desktop.quit();
-    await row(browser, "own.js").click();
+    await jumpInFilm(browser, 190);
     await browser.getByText("Computer is offline").waitFor();
   },
 );
