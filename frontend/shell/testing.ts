@@ -14,7 +14,6 @@ import { registerWindowIndependentIpc } from "./ipc/program-routes.ts";
 import { registerQuitIpc } from "./ipc/quit-routes.ts";
 import { registerRoutes } from "./ipc/register-routes.ts";
 import { registerPageKeys } from "./menus/page-keys.ts";
-import { offerPageMenus } from "./menus/page-menu.ts";
 import { Shell } from "./shell.ts";
 import { readEnvironment, type Variables } from "./start/environment.ts";
 import { PageServer } from "./windows/loading/page-server.ts";
@@ -62,7 +61,6 @@ export function servingShell(options?: Parameters<typeof testShell>[0]) {
   registerQuitIpc(shell);
   registerWindowIndependentIpc(shell);
   registerPageKeys(shell);
-  offerPageMenus(shell);
   registerRoutes(shell);
   registerAccountsIpc(shell);
   registerAppIdentityIpc(shell);

@@ -28,9 +28,6 @@ export function registerPageKeys(shell: Shell) {
     ownPage?.send("shortcut:forward", shortcut);
   });
 
-  registry.onCreated(({ shellWindow }) =>
-    keys.setPageState(shellWindow.window.page, { isOwnPage: true }),
-  );
   const chordsOf = new WeakMap<WebContents, readonly unknown[]>();
   calls.on("shortcut:sync-keys", ({ sender }, synced) => {
     chordsOf.set(sender, listOf(synced));
@@ -39,6 +36,11 @@ export function registerPageKeys(shell: Shell) {
     const chords = [...new Set(all)].filter((chord) => /^(ctrl|meta)\+(?!alt)/.test(String(chord)));
     keys.setState({ isProd, chords: chords.sort() });
   });
+}
+
+/** For a page of the program, whose own document hears its keys itself. */
+export function leaveKeysTo({ host }: Shell, page: WebContents) {
+  host.keys.setPageState(page, { isOwnPage: true });
 }
 
 /** It runs in the pages, from its text alone. */
@@ -59,7 +61,6 @@ const decideKey: KeyRule = (press, { isProd, isOwnPage, chords }) => {
     (code === "KeyI" && /^(meta\+alt|meta\+shift|ctrl\+shift)\+$/.test(modifiers));
   if (isProd && isForDevTools) return { prevent: true };
 
-  // The program's own document hears its keys itself.
   if (isMainFrame && isOwnPage) return pass;
   // Frames hand on this one themselves. It leads out of the page.
   if (isMainFrame && key === "F6") return { prevent: true, action: "forward" };

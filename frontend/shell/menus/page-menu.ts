@@ -1,4 +1,10 @@
-import type { ContextMenuDetails, MenuItem, WebContents } from "#platform/desktop/contract.ts";
+import type {
+  ContextMenuDetails,
+  MenuItem,
+  Point,
+  WebContents,
+  Window,
+} from "#platform/desktop/contract.ts";
 import { toError } from "#shared/to-error.ts";
 import type { Shell } from "../shell.ts";
 import type { MenuLabel } from "./menu-labels.ts";
@@ -10,16 +16,25 @@ const editRoles = [
   ["cut", "copy", "paste", "pasteAndMatchStyle", "selectAll"],
 ] as const;
 
-/** Offers what users expect of a right click, wherever the page has no menu of its own. */
-export function offerPageMenus(shell: Shell) {
-  const { host, registry } = shell;
-  registry.onCreated(({ shellWindow: { window } }) => {
-    window.page.on("context-menu", async (details) => {
-      const groups = await groupsFor(shell, window.page, details);
-      if (groups.length === 0 || window.isDestroyed()) return;
-      const items = groups.flatMap((group) => [separator, ...group]).slice(1);
-      const { x, y, isByKey } = details;
-      host.menus.popup({ items, window, x: Math.round(x), y: Math.round(y), isByKey });
+/** Offers what users expect of a right click, wherever a page of the program has no menu of its own. */
+export function offerPageMenu(
+  shell: Shell,
+  window: Window,
+  page: WebContents,
+  /** Where the page lies in the window. */
+  corner: () => Point = () => ({ x: 0, y: 0 }),
+) {
+  page.on("context-menu", async (details) => {
+    const groups = await groupsFor(shell, page, details);
+    if (groups.length === 0 || window.isDestroyed() || page.isDestroyed()) return;
+    const items = groups.flatMap((group) => [separator, ...group]).slice(1);
+    const { x, y } = corner();
+    shell.host.menus.popup({
+      items,
+      window,
+      x: Math.round(x + details.x),
+      y: Math.round(y + details.y),
+      isByKey: details.isByKey,
     });
   });
 }

@@ -1,5 +1,7 @@
 import type { View, WebContents } from "#platform/desktop/contract.ts";
 import { leavesEmbed } from "../links/link-rules.ts";
+import { leaveKeysTo } from "../menus/page-keys.ts";
+import { offerPageMenu } from "../menus/page-menu.ts";
 import type { Shell } from "../shell.ts";
 import { ABORTED } from "../windows/loading/recovery-rules.ts";
 import { isShellPageUrl, shellPageUrl } from "../windows/loading/shell-page-url.ts";
@@ -44,6 +46,8 @@ export class OverlayPage {
       backgroundThrottling: false,
     });
     this.page = this.view.page;
+    leaveKeysTo(shell, this.page);
+    offerPageMenu(shell, shellWindow.window, this.page, () => this.view.getBounds());
     this.guardNavigation();
     this.followPage();
     this.load();

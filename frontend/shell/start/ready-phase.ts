@@ -6,7 +6,6 @@ import { registerLocalMediaProtocol } from "../local-files/local-media-protocol.
 import { registerMountProtocol } from "../local-files/mount-protocol.ts";
 import { createMenu } from "../menus/application-menu.ts";
 import { registerPageKeys } from "../menus/page-keys.ts";
-import { offerPageMenus } from "../menus/page-menu.ts";
 import type { Shell } from "../shell.ts";
 import { DESKTOP_SHELL_SCHEME } from "../windows/loading/shell-page-url.ts";
 import * as later from "./later-steps.ts";
@@ -38,7 +37,6 @@ export async function runReadyPhase(shell: Shell) {
   shell.dock.setUp();
   createMenu(shell);
   registerPageKeys(shell);
-  offerPageMenus(shell);
   registerRoutes(shell);
   later.startDebugServer(shell);
   registerAccountsIpc(shell);

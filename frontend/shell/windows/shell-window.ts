@@ -4,6 +4,8 @@ import { Disposers } from "#shared/runtime/ground/stores/disposers.ts";
 import { toError } from "#shared/to-error.ts";
 import type { WindowSnapshot } from "#shared/types/windows.ts";
 import { classifyLink, leavesEmbed } from "../links/link-rules.ts";
+import { leaveKeysTo } from "../menus/page-keys.ts";
+import { offerPageMenu } from "../menus/page-menu.ts";
 import { OverlayBundle } from "../overlay/overlay-bundle.ts";
 import type { Shell } from "../shell.ts";
 import { AppTabsManager } from "../views/app-tabs-manager.ts";
@@ -77,6 +79,8 @@ export class ShellWindow {
     });
 
     this.window = createPlatformWindow(shell, options.bounds, options.opensAfter?.shown);
+    leaveKeysTo(shell, this.window.page);
+    offerPageMenu(shell, this.window, this.window.page);
     const { debugAppInstanceName } = options;
     if (debugAppInstanceName) this.window.setTitle(`Tovane — ${debugAppInstanceName}`);
     this.disposers.add(bindComputerModeDisplayFill(shell, this.window));
