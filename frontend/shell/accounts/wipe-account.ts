@@ -17,16 +17,15 @@ export async function removeAndWipe(shell: Shell, userId: string): Promise<void>
 
   const folder = shell.appData.user.root({ userId });
   const appPartitions = shell.appPartitions.ofUser(userId);
-  await deleteDatabase(shell, userId, databaseRetryDelaysMs);
+  const isDatabaseGone = await deleteDatabase(shell, userId);
   await rm(folder, { recursive: true, force: true }).catch(() => {});
-  await clearUserPartition(shell, userId).catch(() => {});
-  for (const partition of appPartitions) {
-    await shell.host.sessions
-      .fromPartition(partition)
-      .clearStorageData()
-      .catch(() => {});
-  }
+  const { sessions } = shell.host;
+  await Promise.allSettled([
+    clearUserPartition(shell, userId),
+    ...appPartitions.map((partition) => sessions.fromPartition(partition).clearStorageData()),
+  ]);
   accounts.remove(userId);
+  if (!isDatabaseGone) deleteDatabaseLater(shell, userId, databaseRetryDelaysMs);
 }
 
 export async function clearUserPartition({ host, environment }: Shell, userId: string) {
@@ -52,17 +51,20 @@ async function signOut({ environment, clock }: Shell, token: string) {
   }).finally(cancel);
 }
 
-/** Waits for the first try only. */
-async function deleteDatabase(shell: Shell, userId: string, [delayMs, ...laterMs]: number[]) {
-  try {
-    await inOwnPage(shell, (page) => page.executeJavaScript(deletionScript(userId)));
-  } catch {
-    if (delayMs === undefined) return;
-    shell.clock.after(delayMs, () => {
-      const isBack = shell.getAccountsRegistry().getToken(userId) !== null;
-      if (!isBack) void deleteDatabase(shell, userId, laterMs);
-    });
-  }
+function deleteDatabase(shell: Shell, userId: string): Promise<boolean> {
+  return inOwnPage(shell, (page) => page.executeJavaScript(deletionScript(userId))).then(
+    () => true,
+    () => false,
+  );
+}
+
+function deleteDatabaseLater(shell: Shell, userId: string, [delayMs, ...laterMs]: number[]) {
+  if (delayMs === undefined) return;
+  shell.clock.after(delayMs, async () => {
+    const isBack = shell.getAccountsRegistry().getToken(userId) !== null;
+    if (isBack || (await deleteDatabase(shell, userId))) return;
+    deleteDatabaseLater(shell, userId, laterMs);
+  });
 }
 
 /** The file lies in the storage of the pages, where only their sync engine finds it. */
