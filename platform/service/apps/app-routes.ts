@@ -44,7 +44,7 @@ export function appRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   routes.post("/components/:name/preview-access", async (c) => {
     const name = hostNameOf(appOf(c).id, c.req.param("name"));
     if (!name) throw new Refusal(400, "The name of this part has no letter that a host can have.");
-    return c.json({ token: await tokens.sign(c.get("identity"), name, previewTokenSeconds) });
+    return c.json({ token: await tokens.signFor(c.get("identity"), name, previewTokenSeconds) });
   });
 
   routes.post("/sync-config", async (c) => {

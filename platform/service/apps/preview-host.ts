@@ -93,7 +93,7 @@ async function admittedTo(
   if (!app || !claims)
     throw new Refusal(401, "This link has expired. Open the preview in its app.");
   // Also for a frame in a page of another host. Browsers count this machine as secure.
-  setCookie(c, cookieName, await tokens.sign(claims.identity, name, cookieSeconds), {
+  setCookie(c, cookieName, await tokens.signFor(claims.identity, name, cookieSeconds), {
     path: "/",
     httpOnly: true,
     secure: true,

@@ -1,4 +1,4 @@
-import { jwtVerify, SignJWT } from "jose";
+import { type JWTPayload, jwtVerify, SignJWT } from "jose";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
 
@@ -20,15 +20,19 @@ export class Tokens {
     this.key = database.all("SELECT key FROM token_key")[0]?.key as Uint8Array;
   }
 
-  /** With an audience it is no API token, and opens only what that names. */
-  sign(identity: string, audience?: string, seconds = this.lifetimeSeconds): Promise<string> {
-    const now = this.clock.now();
-    return new SignJWT(audience ? { aud: audience } : {})
-      .setProtectedHeader({ alg: "HS256" })
-      .setSubject(identity)
-      .setIssuedAt(new Date(now))
-      .setExpirationTime(new Date(now + seconds * 1000))
-      .sign(this.key);
+  /**
+   * An API token. It stays the same for a minute, since a page asks for one before each write, and opens its streams
+   * anew with each that differs.
+   */
+  sign(identity: string): Promise<string> {
+    const stepMs = Math.max(1, Math.floor(this.lifetimeSeconds / 15)) * 1000;
+    const issuedAt = Math.floor(this.clock.now() / stepMs) * stepMs;
+    return this.signAt(issuedAt, identity, {}, this.lifetimeSeconds);
+  }
+
+  /** No API token: it opens only what the audience names. */
+  signFor(identity: string, audience: string, seconds: number): Promise<string> {
+    return this.signAt(this.clock.now(), identity, { aud: audience }, seconds);
   }
 
   /** What a token says; null for one that is false or no longer holds. */
@@ -44,5 +48,14 @@ export class Tokens {
     } catch {
       return null;
     }
+  }
+
+  private signAt(now: number, identity: string, claims: JWTPayload, seconds: number) {
+    return new SignJWT(claims)
+      .setProtectedHeader({ alg: "HS256" })
+      .setSubject(identity)
+      .setIssuedAt(new Date(now))
+      .setExpirationTime(new Date(now + seconds * 1000))
+      .sign(this.key);
   }
 }

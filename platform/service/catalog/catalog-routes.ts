@@ -89,7 +89,7 @@ export function catalogRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     const item = installedApp(c.req.param("itemId"), userId);
     if (item.space_id !== spaceId) throw new Refusal(404, "This app is in another space.");
     const itemId = String(item.id);
-    const token = await tokens.sign(userId, launchAudience(spaceId, itemId), identitySeconds);
+    const token = await tokens.signFor(userId, launchAudience(spaceId, itemId), identitySeconds);
     const app = rows.read("apps", String(item.app_id));
     const isFromCatalog = app !== null && app.space_id !== spaceId;
     const url = isFromCatalog ? installedAppUrl(itemId, settings.url) : null;

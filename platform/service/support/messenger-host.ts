@@ -24,7 +24,7 @@ const written = z.object({ text: z.string().trim().min(1) });
 
 /** The token is good for the messenger alone. */
 export function signForMessenger(tokens: Tokens, userId: string): Promise<string> {
-  return tokens.sign(userId, audience, tokenSeconds);
+  return tokens.signFor(userId, audience, tokenSeconds);
 }
 
 /** Stands in for the outside service whose messenger the client shows. Nothing else answers under its name. */

@@ -71,7 +71,7 @@ export function appHost(parts: ServiceParts): Hono<ServiceEnv> {
     }
     const { id } = users.ofAddress(email);
     const name = cookieNameOf(c, app);
-    setCookie(c, name, await tokens.sign(id, audienceOf(app), cookieSeconds), {
+    setCookie(c, name, await tokens.signFor(id, audienceOf(app), cookieSeconds), {
       path: "/",
       httpOnly: true,
       secure: name.startsWith(hostPrefix),
