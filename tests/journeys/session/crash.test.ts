@@ -1,30 +1,8 @@
-import { execFile } from "node:child_process";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { promisify } from "node:util";
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect } from "vitest";
+import { expect } from "vitest";
 import { openSpace } from "../../helpers/page/sidebar.ts";
 import { storeAccount } from "../../helpers/page/sign-in.ts";
-import { type ServiceProcess, startService } from "../../helpers/service-process.ts";
 import { journey } from "../journey.ts";
-
-// Inside the checkout, where the built service finds its packages.
-const folder = mkdtempSync("dist/wrong-setting-");
-const data = mkdtempSync(join(tmpdir(), "crash-"));
-let service: ServiceProcess;
-
-beforeAll(async () => {
-  const env = { ...process.env, NODE_ENV: undefined, APP_ENV: "prod" };
-  await promisify(execFile)("node", ["--import", "tsx", "scripts/build.ts", folder], { env });
-  service = await startService({ data, script: join(folder, "service.js") });
-});
-
-afterAll(async () => {
-  await service.stop();
-  for (const made of [folder, data]) rmSync(made, { recursive: true });
-});
 
 function countLoads(page: Page) {
   let loads = 0;
@@ -35,11 +13,18 @@ function countLoads(page: Page) {
 }
 
 journey("shows what is wrong when the page cannot start", async ({ context, page }) => {
-  await context.grantPermissions(["clipboard-read", "clipboard-write"], { origin: service.url });
+  await context.grantPermissions(["clipboard-read", "clipboard-write"]);
+  // The code of a build whose STORAGE_BUCKET_NAME is that of another environment.
+  await context.route("**/assets/*.js", async (route) => {
+    const response = await route.fetch();
+    const code = await response.text();
+    const body = code.replace("`tovane-drive-local`", "`tovane-drive-prod`");
+    await route.fulfill({ response, body });
+  });
   const loads = countLoads(page);
-  await page.goto(service.url);
+  await page.goto("/");
 
-  const reason = "STORAGE_BUCKET_NAME expected tovane-drive-prod, got tovane-drive-local";
+  const reason = "STORAGE_BUCKET_NAME expected tovane-drive-local, got tovane-drive-prod";
   await page.getByRole("paragraph").filter({ hasText: reason }).waitFor();
   expect(loads()).toBe(2);
 
