@@ -34,6 +34,7 @@ import { measureFirstRows } from "./first-rows.ts";
 import { measureFirstView } from "./first-view.ts";
 import { measureFrames } from "./frames.ts";
 import { measureGitStatus } from "./git-status.ts";
+import { measureKeptPictures } from "./kept-pictures.ts";
 import { measureLargeLog } from "./large-log.ts";
 import { measureLiveQueries } from "./live-queries.ts";
 import { measureLiveTurn } from "./live-turn.ts";
@@ -142,6 +143,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "desktop-host": () => measureDesktopHost(),
   "desktop-start": () => measureDesktopStart(service),
   "saved-windows": () => measureSavedWindows(service),
+  "kept-pictures": () => measureKeptPictures(service),
   "local-film": () => measureLocalFilm(service),
   terminal: () => measureTerminals(service),
   tests: () => measureTests(),
