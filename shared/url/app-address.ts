@@ -1,3 +1,6 @@
+/** Tells an app who asks, by a token for that app alone. */
+export const TOVANE_APP_TOKEN_HEADER = "x-tovane-app-token";
+
 /** On the host of each app. */
 export const APP_LOADER_PATH = "/__tovane/loader";
 

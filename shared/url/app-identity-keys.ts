@@ -2,9 +2,6 @@ import { SERVICE_APP_DOMAIN } from "../build-settings/public-addresses.ts";
 import { APP_LOADER_PATH } from "./app-address.ts";
 import { parseUrl } from "./own-addresses.ts";
 
-/** Tells an app who asks, by a token for that app alone. */
-export const TOVANE_APP_TOKEN_HEADER = "x-tovane-app-token";
-
 const INSTALL_ID_RE = /[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}/i;
 const TUNNEL_RE = /\.tunnel(?:-dev|-local)?$/;
 /** Hosts of the service itself. */

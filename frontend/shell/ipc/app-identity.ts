@@ -1,6 +1,7 @@
 import type { Session } from "#platform/desktop/contract.ts";
 import { SERVICE_APP_DOMAIN } from "#shared/build-settings/public-addresses.ts";
-import { identityKeyOfRequest, TOVANE_APP_TOKEN_HEADER } from "#shared/url/app-identity-keys.ts";
+import { TOVANE_APP_TOKEN_HEADER } from "#shared/url/app-address.ts";
+import { identityKeyOfRequest } from "#shared/url/app-identity-keys.ts";
 import type { Clock } from "../clock.ts";
 import type { Shell } from "../shell.ts";
 

@@ -1,8 +1,7 @@
 import { Hono } from "hono";
 import { html, raw } from "hono/html";
 import { readAppDefinition } from "#shared/types/app-definition.ts";
-import { APP_LOADER_PATH, appHostUrl } from "#shared/url/app-address.ts";
-import { TOVANE_APP_TOKEN_HEADER } from "#shared/url/app-identity-keys.ts";
+import { APP_LOADER_PATH, appHostUrl, TOVANE_APP_TOKEN_HEADER } from "#shared/url/app-address.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { plainPage } from "../plain-page.ts";

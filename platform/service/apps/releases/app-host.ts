@@ -2,7 +2,7 @@ import { type Context, Hono } from "hono";
 import { bodyLimit } from "hono/body-limit";
 import { setCookie } from "hono/cookie";
 import { html } from "hono/html";
-import { TOVANE_APP_TOKEN_HEADER } from "#shared/url/app-identity-keys.ts";
+import { TOVANE_APP_TOKEN_HEADER } from "#shared/url/app-address.ts";
 import { emailAddress } from "../../auth/users.ts";
 import { launchAudience } from "../../catalog/installed-app-host.ts";
 import type { ServiceEnv } from "../../env.ts";
