@@ -46,8 +46,12 @@ test("a wipe waits 5 s for the service, and goes on with a database that is stil
   const spaces = ["home", "work"].map((space) => `persist:tovane-local-app-${space}-anna`);
   for (const partition of [...spaces, ...spaces])
     await app.createView({ tabId: crypto.randomUUID(), partition });
+  // It takes a while, in which the window still shows the account.
+  const clearSlowly = async () => host.clock.advance(1000);
   const cleared = ["persist:tovane-local-user-anna", ...spaces].map((partition) =>
-    vi.spyOn(host.sessions.fromPartition(partition), "clearStorageData"),
+    vi
+      .spyOn(host.sessions.fromPartition(partition), "clearStorageData")
+      .mockImplementation(clearSlowly),
   );
   const script = vi.spyOn(host.answers, "script").mockRejectedValueOnce(new Error("open"));
 
