@@ -33,7 +33,7 @@ journey(
     const device = browser.getByRole("group").filter({ hasText: "Device running" });
     await device.getByText("Online").waitFor();
     await spaceRow.click();
-    await next.page().getByRole("menuitem", { name: "Log out AI" }).click();
+    await desktop.chooseFromMenu("Log out AI");
     await next.page().getByRole("button", { name: "Log out" }).click();
     await next.page().getByText("Computer disconnected").waitFor();
     await device.getByText("Offline").waitFor();

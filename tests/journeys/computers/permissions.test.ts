@@ -12,7 +12,7 @@ journey(
     await openSettings(page);
     await page.getByRole("button", { name: "Users" }).click();
     await page.getByRole("button", { name: "You (current)" }).click();
-    await page.getByRole("menuitem", { name: "Manage permissions" }).click();
+    await desktop.chooseFromMenu("Manage permissions");
     const recording = page.getByRole("dialog").getByRole("group", { name: "Screen recording" });
     // This machine grants both, which the service hears a moment later.
     await recording.getByRole("img", { name: "Permission granted", exact: true }).waitFor();
