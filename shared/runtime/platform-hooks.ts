@@ -182,6 +182,8 @@ export class PlatformHooks extends StoreHolder {
   /** Documents of this folder of the device can be shown from now on. */
   async registerLocalMount(_containerId: string, _path: string): Promise<void> {}
 
+  async clearLocalMount(_containerId: string): Promise<void> {}
+
   buildLocalMediaUrl(_path: string, _mimeType: string): string | null {
     return null;
   }

@@ -29,18 +29,21 @@ test.for<[isPackaged: boolean, url: string, goesTo: "page" | "links" | "system" 
   expect(argumentsOf(host, "openExternal")).toEqual(goesTo === "system" ? [[url]] : []);
 });
 
-test("an embedded frame stays on its site, and opens a link only when the user has pressed it", async () => {
-  const { host, page } = await openWindow();
-  const from = { isMainFrame: false, isSameDocument: false, frame: { url: "https://a.example/" } };
-  const prevent = vi.fn();
-  for (const url of ["https://a.example/next", "https://b.example/"]) {
-    for (const isPressed of [false, true]) {
-      host.fire(page, "will-frame-navigate", { ...from, url, isPressed }, prevent);
+test.each(["https://a.example", "tovane-mount://c1"])(
+  "an embedded frame stays on its site, and opens a link only when the user has pressed it (%s)",
+  async (site) => {
+    const { host, page } = await openWindow();
+    const from = { isMainFrame: false, isSameDocument: false, frame: { url: `${site}/` } };
+    const prevent = vi.fn();
+    for (const url of [`${site}/next`, "https://b.example/"]) {
+      for (const isPressed of [false, true]) {
+        host.fire(page, "will-frame-navigate", { ...from, url, isPressed }, prevent);
+      }
     }
-  }
-  expect(prevent).toHaveBeenCalledTimes(2);
-  expect(argumentsOf(host, "openExternal")).toEqual([["https://b.example/"]]);
-});
+    expect(prevent).toHaveBeenCalledTimes(2);
+    expect(argumentsOf(host, "openExternal")).toEqual([["https://b.example/"]]);
+  },
+);
 
 test("links wait, in order, while the page is dead or an error", async () => {
   printedLines();

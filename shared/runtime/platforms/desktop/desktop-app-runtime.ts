@@ -128,6 +128,10 @@ export class DesktopAppRuntime extends PageRuntime {
     await bridge().mount?.registerRoot(containerId, path);
   }
 
+  override async clearLocalMount(containerId: string): Promise<void> {
+    await bridge().mount?.clearRoot(containerId);
+  }
+
   override buildLocalMediaUrl(path: string, mimeType: string): string {
     const base64 = btoa(String.fromCharCode(...new TextEncoder().encode(path)));
     const name = base64.replaceAll("+", "-").replaceAll("/", "_").replaceAll("=", "");

@@ -25,6 +25,7 @@ export class MountChanges {
     if (!isWanted) return;
     try {
       await db.delete("drive_items", "id = ?", [id]);
+      await this.runtime.clearLocalMount(id);
       await drive.cache.eviction.evictContainer(id);
     } catch (error) {
       toast.error(failureText(error));
