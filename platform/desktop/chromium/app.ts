@@ -51,7 +51,10 @@ export class ChromiumApp implements App {
       this.fire("second-instance", argv, data),
     );
     const { command = options.argv.slice(0, 2) } = options;
-    this.protocols = new ProtocolClient(options.name, programsFolder(), command);
+    this.protocols = new ProtocolClient(options.name, command, {
+      data: programsFolder(),
+      settings: appDataFolder(),
+    });
   }
 
   on<Name extends keyof AppEvents>(name: Name, listener: (...values: AppEvents[Name]) => void) {
