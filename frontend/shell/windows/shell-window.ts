@@ -26,8 +26,8 @@ export interface ShellWindowOptions {
   id?: string;
   bounds?: Partial<Rect>;
   isMaximized?: boolean;
-  /** The page loads once that window shows its own, and leaves the keyboard to it. */
-  opensAfter?: ShellWindow;
+  /** The page loads only then, and leaves the keyboard to the windows that are there. */
+  opensAfter?: Promise<void>;
   initialSnapshot?: WindowSnapshot | null;
   currentSpaceId?: string | null;
   debugAppInstanceName?: string;
@@ -78,7 +78,7 @@ export class ShellWindow {
       this.tellShown = resolve;
     });
 
-    this.window = createPlatformWindow(shell, options.bounds, options.opensAfter?.shown);
+    this.window = createPlatformWindow(shell, options.bounds, options.opensAfter);
     leaveKeysTo(shell, this.window.page);
     offerPageMenu(shell, this.window, this.window.page);
     const { debugAppInstanceName } = options;
@@ -90,7 +90,7 @@ export class ShellWindow {
     this.guardNavigation();
     this.followWindow();
     // By then the registry knows the window, whose id is the page's first question.
-    Promise.resolve(options.opensAfter?.shown).then(() => this.loader.begin());
+    Promise.resolve(options.opensAfter).then(() => this.loader.begin());
   }
 
   /** Or is to be, once it shows. */
@@ -119,9 +119,9 @@ export class ShellWindow {
   reveal() {
     if (this.window.isDestroyed()) return;
     this.loader.noteShown();
+    if (!this.window.isVisible()) this.show();
     this.isRevealed = true;
     this.tellShown();
-    if (!this.window.isVisible()) this.show();
     // Where nobody is signed in, the device may go on as a computer, which waits for the daemon.
     const accounts = this.shell.getAccountsRegistry().list();
     this.shell.daemon.open({ isAwaited: !accounts.some(({ isLoggedIn }) => isLoggedIn) });
@@ -134,7 +134,7 @@ export class ShellWindow {
     if (opensAfter) this.window.showInactive();
     else this.window.show();
     // The system does that with no window that it does not show.
-    if (isMaximized) this.window.maximize();
+    if (isMaximized && !this.isRevealed) this.window.maximize();
     if (opensAfter) focused?.window.moveTop();
   }
 

@@ -45,7 +45,7 @@ export class WindowSessions {
     const windows: ShellWindow[] = [];
     for (const { userId = "", ...place } of saved) {
       const user = known.has(userId) ? userId : null;
-      windows.push(shell.openWindow({ ...place, userId: user, opensAfter: windows.at(-1) }));
+      windows.push(shell.openWindow({ ...place, userId: user, opensAfter: windows.at(-1)?.shown }));
     }
     return windows[0] ?? shell.openWindow({ id: FIRST_WINDOW_ID });
   }
