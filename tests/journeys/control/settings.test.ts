@@ -18,41 +18,44 @@ async function belowSearch(page: Page, name: string): Promise<number> {
 const standsBelowSearch = (page: Page, name: string) =>
   expect.poll(() => belowSearch(page, name)).toBeCloseTo(30, -1);
 
-journey("the search leads to a section, and Escape out of the settings", async ({ page }) => {
-  await page.setViewportSize({ width: 1400, height: 800 });
-  const held = new Promise<Route>((resolve) => page.route(/\/settings-page-/, resolve));
-  await signIn(page);
-  await page.keyboard.press("Control+,");
-  const route = await held;
-  await page.keyboard.type("pt");
-  await route.continue();
-  await search(page).and(page.locator(":focus")).waitFor();
-  await page.keyboard.type("y");
-  await expect.poll(() => rows(page).allInnerTexts()).toEqual(["Computers"]);
-  await rows(page).click();
-  await standsBelowSearch(page, "Computers");
-  expect(await search(page).inputValue()).toBe("");
+journey(
+  "the search leads to a section, and Escape out of the settings",
+  async ({ page, expect }) => {
+    await page.setViewportSize({ width: 1400, height: 800 });
+    const held = new Promise<Route>((resolve) => page.route(/\/settings-page-/, resolve));
+    await signIn(page);
+    await page.keyboard.press("Control+,");
+    const route = await held;
+    await page.keyboard.type("pt");
+    await route.continue();
+    await search(page).and(page.locator(":focus")).waitFor();
+    await page.keyboard.type("y");
+    await expect.poll(() => rows(page).allInnerTexts()).toEqual(["Computers"]);
+    await rows(page).click();
+    await standsBelowSearch(page, "Computers");
+    expect(await search(page).inputValue()).toBe("");
 
-  await search(page).fill("pty");
-  await page.keyboard.press("Escape");
-  expect(await search(page).inputValue()).toBe("");
-  await page.keyboard.press("Escape");
-  await search(page).waitFor({ state: "detached" });
+    await search(page).fill("pty");
+    await page.keyboard.press("Escape");
+    expect(await search(page).inputValue()).toBe("");
+    await page.keyboard.press("Escape");
+    await search(page).waitFor({ state: "detached" });
 
-  await page.keyboard.press("Control+,");
-  await search(page).fill("name");
-  await page.getByRole("textbox", { name: "Space name" }).fill("Draft");
-  await page.keyboard.press("Control+,");
-  await search(page).and(page.locator(":focus")).waitFor();
-  expect(await search(page).inputValue()).toBe("");
-  await page.getByRole("textbox", { name: "Space name" }).focus();
-  await page.keyboard.press("Escape");
-  await search(page).waitFor();
-  await page.keyboard.press("Escape");
-  await search(page).waitFor({ state: "detached" });
-});
+    await page.keyboard.press("Control+,");
+    await search(page).fill("name");
+    await page.getByRole("textbox", { name: "Space name" }).fill("Draft");
+    await page.keyboard.press("Control+,");
+    await search(page).and(page.locator(":focus")).waitFor();
+    expect(await search(page).inputValue()).toBe("");
+    await page.getByRole("textbox", { name: "Space name" }).focus();
+    await page.keyboard.press("Escape");
+    await search(page).waitFor();
+    await page.keyboard.press("Escape");
+    await search(page).waitFor({ state: "detached" });
+  },
+);
 
-journey("a link opens a section, which stays as the page changes", async ({ page }) => {
+journey("a link opens a section, which stays as the page changes", async ({ page, expect }) => {
   await page.setViewportSize({ width: 1400, height: 800 });
   await storeAccount(page, { spaces: ["Home", "Work"] });
   await page.goto("/ref/settings/api-keys");

@@ -73,7 +73,7 @@ function noteFirstFrames() {
 
 journey(
   "the default model outlasts a new space, and the list a failing service",
-  async ({ page, otherPage, ownService: { url } }) => {
+  async ({ page, otherPage, ownService: { url }, expect }) => {
     const { email } = await signIn(page, { url });
     await signIn(otherPage, { url, email });
     await pickModel(page, /Luna/, /^Medium/, /^Standard/);
