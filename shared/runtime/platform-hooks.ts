@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { DOWNLOAD_URL } from "../build-settings/public-addresses.ts";
 import type { EffectiveTheme } from "../theme/theme-mode.ts";
+import type { AppViewsBridge } from "../types/app-view.ts";
 import type { PrintedSite } from "../types/shell-dialogs.ts";
 import type { DeviceLocation } from "./ground/page/device-location.ts";
 import { RuntimeUtils } from "./ground/page/runtime-utils.ts";
@@ -46,7 +47,8 @@ export class PlatformHooks extends StoreHolder {
   readonly suggestionsEnabled: boolean = false;
   readonly webSuggestEnabled: boolean = true;
   readonly canControlLocalComputer: boolean = false;
-  readonly previewDevToolsAvailable: boolean = false;
+  /** Where the pages of apps lie in views of their own. */
+  readonly appViews: AppViewsBridge | null = null;
   readonly onboardingAsksForChatApp: boolean = true;
   readonly defaultBrowserAvailable: boolean = false;
   readonly isLocalMountAvailable: boolean = false;

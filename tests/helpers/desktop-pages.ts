@@ -42,7 +42,7 @@ let lastId = 1e9;
 
 /**
  * Connects the tests' driver to the desktop program's Chromium. To that the page of a window is a "webview",
- * which the driver would pass over; so each is attached here, once it shows a document, and called a page.
+ * like that of every view in it, which the driver would pass over; so each is attached here, once it shows a document, and called a page.
  */
 export async function connectToDesktopPages(endpoint: string): Promise<Browser> {
   // The driver loses a page's context unless each message comes in a task of its own.
@@ -67,7 +67,7 @@ export async function connectToDesktopPages(endpoint: string): Promise<Browser> 
     if (target?.type === "webview" && !message.sessionId) {
       const { targetId, url } = target;
       target.type = "page";
-      if (/^data:|\/index\.html/.test(url) && !attached.has(targetId)) {
+      if (/^(data|https?):/.test(url) && !url.endsWith("/frame") && !attached.has(targetId)) {
         attached.add(targetId);
         ownIds.add(++lastId);
         post({ id: lastId, method: "Target.attachToTarget", params: { targetId, flatten: true } });

@@ -16,6 +16,9 @@ import { quickScripts } from "./chromium.ts";
 import { chooseInHostPages, connectToDesktopPages } from "./desktop-pages.ts";
 import { patienceMs } from "./patience.ts";
 
+/** Of the client's page, and of the error that can stand in its place. */
+const windowAddress = /^data:|\/index\.html/;
+
 /** A machine of a test's own, on which the built desktop program runs without a display. */
 export class DesktopProgram {
   readonly folder = mkdtempSync(join(tmpdir(), "desktop-"));
@@ -118,7 +121,12 @@ export class DesktopProgram {
 
   /** Of the windows that it has now. */
   get pages(): Page[] {
-    return this.browser?.contexts().flatMap((context) => context.pages()) ?? [];
+    return this.allPages.filter((page) => windowAddress.test(page.url()));
+  }
+
+  /** Those that lie above the pages of its windows, such as apps. */
+  get views(): Page[] {
+    return this.allPages.filter((page) => !windowAddress.test(page.url()));
   }
 
   /** Waits until there are so many windows, and answers their pages. `reload` of one ends its window. */
@@ -182,6 +190,10 @@ export class DesktopProgram {
   async remove() {
     await this.quit();
     await removeFolder(this.folder);
+  }
+
+  private get allPages(): Page[] {
+    return this.browser?.contexts().flatMap((context) => context.pages()) ?? [];
   }
 
   private get portFile() {

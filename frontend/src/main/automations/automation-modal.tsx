@@ -18,7 +18,6 @@ import { ConfirmPrompt } from "../../components/overlay/confirm-prompt.tsx";
 import { Select } from "../../components/select/select.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
 import { runtime } from "../../runtime.ts";
-import { useViewSuspension } from "../frame/use-view-suspension.ts";
 import { DateField } from "./date-field.tsx";
 import { PromptField } from "./prompt-field.tsx";
 import { SchedulePicker } from "./schedule-picker.tsx";
@@ -57,7 +56,6 @@ export const AutomationModal = observer(function AutomationModal() {
 /** Each part of the form draws what it shows itself, so that a key draws its own field alone. */
 const OpenModal = observer(function OpenModal({ editor }: EditorProps) {
   const close = () => editor.requestClose();
-  useViewSuspension("shell-modal");
   return (
     <>
       <Modal pinTop maxWidth={720} onClose={close}>

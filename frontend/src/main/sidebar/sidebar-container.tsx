@@ -88,7 +88,7 @@ function useSidebarPeekSuspension(isActive: boolean) {
     let frame = requestAnimationFrame(() => {
       frame = requestAnimationFrame(() => {
         hasSuspended = true;
-        suspendNativeViews("sidebar-peek", true);
+        suspendNativeViews("sidebar-peek", true, { muteAudio: false });
       });
     });
     return () => {

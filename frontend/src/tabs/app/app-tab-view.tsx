@@ -39,6 +39,11 @@ const Surface = styled.div`
   &[inert] {
     visibility: hidden;
   }
+
+  /* The switcher of the samples would lie below a native view. */
+  &[data-below-switcher="true"] {
+    top: 48px;
+  }
 `;
 
 /** Where it is narrow, its navigation would lie below the switcher of the samples. */
@@ -63,7 +68,10 @@ export const AppTabView = observer(function AppTabView({ tab }: { tab: AppTab })
         <AppToolbar tab={tab} app={app} />
         <Surfaces>
           {tab.offersSamples && <SampleSwitcher tab={tab} />}
-          <Surface inert={!isPreview || app !== content}>
+          <Surface
+            inert={!isPreview || app !== content}
+            data-below-switcher={tab.offersSamples && content.preview.nativePage !== null}
+          >
             <PreviewSurface tab={tab} app={content} />
           </Surface>
           {isPreview && app !== content && (

@@ -3,9 +3,12 @@ import { ArrowClockwiseIcon } from "@phosphor-icons/react/ArrowClockwise";
 import { ArrowSquareOutIcon } from "@phosphor-icons/react/ArrowSquareOut";
 import { PlayIcon } from "@phosphor-icons/react/Play";
 import { StopIcon } from "@phosphor-icons/react/Stop";
+import { WrenchIcon } from "@phosphor-icons/react/Wrench";
+import { XIcon } from "@phosphor-icons/react/X";
 import { observer } from "mobx-react-lite";
 import styled, { css, keyframes } from "styled-components";
 import type { AppTab } from "#shared/runtime/apps/app-tab/app-tab.ts";
+import type { AppWebView } from "#shared/runtime/apps/app-tab/app-web-view.ts";
 import type { OpenApp } from "#shared/runtime/apps/app-tab/open-app.ts";
 import { pageLabel } from "#shared/runtime/apps/app-tab/page-label.ts";
 import { Button } from "../../components/button/button.tsx";
@@ -196,6 +199,9 @@ export const AppToolbar = observer(function AppToolbar(props: { tab: AppTab; app
         </AddressPlace>
       )}
       <Tools {...nextStepFocus}>
+        {isPreview && app.phase.kind === "running" && app.preview.nativePage && (
+          <DevToolsButton view={app.preview.view} />
+        )}
         {isPreview && control && (
           <Tooltip content={control.title} side="bottom">
             <Button
@@ -235,17 +241,47 @@ const ViewSwitch = observer(function ViewSwitch({ tab, app }: { tab: AppTab; app
   );
 });
 
+const DevToolsButton = observer(function DevToolsButton({ view }: { view: AppWebView }) {
+  const isOpen = view.isDevToolsOpen;
+  return (
+    <Tooltip
+      content={isOpen ? t`Close developer tools` : t`Open Chrome DevTools for this preview`}
+      side="bottom"
+    >
+      <Button
+        selected={isOpen}
+        left={<WrenchIcon size={14} weight={isOpen ? "fill" : "regular"} />}
+        onClick={() => view.openDevTools()}
+      >
+        <span data-label>{t`Tools`}</span>
+      </Button>
+    </Tooltip>
+  );
+});
+
 const PageControls = observer(function PageControls({ tab, app }: { tab: AppTab; app: OpenApp }) {
   const { view } = app.preview;
   const label = pageLabel(view) ?? tab.title;
   const copyText = t`${label} · Copy preview URL`;
   return (
     <>
-      <Tooltip content={t`Refresh`} side="bottom">
-        <IconButton $variant="plain" aria-label={t`Refresh`} onClick={() => app.preview.refresh()}>
-          <ArrowClockwiseIcon size={14} />
-        </IconButton>
-      </Tooltip>
+      {view.isNavigating ? (
+        <Tooltip content={t`Stop loading`} side="bottom">
+          <IconButton $variant="plain" aria-label={t`Stop loading`} onClick={() => view.stop()}>
+            <XIcon size={14} />
+          </IconButton>
+        </Tooltip>
+      ) : (
+        <Tooltip content={t`Refresh`} side="bottom">
+          <IconButton
+            $variant="plain"
+            aria-label={t`Refresh`}
+            onClick={() => app.preview.refresh()}
+          >
+            <ArrowClockwiseIcon size={14} />
+          </IconButton>
+        </Tooltip>
+      )}
       <Tooltip content={copyText} side="bottom">
         <CopyButton type="button" aria-label={copyText} onClick={() => void app.copyPreviewUrl()}>
           <Label>

@@ -10,7 +10,7 @@ import { SpinnerRing } from "../../components/spinner/spinner-ring.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
 import { useLoadUntilThere } from "../../components/use-load-until-there.ts";
 import { runtime } from "../../runtime.ts";
-import { AppPageFrame } from "./app-page-frame.tsx";
+import { AppPage } from "./app-page.tsx";
 import { PanelText, PanelTitle } from "./panel-text.ts";
 
 const Surface = styled.div`
@@ -41,7 +41,12 @@ export const InstalledAppPage = observer(function InstalledAppPage({ app }: { ap
   if (url && hasToken) {
     return (
       <Surface>
-        <AppPageFrame view={preview.view} url={appLoaderUrl(url)} isShown />
+        <AppPage
+          preview={preview}
+          pageKey={0}
+          url={preview.nativePage ? url : appLoaderUrl(url)}
+          isShown
+        />
       </Surface>
     );
   }

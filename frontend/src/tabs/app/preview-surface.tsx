@@ -10,7 +10,7 @@ import { BlueButton } from "../../components/button/button.tsx";
 import { AppIcon } from "../../components/icon/app-icon.tsx";
 import { SpinnerRing } from "../../components/spinner/spinner-ring.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
-import { AppPageFrame } from "./app-page-frame.tsx";
+import { AppPage } from "./app-page.tsx";
 import { PanelText, PanelTitle } from "./panel-text.ts";
 import { PreviewIssuePanel } from "./preview-issue-panel.tsx";
 
@@ -57,9 +57,9 @@ export const PreviewSurface = observer(function PreviewSurface(props: {
     <Surface>
       {!isRunning && <Panel>{panelOf(phase, tab, app)}</Panel>}
       {preview.url && (
-        <AppPageFrame
-          key={preview.pageKey}
-          view={preview.view}
+        <AppPage
+          preview={preview}
+          pageKey={preview.pageKey}
           url={preview.url}
           isShown={isRunning}
         />

@@ -147,7 +147,10 @@ test("a page that no gateway reaches wakes the app three times, then tells of it
   const failures = Array.from({ length: 5 }, () => {
     app.preview.view.open("http://board.localhost/", { reload() {} });
     for (let tries = 0; tries < 5; tries++) {
-      app.preview.view.handleEvent({ kind: "http-error", statusCode: 503 });
+      app.preview.view.handleEvent({
+        kind: "http-error",
+        payload: { statusCode: 503, statusText: "", url: "" },
+      });
     }
     vi.advanceTimersByTime(20_000);
     return [restart.mock.calls.length, app.preview.loadError];

@@ -3,6 +3,7 @@ import { expectOkResponse } from "../../ground/api/responses.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
 import { startObstacle } from "./app-issue.ts";
 import { AppWebView, isGatewayStatus } from "./app-web-view.ts";
+import { NativeAppPage } from "./native-app-page.ts";
 import type { OpenApp } from "./open-app.ts";
 import { PreviewAccess } from "./preview-access.ts";
 import {
@@ -24,6 +25,8 @@ const wakeIntervalMs = 20_000;
  */
 export class AppPreviewStore {
   readonly view = new AppWebView();
+  /** Null where its page can only be a frame in this one. */
+  readonly nativePage: NativeAppPage | null;
   readonly access: PreviewAccess;
   /** The computer has the page, or had it a moment ago: what is typed there outlasts an absence of the computer. */
   @observable accessor hasPage = false;
@@ -40,6 +43,9 @@ export class AppPreviewStore {
 
   constructor(private readonly app: OpenApp) {
     this.access = new PreviewAccess(app, () => this.wantsRunning);
+    const { appViews } = app.runtime;
+    const getPartition = () => previewPartition(app);
+    this.nativePage = appViews && new NativeAppPage(appViews, app.tab.id, this.view, getPartition);
   }
 
   init() {
@@ -83,6 +89,7 @@ export class AppPreviewStore {
   close() {
     this.disposers.dispose();
     this.access.close();
+    this.nativePage?.close();
     this.view.reset();
   }
 
@@ -220,11 +227,10 @@ export class AppPreviewStore {
     wantsRunning: boolean;
     state: string | null;
   }) {
-    if (!wantsRunning) {
+    if (!wantsRunning || state === "error") {
       this.hasPage = false;
-      this.access.renew();
-    } else if (state === "error") {
-      this.hasPage = false;
+      this.nativePage?.close();
+      if (!wantsRunning) this.access.renew();
     } else if (state === "running") {
       if (this.isWaking || this.view.loadStatus === "error") this.loadAnew();
       this.hasPage = true;
@@ -264,4 +270,9 @@ export class AppPreviewStore {
     const value = details.uiRow && data.newest(details.uiRow, column);
     return value ? String(value) : null;
   }
+}
+
+/** Apps of a space share cookies and storage, but with no other space, and with nobody else's. */
+function previewPartition({ runtime: { env, session }, spaceId }: OpenApp): string {
+  return `persist:tovane-${env}-app-${spaceId}-${session.user?.id}`;
 }

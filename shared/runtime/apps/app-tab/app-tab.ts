@@ -48,7 +48,7 @@ export class AppTab {
   }
 
   dispose() {
-    this.content?.close();
+    this.closeApp();
   }
 
   @computed get title(): string {
@@ -157,9 +157,15 @@ export class AppTab {
     this.contentSection = "overview";
     this.savedMockMode = null;
     this.review = null;
-    this.content?.close();
+    this.closeApp();
     this.content = null;
     if (this.App) this.open(this.App);
+  }
+
+  private closeApp() {
+    this.content?.close();
+    // Its page may be there though this one, loaded anew, has not shown it yet.
+    void this.runtime.appViews?.destroyView({ tabId: this.id });
   }
 
   @action setContentSection(section: AppContentSection) {

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type AppViewEvent, AppWebView } from "./app-web-view.ts";
+import type { AppViewReport } from "../../../types/app-view.ts";
+import { AppWebView } from "./app-web-view.ts";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -7,22 +8,30 @@ afterEach(() => void vi.useRealTimers());
 function opened() {
   const view = new AppWebView();
   const reload = vi.fn();
-  const close = view.open("http://board.localhost/", { reload });
-  const tell = (...events: AppViewEvent[]) => {
+  const close = view.open(url, { reload });
+  const tell = (...events: AppViewReport[]) => {
     for (const event of events) view.handleEvent(event);
   };
   return { view, reload, close, tell };
 }
 
-const finished: AppViewEvent = { kind: "did-finish-load" };
-const unavailable: AppViewEvent = { kind: "http-error", statusCode: 503 };
+const url = "http://board.localhost/";
+const finished: AppViewReport = { kind: "did-finish-load" };
+const unavailable: AppViewReport = {
+  kind: "http-error",
+  payload: { statusCode: 503, statusText: "", url },
+};
+const failure = (isMainFrame: boolean, errorCode = -105): AppViewReport => ({
+  kind: "did-fail-load",
+  payload: { errorCode, errorDescription: "No such host", validatedURL: url, isMainFrame },
+});
 
 test("a page behind a failing gateway is loaded again, ever later, and fails in the end", () => {
   const { view, reload, tell } = opened();
   for (const wait of [1000, 2000, 4000, 8000]) {
     reload.mockClear();
     // The error has a page and a title of its own.
-    tell(unavailable, { kind: "page-title-updated", title: "503" }, finished);
+    tell(unavailable, { kind: "page-title-updated", payload: { title: "503" } }, finished);
     vi.advanceTimersByTime(wait - 1);
     expect([view.loadStatus, view.pageTitle, reload.mock.calls.length]).toEqual([
       "loading",
@@ -41,14 +50,13 @@ test("a page behind a failing gateway is loaded again, ever later, and fails in 
 
 test("only the page itself can fail, or not come at all", () => {
   const { view, close, tell } = opened();
-  const failure = { kind: "did-fail-load", errorCode: -105, errorDescription: "No such host" };
-  tell({ ...failure, isMainFrame: false } as AppViewEvent);
-  tell({ ...failure, errorCode: -3, isMainFrame: true } as AppViewEvent);
+  tell(failure(false));
+  tell(failure(true, -3));
   expect(view.loadStatus).toBe("loading");
   vi.advanceTimersByTime(60_000);
   expect([view.loadStatus, view.lastError]).toEqual(["error", "Draft preview load timed out"]);
   view.reload();
-  tell({ ...failure, isMainFrame: true } as AppViewEvent);
+  tell(failure(true));
   expect(view.lastError).toBe("No such host");
   close();
   vi.advanceTimersByTime(60_000);

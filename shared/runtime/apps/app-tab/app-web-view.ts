@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { action, observable } from "mobx";
+import type { AppViewReport } from "../../../types/app-view.ts";
 import { PREVIEW_TOKEN_PARAM } from "../../../url/preview-host.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
 import { Timer } from "../../ground/stores/timer.ts";
@@ -9,21 +10,9 @@ export interface AppPageHost {
   reload(): void;
   /** A frame can't be told to. */
   stop?(): void;
+  /** Closes them when they are open. */
+  openDevTools?(): void;
 }
-
-/** What its host tells of the page. */
-export type AppViewEvent =
-  | { kind: "did-start-loading" | "did-stop-loading" | "did-finish-load" }
-  | {
-      kind: "did-fail-load";
-      errorCode: number;
-      errorDescription: string;
-      /** Not a frame in the page. */
-      isMainFrame: boolean;
-    }
-  | { kind: "http-error"; statusCode: number }
-  | { kind: "page-title-updated"; title: string }
-  | { kind: "url-updated"; url: string };
 
 const loadTimeoutMs = 60_000;
 const abortedCode = -3;
@@ -50,6 +39,7 @@ export class AppWebView {
   @observable accessor pageTitle: string | null = null;
   /** The keyboard was in the page, which may hold what somebody typed. */
   @observable accessor isUsed = false;
+  @observable accessor isDevToolsOpen = false;
 
   private host: AppPageHost | null = null;
   private gatewayRetries = 0;
@@ -81,6 +71,10 @@ export class AppWebView {
     this.host?.stop?.();
   }
 
+  openDevTools() {
+    this.host?.openDevTools?.();
+  }
+
   @action reset() {
     this.host = null;
     this.timeout.stop();
@@ -93,9 +87,11 @@ export class AppWebView {
     this.currentUrl = null;
     this.pageTitle = null;
     this.isUsed = false;
+    this.isDevToolsOpen = false;
   }
 
-  @action handleEvent(event: AppViewEvent) {
+  /** What its host tells of the page. */
+  @action handleEvent(event: AppViewReport) {
     switch (event.kind) {
       case "did-start-loading":
         this.isNavigating = true;
@@ -114,17 +110,24 @@ export class AppWebView {
         this.loadStatus = "ready";
         return;
       case "did-fail-load":
-        if (!event.isMainFrame) return;
+        if (!event.payload.isMainFrame) return;
         this.isNavigating = false;
-        if (event.errorCode !== abortedCode) this.fail(event.errorDescription || t`Load failed`);
+        if (event.payload.errorCode === abortedCode) return;
+        this.fail(event.payload.errorDescription || t`Load failed`);
         return;
       case "http-error":
-        return this.handleHttpError(event.statusCode);
+        return this.handleHttpError(event.payload.statusCode);
       case "page-title-updated":
-        if (this.httpStatus === null) this.pageTitle = event.title.trim() || null;
+        if (this.httpStatus === null) this.pageTitle = event.payload.title.trim() || null;
         return;
       case "url-updated":
-        if (event.url) this.currentUrl = withoutToken(event.url);
+        if (event.payload.url) this.currentUrl = withoutToken(event.payload.url);
+        return;
+      case "focus":
+        return this.noteUse();
+      case "devtools-opened":
+      case "devtools-closed":
+        this.isDevToolsOpen = event.kind === "devtools-opened";
     }
   }
 

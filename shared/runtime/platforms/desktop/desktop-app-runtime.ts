@@ -18,6 +18,7 @@ import type { Disposer } from "../../ground/stores/disposers.ts";
 import type { CachedAsset, ConfirmOptions } from "../../platform-hooks.ts";
 import type { StoreFactories } from "../../runtime-stores.ts";
 import { DesktopAccounts } from "../../session/accounts/desktop-accounts.ts";
+import { suspendNativeViews } from "../../workspace/frame/native-views.ts";
 import { DesktopWindowsStore } from "../../workspace/windows/desktop-windows-store.ts";
 import { type PageModules, PageRuntime } from "../page-runtime.ts";
 import { pushContextMenuLabels } from "./context-menu-labels.ts";
@@ -33,7 +34,7 @@ export class DesktopAppRuntime extends PageRuntime {
   override readonly platform = "desktop";
   override readonly canBrowse = false;
   override readonly canControlLocalComputer = true;
-  override readonly previewDevToolsAvailable = true;
+  override readonly appViews = bridge().app ?? null;
   override readonly isLocalMountAvailable = window.tovane !== undefined;
   override readonly defaultBrowserAvailable = bridge().defaultBrowser !== undefined;
 
@@ -145,6 +146,7 @@ export class DesktopAppRuntime extends PageRuntime {
     await super.start();
     this.disposers.add(
       this.tellMenuOfSignIn(),
+      this.uncoverPanels(),
       pushContextMenuLabels(this.locale),
       installTabDragHandlers(this),
       bridge().onOpenFromOS?.(({ url }) => this.urlIntake.captureLaunchUrl(url)) ?? null,
@@ -157,6 +159,14 @@ export class DesktopAppRuntime extends PageRuntime {
     if (!windows) return;
     const openIds = windows.map(({ id }) => id);
     cleanupWindowStorageKeys(new Set([this.windowId, ...openIds]));
+  }
+
+  /** The page draws them itself, below the views of apps. */
+  private uncoverPanels(): Disposer {
+    return reaction(
+      () => this.shortcut.hasOverlay,
+      (hasOverlay) => suspendNativeViews("shell-modal", hasOverlay, { muteAudio: false }),
+    );
   }
 
   private tellMenuOfSignIn(): Disposer {
