@@ -1,4 +1,5 @@
 import type { Rect, WebContents } from "#platform/desktop/contract.ts";
+import { togglePageTools } from "../menus/application-menu.ts";
 import type { Shell } from "../shell.ts";
 import type { AppTabsManager, NewAppView } from "../views/app-tabs-manager.ts";
 import { APP_SERVICE_WORKER_UPDATE_SCRIPT } from "../views/page-scripts.ts";
@@ -66,15 +67,10 @@ export function registerPreviewViewRoutes({ calls, viewSuspensions }: Shell) {
   handleInPage("stop", (page) => page.stop());
   handleInPage("goBack", (page) => page.canGoBack() && page.goBack());
   handleInPage("goForward", (page) => page.canGoForward() && page.goForward());
-  handleInPage("openDevTools", toggleDevTools, "no view");
+  handleInPage("openDevTools", togglePageTools, "no view");
   handleInPage(
     "requestServiceWorkerUpdate",
     (page) => void page.executeJavaScript(APP_SERVICE_WORKER_UPDATE_SCRIPT).catch(() => {}),
     "view not found",
   );
-}
-
-function toggleDevTools(page: WebContents) {
-  if (page.isDevToolsOpened()) page.closeDevTools();
-  else page.openDevTools();
 }

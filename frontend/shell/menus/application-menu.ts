@@ -1,4 +1,4 @@
-import type { MenuItem } from "#platform/desktop/contract.ts";
+import type { MenuItem, WebContents } from "#platform/desktop/contract.ts";
 import type { Shell } from "../shell.ts";
 import { dispatchEditAction, type EditAction } from "./edit-actions.ts";
 
@@ -126,8 +126,12 @@ function viewEntries(shell: Shell): MenuItem {
 /** Of the program's own page: it can be inspected even when it shows nothing any more. */
 export function toggleDevTools({ registry }: Shell) {
   const page = registry.getFocusedWindow()?.page;
-  if (page?.isDevToolsOpened()) page.closeDevTools();
-  else page?.openDevTools({ mode: "detach" });
+  if (page) togglePageTools(page);
+}
+
+export function togglePageTools(page: WebContents) {
+  if (page.isDevToolsOpened()) page.closeDevTools();
+  else page.openDevTools({ mode: "detach" });
 }
 
 function sendMenuCommand({ registry }: Shell, channel: string) {

@@ -193,7 +193,8 @@ test("frames and views hand on the keys that the program knows, and keep all oth
   const { tovane, window, shellWindow } = await openWindow();
   const forwarded: string[] = [];
   tovane.onShortcutForward(({ key }) => forwarded.push(key));
-  tovane.syncShortcutKeys(["ctrl+k", "ctrl+shift+[", "ctrl+s", "ctrl+c", "ctrl+alt+b", "escape"]);
+  const chords = ["ctrl+k", "ctrl+shift+[", "ctrl+s", "ctrl+c", "ctrl+alt+b", "alt+a", "f6"];
+  tovane.syncShortcutKeys([...chords, "escape"]);
   const control = { control: true };
   const inFrame = { control: true, isMainFrame: false };
   const presses: [key: string, held: Partial<KeyPress>][] = [
@@ -206,16 +207,33 @@ test("frames and views hand on the keys that the program knows, and keep all oth
     ["b", inFrame],
     ["b", { ...inFrame, alt: true }],
     ["Escape", { isMainFrame: false }],
+    ["F6", { isMainFrame: false }],
   ];
   const heard = presses.filter(([key, held]) => press(host, window.page, key, held));
   expect(forwarded).toEqual(["k", "{", "л"]);
 
-  const view = host.windows.createView(window, { role: "guest" });
-  shellWindow.appTabs.views.set("tab", view);
-  expect(press(host, view.page, "k", control)).toBe(false);
-  expect(press(host, view.page, "F6")).toBe(false);
-  expect(forwarded.slice(3)).toEqual(["k", "F6"]);
-  expect(heard.map(([key]) => key)).toEqual(["k", "s", "c", "b", "b", "Escape"]);
+  expect(heard.map(([key]) => key)).toEqual(["k", "s", "c", "b", "b", "Escape", "F6"]);
+
+  await tovane.app.createView({ tabId: "tab" });
+  const page = shellWindow.appTabs.views.get("tab")?.page as WebContents;
+  const inView: typeof presses = [
+    ["k", control],
+    ["F6", {}],
+    ["F6", { isMainFrame: false }],
+    ["a", { alt: true }],
+    ["c", control],
+    ["F5", {}],
+    ["b", { alt: true }],
+  ];
+  const kept = inView.filter(([key, held]) => press(host, page, key, held));
+  expect([forwarded.slice(3), kept.map(([key]) => key)]).toEqual([
+    ["k", "F6", "F6", "a"],
+    ["c", "F5", "b"],
+  ]);
+  for (const isOpen of [true, false]) {
+    expect(press(host, page, "F12")).toBe(false);
+    expect([page.isDevToolsOpened(), window.page.isDevToolsOpened()]).toEqual([isOpen, false]);
+  }
 });
 
 test.each(["local", "prod"])("the keys for developers in the environment %s", async (tovaneEnv) => {

@@ -2,7 +2,7 @@ import type { KeyRule, WebContents } from "#platform/desktop/contract.ts";
 import { listOf } from "#shared/json.ts";
 import type { ForwardedShortcut } from "#shared/types/shell-shortcuts.ts";
 import type { Shell } from "../shell.ts";
-import { toggleDevTools } from "./application-menu.ts";
+import { toggleDevTools, togglePageTools } from "./application-menu.ts";
 
 /** Decides about the keys that are for the program, whatever page has the keyboard. */
 export function registerPageKeys(shell: Shell) {
@@ -14,6 +14,7 @@ export function registerPageKeys(shell: Shell) {
 
   keys.on((page, key, { action }) => {
     if (action === "devtools") toggleDevTools(shell);
+    if (action === "view-devtools") togglePageTools(page);
     if (action !== "forward") return;
     const { isMainFrame, ...pressed } = key;
     const shortcut: ForwardedShortcut = {
@@ -33,7 +34,8 @@ export function registerPageKeys(shell: Shell) {
     chordsOf.set(sender, listOf(synced));
     const all = registry.getAll().flatMap(({ window }) => chordsOf.get(window.page) ?? []);
     // Without a change no page needs a new rule, and no others are taken from one.
-    const chords = [...new Set(all)].filter((chord) => /^(ctrl|meta)\+(?!alt)/.test(String(chord)));
+    const taken = /^((ctrl|meta)\+(?!alt)|alt\+|(shift\+)?f\d+$)/;
+    const chords = [...new Set(all)].filter((chord) => taken.test(String(chord)));
     keys.setState({ isProd, chords: chords.sort() });
   });
 }
@@ -44,7 +46,7 @@ export function leaveKeysTo({ host }: Shell, page: WebContents) {
 }
 
 /** It runs in the pages, from its text alone. */
-const decideKey: KeyRule = (press, { isProd, isOwnPage, chords }) => {
+const decideKey: KeyRule = (press, { isProd, isOwnPage, isApp, chords }) => {
   const { type, key, code, meta, control, alt, shift, isMainFrame } = press;
   const pass = { prevent: false };
   if (type === "keyUp") return pass;
@@ -59,14 +61,15 @@ const decideKey: KeyRule = (press, { isProd, isOwnPage, chords }) => {
     key === "F12" ||
     code === "F12" ||
     (code === "KeyI" && /^(meta\+alt|meta\+shift|ctrl\+shift)\+$/.test(modifiers));
+  if (isApp && isForDevTools) return { prevent: true, action: "view-devtools" };
   if (isProd && isForDevTools) return { prevent: true };
 
   if (isMainFrame && isOwnPage) return pass;
-  // Frames hand on this one themselves. It leads out of the page.
-  if (isMainFrame && key === "F6") return { prevent: true, action: "forward" };
-  if (!hasCommand || alt) return pass;
+  // A frame in that document hands on others itself.
+  const isChord = hasCommand ? !alt : !isOwnPage && (alt || /^F\d+$/.test(key));
+  if (!isChord) return pass;
   // What a document does itself: editing, and saving what was typed there.
-  if (!shift && /^([acvxzs]|backspace|delete|arrowleft|arrowright)$/i.test(key)) return pass;
+  if (!alt && !shift && /^([acvxzs]|backspace|delete|arrowleft|arrowright)$/i.test(key)) return pass;
   const signs: Record<string, string> = { "{": "[", "}": "]", "?": "/", " ": "space" };
   const placed = key > "\x7f" ? /^Key([A-Z])$/.exec(code)?.[1] : undefined;
   const chord = modifiers + (signs[key] ?? placed ?? key).toLowerCase();
