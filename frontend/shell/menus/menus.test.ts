@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type {
   ContextMenuDetails,
   KeyPress,
@@ -230,6 +230,22 @@ test("frames and views hand on the keys that the program knows, and keep all oth
     ["k", "F6", "F6", "a"],
     ["c", "F5", "b"],
   ]);
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  await tovane.app.resize({ tabId: "tab", bounds: { x: 0, y: 0, width: 300, height: 200 } });
+  await tovane.app.showView({ tabId: "tab" });
+  window.show();
+  const field = document.body.appendChild(document.createElement("input"));
+  for (const leadsAway of [false, true]) {
+    page.focus();
+    press(host, page, "k", control);
+    expect(window.page.isFocused()).toBe(true);
+    if (leadsAway) field.focus();
+    vi.advanceTimersByTime(300);
+    expect(page.isFocused()).toBe(!leadsAway);
+  }
+  field.remove();
+
   for (const isOpen of [true, false]) {
     expect(press(host, page, "F12")).toBe(false);
     expect([page.isDevToolsOpened(), window.page.isDevToolsOpened()]).toEqual([isOpen, false]);

@@ -2,6 +2,7 @@ import type { KeyRule, WebContents } from "#platform/desktop/contract.ts";
 import { listOf } from "#shared/json.ts";
 import type { ForwardedShortcut } from "#shared/types/shell-shortcuts.ts";
 import type { Shell } from "../shell.ts";
+import type { ShellWindow } from "../windows/shell-window.ts";
 import { toggleDevTools, togglePageTools } from "./application-menu.ts";
 
 /** Decides about the keys that are for the program, whatever page has the keyboard. */
@@ -11,6 +12,9 @@ export function registerPageKeys(shell: Shell) {
   const isProd = environment.tovaneEnv === "prod";
   keys.setRule(decideKey);
   keys.setState({ isProd });
+
+  /** From which view each window's page has got the keyboard, with a key. */
+  const givers = new WeakMap<ShellWindow, WebContents>();
 
   keys.on((page, key, { action }) => {
     if (action === "devtools") toggleDevTools(shell);
@@ -23,10 +27,21 @@ export function registerPageKeys(shell: Shell) {
       sourceSurface: isMainFrame ? "app-view" : "shell-iframe",
       browserTabId: null,
     };
-    const ownPage = registry.fromWebContents(page)?.window.page;
-    // Whatever the key opens there could not be typed into.
-    if (isMainFrame) ownPage?.focus();
-    ownPage?.send("shortcut:forward", shortcut);
+    const shellWindow = registry.fromWebContents(page);
+    if (!shellWindow) return;
+    const ownPage = shellWindow.window.page;
+    if (isMainFrame) {
+      // Whatever the key opens there could not be typed into.
+      ownPage.focus();
+      givers.set(shellWindow, page);
+    }
+    ownPage.send("shortcut:forward", shortcut);
+  });
+  calls.registerWindowIpcOneWay("shortcut:return-keyboard", (shellWindow) => {
+    const giver = givers.get(shellWindow);
+    givers.delete(shellWindow);
+    const { appTabs, window } = shellWindow;
+    if (giver && window.page.isFocused() && appTabs.isOnScreen(giver)) giver.focus();
   });
 
   const chordsOf = new WeakMap<WebContents, readonly unknown[]>();
@@ -69,7 +84,8 @@ const decideKey: KeyRule = (press, { isProd, isOwnPage, isApp, chords }) => {
   const isChord = hasCommand ? !alt : !isOwnPage && (alt || /^F\d+$/.test(key));
   if (!isChord) return pass;
   // What a document does itself: editing, and saving what was typed there.
-  if (!alt && !shift && /^([acvxzs]|backspace|delete|arrowleft|arrowright)$/i.test(key)) return pass;
+  if (!alt && !shift && /^([acvxzs]|backspace|delete|arrowleft|arrowright)$/i.test(key))
+    return pass;
   const signs: Record<string, string> = { "{": "[", "}": "]", "?": "/", " ": "space" };
   const placed = key > "\x7f" ? /^Key([A-Z])$/.exec(code)?.[1] : undefined;
   const chord = modifiers + (signs[key] ?? placed ?? key).toLowerCase();

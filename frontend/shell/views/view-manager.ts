@@ -1,4 +1,4 @@
-import type { PageOptions, Rect, View } from "#platform/desktop/contract.ts";
+import type { PageOptions, Rect, View, WebContents } from "#platform/desktop/contract.ts";
 import type { Shell } from "../shell.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
 import type { ShellWindowModule } from "../windows/window-modules.ts";
@@ -39,6 +39,11 @@ export class ViewManager implements ShellWindowModule, ReconcileHost {
 
   get activeViewSuspended(): boolean {
     return this.activeViewSuspendSources.size > 0;
+  }
+
+  isOnScreen(page: WebContents): boolean {
+    const shown = Array.from(this.appliedBoundsByTabId).filter(([, { x }]) => x > OFFSCREEN_X);
+    return shown.some(([tabId]) => this.views.get(tabId)?.page === page);
   }
 
   showView(tabId: string) {

@@ -40,7 +40,7 @@ export interface HostPage {
   create(id: number, partition: string, address: string): void;
   remove(id: number): void;
   place(places: FramePlace[]): void;
-  focus(id: number): void;
+  focus(id: number, isElsewhere: boolean): void;
   reload(id: number): void;
   setMuted(id: number, isMuted: boolean): void;
   /** Of the frame's whole partition. */
@@ -151,7 +151,12 @@ export function runHostPage() {
         style.pointerEvents = takesPointer ? "" : "none";
       }
     },
-    focus: (id) => frames.get(id)?.focus(),
+    focus(id, isElsewhere) {
+      const frame = frames.get(id);
+      // A press in one frame leaves another the active element, which can't be focused again.
+      if (isElsewhere && document.activeElement === frame) frame?.blur();
+      frame?.focus();
+    },
     reload: (id) => frames.get(id)?.reload(),
     setMuted: (id, isMuted) => frames.get(id)?.setAudioMuted(isMuted),
     async clearCache(id) {

@@ -106,7 +106,7 @@ function openMenu(menu: DrawnMenu, style: string): Promise<number | null> {
     private end(id: number | null) {
       this.leave(id);
       const { hostPage } = globalThis as unknown as { hostPage: HostPage };
-      hostPage.focus(menu.pageId);
+      hostPage.focus(menu.pageId, false);
       this.layer.remove();
     }
 

@@ -184,7 +184,7 @@ export class ChromiumPage implements WebContents {
 
   focus() {
     this.place.window.layout.flush();
-    this.place.window.link.call("focus", this.id);
+    this.place.window.link.call("focus", this.id, !this.isFocused());
     this.host.focus.givePage(this.place.window, this);
   }
 

@@ -332,7 +332,7 @@ export class ChromiumWindow implements Window {
     if (report.type === "focus") {
       // Nothing between the frames wants the keyboard.
       const page = this.host.focus.pageOf(this) ?? this.page;
-      return this.link.call("focus", page.id);
+      return this.link.call("focus", page.id, true);
     }
     const pages = [this.page, ...Array.from(this.views, ({ page }) => page)];
     if (report.type === "crashed" && !this.isGone) {
