@@ -124,9 +124,10 @@ export class DesktopProgram {
     return this.allPages.filter((page) => windowAddress.test(page.url()));
   }
 
-  /** Those that lie above the pages of its windows, such as apps. */
-  get views(): Page[] {
-    return this.allPages.filter((page) => !windowAddress.test(page.url()));
+  /** The page that lies above that of its window, such as an app. */
+  view(): Promise<Page> {
+    const isWindow = (page: Page) => windowAddress.test(page.url());
+    return this.until("a view", async () => this.allPages.find((page) => !isWindow(page)) ?? null);
   }
 
   /** Waits until there are so many windows, and answers their pages. `reload` of one ends its window. */

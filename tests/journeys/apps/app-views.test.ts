@@ -1,0 +1,58 @@
+import { appLink, askForApp } from "../../helpers/page/sample-app.ts";
+import { openSettings } from "../../helpers/page/settings-page.ts";
+import { buttonOfTab, tabNamed } from "../../helpers/page/tab-strip.ts";
+import { emptyThread } from "../../helpers/page/thread-pane.ts";
+import { journey } from "../journey.ts";
+
+journey(
+  "in the desktop program an app has a view of its own, which goes on whatever becomes of the client's page",
+  async ({ desktop, expect }) => {
+    await desktop.storeAccount();
+    const page = await desktop.start();
+    await emptyThread(page).waitFor();
+    await askForApp(page);
+    await appLink(page).click();
+    const app = await desktop.view();
+    const field = app.getByRole("textbox");
+    // What the driver types goes to the page that has the keyboard.
+    await field.evaluate((input: HTMLInputElement) => {
+      input.value = "Half an idea";
+    });
+    const isShown = () =>
+      page.evaluate(async () => {
+        const views = await window.tovane?.debug?.childViewStack();
+        const { stack } = views as { stack: { bounds: { x: number } }[] };
+        return stack.some(({ bounds }) => bounds.x >= 0);
+      });
+    await expect.poll(isShown).toBe(true);
+
+    // The program's keys work in the app too, and what they open is not covered.
+    await field.press("Control+k");
+    await page.getByRole("dialog").getByRole("listbox").waitFor();
+    await expect.poll(isShown).toBe(false);
+    await page.keyboard.press("Escape");
+    await expect.poll(isShown).toBe(true);
+    await openSettings(page);
+    await expect.poll(isShown).toBe(false);
+    await page.keyboard.press("Escape");
+    await expect.poll(isShown).toBe(true);
+
+    await page.evaluate(() => location.reload()).catch(() => {});
+    await page.getByRole("button", { name: "Refresh" }).waitFor();
+    await expect.poll(isShown).toBe(true);
+    expect(await field.inputValue()).toBe("Half an idea");
+
+    // One whose process ends comes back by itself.
+    const session = await app.context().newCDPSession(app);
+    session.send("Page.crash").catch(() => {});
+    await page.getByText("Opening preview…").waitFor();
+    await page.getByRole("button", { name: "Refresh" }).waitFor();
+    await expect.poll(isShown).toBe(true);
+    expect(await page.evaluate(() => window.tovane?.debug?.listViews())).toHaveLength(1);
+
+    await tabNamed(page, "collects good ideas").hover();
+    await buttonOfTab(page, "collects good ideas").click();
+    const left = () => page.evaluate(() => window.tovane?.debug?.listViews());
+    await expect.poll(left).toEqual([]);
+  },
+);
