@@ -161,11 +161,12 @@ export class DesktopAppRuntime extends PageRuntime {
     cleanupWindowStorageKeys(new Set([this.windowId, ...openIds]));
   }
 
-  /** The page draws them itself, below the views of apps. */
+  /** What floats in this page itself lies below the views of apps, and panels do until the shell draws them. */
   private uncoverPanels(): Disposer {
+    const isInPage = (layer: string) => layer !== "panels" || !bridge().overlay;
     return reaction(
-      () => this.shortcut.hasOverlay,
-      (hasOverlay) => suspendNativeViews("shell-modal", hasOverlay, { muteAudio: false }),
+      () => this.shortcut.layerStack.some(({ id }) => isInPage(id)),
+      (isCovered) => suspendNativeViews("shell-modal", isCovered, { muteAudio: false }),
     );
   }
 
