@@ -44,12 +44,33 @@ export function forwardInput(
     post({ type: "tovane-preview-zoom-dblclick", clientX, clientY }),
   );
 
-  // Followed in here, a link to another site would lead into a frame that most sites refuse.
+  // Followed in here, the way to another site would lead into a frame that most sites refuse.
+  const leadsElsewhere = ({ protocol, origin }: URL | HTMLAnchorElement) =>
+    /^https?:$/.test(protocol) && origin !== location.origin;
+
   document.addEventListener("click", (event) => {
     const link = event.target instanceof Element && event.target.closest("a[href]");
     if (event.defaultPrevented || !(link instanceof HTMLAnchorElement)) return;
-    if (!/^https?:$/.test(link.protocol) || link.origin === location.origin) return;
+    if (!leadsElsewhere(link)) return;
     event.preventDefault();
     post({ type: "tovane-preview-link", url: link.href, meta: event.metaKey || event.ctrlKey });
+  });
+
+  // Such as the search of a saved page. Its fields may be called "action" and "method".
+  document.addEventListener("submit", (event) => {
+    const { target: form, submitter } = event;
+    if (event.defaultPrevented || !(form instanceof HTMLFormElement)) return;
+    const setting = (name: string) =>
+      submitter?.getAttribute(`form${name}`) ?? form.getAttribute(name) ?? "";
+    if (!URL.canParse(setting("action"), document.baseURI)) return;
+    const url = new URL(setting("action"), document.baseURI);
+    if (!leadsElsewhere(url) || /^(post|dialog)$/i.test(setting("method"))) return;
+    event.preventDefault();
+    const fields = Array.from(new FormData(form, submitter), ([name, value]) => [
+      name,
+      typeof value === "string" ? value : value.name,
+    ]);
+    url.search = new URLSearchParams(fields).toString();
+    post({ type: "tovane-preview-link", url: url.href, meta: false });
   });
 }

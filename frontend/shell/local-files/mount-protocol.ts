@@ -1,6 +1,7 @@
 import { realpath } from "node:fs/promises";
 import { extname, isAbsolute, relative, resolve, sep } from "node:path";
 import { closedPolicy, isClosedHost, openHostOf } from "#shared/file-host-bridge/closed-hosts.ts";
+import { documentType } from "#shared/file-host-bridge/document-type.ts";
 import { injectFileHostBridge } from "#shared/file-host-bridge/file-host-bridge.ts";
 import type { Shell } from "../shell.ts";
 import { fileResponse } from "./file-response.ts";
@@ -108,6 +109,7 @@ async function withBridge(document: Response): Promise<Response> {
   const html = Buffer.from(await document.arrayBuffer()).toString("latin1");
   const body = Buffer.from(injectFileHostBridge(html), "latin1");
   const headers = new Headers(document.headers);
+  headers.set("Content-Type", documentType(html));
   headers.set("Content-Length", String(body.length));
   return new Response(body, { headers });
 }

@@ -89,7 +89,10 @@ test("nothing but the files of its container answers at a file host", async () =
 
 test("a document of any length and encoding gets the script of its frame, and is downloaded without", async () => {
   const { origin } = await hostOf();
-  const [start, end] = [`<body>\xe4${"x".repeat(200_000)}`, "\xe4</body>\n"];
+  const [start, end] = [
+    `<meta charset="iso-8859-1"><body>\xe4${"x".repeat(200_000)}`,
+    "\xe4</body>\n",
+  ];
   writeFileSync(join(folder, "ä (1).html"), start + end, "latin1");
   const address = `${origin}/${encodeURIComponent("ä (1).html")}`;
   const withScript = `${start}\xe4${FILE_HOST_BRIDGE}</body>\n`;
@@ -97,6 +100,7 @@ test("a document of any length and encoding gets the script of its frame, and is
   const page = await read(address, { "Sec-Fetch-Dest": "iframe" });
   expect(page.content.toString("latin1") === withScript).toBe(true);
   expect(page.headers["content-security-policy"]).toBeUndefined();
+  expect(page.headers["content-type"]).toBe("text/html");
   const part = await read(address, { Range: "bytes=199990-200020" });
   expect(part.content.toString("latin1")).toBe(withScript.slice(199_990, 200_021));
   const fetched = await read(address, { "Sec-Fetch-Dest": "empty" });
