@@ -13,7 +13,8 @@ import { journey } from "../journey.ts";
 const filmName = "Öl & Wasser #1 (50%).webm";
 
 const html = `<!doctype html><link rel="stylesheet" href="styles/own.css">
-<h1>Report</h1><img src="/pictures/a%20b.png" alt="Picture"><p></p><script src="own.js"></script>`;
+<h1>Report</h1><img src="/pictures/a%20b.png" alt="Picture"><p></p>
+<form action="https://search.example/?old"><input name="action" value="Öl &amp; Wasser"></form><script src="own.js"></script>`;
 
 /** Makes a folder of this device, and has the user connect it. Answers their address. */
 async function connectFolder(desktop: DesktopProgram, folder: string): Promise<[Page, string]> {
@@ -86,6 +87,9 @@ journey(
     expect(readFileSync(saved).equals(readFileSync(join(folder, filmName)))).toBe(true);
 
     expect(await readReport(page)).toEqual(["rgb(1, 2, 3)", true]);
+    await reportIn(page).getByRole("textbox").press("Enter");
+    const search = "https://search.example/?action=%C3%96l+%26+Wasser";
+    await expect.poll(() => desktop.openedOutside).toEqual([search]);
     writeFileSync(join(folder, "report.html"), "<h1>Another report</h1>");
     await reportIn(page).getByText("Another report").waitFor();
 
