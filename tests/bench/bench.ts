@@ -11,6 +11,7 @@ import { measureAppFiles } from "./app-files.ts";
 import { measureAppLog } from "./app-log.ts";
 import { measureAppReleases } from "./app-releases.ts";
 import { measureAppTab } from "./app-tab.ts";
+import { measureAppViews } from "./app-views.ts";
 import { measureAutomationForm, measureAutomations } from "./automations.ts";
 import { measureCatchingUp } from "./catching-up.ts";
 import { measureChanges } from "./changes.ts";
@@ -128,6 +129,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "app-files": () => measureAppFiles(),
   "app-releases": () => measureAppReleases(service.url),
   "app-log": () => measureAppLog(service.url),
+  "app-views": () => measureAppViews(service),
   "agent-page": () => measureAgentPage(service.url),
   automations: () => measureAutomations(browser),
   "automation-form": () => measureAutomationForm(service.url),
