@@ -54,12 +54,17 @@ export function createPlatformWindow(
   return window;
 }
 
-/** A display may be gone since the window was there. Its head has to be in reach: that moves it. */
+/**
+ * A display may be gone since the window was there, or smaller: the system cuts a window that is too large to its size.
+ * Its head has to be in reach: that moves it.
+ */
 function onDisplay({ host }: Shell, { x, y, width, height }: Rect): Point {
   const { workArea: area } = host.screen.displayMatching({ x, y, width, height });
   const right = area.x + area.width;
   const bottom = area.y + area.height;
+  const fits = width <= area.width && height <= area.height;
   const isInReach =
+    fits &&
     Math.min(x + width, right) - Math.max(x, area.x) >= reach &&
     y >= area.y - headHeight / 2 &&
     y <= bottom - headHeight;

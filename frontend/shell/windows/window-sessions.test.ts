@@ -161,6 +161,8 @@ test("a window whose display is gone, or whose head is out of reach, lies on one
     [-800, 600],
   ];
   const saved = places.map(([x, y], id) => ({ id: `${id}`, bounds: { x, y, ...size } }));
+  const fromLargerDisplay = { x: 200, y: 100, width: 2400, height: 1000 };
+  saved.push({ id: "large", bounds: fromLargerDisplay });
   writeFileSync(file, JSON.stringify(saved));
   expect(open().map(({ x, y }) => [x, y])).toEqual([
     [920, 100],
@@ -168,6 +170,7 @@ test("a window whose display is gone, or whose head is out of reach, lies on one
     [100, 340],
     [1800, 100],
     [-800, 600],
+    [0, 40],
   ]);
 });
 
