@@ -117,7 +117,7 @@ test("picks the highlighted option, whichever has the focus", async () => {
 });
 
 test.each([
-  [1, "Quit Tovane ⌘Q", "The window opens again with the next start."],
+  [1, "Quit Tovane Ctrl+Q", "The window opens again with the next start."],
   [3, "Close window ↵", "All 3 windows will close. They open again with the next start."],
 ])("asks about %d open windows", async (windowCount, focused, message) => {
   await draw(<QuitDialog windowCount={windowCount} endingShells={[]} {...callbacks} />);

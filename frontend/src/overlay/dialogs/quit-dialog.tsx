@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { useEffect, useRef } from "react";
 import styled from "styled-components";
+import { formatShortcutDisplay } from "#shared/runtime/ground/shortcuts/shortcut-display.ts";
 import type { QuitRequest } from "#shared/types/shell-dialogs.ts";
 import { Button, PrimaryButton } from "../../components/button/button.tsx";
 import { DialogText } from "../../components/modal/dialog-speech.tsx";
@@ -52,7 +53,7 @@ export function QuitDialog({
             ref={hasOtherWindows ? undefined : preferred}
             onClick={() => onAction({ type: "quit-app" })}
           >
-            {t`Quit Tovane`} <KeyHint>⌘Q</KeyHint>
+            {t`Quit Tovane`} <KeyHint>{formatShortcutDisplay("mod+q")}</KeyHint>
           </PrimaryButton>
         </DialogButtons>
       </ModalBody>
