@@ -151,7 +151,14 @@ function openMenu(menu: DrawnMenu, style: string): Promise<number | null> {
       button.append(mark, label, this.element("span", "keys", item.items ? "›" : item.keys));
       if (!item.isEnabled) return button;
 
-      button.addEventListener("pointerenter", () => {
+      let isPointed = false;
+      button.addEventListener("pointerleave", () => {
+        isPointed = false;
+      });
+      // A resting pointer enters too, and where this page has last seen it: the frames keep its moves to themselves.
+      button.addEventListener("pointermove", () => {
+        if (isPointed) return;
+        isPointed = true;
         button.focus();
         this.closeFrom(level);
         if (item.items) this.openBeside(item.items, button);
