@@ -75,6 +75,23 @@ test("a document is shown from an address of its own path, another one each time
   expect(file.previewSrc).not.toBe(first);
 });
 
+test("a document that was opened without the service is shown once it is read again", async () => {
+  const { open, runtime, write } = await startFiles();
+  await write("a.html", "<p>");
+  const { api } = runtime;
+  const fetch = api.fetch.bind(api);
+  const fetching = vi.spyOn(api, "fetch").mockImplementation(async (path, init) => {
+    return path.includes("/file-host/") ? new Response(null, { status: 503 }) : fetch(path, init);
+  });
+  const file = await open("a.html");
+  await until(() => file.previewSrcResolved);
+  expect(file.previewSrc).toBeNull();
+  fetching.mockRestore();
+  file.refetch();
+  await file.load(runtime);
+  await until(() => file.previewSrc !== null);
+});
+
 test("a file of a computer is read, written and begun like any other", async () => {
   const options = { computerScript: await computerScript() };
   const { runtime, service, spaceId } = await startFiles(options);

@@ -13,7 +13,10 @@ const MAX_RUNNING = 4;
 /** What is written comes to the tree by way of the database. */
 const ARRIVAL_MS = 1000;
 
-/** The service may not know a new storage yet: its row is on the way. Each try waits twice as long as the one before. */
+/**
+ * The service may not know a new storage yet, whose row is on the way, or wait for a computer after a restart. Each try
+ * waits twice as long as the one before.
+ */
 const RETRY_MS = 1000;
 const MAX_RETRIES = 6;
 
@@ -114,7 +117,7 @@ export class DirectoryLoader {
       const isComputerOff = String(error).includes("computer_offline");
       this.setState(key, isComputerOff ? "offline" : "unreachable");
       if (error instanceof FsCacheDirectoryNotFoundError && directory.path) this.onGone(key);
-      else if (!isComputerOff) this.retryLater(key);
+      else this.retryLater(key);
       return;
     }
     await this.replaceLost(directory);
@@ -138,8 +141,8 @@ export class DirectoryLoader {
     this.retries.set(key, count + 1);
     setTimeout(
       () => {
-        const isWaiting = this.states.get(key) === "unreachable";
-        if (isWaiting && this.runtime.server.reachable) this.setState(key, undefined);
+        const isFailed = this.states.has(key) && this.states.get(key) !== "running";
+        if (isFailed && this.runtime.server.reachable) this.setState(key, undefined);
       },
       RETRY_MS * 2 ** count,
     );

@@ -19,11 +19,11 @@ async function openDrive({ storage = memoryStorage(), computer = {} as SqlRow } 
     docs: ["guide/", "plan.md"],
     "docs/guide": [],
   };
-  let isReachable = true;
+  let failure: string | null = null;
   const asked: string[] = [];
   const load = async (containerId: string, path: string) => {
     asked.push(path);
-    if (!isReachable) throw new Error("Network error: fs resource listing");
+    if (failure) throw new Error(failure);
     const names = disk[path];
     if (!names) throw new FsCacheDirectoryNotFoundError("fs resource listing");
     const hasMore = names.at(-1) === "…";
@@ -90,11 +90,11 @@ async function openDrive({ storage = memoryStorage(), computer = {} as SqlRow } 
     close,
     rows: () => rows,
     shows: (...lines: string[]) => vi.waitFor(() => expect(rows.map(lineOf)).toEqual(lines), 5000),
-    cut: () => {
-      isReachable = false;
+    cut: (reason = "Network error: fs resource listing") => {
+      failure = reason;
     },
     mend: () => {
-      isReachable = true;
+      failure = null;
     },
   };
 }
@@ -150,12 +150,15 @@ test("without the service, folders that were open show from the cache, and one t
   await vi.waitFor(() => expect(asked.slice(4).sort()).toEqual(["", "docs", "docs/guide"]));
 });
 
-test("a storage that the service does not know yet is asked for again", async () => {
+test.each([
+  ["a storage that the service does not know", "not_found", "unreachable"],
+  ["a computer that the service waits for", "computer_offline", "offline"],
+])("%s yet is asked for again", async (_, reason, state) => {
   const { add, cut, mend, shows } = await openDrive();
   await shows("+ Files");
-  cut();
+  cut(reason);
   await add({ id: "new", name: "New", type: "storage" });
-  await shows("+ Files", "+ New (unreachable)");
+  await shows("+ Files", `+ New (${state})`);
   mend();
   await shows("+ Files", "+ New");
 });

@@ -140,6 +140,9 @@ async function takeText(
       content.isWritable = read.isUtf8 && !resolved.mountPath;
       const isShown = content.loadState === "loaded" && content.fileText === fileText;
       if (!isShown) content.setLoaded(read.text, read.contentType);
+      // The text came from the cache while nobody could say where a frame gets the document.
+      else if (content.isPreviewable && content.previewSrcResolved && !content.previewSrc)
+        void content.resolvePreviewSrc();
     } else {
       content.setUnread(read.kind);
     }
