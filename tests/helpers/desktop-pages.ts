@@ -41,8 +41,9 @@ export async function chooseInHostPages(port: string, entry: string): Promise<bo
 let lastId = 1e9;
 
 /**
- * Connects the tests' driver to the desktop program's Chromium. To that the page of a window is a "webview",
- * like that of every view in it, which the driver would pass over; so each is attached here, once it shows a document, and called a page.
+ * Connects the tests' driver to the desktop program's Chromium. To that the page of a window, like that of each view
+ * in it, is a "webview", which the driver would pass over; so each is attached here, once it shows a document, and
+ * called a page.
  */
 export async function connectToDesktopPages(endpoint: string): Promise<Browser> {
   // The driver loses a page's context unless each message comes in a task of its own.
