@@ -12,8 +12,12 @@ test("wraps a fragment, with the theme and the base styles", () => {
   expect(page).not.toContain("<script>");
 });
 
-test("leaves a whole document its own looks", () => {
-  const page = buildPrintDocument(' <!doctype html><HEAD lang="de"><title>T</title>', variables);
+test.each([
+  " <!doctype html>",
+  "<!-- saved from url=(0016)https://a.test/ -->\n<HTML>",
+  '<?xml version="1.0"?>\n<!DOCTYPE html>',
+])("leaves a whole document its own looks (%s)", (start) => {
+  const page = buildPrintDocument(`${start}<HEAD lang="de"><title>T</title>`, variables);
   expect(page).toMatch(/<HEAD lang="de"><style>:root { --text-primary: \$&red; }.*<title>T/s);
   expect(page).not.toContain("padding: 16px");
 });

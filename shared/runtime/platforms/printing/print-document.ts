@@ -46,6 +46,9 @@ export function readThemeVariables(): ThemeVariables {
   return { ...Object.fromEntries(shown), ...THEME_PALETTES.light };
 }
 
+/** A browser writes where it has saved a page from before all else, and XHTML begins with an instruction. */
+const wholeStart = /^(?:\s|<!--(?:(?!-->)[\s\S])*-->|<\?[^>]*>)*<(?:!doctype|html)/i;
+
 interface PrintDocumentOptions {
   autoPrint?: boolean;
   /** Where the document finds what lies beside it, when it is printed elsewhere. */
@@ -58,7 +61,7 @@ export function buildPrintDocument(
   variables: ThemeVariables,
   { autoPrint = false, baseUrl }: PrintDocumentOptions = {},
 ): string {
-  const isWhole = /^\s*<!doctype/i.test(html) || /^\s*<html/.test(html);
+  const isWhole = wholeStart.test(html);
   const declarations = variableNames
     .filter((name) => variables[name])
     .map((name) => `${name}: ${variables[name]};`);
