@@ -13,7 +13,7 @@ import { registerAppIdentityIpc } from "./ipc/app-identity.ts";
 import { registerWindowIndependentIpc } from "./ipc/program-routes.ts";
 import { registerQuitIpc } from "./ipc/quit-routes.ts";
 import { registerRoutes } from "./ipc/register-routes.ts";
-import { registerPageKeys } from "./menus/page-keys.ts";
+import { registerPageKeys } from "./keys/page-keys.ts";
 import { Shell } from "./shell.ts";
 import { readEnvironment, type Variables } from "./start/environment.ts";
 import { PageServer } from "./windows/loading/page-server.ts";

@@ -31,7 +31,10 @@ export interface Stage {
   /** The page follows a link of its own. */
   leave(page: WebContents, url: string): Promise<void>;
   /** Presses a key and releases it. */
-  press(page: WebContents, key: Omit<KeyPress, "type" | "isMainFrame">): Promise<void>;
+  press(
+    page: WebContents,
+    key: Omit<KeyPress, "type" | "isMainFrame" | "isEditable">,
+  ): Promise<void>;
   /** Chooses from the menu that opens next in the window; null closes it. */
   choose(window: Window, label: string | null): void | Promise<void>;
   /** Asks for a file, and the user picks this one; null cancels. */
@@ -71,7 +74,7 @@ export function memoryStage(options: HostOptions): Stage {
       if (!isPrevented) await page.loadURL(url);
     },
     async press(page, pressed) {
-      const key = { ...pressed, isMainFrame: true };
+      const key = { ...pressed, isMainFrame: true, isEditable: false };
       const { seen } = worlds.get(page) as { seen: string[] };
       if (host.keys.fire("key", page, { ...key, type: "keyDown" })) seen.push(key.key);
       host.keys.fire("key", page, { ...key, type: "keyUp" });

@@ -627,6 +627,8 @@ export interface KeyPress {
   shift: boolean;
   /** False when a frame in the page has the keyboard. */
   isMainFrame: boolean;
+  /** It goes to something that text can be typed into. */
+  isEditable: boolean;
 }
 
 export interface KeyDecision {

@@ -2,6 +2,7 @@ import type { AccountsBridge } from "./accounts.ts";
 import type { RuntimeErrorsBridge } from "./analytics.ts";
 import type { AppViewsBridge } from "./app-view.ts";
 import type { ComputerBridge, DaemonStatus } from "./daemon.ts";
+import type { FocusBridge } from "./focus.ts";
 import type { NativeMenuItemSpec } from "./menu.ts";
 import type {
   BrowserImportBridge,
@@ -46,6 +47,7 @@ export interface ShellBridge extends ShellShortcuts, Partial<TabSignalsBridge> {
   };
   daemon?: { getStatus(): Promise<DaemonStatus> };
   auth?: AuthBridge;
+  focus?: FocusBridge;
   quit?: QuitBridge;
   dialog?: DialogBridge;
   update?: UpdateBridge;

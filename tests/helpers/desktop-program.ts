@@ -140,10 +140,13 @@ export class DesktopProgram {
 
   /** Waits for a menu that the program draws above a page, and chooses from it. */
   async chooseFromMenu(entry: string) {
-    const [port = ""] = this.linesOf(this.portFile);
     await this.until(`a menu with "${entry}"`, async () =>
-      (await chooseInHostPages(port, entry)) ? true : null,
+      (await chooseInHostPages(this.debugPort, entry)) ? true : null,
     );
+  }
+
+  get debugPort(): string {
+    return this.linesOf(this.portFile)[0] ?? "";
   }
 
   /** The pages that were handed out end with it; a crashed one is only found again after this. */

@@ -4,6 +4,7 @@ import type { ShellBridge } from "#shared/types/shell-bridge.ts";
 import { createBrowserApi } from "./browser-api.ts";
 import { subscribe } from "./calls.ts";
 import { installEditableFocusTracker } from "./editable-focus.ts";
+import { createFocusApi } from "./focus-api.ts";
 import { createMenuApi, createShortcutApi } from "./menu-api.ts";
 import { createOpenFromOSSubscription } from "./open-from-os.ts";
 import { createQuitApi } from "./quit-api.ts";
@@ -36,6 +37,7 @@ export function installBridge({ transport, expose, pathForFile }: BridgeScope, f
     ...createSystemApi(transport, pathForFile),
     ...createShortcutApi(transport),
     browser: createBrowserApi(transport),
+    focus: createFocusApi(transport),
     quit: createQuitApi(transport),
     ...createViewApis(transport),
     menu: createMenuApi(transport),

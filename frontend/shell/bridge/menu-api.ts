@@ -1,6 +1,6 @@
 import type { BridgeTransport } from "#platform/desktop/contract.ts";
 import type { ShellBridge } from "#shared/types/shell-bridge.ts";
-import type { ForwardedShortcut, ShellShortcuts } from "#shared/types/shell-shortcuts.ts";
+import type { ShellShortcuts } from "#shared/types/shell-shortcuts.ts";
 import { request, subscribe, subscribeSignal } from "./calls.ts";
 
 export function createMenuApi(transport: BridgeTransport): Required<ShellBridge>["menu"] {
@@ -24,24 +24,15 @@ export function createMenuApi(transport: BridgeTransport): Required<ShellBridge>
   };
 }
 
-/** So long the page may take to focus what a key has opened. */
-const focusDelayMs = 300;
-
 /** The keys that frames and views hand on. Those of its own document the page hears itself. */
 export function createShortcutApi(
   transport: BridgeTransport,
-): Pick<ShellShortcuts, "syncShortcutKeys" | "onShortcutForward"> {
+): Required<Omit<ShellShortcuts, "onModifierFlags">> {
   return {
     syncShortcutKeys: (keys) => transport.message("shortcut:sync-keys", keys),
-    onShortcutForward: (listener) =>
-      subscribe<ForwardedShortcut>(transport, "shortcut:forward", (input) => {
-        const focused = document.activeElement;
-        listener(input);
-        if (input.sourceSurface !== "app-view") return;
-        // Who was typing there goes on, unless the key has led elsewhere.
-        setTimeout(() => {
-          if (document.activeElement === focused) transport.message("shortcut:return-keyboard");
-        }, focusDelayMs);
-      }),
+    syncHeldShortcutSessions: (sessions) =>
+      transport.message("shortcut:sync-held-sessions", sessions),
+    onShortcutForward: (listener) => subscribe(transport, "shortcut:forward", listener),
+    onHeldShortcut: (listener) => subscribe(transport, "shortcut:held", listener),
   };
 }

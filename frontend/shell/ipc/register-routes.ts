@@ -1,3 +1,4 @@
+import { registerFocusRoutes } from "../focus/focus-routes.ts";
 import { registerMountRoutes } from "../local-files/mount-protocol.ts";
 import { registerMenuRoutes } from "../menus/menu-routes.ts";
 import { registerOverlayRoutes } from "../overlay/overlay-routes.ts";
@@ -14,6 +15,7 @@ import { registerWindowRoutes } from "./window-routes.ts";
 /** Registers the families of channels that concern a window, for those there are and all to come. */
 export function registerRoutes(shell: Shell) {
   registerMenuRoutes(shell);
+  registerFocusRoutes(shell);
   registerBrowserRoutes(shell);
   later.registerDownloadAndPolicyRoutes(shell);
   later.registerExtensionRoutes(shell);

@@ -83,7 +83,7 @@ function editEntries(shell: Shell): MenuItem {
     accelerator,
     click() {
       const window = shell.registry.getFocusedOrFirst();
-      if (window) dispatchEditAction(shell, window, action);
+      if (window) dispatchEditAction(window, action);
     },
   });
   return {

@@ -11,9 +11,7 @@ export function registerMenuRoutes(shell: Shell) {
   calls.on("menu:setLoggedIn", ({ sender }, isLoggedIn) =>
     signedInPages.note(sender, Boolean(isLoggedIn)),
   );
-  calls.registerWindowIpc("menu:selectAll", (window) =>
-    dispatchEditAction(shell, window, "selectAll"),
-  );
+  calls.registerWindowIpc("menu:selectAll", (window) => dispatchEditAction(window, "selectAll"));
   calls.registerWindowIpc<MenuRequest>(
     "menu:showContextMenu",
     ({ window }, _, { items, x, y, isByKey } = { items: [] }) =>

@@ -1,11 +1,6 @@
 // @vitest-environment happy-dom
-import { expect, onTestFinished, test, vi } from "vitest";
-import type {
-  ContextMenuDetails,
-  KeyPress,
-  MenuItem,
-  WebContents,
-} from "#platform/desktop/contract.ts";
+import { expect, test, vi } from "vitest";
+import type { ContextMenuDetails, MenuItem } from "#platform/desktop/contract.ts";
 import type { MemoryHost } from "#platform/desktop/memory/host.ts";
 import { argumentsOf, servingShell, settle, testShell } from "../testing.ts";
 import { createMenu } from "./application-menu.ts";
@@ -164,105 +159,6 @@ test("a picture that can't be saved says why", async () => {
   await settle();
   expect(asked).toHaveBeenCalledWith("https://web.example/a.png");
   expect(notified).toHaveBeenCalledWith({ title: "Save image as…", body: "It is gone." });
-});
-
-const released = { meta: false, control: false, alt: false, shift: false };
-
-/** Presses a key in a page or a frame of it. Answers whether that hears of it. */
-function press(host: MemoryHost, page: WebContents, key: string, held: Partial<KeyPress> = {}) {
-  let isHeard = true;
-  const stop = host.keys.on((_, __, { prevent }) => {
-    isHeard = !prevent;
-  });
-  const code = `Key${key.toUpperCase()}`;
-  const isMainFrame = true;
-  host.fire(host.keys, "key", page, {
-    type: "keyDown",
-    key,
-    code,
-    ...released,
-    isMainFrame,
-    ...held,
-  });
-  stop();
-  return isHeard;
-}
-
-test("frames and views hand on the keys that the program knows, and keep all others", async () => {
-  const { host, openWindow } = servingShell();
-  const { tovane, window, shellWindow } = await openWindow();
-  const forwarded: string[] = [];
-  tovane.onShortcutForward(({ key }) => forwarded.push(key));
-  const chords = ["ctrl+k", "ctrl+shift+[", "ctrl+s", "ctrl+c", "ctrl+alt+b", "alt+a", "f6"];
-  tovane.syncShortcutKeys([...chords, "escape"]);
-  const control = { control: true };
-  const inFrame = { control: true, isMainFrame: false };
-  const presses: [key: string, held: Partial<KeyPress>][] = [
-    ["k", control],
-    ["k", inFrame],
-    ["{", { ...inFrame, shift: true, code: "BracketLeft" }],
-    ["л", { ...inFrame, code: "KeyK" }],
-    ["s", inFrame],
-    ["c", inFrame],
-    ["b", inFrame],
-    ["b", { ...inFrame, alt: true }],
-    ["Escape", { isMainFrame: false }],
-    ["F6", { isMainFrame: false }],
-  ];
-  const heard = presses.filter(([key, held]) => press(host, window.page, key, held));
-  expect(forwarded).toEqual(["k", "{", "л"]);
-
-  expect(heard.map(([key]) => key)).toEqual(["k", "s", "c", "b", "b", "Escape", "F6"]);
-
-  await tovane.app.createView({ tabId: "tab" });
-  const page = shellWindow.appTabs.views.get("tab")?.page as WebContents;
-  const inView: typeof presses = [
-    ["k", control],
-    ["F6", {}],
-    ["F6", { isMainFrame: false }],
-    ["a", { alt: true }],
-    ["c", control],
-    ["F5", {}],
-    ["b", { alt: true }],
-  ];
-  const kept = inView.filter(([key, held]) => press(host, page, key, held));
-  expect([forwarded.slice(3), kept.map(([key]) => key)]).toEqual([
-    ["k", "F6", "F6", "a"],
-    ["c", "F5", "b"],
-  ]);
-  vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
-  await tovane.app.resize({ tabId: "tab", bounds: { x: 0, y: 0, width: 300, height: 200 } });
-  await tovane.app.showView({ tabId: "tab" });
-  window.show();
-  const field = document.body.appendChild(document.createElement("input"));
-  for (const leadsAway of [false, true]) {
-    page.focus();
-    press(host, page, "k", control);
-    expect(window.page.isFocused()).toBe(true);
-    if (leadsAway) field.focus();
-    vi.advanceTimersByTime(300);
-    expect(page.isFocused()).toBe(!leadsAway);
-  }
-  field.remove();
-
-  for (const isOpen of [true, false]) {
-    expect(press(host, page, "F12")).toBe(false);
-    expect([page.isDevToolsOpened(), window.page.isDevToolsOpened()]).toEqual([isOpen, false]);
-  }
-});
-
-test.each(["local", "prod"])("the keys for developers in the environment %s", async (tovaneEnv) => {
-  const { host, openWindow } = servingShell({ variables: { TOVANE_ENV: tovaneEnv } });
-  const { page } = (await openWindow()).window;
-  const both = { control: true, shift: true };
-  const isForPage = tovaneEnv !== "prod";
-  expect(press(host, page, "F12", { code: "F12" })).toBe(isForPage);
-  expect(press(host, page, "I", both)).toBe(isForPage);
-  for (const isOpen of [true, false]) {
-    expect(press(host, page, "~", { ...both, code: "Backquote" })).toBe(false);
-    expect(page.isDevToolsOpened()).toBe(isOpen);
-  }
 });
 
 test("the dock has its icon again after a floating window has hidden it", async () => {

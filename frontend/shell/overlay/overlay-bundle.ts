@@ -1,4 +1,3 @@
-import type { WebContents } from "#platform/desktop/contract.ts";
 import type { Shell } from "../shell.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
 import type { ShellWindowModule } from "../windows/window-modules.ts";
@@ -15,8 +14,7 @@ export class OverlayBundle implements ShellWindowModule {
 
   init(shellWindow: ShellWindow) {
     this.shellWindow = shellWindow;
-    this.keyboard = new PanelKeyboard(this.shell, shellWindow);
-    this.keyboard.follow(shellWindow.window.page);
+    this.keyboard = new PanelKeyboard(shellWindow);
   }
 
   close() {
@@ -31,10 +29,5 @@ export class OverlayBundle implements ShellWindowModule {
     if (!shellWindow || !keyboard || shellWindow.window.isDestroyed()) return null;
     this.host ??= new OverlayHost(this.shell, shellWindow, keyboard);
     return this.host;
-  }
-
-  /** Such a page gets the keyboard back when a panel closes that was opened from it. */
-  followPage(page: WebContents) {
-    this.keyboard?.follow(page);
   }
 }

@@ -124,6 +124,8 @@ test.each(["nothing follows", "the window loses the keyboard"])(
 test("the keyboard goes back to the page that it came from", async () => {
   const { host, shellWindow, view, page, open, close, owner } = await openWindow();
   shellWindow.appTabs.createView({ tabId: "a" });
+  shellWindow.appTabs.resize("a", { x: 0, y: 0, width: 400, height: 300 });
+  shellWindow.appTabs.showView("a");
   const app = shellWindow.appTabs.views.get("a") as View;
   app.page.focus();
   await open(toast);

@@ -43,6 +43,7 @@ export class OverlayHost {
     this.place = new OverlayPlace(shell, shellWindow, this.page.view, (bounds) =>
       this.page.sendNow("overlay:hostBounds", bounds),
     );
+    keyboard.followPanels(this.page.view.page);
     const { window } = shellWindow;
     window.on("resize", () => this.sync());
     window.on("blur", () => this.endGrace());
@@ -219,8 +220,7 @@ export class OverlayHost {
 
   private giveKeyboardBack() {
     const isInUse = this.panels.specs.some((spec) => isInteractive(spec) && takesKeyboard(spec));
-    if (!isInUse && !this.shellWindow.window.isDestroyed())
-      this.keyboard.takeBackFrom(this.page.view.page);
+    if (!isInUse && !this.shellWindow.window.isDestroyed()) this.keyboard.takeBack();
   }
 
   /** Whoever takes the keyboard from the panels does so before this: a view that goes with it would drop it. */

@@ -1,6 +1,5 @@
 import type { View, WebContents } from "#platform/desktop/contract.ts";
 import { leavesEmbed } from "../links/link-rules.ts";
-import { leaveKeysTo } from "../menus/page-keys.ts";
 import { offerPageMenu } from "../menus/page-menu.ts";
 import type { Shell } from "../shell.ts";
 import { ABORTED } from "../windows/loading/recovery-rules.ts";
@@ -46,7 +45,7 @@ export class OverlayPage {
       backgroundThrottling: false,
     });
     this.page = this.view.page;
-    leaveKeysTo(shell, this.page);
+    shellWindow.keys.follow(this.page, "panels");
     offerPageMenu(shell, shellWindow.window, this.page, () => this.view.getBounds());
     this.guardNavigation();
     this.followPage();

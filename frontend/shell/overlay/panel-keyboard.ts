@@ -1,54 +1,43 @@
 import type { WebContents } from "#platform/desktop/contract.ts";
 import type { TypedKey } from "#shared/types/typed-keys.ts";
-import type { Shell } from "../shell.ts";
+import { isOwnPage } from "../ipc/page-calls.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
 
 /** By which a page gets what was typed for it while another page still had the keyboard. */
 export const TYPED_KEYS_CHANNEL = "overlay:typedKeys";
 
-/** Lends the keyboard of a window to its panels, and gives it back to the page that had it last. */
+const panelsKey = "popup:overlay";
+
+/** Asks for the keyboard of a window while its panels want it, and sends on what was typed for another page. */
 export class PanelKeyboard {
-  private lastOwner: WebContents | null = null;
+  constructor(private readonly shellWindow: ShellWindow) {}
 
-  constructor(
-    private readonly shell: Shell,
-    private readonly shellWindow: ShellWindow,
-  ) {}
-
-  /** For each page of the window but that of the panels. */
-  follow(page: WebContents) {
-    page.on("focus", () => {
-      this.lastOwner = page;
-    });
+  /** Before anything can be pressed there. */
+  followPanels(panels: WebContents) {
+    this.reconciler.registerOwner(panelsKey, { page: panels });
   }
 
   lendTo(panels: WebContents) {
-    panels.focus();
+    const { ownerKey } = this.reconciler;
+    this.reconciler.notifyPopupsChanged(panelsKey);
     // Only the client has kept what was typed since then, and sends that as it loses the keyboard.
-    if (this.owner !== this.client) panels.send(TYPED_KEYS_CHANNEL, []);
+    if (ownerKey !== "tovaneApp") panels.send(TYPED_KEYS_CHANNEL, []);
   }
 
-  /** Whoever has gone on to another page stays there. */
-  takeBackFrom(panels: WebContents) {
-    const { windows } = this.shell.host;
-    const focused = windows.focusedPage();
-    const isHere = focused && windows.of(focused) === this.shellWindow.window;
-    if (!isHere || focused === panels) this.owner.focus();
+  takeBack() {
+    this.reconciler.notifyPopupsChanged(null);
   }
 
   /** What was typed in a page after it had given up the keyboard goes after that. */
   passOn(keys: TypedKey[], sender: WebContents, panels: WebContents) {
-    const target = sender === panels ? this.owner : panels;
-    if (target === panels || target === this.client) target.send(TYPED_KEYS_CHANNEL, keys);
+    const { ownerPage, workPage } = this.reconciler;
+    const target = sender === panels ? workPage : ownerPage;
+    if (!target) return;
+    if (isOwnPage(target)) target.send(TYPED_KEYS_CHANNEL, keys);
     else target.insertText(keys.map(({ key }) => (key.length === 1 ? key : "")).join(""));
   }
 
-  private get client(): WebContents {
-    return this.shellWindow.window.page;
-  }
-
-  /** The page that has the keyboard whenever no panel does. */
-  private get owner(): WebContents {
-    return this.lastOwner && !this.lastOwner.isDestroyed() ? this.lastOwner : this.client;
+  private get reconciler() {
+    return this.shellWindow.focusReconciler;
   }
 }

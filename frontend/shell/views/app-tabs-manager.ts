@@ -47,7 +47,6 @@ export class AppTabsManager extends ViewManager implements MemoryBudgetParticipa
     const userId = this.shell.getAccountsRegistry().getUserForWindow(this.shellWindow.id);
     if (userId && partition) this.shell.appPartitions.note(userId, partition);
     const view = this.addView(tabId, { role: "app", partition });
-    this.shell.host.keys.setPageState(view.page, { isApp: true });
     allowAppPermissions(view.page.session);
     this.shell.appIdentities.stampRequests(view.page.session);
     const appView = new AppView(view, this.shell.clock, (report) =>

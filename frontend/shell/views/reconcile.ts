@@ -39,14 +39,15 @@ function applyViewState(host: ReconcileHost, tabId: string, view: View) {
   const isMute = onScreen ? !!host.isMutedByUser?.(tabId) : isSilentWhenParked(host);
 
   // The keyboard would go with the view, and the next letters with that.
-  if (!onScreen && view.page.isFocused()) shellWindow.window.page.focus();
+  if (!onScreen) shellWindow.focusReconciler.reapply("view-hidden");
   view.setBounds(rect);
   view.page.setAudioMuted(isMute);
   view.page.setBackgroundThrottling(!onScreen);
   if (!comesIntoSight) return;
   // Taking a view out of the window to put it in again would begin its page anew.
-  if (isAttached) shellWindow.primePointerUnderCursor();
-  else shellWindow.addContentChild(view);
+  if (!isAttached) return shellWindow.addContentChild(view);
+  shellWindow.primePointerUnderCursor();
+  shellWindow.focusReconciler.reapply("view-shown");
 }
 
 function wantBounds(host: ReconcileHost, tabId: string, view: View) {

@@ -1,4 +1,4 @@
-import type { PageOptions, Rect, View, WebContents } from "#platform/desktop/contract.ts";
+import type { PageOptions, Rect, View } from "#platform/desktop/contract.ts";
 import type { Shell } from "../shell.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
 import type { ShellWindowModule } from "../windows/window-modules.ts";
@@ -19,6 +19,8 @@ export class ViewManager implements ShellWindowModule, ReconcileHost {
   readonly activeViewMuteSources = new Set<string>();
   private readonly activeViewSuspendSources = new Set<string>();
   private readonly lastActiveAt = new Map<string, number>();
+  /** By which the keyboard's owner is named. */
+  protected readonly ownerKind: "appPreview" | "browserPage" = "appPreview";
   private isPeeking = false;
   private owner: ShellWindow | null = null;
 
@@ -39,11 +41,6 @@ export class ViewManager implements ShellWindowModule, ReconcileHost {
 
   get activeViewSuspended(): boolean {
     return this.activeViewSuspendSources.size > 0;
-  }
-
-  isOnScreen(page: WebContents): boolean {
-    const shown = Array.from(this.appliedBoundsByTabId).filter(([, { x }]) => x > OFFSCREEN_X);
-    return shown.some(([tabId]) => this.views.get(tabId)?.page === page);
   }
 
   showView(tabId: string) {
@@ -112,6 +109,12 @@ export class ViewManager implements ShellWindowModule, ReconcileHost {
     return this.shell.appFrameUnderlay.getAppFrameUnderlayOpaque();
   }
 
+  /** As `reconcile` has last put it. */
+  private isOnScreen(tabId: string): boolean {
+    const { x = OFFSCREEN_X } = this.appliedBoundsByTabId.get(tabId) ?? {};
+    return x > OFFSCREEN_X;
+  }
+
   /** Mute and out of sight, until its tab shows. */
   protected addView(tabId: string, options: PageOptions): View {
     const { window } = this.shellWindow;
@@ -122,7 +125,11 @@ export class ViewManager implements ShellWindowModule, ReconcileHost {
     view.setBounds(firstBounds);
     this.paintUnderlay(tabId, view);
     page.setAudioMuted(true);
-    this.shellWindow.overlays.followPage(page);
+    this.shellWindow.keys.follow(page, this.ownerKind === "appPreview" ? "app" : "browser");
+    this.shellWindow.focusReconciler.registerOwner(`${this.ownerKind}:${tabId}`, {
+      page,
+      isShown: () => this.isOnScreen(tabId),
+    });
     page.on("did-start-loading", () => this.paintUnderlay(tabId, view));
     page.on("input-event", (type, x) => {
       if (type === "mouseLeave") this.setPeeking(false);

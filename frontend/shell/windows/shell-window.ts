@@ -3,8 +3,11 @@ import type { Rect, View, Window } from "#platform/desktop/contract.ts";
 import { Disposers } from "#shared/runtime/ground/stores/disposers.ts";
 import { toError } from "#shared/to-error.ts";
 import type { WindowSnapshot } from "#shared/types/windows.ts";
+import { FocusReconciler } from "../focus/focus-reconciler.ts";
+import { focusTraceOf } from "../focus/focus-trace.ts";
+import { HeldKeys } from "../keys/held-keys.ts";
+import { WindowKeys } from "../keys/window-keys.ts";
 import { classifyLink, leavesEmbed } from "../links/link-rules.ts";
-import { leaveKeysTo } from "../menus/page-keys.ts";
 import { offerPageMenu } from "../menus/page-menu.ts";
 import { OverlayBundle } from "../overlay/overlay-bundle.ts";
 import type { Shell } from "../shell.ts";
@@ -13,12 +16,7 @@ import { primeTopmostContentPointer } from "../views/prime-pointer.ts";
 import { PageLoader } from "./loading/page-loader.ts";
 import { isShellPageUrl } from "./loading/shell-page-url.ts";
 import { bindComputerModeDisplayFill, createPlatformWindow } from "./platform-window.ts";
-import {
-  EmptyBrowserTabs,
-  EmptyViewModule,
-  IdleFocusReconciler,
-  type ShellWindowModule,
-} from "./window-modules.ts";
+import { EmptyBrowserTabs, EmptyViewModule, type ShellWindowModule } from "./window-modules.ts";
 
 export interface ShellWindowOptions {
   tovaneEnv: string;
@@ -47,7 +45,9 @@ export class ShellWindow {
   /** As the page has last reported it. */
   currentSpaceId: string | null;
 
-  readonly focusReconciler = new IdleFocusReconciler();
+  readonly focusReconciler: FocusReconciler;
+  readonly keys: WindowKeys;
+  readonly heldKeys: HeldKeys;
   readonly browserTabs = new EmptyBrowserTabs();
   readonly appTabs: AppTabsManager;
   readonly overlays: OverlayBundle;
@@ -79,7 +79,13 @@ export class ShellWindow {
     });
 
     this.window = createPlatformWindow(shell, options.bounds, options.opensAfter);
-    leaveKeysTo(shell, this.window.page);
+    this.focusReconciler = new FocusReconciler(
+      this.window.page,
+      focusTraceOf(shell.environment.variables),
+    );
+    this.keys = new WindowKeys(shell.host.keys);
+    this.keys.follow(this.window.page, "client");
+    this.heldKeys = new HeldKeys(this.window.page);
     offerPageMenu(shell, this.window, this.window.page);
     const { debugAppInstanceName } = options;
     if (debugAppInstanceName) this.window.setTitle(`Tovane — ${debugAppInstanceName}`);
@@ -150,7 +156,7 @@ export class ShellWindow {
     }
     this.overlays.host?.ensureTopmost();
     this.shell.clock.after(0, () => this.overlays.host?.ensureTopmost());
-    this.focusReconciler.notifyContentChildAdded();
+    this.focusReconciler.reapply("content-child-added");
     this.primePointerUnderCursor();
   }
 
@@ -231,6 +237,9 @@ export class ShellWindow {
     // A page that loads anew takes its window for an ordinary one.
     window.page.on("dom-ready", () => window.isMaximized() && tellMaximized());
     // The page hears of no key that is let go in another window.
-    window.on("blur", () => window.page.send("shortcut:modifiers", noModifiers));
+    window.on("blur", () => {
+      window.page.send("shortcut:modifiers", noModifiers);
+      this.heldKeys.release();
+    });
   }
 }

@@ -43,10 +43,3 @@ export class EmptyBrowserTabs extends EmptyViewModule {
   async destroyTab(_tabId: string) {}
   pollMemory() {}
 }
-
-/** Decides which page has the keyboard; while a window has only one, there is nothing to decide. */
-export class IdleFocusReconciler {
-  notifyContentChildAdded() {}
-  reapply(_reason: string, _options?: { force: boolean }) {}
-  stop() {}
-}

@@ -30,6 +30,8 @@ export function runKeyAgent(...agent: KeyAgent) {
     // Keys that a page makes up are not the user's.
     if (!event.isTrusted) return;
     const [decide, chordOf, menuChords, state] = world.keyAgent as KeyAgent;
+    // Within a component, the event names only that.
+    const [target] = event.composedPath();
     const key: KeyPress = {
       type: event.type === "keydown" ? "keyDown" : "keyUp",
       key: event.key,
@@ -39,6 +41,9 @@ export function runKeyAgent(...agent: KeyAgent) {
       alt: event.altKey,
       shift: event.shiftKey,
       isMainFrame: window.top === window,
+      isEditable:
+        target instanceof HTMLElement &&
+        (target.isContentEditable || /^(INPUT|TEXTAREA|SELECT)$/.test(target.tagName)),
     };
     const decision = decide(key, state);
     const chord = chordOf(key);

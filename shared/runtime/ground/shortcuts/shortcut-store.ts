@@ -1,8 +1,13 @@
 import { action, computed, observable } from "mobx";
 import type {} from "../../../types/shell-bridge.ts";
-import type { ForwardedShortcut } from "../../../types/shell-shortcuts.ts";
+import type {
+  ForwardedShortcut,
+  HeldShortcutRelease,
+  HeldShortcutTrigger,
+} from "../../../types/shell-shortcuts.ts";
 import { type Disposer, Disposers } from "../stores/disposers.ts";
 import type { RuntimeModule } from "../stores/runtime-module.ts";
+import { BorrowedKeyboard } from "./borrowed-keyboard.ts";
 import { type HeldShortcutBinding, HeldShortcuts } from "./held-shortcuts.ts";
 import { oncePerTurn } from "./once-per-turn.ts";
 import {
@@ -80,6 +85,7 @@ export class ShortcutStore implements RuntimeModule {
   private readonly listed = observable.set<readonly ShortcutListItem[]>([], { deep: false });
   private readonly scopes = new ShortcutScopes(() => this.syncKeys());
   private readonly held = new HeldShortcuts((id) => this.options.focusBrowserTab(id));
+  readonly borrowedKeyboard = new BorrowedKeyboard();
   private readonly attachedDocs = new Set<Document>();
   private readonly disposers = new Disposers();
 
@@ -97,7 +103,7 @@ export class ShortcutStore implements RuntimeModule {
     this.disposers.add(
       () => clearInterval(guard),
       bridge?.onShortcutForward?.((input) => this.handleForwardedShortcut(input)) ?? null,
-      bridge?.onHeldShortcut?.((event) => this.held.handle(event)) ?? null,
+      bridge?.onHeldShortcut?.((event) => this.handleHeldShortcut(event)) ?? null,
     );
   }
 
@@ -321,7 +327,16 @@ export class ShortcutStore implements RuntimeModule {
       return;
     }
     if (input.browserTabId) this.options.focusBrowserTab(input.browserTabId);
-    this.dispatchShortcut(normalizeForwardedInput(input), input.isEditable === true);
+    const dispatch = () =>
+      void this.dispatchShortcut(normalizeForwardedInput(input), input.isEditable === true);
+    // Frames keep the keyboard in this page.
+    if (input.sourceSurface === "shell-iframe") dispatch();
+    else this.borrowedKeyboard.carryOut(dispatch);
+  }
+
+  private handleHeldShortcut(event: HeldShortcutTrigger | HeldShortcutRelease) {
+    const isHeld = event.phase === "trigger";
+    this.borrowedKeyboard.carryOut(() => this.held.handle(event), { isHeld });
   }
 
   @action private popOrphanedLayer() {

@@ -8,6 +8,7 @@ import { DesktopComputer } from "../../computers/device/desktop-computer.ts";
 import { DesktopLiveSessionStore } from "../../computers/live-session/desktop-live-session-store.ts";
 import { DesktopTerminalStore } from "../../computers/terminal/desktop-terminal-store.ts";
 import { DesktopUpdatesStore } from "../../computers/updates/desktop-updates-store.ts";
+import { FocusReporter } from "../../ground/page/focus-reporter.ts";
 import { safeLocalStorage } from "../../ground/storage/page-storage.ts";
 import {
   cleanupWindowStorageKeys,
@@ -148,6 +149,7 @@ export class DesktopAppRuntime extends PageRuntime {
       this.tellMenuOfSignIn(),
       this.uncoverPanels(),
       pushContextMenuLabels(this.locale),
+      this.reportFocus(),
       installTabDragHandlers(this),
       bridge().onOpenFromOS?.(({ url }) => this.urlIntake.captureLaunchUrl(url)) ?? null,
     );
@@ -159,6 +161,11 @@ export class DesktopAppRuntime extends PageRuntime {
     if (!windows) return;
     const openIds = windows.map(({ id }) => id);
     cleanupWindowStorageKeys(new Set([this.windowId, ...openIds]));
+  }
+
+  private reportFocus(): Disposer | null {
+    const { focus } = bridge();
+    return focus ? new FocusReporter(this, focus).start() : null;
   }
 
   /** What floats in this page itself lies below the views of apps, and panels do until the shell draws them. */

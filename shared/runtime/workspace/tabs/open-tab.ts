@@ -56,6 +56,7 @@ export interface BrowserTabStore extends TabBase<"browser"> {
   readonly browserTabId: string | undefined;
   readonly url: string | undefined;
   readonly isEmptyPage?: boolean;
+  readonly isAddressBarFocused?: boolean;
   toggleAudioMute?(): void;
   setUrl(url: string): void;
   beginPlatformNavigation(url: string): void;

@@ -1,0 +1,11 @@
+import type { BridgeTransport } from "#platform/desktop/contract.ts";
+import type { FocusBridge } from "#shared/types/focus.ts";
+import { subscribeSignal } from "./calls.ts";
+
+export function createFocusApi(transport: BridgeTransport): FocusBridge {
+  return {
+    reportState: (state) => transport.message("focus:reportState", state),
+    settle: (isTaken) => transport.message("focus:settle", isTaken),
+    onFocusOmnibox: (listener) => subscribeSignal(transport, "tovane:focus-omnibox", listener),
+  };
+}

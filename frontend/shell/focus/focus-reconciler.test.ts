@@ -1,0 +1,147 @@
+// @vitest-environment happy-dom
+import { expect, test } from "vitest";
+import type { RendererFocusState } from "#shared/types/focus.ts";
+import { argumentsOf, servingShell } from "../testing.ts";
+import type { FocusOwnerKey } from "./window-focus-controller.ts";
+
+const panels = "popup:overlay";
+const board = "appPreview:board";
+const site = "browserPage:site";
+
+/** A window with its panels and two views. A press in a page is its `focus`, as the shell has not asked for it. */
+async function openWindow() {
+  const { host, openWindow } = servingShell();
+  const { shellWindow, window } = await openWindow();
+  window.show();
+  const { focusReconciler: reconciler } = shellWindow;
+  const hidden = new Set<string>();
+  const add = (ownerKey: FocusOwnerKey) => {
+    const { page } = host.windows.createView(window, { role: "guest" });
+    reconciler.registerOwner(ownerKey, { page, isShown: () => !hidden.has(ownerKey) });
+    return page;
+  };
+  const pages = {
+    tovaneApp: window.page,
+    [panels]: add(panels),
+    [board]: add(board),
+    [site]: add(site),
+  };
+  const report = (state: Partial<RendererFocusState>) => {
+    const nothing = { activeTabKind: null, browserTabId: null, previewId: null };
+    reconciler.setRendererState({ ...nothing, omniboxFocused: false, ...state });
+  };
+  const owner = () => {
+    const focused = host.windows.focusedPage();
+    const known = Object.entries(pages).find(([, page]) => page === focused);
+    expect(known?.[0]).toBe(reconciler.ownerKey);
+    return known?.[0];
+  };
+  const moves = () => argumentsOf(host, "focus").length;
+  return { host, window, reconciler, pages, hidden, report, owner, moves };
+}
+
+const showsBoard = { activeTabKind: "app", previewId: "board" };
+const showsSite = { activeTabKind: "browser", browserTabId: "site" };
+
+test("who writes in the client stays there, whatever comes to the front", async () => {
+  const { report, owner, moves } = await openWindow();
+  for (const shown of [showsBoard, showsSite, { activeTabKind: "thread" }]) report(shown);
+  expect([owner(), moves()]).toEqual(["tovaneApp", 0]);
+});
+
+test("from a view the keyboard follows the active tab, and equal reports cost nothing", async () => {
+  const { pages, report, owner, moves } = await openWindow();
+  report({ activeTabKind: "thread" });
+  pages[board].focus();
+  report({ activeTabKind: "new" });
+  expect(owner()).toBe(board);
+  report(showsBoard);
+  const before = moves();
+  for (let times = 0; times < 100; times++) report({ ...showsBoard });
+  expect([owner(), moves() - before]).toEqual([board, 0]);
+
+  report(showsSite);
+  expect(owner()).toBe(site);
+  report({ activeTabKind: "app", previewId: "not there yet" });
+  expect(owner()).toBe("tovaneApp");
+});
+
+test("a field for addresses is focused once more when it gets the keyboard", async () => {
+  const { host, pages, report, owner } = await openWindow();
+  pages[site].focus();
+  report(showsSite);
+  for (let times = 0; times < 2; times++) report({ ...showsSite, omniboxFocused: true });
+  expect(owner()).toBe("tovaneApp");
+  expect(argumentsOf(host, "send")).toEqual([["tovane:focus-omnibox"]]);
+});
+
+test("panels give the keyboard back to where the user works by then", async () => {
+  const { pages, reconciler, report, owner } = await openWindow();
+  report(showsBoard);
+  pages[board].focus();
+  reconciler.notifyPopupsChanged(panels);
+  expect(owner()).toBe(panels);
+  reconciler.notifyPopupsChanged(null);
+  expect(owner()).toBe(board);
+
+  reconciler.notifyPopupsChanged(panels);
+  report(showsSite);
+  expect(owner()).toBe(panels);
+  reconciler.notifyPopupsChanged(null);
+  expect(owner()).toBe(site);
+
+  // The panel does not cover that page.
+  reconciler.notifyPopupsChanged(panels);
+  pages.tovaneApp.focus();
+  reconciler.notifyPopupsChanged(null);
+  expect(owner()).toBe("tovaneApp");
+});
+
+test.each([
+  ["has opened nothing", false, board],
+  ["has opened a field in the client", true, "tovaneApp"],
+])("after a key of the program that %s", async (_, isTaken, last) => {
+  const { pages, reconciler, report, owner } = await openWindow();
+  report(showsBoard);
+  pages[board].focus();
+  reconciler.lendToClient();
+  expect(owner()).toBe("tovaneApp");
+  reconciler.settle(isTaken);
+  expect(owner()).toBe(last);
+});
+
+test("a key that opens a panel leaves no trace once that has closed", async () => {
+  const { pages, reconciler, owner } = await openWindow();
+  pages[board].focus();
+  reconciler.lendToClient();
+  reconciler.notifyPopupsChanged(panels);
+  reconciler.settle(true);
+  expect(owner()).toBe(panels);
+  reconciler.notifyPopupsChanged(null);
+  expect(owner()).toBe(board);
+});
+
+test("no key goes to a view that is out of sight, or gone", async () => {
+  const { host, window, pages, hidden, reconciler, report, owner } = await openWindow();
+  pages[board].focus();
+  window.blur();
+  hidden.add(board);
+  reconciler.reapply("view-hidden");
+  window.focus();
+  expect(owner()).toBe("tovaneApp");
+  hidden.clear();
+  reconciler.reapply("view-shown");
+  expect(owner()).toBe(board);
+
+  hidden.add(board);
+  reconciler.reapply("view-hidden");
+  host.fire(pages.tovaneApp, "mouse-down");
+  hidden.clear();
+  reconciler.reapply("view-shown");
+  expect(owner()).toBe("tovaneApp");
+
+  report(showsSite);
+  pages[site].focus();
+  pages[site].close();
+  expect(owner()).toBe("tovaneApp");
+});

@@ -1,0 +1,140 @@
+import type { WebContents } from "#platform/desktop/contract.ts";
+import type { RendererFocusState } from "#shared/types/focus.ts";
+import type { FocusTrace } from "./focus-trace.ts";
+import {
+  type FocusOwner,
+  type FocusOwnerKey,
+  WindowFocusController,
+} from "./window-focus-controller.ts";
+
+const client = "tovaneApp";
+
+/**
+ * Decides which page of a window has the keyboard: its panels, the client's page, or a view in it. Nobody else moves
+ * it; others tell what has happened, or ask for `reapply`. On this host a page never takes the keyboard by itself, so
+ * whatever the shell has not caused is a press of the user, and holds.
+ */
+export class FocusReconciler {
+  private readonly controller = new WindowFocusController(
+    (ownerKey) => this.notePress(ownerKey),
+    () => this.reapply("owner-gone"),
+  );
+  private rendererState: RendererFocusState | null = null;
+  /** The panels, while they want the keyboard. */
+  private topPopup: FocusOwnerKey | null = null;
+  /** Whoever gets the keyboard when no panel wants it. */
+  private workplace: FocusOwnerKey = client;
+  /** A key that was pressed in a view may open something in the client, which then can be typed into at once. */
+  private isLent = false;
+  private isStopped = false;
+
+  constructor(
+    page: WebContents,
+    private readonly trace: FocusTrace | null = null,
+  ) {
+    const afterFocus = (reason: string) => {
+      if (reason.startsWith("omnibox")) page.send("tovane:focus-omnibox");
+    };
+    this.controller.registerOwner(client, { page, afterFocus });
+  }
+
+  stop() {
+    this.isStopped = true;
+  }
+
+  get ownerKey(): FocusOwnerKey | null {
+    return this.controller.currentOwnerKey;
+  }
+
+  get ownerPage(): WebContents | null {
+    return this.controller.pageOf(this.ownerKey);
+  }
+
+  /** It has the keyboard whenever no panel does. */
+  get workPage(): WebContents | null {
+    return this.controller.pageOf(this.workOwner);
+  }
+
+  /** A page in the window that the user can work in. It is forgotten when it ends. */
+  registerOwner(ownerKey: FocusOwnerKey, owner: FocusOwner) {
+    this.controller.registerOwner(ownerKey, owner);
+  }
+
+  setRendererState(state: RendererFocusState) {
+    const lastNamed = this.namedOwner;
+    this.rendererState = state;
+    const named = this.namedOwner;
+    // Reports that are still under way when a view is pressed name the last one, and change nothing.
+    if (named === lastNamed) return;
+    this.trace?.("renderer-state", { state, currentOwnerKey: this.ownerKey });
+    // Who writes in the client stays there, whatever comes to the front beside it.
+    if (this.workplace !== client) this.workplace = named ?? client;
+    if (named !== client) this.isLent = false;
+    this.reapply("renderer-state");
+  }
+
+  /** Null when no panel wants the keyboard any more. */
+  notifyPopupsChanged(popup: FocusOwnerKey | null) {
+    this.topPopup = popup;
+    if (popup) this.isLent = false;
+    this.reapply("popups-changed");
+  }
+
+  /** Until `settle`, or until something else says where the user works on. */
+  lendToClient() {
+    if (this.ownerKey === client) return;
+    this.isLent = true;
+    this.reapply("shortcut");
+  }
+
+  /** What the key has opened there has the focus, or there is nothing. */
+  settle(isTaken: boolean) {
+    if (!this.isLent) return;
+    this.isLent = false;
+    // What covers the view gives the keyboard back with it.
+    if (isTaken && this.controller.hasOwner(this.workplace)) this.workplace = client;
+    this.reapply("shortcut-settled");
+  }
+
+  /** Costs nothing while the keyboard is where it should be. */
+  reapply(reason: string, { force = false } = {}) {
+    if (this.isStopped) return;
+    const ownerKey = this.desiredOwner;
+    const { controller, ownerKey: previousOwnerKey } = this;
+    if ((ownerKey === previousOwnerKey && !force) || !controller.hasOwner(ownerKey)) return;
+    const isForAddress =
+      ownerKey === client && this.rendererState?.omniboxFocused && previousOwnerKey !== client;
+    const fullReason = `${isForAddress ? "omnibox" : "reconciler"}:${reason}`;
+    this.trace?.("reapply:apply", { reason: fullReason, want: ownerKey, previousOwnerKey });
+    controller.giveKeyboardTo(ownerKey, fullReason);
+  }
+
+  private get desiredOwner(): FocusOwnerKey {
+    return this.topPopup ?? this.workOwner;
+  }
+
+  private get workOwner(): FocusOwnerKey {
+    if (this.isLent) return client;
+    const places = [this.workplace, this.namedOwner];
+    return places.find((place) => place && this.controller.hasOwner(place)) ?? client;
+  }
+
+  /** Where the client's page says that the user is. */
+  private get namedOwner(): FocusOwnerKey | null {
+    const { rendererState } = this;
+    if (!rendererState) return null;
+    const { activeTabKind, browserTabId, previewId, omniboxFocused } = rendererState;
+    if (omniboxFocused) return client;
+    if (activeTabKind === "browser" && browserTabId) return `browserPage:${browserTabId}`;
+    if (activeTabKind === "app" && previewId) return `appPreview:${previewId}`;
+    return client;
+  }
+
+  private notePress(ownerKey: FocusOwnerKey) {
+    this.trace?.("wc-focus", { ownerKey });
+    this.isLent = false;
+    const isPanel = ownerKey.startsWith("popup:");
+    this.topPopup = isPanel ? ownerKey : null;
+    if (!isPanel) this.workplace = ownerKey;
+  }
+}

@@ -1,0 +1,13 @@
+import type { RendererFocusState } from "#shared/types/focus.ts";
+import type { Shell } from "../shell.ts";
+
+/** By which the client's page says where the keyboard belongs. */
+export function registerFocusRoutes({ calls }: Shell) {
+  calls.registerWindowIpcOneWay<RendererFocusState>(
+    "focus:reportState",
+    ({ focusReconciler }, _, state) => state && focusReconciler.setRendererState(state),
+  );
+  calls.registerWindowIpcOneWay<boolean>("focus:settle", ({ focusReconciler }, _, isTaken) =>
+    focusReconciler.settle(isTaken === true),
+  );
+}

@@ -1,0 +1,77 @@
+import type { WebContents } from "#platform/desktop/contract.ts";
+
+export type FocusOwnerKey =
+  "tovaneApp" | `browserPage:${string}` | `appPreview:${string}` | `popup:${string}`;
+
+/** A page of the window that can have its keyboard. */
+export interface FocusOwner {
+  page: WebContents;
+  /** What is typed in a view that nobody sees is lost. */
+  isShown?(): boolean;
+  /** For what has to happen with it. */
+  afterFocus?(reason: string): void;
+}
+
+/** The only place that gives a page of its window the keyboard. It knows who has it, also when a press has moved it. */
+export class WindowFocusController {
+  /** At first the window's own page, without being told. */
+  currentOwnerKey: FocusOwnerKey | null = "tovaneApp";
+  private readonly owners = new Map<FocusOwnerKey, FocusOwner>();
+  private isHandingOver = false;
+
+  constructor(
+    /** The user has pressed something in another page, which so has the keyboard. */
+    private readonly onPress: (ownerKey: FocusOwnerKey) => void,
+    private readonly onOwnerGone: () => void,
+  ) {}
+
+  pageOf(ownerKey: FocusOwnerKey | null): WebContents | null {
+    const page = ownerKey && this.owners.get(ownerKey)?.page;
+    return page && !page.isDestroyed() ? page : null;
+  }
+
+  registerOwner(ownerKey: FocusOwnerKey, owner: FocusOwner) {
+    const { page } = owner;
+    this.owners.set(ownerKey, owner);
+    // A window that comes to the front gives the keyboard to the page that had it, which is no news.
+    page.on("focus", () => {
+      if (!this.isHandingOver && ownerKey !== this.currentOwnerKey) this.notePress(ownerKey);
+    });
+    // It may have had the keyboard already, for want of another page that could.
+    page.on("mouse-down", () => this.notePress(ownerKey));
+    page.on("destroyed", () => {
+      if (this.owners.get(ownerKey) === owner) this.unregisterOwner(ownerKey);
+    });
+  }
+
+  unregisterOwner(ownerKey: FocusOwnerKey) {
+    this.owners.delete(ownerKey);
+    if (this.currentOwnerKey !== ownerKey) return;
+    this.currentOwnerKey = null;
+    this.onOwnerGone();
+  }
+
+  /** Whether what is typed there would arrive. */
+  hasOwner(ownerKey: FocusOwnerKey): boolean {
+    const owner = this.owners.get(ownerKey);
+    return owner !== undefined && !owner.page.isDestroyed() && owner.isShown?.() !== false;
+  }
+
+  giveKeyboardTo(ownerKey: FocusOwnerKey, reason: string) {
+    const owner = this.owners.get(ownerKey);
+    if (!owner) throw new Error(`giveKeyboardTo: owner not registered: ${ownerKey}`);
+    this.isHandingOver = true;
+    try {
+      owner.page.focus();
+    } finally {
+      this.isHandingOver = false;
+    }
+    this.currentOwnerKey = ownerKey;
+    owner.afterFocus?.(reason);
+  }
+
+  private notePress(ownerKey: FocusOwnerKey) {
+    this.currentOwnerKey = ownerKey;
+    this.onPress(ownerKey);
+  }
+}

@@ -1,0 +1,79 @@
+import type { KeyRule } from "#platform/desktop/contract.ts";
+
+/** Whose page has the keyboard. */
+export type KeySurface = "client" | "panels" | "app" | "browser";
+
+/** What the rule knows of a page besides the key. */
+export interface KeyRuleState {
+  surface: KeySurface;
+  /** Those that the client of the window acts on. */
+  chords: string[];
+  /** Held while the user chooses, and the modifiers that end it. */
+  heldChords: string[];
+  releaseKeys: string[];
+  isProd?: boolean;
+  isPageFullScreen?: boolean;
+}
+
+/**
+ * Says which keys are for the program. It runs in every page, from its text alone. The client's own page decides about
+ * its keys itself, but for those that are held, as they may be let go in a view.
+ */
+export const decideKey: KeyRule = (press, state) => {
+  const { type, key, code, meta, control, alt, shift, isMainFrame, isEditable } = press;
+  const { surface, chords, heldChords, releaseKeys, isProd, isPageFullScreen } =
+    state as unknown as KeyRuleState;
+  const pass = { prevent: false };
+  if (type === "keyUp") {
+    const isRelease = releaseKeys?.includes(key.toLowerCase());
+    return isRelease ? { prevent: false, action: "release" } : pass;
+  }
+
+  const hasCommand = meta || control;
+  if (hasCommand && shift && !alt && (code === "Backquote" || key === "`" || key === "~")) {
+    return { prevent: true, action: "devtools" };
+  }
+  const modifiers = [meta && "meta+", control && "ctrl+", alt && "alt+", shift && "shift+"]
+    .filter(Boolean)
+    .join("");
+  const signs: Record<string, string> = { "{": "[", "}": "]", "?": "/", " ": "space" };
+  const placed = key > "\x7f" ? /^Key([A-Z])$/.exec(code)?.[1] : undefined;
+  const chord = modifiers + (signs[key] ?? placed ?? key).toLowerCase();
+  if (surface !== "panels" && heldChords?.includes(chord)) {
+    return { prevent: true, action: `hold ${chord}` };
+  }
+
+  const isForDevTools =
+    key === "F12" ||
+    code === "F12" ||
+    (code === "KeyI" && /^(meta\+alt|meta\+shift|ctrl\+shift)\+$/.test(modifiers));
+  const isPlainCommand = hasCommand && !alt && !shift;
+  const browserPageKeys: [action: string, isPressed: unknown][] = [
+    ["focus-omnibox", isPlainCommand && key.toLowerCase() === "l"],
+    // In a text field they move the caret, and a form would be lost.
+    ["navigate-back", isPlainCommand && key === "ArrowLeft" && !isEditable],
+    ["navigate-forward", isPlainCommand && key === "ArrowRight" && !isEditable],
+    ["exit-html-fullscreen", key === "Escape" && isPageFullScreen],
+    ["toggle-devtools", isForDevTools],
+  ];
+  const ownKeys = {
+    browser: browserPageKeys,
+    app: browserPageKeys.slice(-1),
+    client: [],
+    panels: [],
+  }[surface];
+  const [action] = ownKeys?.find(([, isPressed]) => isPressed) ?? [];
+  if (action) return { prevent: true, action };
+  if (isProd && isForDevTools) return { prevent: true };
+
+  const isOwnPage = surface === "client" || surface === "panels";
+  if (isOwnPage && isMainFrame) return pass;
+  // A frame in such a page hands on others itself.
+  const isChord = hasCommand ? !alt : !isOwnPage && (alt || /^F\d+$/.test(key));
+  if (!isChord) return pass;
+  // What a document does itself: editing, and saving what was typed there.
+  if (!alt && !shift && /^([acvxzs]|backspace|delete|arrowleft|arrowright)$/i.test(key)) {
+    return pass;
+  }
+  return chords?.includes(chord) ? { prevent: true, action: "forward" } : pass;
+};

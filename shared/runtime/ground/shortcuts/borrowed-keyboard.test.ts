@@ -1,0 +1,33 @@
+// @vitest-environment happy-dom
+import { expect, onTestFinished, test, vi } from "vitest";
+import { BorrowedKeyboard } from "./borrowed-keyboard.ts";
+
+test.each<[what: string, open: (fields: HTMLElement[]) => void, isTaken: boolean]>([
+  ["another field", ([, other]) => other?.focus(), true],
+  ["the field that had the focus before", ([last]) => last?.focus(), true],
+  ["a field a moment later", ([, other]) => setTimeout(() => other?.focus(), 299), true],
+  ["nothing", () => {}, false],
+])("a key that a view has handed on focuses %s", (_, open, isTaken) => {
+  vi.useFakeTimers();
+  const settle = vi.fn();
+  window.tovane = { focus: { settle, reportState() {}, onFocusOmnibox: () => () => {} } };
+  const fields = [0, 1].map(() => document.body.appendChild(document.createElement("input")));
+  onTestFinished(() => {
+    vi.useRealTimers();
+    delete window.tovane;
+    for (const field of fields) field.remove();
+  });
+
+  fields[0]?.focus();
+  const keyboard = new BorrowedKeyboard();
+  keyboard.carryOut(() => {}, { isHeld: true });
+  vi.advanceTimersByTime(1000);
+  expect([keyboard.isUndecided, settle.mock.calls]).toEqual([true, []]);
+
+  keyboard.carryOut(() => open(fields));
+  vi.advanceTimersByTime(300);
+  expect([keyboard.isUndecided, settle.mock.calls]).toEqual([false, [[isTaken]]]);
+  fields[0]?.focus();
+  vi.advanceTimersByTime(300);
+  expect(settle).toHaveBeenCalledTimes(1);
+});

@@ -1,0 +1,17 @@
+/** What the active pane of the client's page shows, as far as it says who gets the keyboard. */
+export interface RendererFocusState {
+  activeTabKind: string | null;
+  browserTabId: string | null;
+  /** An app whose page is to be seen, and not what it is made of. */
+  previewId: string | null;
+  /** The address field of the browser tab, which belongs to the client's page. */
+  omniboxFocused: boolean;
+}
+
+/** Only the shell can give a page the keyboard. The client says where it belongs. */
+export interface FocusBridge {
+  reportState(state: RendererFocusState): void;
+  /** After a key that a view has handed on: whether what that has opened here has the focus. */
+  settle(isTaken: boolean): void;
+  onFocusOmnibox(listener: () => void): () => void;
+}

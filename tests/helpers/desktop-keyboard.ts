@@ -1,0 +1,63 @@
+import { once } from "node:events";
+import { WebSocket } from "ws";
+import type { DesktopProgram } from "./desktop-program.ts";
+
+const keyCodes: Record<string, number> = { Enter: 13, Escape: 27, Tab: 9, Control: 17 };
+
+/**
+ * The driver types into a page of its choice. What is typed here goes to whichever page of the window has the keyboard,
+ * as from a user.
+ */
+export class DesktopKeyboard {
+  private lastId = 0;
+
+  private constructor(private readonly socket: WebSocket) {}
+
+  static async of(desktop: DesktopProgram): Promise<DesktopKeyboard> {
+    const targets: { type: string; webSocketDebuggerUrl: string }[] = await (
+      await fetch(`http://127.0.0.1:${desktop.debugPort}/json/list`)
+    ).json();
+    const hostPage = targets.find(({ type }) => type === "app");
+    if (!hostPage) throw new Error("The program has no window");
+    const socket = new WebSocket(hostPage.webSocketDebuggerUrl);
+    await once(socket, "open");
+    return new DesktopKeyboard(socket);
+  }
+
+  /** Without a pause, as the quickest of users. */
+  async type(text: string) {
+    for (const letter of text) await this.press(letter);
+  }
+
+  /** Such as "Control+k". */
+  async press(chord: string) {
+    await this.down(chord);
+    await this.up(chord.split("+").at(-1) ?? "");
+  }
+
+  async down(chord: string) {
+    const [key = "", modifier] = chord.split("+").reverse();
+    const modifiers = modifier === "Control" ? 2 : 0;
+    const text = key.length === 1 && !modifiers ? key : undefined;
+    await this.send({ type: text ? "keyDown" : "rawKeyDown", text, modifiers, ...describe(key) });
+  }
+
+  async up(key: string) {
+    await this.send({ type: "keyUp", ...describe(key) });
+  }
+
+  close() {
+    this.socket.close();
+  }
+
+  private async send(params: object) {
+    const id = ++this.lastId;
+    this.socket.send(JSON.stringify({ id, method: "Input.dispatchKeyEvent", params }));
+    await once(this.socket, "message");
+  }
+}
+
+function describe(key: string) {
+  const code = key === " " ? "Space" : key.length === 1 ? `Key${key.toUpperCase()}` : key;
+  return { key, code, windowsVirtualKeyCode: keyCodes[key] ?? key.toUpperCase().charCodeAt(0) };
+}

@@ -1,0 +1,40 @@
+import { DesktopKeyboard } from "../../helpers/desktop-keyboard.ts";
+import { appLink, askForApp } from "../../helpers/page/sample-app.ts";
+import { editorOf, emptyThread, messageBox, textIn } from "../../helpers/page/thread-pane.ts";
+import { journey } from "../journey.ts";
+
+journey(
+  "what is typed goes where the user works, in the app or in the client",
+  async ({ desktop, expect }) => {
+    await desktop.storeAccount();
+    const page = await desktop.start();
+    await emptyThread(page).waitFor();
+    await askForApp(page);
+    await appLink(page).click();
+    const app = await desktop.view();
+    const field = app.getByRole("textbox");
+    const box = messageBox(page);
+    const keyboard = await DesktopKeyboard.of(desktop);
+
+    // Whatever the app does, only a press brings the keyboard there.
+    await app.evaluate(() => {
+      setInterval(() => document.querySelector("input")?.focus(), 50);
+    });
+    await editorOf(box).click();
+    await keyboard.type("to the ");
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    await keyboard.type("agent");
+    await expect.poll(() => textIn(box)).toBe("to the agent");
+    await field.click();
+    await keyboard.type("to the app");
+    await expect.poll(() => field.inputValue()).toBe("to the app");
+
+    // What a key of the program opens gets the keyboard.
+    await keyboard.press("Control+i");
+    await expect.poll(() => textIn(box)).toContain("Improve yourself");
+    await keyboard.type("learn");
+    await expect.poll(() => textIn(box)).toContain("learn");
+    expect(await field.inputValue()).toBe("to the app");
+    keyboard.close();
+  },
+);
