@@ -47,9 +47,11 @@ export const UserShell = observer(function UserShell() {
 });
 
 const Workspace = observer(function Workspace() {
-  const { hasSignedOutShell, panes, session } = runtime;
+  const { frame, hasSignedOutShell, panes, session } = runtime;
   const { appSurfaceOpen, work } = panes;
   const isWorkShown = work.visible && !appSurfaceOpen;
+  // Full screen has no strip of tabs: the bar of the tab itself takes the corner.
+  const isCornerTaken = frame.isFullScreen && isWorkShown && work.tabs.tabCount > 0;
   const isUser = session.isLoggedInAsUser;
   return (
     <>
@@ -57,7 +59,7 @@ const Workspace = observer(function Workspace() {
       {/* Else the sign-in form covers it, and would fetch its code for nothing. */}
       {!appSurfaceOpen && (isUser || hasSignedOutShell) && <Place.ChatPaneView />}
       {isUser && (isWorkShown || work.holdsUsedPage) && <Place.WorkPanes isShown={isWorkShown} />}
-      {!appSurfaceOpen && isUser && <Place.PaneControls />}
+      {!appSurfaceOpen && isUser && !isCornerTaken && <Place.PaneControls />}
     </>
   );
 });
