@@ -40,6 +40,17 @@ test("the page whose close button was pressed asks, and its answer counts", asyn
   expect(onExit).toHaveBeenCalledWith(0);
 });
 
+test("the close button of a second window asks there, though the first one still asks", async () => {
+  const { first, second, timesAsked, onExit } = await start();
+  for (const { tovane } of [first, second]) {
+    tovane.window.close();
+    await settle();
+  }
+  expect([timesAsked(), onExit.mock.calls]).toEqual([[1, 1], []]);
+  second.tovane.window.close();
+  expect(onExit).toHaveBeenCalledWith(0);
+});
+
 test("asked for once more, the program quits; a question that nobody hears is forgotten", async () => {
   const { host, shell, second, timesAsked, confirmQuit, onExit } = await start();
   const deaf = shell.openWindow();

@@ -8,7 +8,7 @@ const unheardMs = 3000;
 
 /** Asks before the program quits: a page draws the question, and sends one of three answers. */
 export class QuitConfirmation {
-  /** The window that asks. Who wants to quit once more meanwhile means it. */
+  /** The window that asks. Who wants to quit once more meanwhile means it, unless another window is to close. */
   private asking: Window | null = null;
   private stopWaiting: Disposer = () => {};
   private stopFollowing: Disposer = () => {};
@@ -18,6 +18,7 @@ export class QuitConfirmation {
   /** The preferred window asks if it can, else the focused one. */
   confirmQuit(preferred: Window | null = null) {
     const { host, clock } = this.shell;
+    if (preferred && preferred !== this.asking) this.reset();
     const window = this.asking ? null : this.pickReadyWindow(preferred);
     if (!window || window.isDestroyed()) return host.app.quit();
     this.asking = window;
