@@ -11,6 +11,7 @@ export class ChromiumMenus implements Menus {
     const choices: MenuItem[] = [];
     const place = window as ChromiumWindow;
     const page = this.host.focus.pageOf(place) ?? place.page;
+    const { focus } = page.reports;
     const pointer = this.host.screen.cursorPoint();
     const content = window.getContentBounds();
     const script = menuScript({
@@ -24,6 +25,7 @@ export class ChromiumMenus implements Menus {
     const item = choices[chosen as number];
     // The page has not seen the press, and could open no file dialog by it.
     if (item) await place.page.target.run(() => {}).catch(() => {});
+    await page.reports.returnKeyboard(focus).catch(() => {});
     onClose?.();
     if (item) chooseItem(item, page);
   }

@@ -38,6 +38,39 @@ export function runPageAgent() {
     true,
   );
   addEventListener("focus", () => report({ type: "focus" }));
+
+  // A menu takes the keyboard from the whole page. When it closes Chromium gives that to the page's own document, and
+  // forgets the embedded page that had it and the field in there.
+  let hasKeys = document.hasFocus();
+  let focused: Element | null = null;
+  const giveBack = () => {
+    const { activeElement, body } = document;
+    if (activeElement !== body && activeElement !== focused) return;
+    if (!(focused instanceof HTMLElement)) return;
+    // It may still count as focused while its page has no keys.
+    if (focused instanceof HTMLIFrameElement) focused.blur();
+    focused.focus({ preventScroll: true });
+  };
+  addEventListener("blur", () => {
+    if (!hasKeys) return;
+    hasKeys = false;
+    // An embedded page that takes the keyboard is the focused element only then.
+    setTimeout(() => {
+      focused = document.activeElement;
+    });
+  });
+  addEventListener("focus", () => {
+    hasKeys = true;
+    if (isTop) return;
+    // Chromium is still about to give the keyboard to this document itself.
+    if (focused instanceof HTMLIFrameElement) setTimeout(giveBack);
+    else giveBack();
+  });
+  addEventListener("desktop-menu-closed", () => {
+    const soon = () => setTimeout(giveBack);
+    if (hasKeys) soon();
+    else addEventListener("focus", soon, { once: true });
+  });
   addEventListener(
     "keydown",
     ({ isTrusted, key }) => isTrusted && /^(Enter| )$/.test(key) && report({ type: "press" }),

@@ -1,3 +1,4 @@
+import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import { fromPageUrl, toPageUrl } from "#shared/url/scheme-url.ts";
 import type { ConsoleLevel, Point, WindowDisposition } from "../contract.ts";
@@ -21,6 +22,8 @@ const consoleLevels: Record<string, ConsoleLevel> = {
   assert: "error",
 };
 
+const keyboardReturnsMs = 500;
+
 function originOf(url: string): string {
   return URL.canParse(url) ? new URL(url).origin : url;
 }
@@ -29,13 +32,26 @@ function originOf(url: string): string {
 export class PageReports {
   title = "";
   isAudible = false;
-  /** The embedded frame that has the keyboard; null for the page's own document. */
-  private focusedFrame: string | null = null;
+  /** Of the embedded frame that has got the keyboard last; null stands for the page's own document. */
+  focus: { frame: string | null } = { frame: null };
 
   constructor(
     private readonly host: ChromiumHost,
     private readonly page: ChromiumPage,
   ) {}
+
+  /** Gives the keyboard back to the embedded frame that had it before a menu. That takes a moment, unless it is gone. */
+  async returnKeyboard(before: PageReports["focus"]) {
+    if (before.frame === null) return;
+    await this.page.target.run(() => void dispatchEvent(new Event("desktop-menu-closed")));
+    for (
+      const end = performance.now() + keyboardReturnsMs;
+      performance.now() < end;
+      await wait(5)
+    ) {
+      if (this.focus !== before && this.focus.frame === before.frame) return;
+    }
+  }
 
   /** From the agent in the page's own document, or in that of an embedded frame. */
   receive(report: PageReport | KeyReport, frame: string | null) {
@@ -59,7 +75,7 @@ export class PageReports {
         page.place.window.matchPage(page, report);
         break;
       case "focus":
-        this.focusedFrame = frame;
+        this.focus = { frame };
         host.focus.givePage(page.place.window, page);
         break;
       case "key":
@@ -135,8 +151,8 @@ export class PageReports {
 
   /** Chromium names the page, whichever of its frames has asked. The clipboard is open to the focused one alone. */
   private askingUrl({ permission, url }: { permission: string; url: string }): string {
-    if (this.focusedFrame === null || !permission.startsWith("clipboard")) return url;
-    return this.host.frames.find(this.focusedFrame)?.url ?? "";
+    if (this.focus.frame === null || !permission.startsWith("clipboard")) return url;
+    return this.host.frames.find(this.focus.frame)?.url ?? "";
   }
 
   /** An embedded page knows its own place in it only. */

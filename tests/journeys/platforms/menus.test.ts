@@ -58,7 +58,7 @@ journey(
 );
 
 journey(
-  "the program's keys act once, also in a previewed page",
+  "the program's keys and menus act in a previewed page too, and once",
   async ({ ownDesktop: desktop, ownService, expect }) => {
     await desktop.storeAccount();
     const { body } = await ask(ownService.url, "GET /dev/drive");
@@ -73,11 +73,16 @@ journey(
     const field = frame.locator("iframe").contentFrame().getByRole("textbox");
     await field.click();
     await page.keyboard.type("typed");
+    for (const entry of ["Select all", "Copy", "Paste", "Paste"]) {
+      await field.click({ button: "right" });
+      await desktop.chooseFromMenu(entry);
+    }
+    await expect.poll(() => field.inputValue()).toBe("typedtyped");
     await page.keyboard.press("Control+k");
     const palette = page.getByRole("dialog").getByRole("combobox");
     await palette.waitFor();
     await page.keyboard.type("settings");
     expect(await palette.inputValue()).toBe("settings");
-    expect(await field.inputValue()).toBe("typed");
+    expect(await field.inputValue()).toBe("typedtyped");
   },
 );
