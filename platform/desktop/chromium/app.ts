@@ -93,6 +93,7 @@ export class ChromiumApp implements App {
   async quit() {
     if (this.isQuitting) return;
     this.isQuitting = true;
+    this.instance.end();
     this.fire("before-quit");
     for (const window of this.host.windows.all()) {
       // The end of one window can be that of others.

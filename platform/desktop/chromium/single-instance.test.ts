@@ -1,10 +1,11 @@
 import { mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { SingleInstance } from "./single-instance.ts";
 
-test("one of several programs takes the lock that a killed one has left", async () => {
+test("one of several programs takes the lock that a killed one has left, and the next waits for its end", async () => {
   const folder = mkdtempSync(join(tmpdir(), "instance-"));
   // Nobody listens there, as on the socket of a killed program.
   writeFileSync(join(folder, "program.sock"), "");
@@ -17,8 +18,12 @@ test("one of several programs takes the lock that a killed one has left", async 
   expect(received.sort()).toEqual([0, 1, 2].filter((data) => !locks[data]));
 
   const owner = programs[locks.indexOf(true)] as SingleInstance;
-  owner.release();
+  owner.end();
   const next = new SingleInstance(() => {});
-  expect(await next.request(folder, { argv: [], data: 3 })).toBe(true);
+  const isNext = next.request(folder, { argv: [], data: 3 });
+  expect(await Promise.race([isNext, wait(100)])).toBeUndefined();
+  owner.release();
+  expect(await isNext).toBe(true);
+  expect(received).toHaveLength(2);
   next.release();
 });

@@ -16,6 +16,7 @@ interface Start {
  */
 export class SingleInstance {
   private path = "";
+  private isEnding = false;
 
   constructor(private readonly receive: (start: Start) => void) {}
 
@@ -30,12 +31,18 @@ export class SingleInstance {
       while (!this.path) {
         if (await handOver(path, start)) return false;
         await this.replaceDead(path, own);
+        if (!this.path) await wait(10);
       }
     } finally {
       rmSync(own, { force: true });
     }
     process.once("exit", () => this.release());
     return true;
+  }
+
+  /** Whoever starts from now on waits for the release: this program opens no window any more. */
+  end() {
+    this.isEnding = true;
   }
 
   release() {
@@ -68,8 +75,8 @@ export class SingleInstance {
       socket.on("error", () => {});
       const text = await readAll(socket);
       // A socket that only asks whether somebody listens says nothing.
-      if (text) this.receive(JSON.parse(text));
-      socket.end("taken");
+      if (text && !this.isEnding) this.receive(JSON.parse(text));
+      socket.end(this.isEnding ? "" : "taken");
     });
     await once(server.listen(path), "listening");
     server.unref();
