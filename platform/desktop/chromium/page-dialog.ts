@@ -28,8 +28,13 @@ export function installPageDialogs() {
     return made;
   };
 
+  /** Frames that have asked before. One that never stops would keep the user from the whole window. */
+  const known = new WeakSet<HTMLElement>();
+  const silenced = new WeakSet<HTMLElement>();
+
   const showPageDialog = (frame: HTMLElement, event: DialogEvent) => {
     event.preventDefault();
+    if (silenced.has(frame)) return event.dialog.cancel();
     const layer = element("dialog");
     layer.className = "ask";
     const text = element("input");
@@ -37,6 +42,15 @@ export function installPageDialogs() {
     const cancel = element("button", "Cancel");
     const footer = element("footer");
     footer.append(...(event.messageType === "alert" ? [confirm] : [cancel, confirm]));
+    if (known.has(frame)) {
+      const silence = element("button", "Don't ask again");
+      silence.addEventListener("click", () => {
+        silenced.add(frame);
+        layer.close();
+      });
+      footer.prepend(silence);
+    }
+    known.add(frame);
     layer.append(element("style", style), element("p", event.messageText));
     if (event.messageType === "prompt") layer.append(text);
     layer.append(footer);
@@ -48,7 +62,10 @@ export function installPageDialogs() {
     };
     confirm.addEventListener("click", agree);
     cancel.addEventListener("click", () => layer.close());
-    text.addEventListener("keydown", ({ key }) => key === "Enter" && agree());
+    // After a press beside the buttons none of them has the keyboard.
+    layer.addEventListener("keydown", ({ key, target }) => {
+      if (key === "Enter" && !(target instanceof HTMLButtonElement)) agree();
+    });
     // Escape closes the dialog by itself.
     layer.addEventListener("close", () => {
       layer.remove();
@@ -56,6 +73,8 @@ export function installPageDialogs() {
       if (isConfirmed) event.dialog.ok(text.value);
       else event.dialog.cancel();
     });
+    // Its next document may ask anew.
+    frame.addEventListener("loadcommit", () => silenced.delete(frame), { once: true });
     // Nobody waits for an answer any more.
     for (const name of ["loadcommit", "removed"]) {
       frame.addEventListener(name, () => layer.close(), { once: true });
