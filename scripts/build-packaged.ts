@@ -1,6 +1,5 @@
-import { build } from "vite";
 import { bundleComputer } from "#platform/computer/bundle.ts";
-import { pagesConfig } from "./pages.ts";
+import { buildPages } from "./build-pages.ts";
 import { bundleShell } from "./shell.ts";
 
 // The desktop program with its pages inside. `API_URL` and `SYNC_SERVICE_URL` name its service.
@@ -8,7 +7,7 @@ import { bundleShell } from "./shell.ts";
 const folder = process.argv[2] ?? "dist/packaged";
 
 await Promise.all([
-  build({ ...pagesConfig(`${folder}/dist`), logLevel: "warn" }),
+  buildPages(`${folder}/dist`),
   bundleComputer(`${folder}/computer.js`),
   bundleShell(folder, { isPackaged: true }),
 ]);

@@ -1,14 +1,13 @@
-import { build } from "vite";
 import { bundleComputer } from "#platform/computer/bundle.ts";
 import { bundleService } from "#platform/service/bundle.ts";
-import { pagesConfig } from "./pages.ts";
+import { buildPages } from "./build-pages.ts";
 import { bundleShell } from "./shell.ts";
 import { readBuildSettings } from "./vite/build-settings.ts";
 
 const folder = process.argv[2] ?? "dist";
 
 await Promise.all([
-  build({ ...pagesConfig(`${folder}/pages`), logLevel: "warn" }),
+  buildPages(`${folder}/pages`),
   bundleService(`${folder}/service.js`, readBuildSettings()),
   bundleComputer(`${folder}/computer.js`),
   bundleShell(`${folder}/desktop`, { isPackaged: false }),

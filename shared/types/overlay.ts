@@ -1,3 +1,6 @@
+import type { ForwardedShortcut } from "./shell-shortcuts.ts";
+import type { TypedKeysBridge } from "./typed-keys.ts";
+
 /** What openers, the host and the page that draws panels say to each other. */
 
 /** A rectangle in CSS pixels, in the coordinates of the window's content. */
@@ -101,10 +104,19 @@ export interface WidgetPanel extends PanelBase {
 export type PanelSpec =
   MenuPanel | PopoverPanel | TooltipPanel | ModalPanel | SwitcherPanel | WidgetPanel;
 
-/** Whether the panel takes the keyboard when it opens, so that no tooltip may lie above it. */
-export function isInteractivePanel({ kind, focusOnOpen }: PanelSpec): boolean {
-  if (kind === "popover") return focusOnOpen !== false;
+/**
+ * Whether the panel has the window to itself while it is open: no key is for the page, and no tooltip may lie above it.
+ */
+export function isInteractivePanel(spec: PanelSpec): boolean {
+  const { kind, focusOnOpen } = spec;
+  if (kind === "popover") return focusOnOpen !== false && !spec.hostBounds;
   return kind === "menu" || kind === "modal" || kind === "switcher";
+}
+
+/** A switcher is led by keys that are held elsewhere, and a widget only has the keyboard once it asks for it. */
+export function takesKeyboard({ kind, focusOnOpen }: PanelSpec): boolean {
+  if (kind === "widget") return focusOnOpen === true;
+  return kind !== "tooltip" && kind !== "switcher" && focusOnOpen !== false;
 }
 
 export type PanelKind = PanelSpec["kind"];
@@ -201,6 +213,10 @@ export type OverlayEvent =
   | { type: "panel:close"; panelId: string; reason: PanelCloseReason }
   /** It has closed because it could not be drawn; with a remedy when its code has not come. */
   | { type: "panel:failed"; remedy: "connection" | "reload" | null }
+  /** A chord that the panels have no use for. */
+  | { type: "panel:shortcut"; input: ForwardedShortcut }
+  /** A link in a panel was pressed. */
+  | { type: "panel:link"; url: string }
   | { type: "panel:action"; panelId: string; action: PanelAction; value?: unknown }
   | ({ type: "panel:layout"; panelId: string } & PanelLayout)
   | { type: "panel:yield-focus"; panelId: string };
@@ -228,4 +244,9 @@ export interface OverlayBridge {
   updatePanel(patch: PanelPatch): Promise<void>;
   closeAll(reason?: PanelCloseReason): Promise<void>;
   onEvent(listener: (event: OverlayEvent) => void): () => void;
+
+  // Where panels lie in a page of their own
+  typedKeys?: TypedKeysBridge;
+  /** Has that page load before the first panel. */
+  prepare?(): void;
 }

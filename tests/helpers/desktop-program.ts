@@ -14,10 +14,12 @@ import { authFilePath, readStore, writeStore } from "#shared/local-auth/auth-fil
 import { upsertIdentity } from "#shared/local-auth/local-auth.ts";
 import { quickScripts } from "./chromium.ts";
 import { chooseInHostPages, connectToDesktopPages } from "./desktop-pages.ts";
+import { notePanelsOf } from "./page/panels.ts";
 import { patienceMs } from "./patience.ts";
 
 /** Of the client's page, and of the error that can stand in its place. */
 const windowAddress = /^data:|\/index\.html/;
+const drawsPanels = (page: Page) => page.url().includes("/overlay/");
 
 /** A machine of a test's own, on which the built desktop program runs without a display. */
 export class DesktopProgram {
@@ -121,7 +123,7 @@ export class DesktopProgram {
 
   /** Of the windows that it has now. */
   get pages(): Page[] {
-    return this.allPages.filter((page) => windowAddress.test(page.url()));
+    return this.allPages.filter((page) => windowAddress.test(page.url()) && !drawsPanels(page));
   }
 
   /** The page that lies above that of its window, such as an app. */
@@ -130,11 +132,22 @@ export class DesktopProgram {
     return this.until("a view", async () => this.allPages.find((page) => !isWindow(page)) ?? null);
   }
 
+  /** Each window gets one in turn, soon after it has opened. */
+  private panelsOf(page: Page): Promise<Page> {
+    const position = this.pages.indexOf(page);
+    return this.until("a page of panels", async () => {
+      await this.connect();
+      return this.allPages.filter(drawsPanels)[position] ?? null;
+    });
+  }
+
   /** Waits until there are so many windows, and answers their pages. `reload` of one ends its window. */
   windows(count: number): Promise<Page[]> {
     return this.until(`${count} windows`, async () => {
       await this.connect();
-      return this.pages.length === count ? this.pages : null;
+      if (this.pages.length !== count) return null;
+      for (const page of this.pages) notePanelsOf(page, () => this.panelsOf(page));
+      return this.pages;
     });
   }
 

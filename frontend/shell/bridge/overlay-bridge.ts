@@ -4,6 +4,7 @@ import type { ShellBridge } from "#shared/types/shell-bridge.ts";
 import { request, subscribe } from "./calls.ts";
 import { installEditableFocusTracker } from "./editable-focus.ts";
 import { createAssetApi } from "./system-api.ts";
+import { createTypedKeysApi } from "./view-apis.ts";
 
 /** Gives the page of the panels what they need, and no more: no account, and no panels of its own. */
 export function installOverlayBridge(
@@ -18,10 +19,7 @@ export function installOverlayBridge(
     onCloseAll: (listener) => subscribe(transport, "overlay:closeAll", listener),
     onHostBounds: (listener) => subscribe(transport, "overlay:hostBounds", listener),
     emit: (event) => transport.message("overlay:event", event),
-    typedKeys: {
-      send: (keys) => transport.message("overlay:typedKeys", keys),
-      onArrival: (listener) => subscribe(transport, "overlay:typedKeys", listener),
-    },
+    typedKeys: createTypedKeysApi(transport),
     writeClipboard: (text) => request(transport, "clipboard:writeText", text),
     platform,
     window: {

@@ -1,9 +1,20 @@
 import type { BridgeTransport } from "#platform/desktop/contract.ts";
 import type { ShellBridge } from "#shared/types/shell-bridge.ts";
+import type { TypedKeysBridge } from "#shared/types/typed-keys.ts";
 import { request, subscribe } from "./calls.ts";
 
 export function createViewApis(transport: BridgeTransport): ShellBridge {
   return {
+    overlay: {
+      openPanel: (spec) => request(transport, "overlay:openPanel", spec),
+      updatePanel: (patch) => request(transport, "overlay:updatePanel", patch),
+      closePanel: (panelId, reason) =>
+        request(transport, "overlay:closePanel", { panelId, reason }),
+      closeAll: (reason) => request(transport, "overlay:closeAll", { reason }),
+      onEvent: (listener) => subscribe(transport, "overlay:event", listener),
+      typedKeys: createTypedKeysApi(transport),
+      prepare: () => transport.message("overlay:prepare"),
+    },
     app: {
       createView: (options) => request(transport, "app:createView", options),
       destroyView: (options) => request(transport, "app:destroyView", options),
@@ -39,5 +50,12 @@ export function createViewApis(transport: BridgeTransport): ShellBridge {
       appIdentityForUrl: (url) => request(transport, "debug:appIdentityForUrl", url),
       createWindow: () => request(transport, "debug:createWindow"),
     },
+  };
+}
+
+export function createTypedKeysApi(transport: BridgeTransport): TypedKeysBridge {
+  return {
+    send: (keys) => transport.message("overlay:typedKeys", keys),
+    onArrival: (listener) => subscribe(transport, "overlay:typedKeys", listener),
   };
 }

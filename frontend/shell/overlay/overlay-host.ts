@@ -1,9 +1,10 @@
 import type { WebContents } from "#platform/desktop/contract.ts";
-import type {
-  PanelCloseReason,
-  PanelLayout,
-  PanelPatch,
-  PanelSpec,
+import {
+  type PanelCloseReason,
+  type PanelLayout,
+  type PanelPatch,
+  type PanelSpec,
+  takesKeyboard,
 } from "#shared/types/overlay.ts";
 import type { TypedKey } from "#shared/types/typed-keys.ts";
 import type { Shell } from "../shell.ts";
@@ -11,7 +12,7 @@ import type { ShellWindow } from "../windows/shell-window.ts";
 import { OverlayPage } from "./overlay-page.ts";
 import { OverlayPlace } from "./overlay-place.ts";
 import type { PanelKeyboard } from "./panel-keyboard.ts";
-import { isInteractive, TrackedPanels, takesKeyboard } from "./tracked-panels.ts";
+import { isInteractive, TrackedPanels } from "./tracked-panels.ts";
 
 /** From the moment when the page has been told of a panel. */
 const longestOpenMs = 250;
@@ -72,6 +73,8 @@ export class OverlayHost {
     this.panels.update(patch);
     this.sync();
     await this.page.send("overlay:updatePanel", patch);
+    // The messenger asks for it once it can take it.
+    if (patch.kind === "widget" && patch.focusOnOpen) this.keyboard.lendTo(this.page.view.page);
   }
 
   async closePanel(panelId: string, reason: PanelCloseReason = "request") {

@@ -16,6 +16,8 @@ interface Closing {
 
 /** By which the client opens panels, and their page tells what becomes of them. */
 export function registerOverlayRoutes({ calls }: Shell) {
+  // The page shares its thread with the client's, whose start comes first.
+  calls.registerWindowIpcOneWay("overlay:prepare", ({ overlays }) => overlays.ensureHost());
   calls.registerWindowIpc<PanelSpec>("overlay:openPanel", async ({ overlays }, _, spec) => {
     if (spec) await overlays.ensureHost()?.openPanel(spec);
   });
@@ -46,9 +48,9 @@ export function registerOverlayRoutes({ calls }: Shell) {
 
 function takeEvent(host: OverlayHost, event: OverlayEvent) {
   if (event.type === "overlay:ready") return host.noteReady();
+  if (event.type === "panel:yield-focus") return host.noteYield();
   if (!("panelId" in event) || !event.panelId) return;
   if (event.type === "panel:opened") host.noteOpened(event.panelId);
   if (event.type === "panel:close") host.noteClosed(event.panelId, event.reason);
   if (event.type === "panel:layout") host.noteLayout(event.panelId, event);
-  if (event.type === "panel:yield-focus") host.noteYield();
 }

@@ -106,10 +106,6 @@ export function isInteractive(spec: PanelSpec): boolean {
   return spec.kind !== "popover" || roundedBounds(spec.hostBounds) === null;
 }
 
-export function takesKeyboard({ kind, focusOnOpen }: PanelSpec): boolean {
-  return (kind === "menu" || kind === "modal" || kind === "popover") && focusOnOpen !== false;
-}
-
 function rectOf({ spec, size }: TrackedPanel, window: Size): Rect {
   if (spec.kind === "tooltip")
     return tooltipHostRect(spec, size ?? estimateTooltipSize(spec), window);

@@ -12,6 +12,8 @@ export interface PageServices {
   shortcut?: Pick<ShortcutStore, "pushLayer">;
   /** Knows the apps of the open space. */
   drive?: { data: Pick<DriveData, "driveItemIconMap" | "driveItemNameMap"> };
+  /** False where files and apps can't be read: then a text has chips in their place. */
+  showsFiles?: boolean;
 }
 
 export const PageServicesContext = createContext<PageServices | null>(null);

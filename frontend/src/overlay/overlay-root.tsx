@@ -8,9 +8,10 @@ import { TooltipGroup } from "../components/tooltip/tooltip-group.tsx";
 import { EarlyText, takesText } from "./early-text.ts";
 import { installEscapeKey } from "./escape-key.ts";
 import { HeldShortcutFocusSink } from "./held-shortcut-focus-sink.tsx";
-import { OpenPanels } from "./open-panels.ts";
+import { type OpenPanel, OpenPanels } from "./open-panels.ts";
 import { PanelErrorBoundary } from "./panel-error-boundary.tsx";
 import { PanelFrame } from "./panel-frame.tsx";
+import { relayKeys } from "./relay-keys.ts";
 import { OverlayWindowControls } from "./window-controls.tsx";
 import "./register-contents.ts";
 
@@ -22,9 +23,11 @@ export const OverlayRoot = observer(function OverlayRoot({ host }: { host: Overl
   useEffect(() => {
     if (!layer) return;
     const removeEscapeKey = installEscapeKey(panels, layer);
+    const stopRelay = relayKeys(panels);
     const disconnect = panels.connect();
     return () => {
       disconnect();
+      stopRelay?.();
       removeEscapeKey();
     };
   }, [panels, layer]);
@@ -45,7 +48,7 @@ export const OverlayRoot = observer(function OverlayRoot({ host }: { host: Overl
         <TooltipGroup>
           {panels.list.map((panel) => (
             <PanelErrorBoundary key={panel.spec.id} panelId={panel.spec.id} panels={panels}>
-              <Suspense fallback={takesText(panel.spec) && <EarlyText />}>
+              <Suspense fallback={<ComingPanel panel={panel} panels={panels} />}>
                 <PanelFrame panel={panel} panels={panels} />
               </Suspense>
             </PanelErrorBoundary>
@@ -56,6 +59,16 @@ export const OverlayRoot = observer(function OverlayRoot({ host }: { host: Overl
     </div>
   );
 });
+
+/** One whose code is on its way. A host that waits for it would take the page for dead. */
+function ComingPanel({ panel, panels }: { panel: OpenPanel; panels: OpenPanels }) {
+  const { spec, openNumber } = panel;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each open is answered, each time
+  useEffect(() => {
+    if (!panels.host.inline) panels.emit({ type: "panel:opened", panelId: spec.id });
+  }, [openNumber]);
+  return takesText(spec) && <EarlyText />;
+}
 
 function keepPageFromScrolling(): Disposer {
   const { style } = document.body;

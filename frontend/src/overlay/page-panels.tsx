@@ -16,6 +16,7 @@ import { isInteractivePanel, PanelContentKey, type PanelSpec } from "#shared/typ
 import { MissingCodeNote } from "../components/missing-code-note.tsx";
 import { fontSizes, spacing } from "../components/tokens/sizes.ts";
 import { EarlyText, takesText } from "./early-text.ts";
+import { RemotePanels } from "./remote-panels.tsx";
 
 const noteMs = 5000;
 
@@ -96,6 +97,7 @@ export function PagePanels() {
     };
   }, [awaitsText]);
 
+  if (window.tovane?.overlay) return <RemotePanels />;
   return (
     <>
       {awaitsText && <EarlyText />}

@@ -1,4 +1,5 @@
 import type { Page } from "playwright-core";
+import { panelsOf } from "./panels.ts";
 import { shownThread } from "./thread-pane.ts";
 
 export const sidebar = (page: Page) => page.getByRole("complementary", { name: "Sidebar" });
@@ -20,7 +21,7 @@ const menuItem = (page: Page, name: string) =>
 
 export async function newConversation(page: Page) {
   await sidebar(page).getByRole("button", { name: "Create" }).click();
-  await menuItem(page, "New conversation").click();
+  await menuItem(await panelsOf(page), "New conversation").click();
   await shownThread(page, "New Thread").waitFor();
 }
 
@@ -32,7 +33,8 @@ export async function chooseInChatMenu(page: Page, title: string, entry: string)
 /** Goes down the account menu by these entries. */
 export async function chooseInAccountMenu(page: Page, ...entries: string[]) {
   await accountButton(page).click();
-  for (const entry of entries) await menuItem(page, entry).click();
+  const panels = await panelsOf(page);
+  for (const entry of entries) await menuItem(panels, entry).click();
 }
 
 /** To another space of the account in use. */

@@ -1,3 +1,4 @@
+import { panelsOf } from "../../helpers/page/panels.ts";
 import { appLink, askForApp } from "../../helpers/page/sample-app.ts";
 import { openSettings } from "../../helpers/page/settings-page.ts";
 import { buttonOfTab, tabNamed } from "../../helpers/page/tab-strip.ts";
@@ -21,17 +22,18 @@ journey(
     const isShown = () =>
       page.evaluate(async () => {
         const views = await window.tovane?.debug?.childViewStack();
-        const { stack } = views as { stack: { bounds: { x: number } }[] };
-        return stack.some(({ bounds }) => bounds.x >= 0);
+        const { stack } = views as { stack: { url: string; bounds: { x: number } }[] };
+        return stack.some(({ url, bounds }) => !url.includes("/overlay/") && bounds.x >= 0);
       });
     await expect.poll(isShown).toBe(true);
 
-    // The program's keys work in the app too, and what they open is not covered.
+    // The program's keys work in the app too, and what they open lies above it.
     await field.press("Control+k");
-    await page.getByRole("dialog").getByRole("listbox").waitFor();
-    await expect.poll(isShown).toBe(false);
-    await page.keyboard.press("Escape");
-    await expect.poll(isShown).toBe(true);
+    const palette = (await panelsOf(page)).getByRole("dialog");
+    await palette.getByRole("listbox").waitFor();
+    expect(await isShown()).toBe(true);
+    await palette.press("Escape");
+    await palette.waitFor({ state: "detached" });
     await openSettings(page);
     await expect.poll(isShown).toBe(false);
     await page.keyboard.press("Escape");

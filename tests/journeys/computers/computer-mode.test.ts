@@ -1,3 +1,4 @@
+import { panelsOf } from "../../helpers/page/panels.ts";
 import { openSettings } from "../../helpers/page/settings-page.ts";
 import { chooseInAccountMenu, sidebar } from "../../helpers/page/sidebar.ts";
 import { signIn } from "../../helpers/page/sign-in.ts";
@@ -15,7 +16,8 @@ journey(
       );
     await expect.poll(state).toBe("online");
     await chooseInAccountMenu(page, "Log out");
-    await page.getByRole("button", { name: "Log out" }).click();
+    const dialog = (await panelsOf(page)).getByRole("dialog");
+    await dialog.getByRole("button", { name: "Log out" }).click();
     await page.getByText("Enter computer mode").click();
     await sidebar(page).getByRole("button", { name: "Home" }).waitFor();
 
@@ -34,7 +36,8 @@ journey(
     await device.getByText("Online").waitFor();
     await spaceRow.click();
     await desktop.chooseFromMenu("Log out AI");
-    await next.page().getByRole("button", { name: "Log out" }).click();
+    const panels = await panelsOf(next.page());
+    await panels.getByRole("button", { name: "Log out" }).click();
     await next.page().getByText("Computer disconnected").waitFor();
     await device.getByText("Offline").waitFor();
   },

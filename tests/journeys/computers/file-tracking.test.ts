@@ -1,4 +1,5 @@
 import { ask } from "#platform/service/test-requests.ts";
+import { panelsOf } from "../../helpers/page/panels.ts";
 import { journey } from "../journey.ts";
 
 journey(
@@ -20,21 +21,24 @@ journey(
     const answer = { computerId, method, result: refusal, times: 1 };
     await ask(desktop.serviceUrl, "POST /dev/device-method", answer);
 
-    const command = page.getByRole("option", { name: "Turn on file tracking" });
-    await page.keyboard.press("Control+k");
-    await page.keyboard.type("tracking");
+    const panels = await panelsOf(page);
+    const command = panels.getByRole("option", { name: "Turn on file tracking" });
+    const search = async () => {
+      await page.keyboard.press("Control+k");
+      await panels.locator("input:focus").fill("tracking");
+    };
+    await search();
     await command.click();
-    const dialog = page.getByRole("dialog", { name: "Turn on file tracking?" });
+    const dialog = panels.getByRole("dialog", { name: "Turn on file tracking?" });
     await dialog.getByRole("button", { name: "Turn on" }).click();
     await dialog.getByText("The approval was denied.").waitFor();
     await dialog.getByRole("button", { name: "Open Full Disk Access" }).waitFor();
     await dialog.getByRole("button", { name: "Turn on" }).click();
-    await page.getByText("File tracking is on").waitFor();
+    await panels.getByText("File tracking is on").waitFor();
     await dialog.waitFor({ state: "detached" });
 
-    await page.keyboard.press("Control+k");
-    await page.keyboard.type("tracking");
-    await page.getByText('No results for "tracking"').waitFor();
+    await search();
+    await panels.getByText('No results for "tracking"').waitFor();
     await command.waitFor({ state: "detached" });
   },
 );

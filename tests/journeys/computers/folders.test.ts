@@ -4,12 +4,13 @@ import type { Page } from "playwright-core";
 import type { DesktopProgram } from "../../helpers/desktop-program.ts";
 import { dropFiles, openDrive, row, tree } from "../../helpers/page/drive-tab.ts";
 import { waitForSync } from "../../helpers/page/local-database.ts";
+import { panelsOf } from "../../helpers/page/panels.ts";
 import { signIn } from "../../helpers/page/sign-in.ts";
 import { journey } from "../journey.ts";
 
 const choose = async (page: Page, entry: string) => {
   await page.getByRole("button", { name: "More", exact: true }).click();
-  await page.getByRole("menuitem", { name: entry }).click();
+  await (await panelsOf(page)).getByRole("menuitem", { name: entry }).click();
 };
 
 /** The user chooses this folder in each dialog of the system. */
@@ -62,15 +63,16 @@ journey(
     await waitForSync(program);
     await openDrive(program);
     await dropFiles(program, row(program, "Files"), folder);
-    await program.getByRole("button", { name: "Connect folder" }).click();
+    const panels = await panelsOf(program);
+    await panels.getByRole("button", { name: "Connect folder" }).click();
     await row(program, "Plans").click();
     await row(program, "first.txt").waitFor();
 
     chooseInDialogs(desktop, folder);
     await choose(program, "Connect git repo");
-    await program.getByRole("button", { name: "Local", exact: true }).click();
-    await program.getByRole("button", { name: "Choose…" }).click();
-    await program.getByRole("button", { name: "Connect", exact: true }).click();
+    await panels.getByRole("button", { name: "Local", exact: true }).click();
+    await panels.getByRole("button", { name: "Choose…" }).click();
+    await panels.getByRole("button", { name: "Connect", exact: true }).click();
     await row(program, "Plans (2)").waitFor();
   },
 );

@@ -6,6 +6,7 @@ import type { DesktopProgram } from "../../helpers/desktop-program.ts";
 import { writeLargeFilm } from "../../helpers/large-film.ts";
 import { openDrive, row } from "../../helpers/page/drive-tab.ts";
 import { waitForSync } from "../../helpers/page/local-database.ts";
+import { panelsOf } from "../../helpers/page/panels.ts";
 import { signIn } from "../../helpers/page/sign-in.ts";
 import { button } from "../../helpers/page/thread-pane.ts";
 import { journey } from "../journey.ts";
@@ -32,7 +33,8 @@ async function connectFolder(desktop: DesktopProgram, folder: string): Promise<[
   await waitForSync(page);
   await openDrive(page);
   await button(page, "More").click();
-  await page.getByRole("menuitem", { name: "Connect local folder" }).click();
+  const panels = await panelsOf(page);
+  await panels.getByRole("menuitem", { name: "Connect local folder" }).click();
   await row(page, "Media").click();
   return [page, email];
 }

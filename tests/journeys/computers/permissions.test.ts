@@ -1,3 +1,4 @@
+import { panelsOf } from "../../helpers/page/panels.ts";
 import { openSettings } from "../../helpers/page/settings-page.ts";
 import { journey } from "../journey.ts";
 
@@ -13,7 +14,9 @@ journey(
     await page.getByRole("button", { name: "Users" }).click();
     await page.getByRole("button", { name: "You (current)" }).click();
     await desktop.chooseFromMenu("Manage permissions");
-    const recording = page.getByRole("dialog").getByRole("group", { name: "Screen recording" });
+    const recording = (await panelsOf(page))
+      .getByRole("dialog")
+      .getByRole("group", { name: "Screen recording" });
     // This machine grants both, which the service hears a moment later.
     await recording.getByRole("img", { name: "Permission granted", exact: true }).waitFor();
   },

@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
+import { panelsOf } from "../../helpers/page/panels.ts";
 import { openSettings } from "../../helpers/page/settings-page.ts";
 import { journey } from "../journey.ts";
 
@@ -56,12 +57,13 @@ journey(
     await shell.waitFor();
     await page.locator(".xterm-screen").click({ button: "right" });
     await desktop.chooseFromMenu("Find");
-    await page.getByPlaceholder("Find").press("Escape");
+    const panels = await panelsOf(page);
+    await panels.getByPlaceholder("Find").press("Escape");
     await shell.waitFor();
     await page.getByRole("textbox", { name: "Message" }).click();
     await page.keyboard.press("Control+k");
-    await page.keyboard.type("tovane");
-    await page.getByRole("option", { name: "Tovane", exact: true }).click();
+    await panels.getByRole("combobox").fill("tovane");
+    await panels.getByRole("option", { name: "Tovane", exact: true }).click();
     await page.locator("[aria-label=Message]:focus").waitFor();
     await page.getByRole("tab").click();
     await shell.waitFor();
@@ -141,7 +143,7 @@ journey(
     await expect.poll(() => screenOf(page)).toMatch(/^7 \/tmp$[\s\S]+~[$#] *$/m);
     await page.keyboard.type("A=8\n");
     await page.keyboard.press("Control+F4");
-    await page.getByRole("button", { name: "Keep running" }).click();
+    await (await panelsOf(page)).getByRole("button", { name: "Keep running" }).click();
     await page.getByText("Work area").waitFor();
     await page.evaluate(async () => {
       const { computerSettings, terminal } = window.__TOVANE_RUNTIME__ ?? {};

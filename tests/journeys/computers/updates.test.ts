@@ -1,12 +1,14 @@
 import type { Page } from "playwright-core";
+import { panelsOf } from "../../helpers/page/panels.ts";
 import { signIn } from "../../helpers/page/sign-in.ts";
 import { journey } from "../journey.ts";
 
 /** The section to which the palette leads. */
 async function checkForUpdates(page: Page) {
+  const panels = await panelsOf(page);
   await page.keyboard.press("Control+k");
-  await page.keyboard.type("check for upd");
-  await page.getByRole("option", { name: "Check for updates", selected: true }).click();
+  await panels.locator("input:focus").fill("check for upd");
+  await panels.getByRole("option", { name: "Check for updates", selected: true }).click();
   const section = page.getByRole("region", { name: "Updates" });
   await section.getByRole("status").getByText("App is up to date").waitFor();
   return section;

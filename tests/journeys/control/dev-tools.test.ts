@@ -1,4 +1,5 @@
 import type { Page } from "playwright-core";
+import { panelsOf } from "../../helpers/page/panels.ts";
 import { sidebar } from "../../helpers/page/sidebar.ts";
 import { openSignedIn } from "../../helpers/page/sign-in.ts";
 import {
@@ -15,7 +16,8 @@ import { journey } from "../journey.ts";
 
 async function openGroups(page: Page, ...titles: string[]) {
   await sidebar(page).getByRole("button", { name: "Developers' menu" }).click();
-  for (const title of titles) await page.locator("summary", { hasText: title }).click();
+  const panels = await panelsOf(page);
+  for (const title of titles) await panels.locator("summary", { hasText: title }).click();
 }
 
 /** As on a page without a secure connection. */
@@ -106,8 +108,9 @@ journey(
   "in the desktop program a developer has the daemon of the device answer",
   async ({ desktop, expect }) => {
     await desktop.storeAccount();
-    const program = await desktop.start();
-    await openGroups(program, "Diagnostics");
+    const page = await desktop.start();
+    await openGroups(page, "Diagnostics");
+    const program = await panelsOf(page);
     await button(program, "Computer connected").click();
     const log = program.locator("pre", { hasText: /^[✓✗]/ });
     for (const [name, answer] of [

@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { messenger, messengerFrame } from "../../helpers/page/messenger.ts";
+import { panelsOf } from "../../helpers/page/panels.ts";
 import { accountButton, chooseInAccountMenu } from "../../helpers/page/sidebar.ts";
 import { signIn } from "../../helpers/page/sign-in.ts";
 import { editorOf, emptyThread, messageBox } from "../../helpers/page/thread-pane.ts";
@@ -10,7 +11,7 @@ const reportForm = (page: Page) => page.getByRole("dialog", { name: "Feedback an
 
 async function openMessenger(page: Page) {
   await chooseInAccountMenu(page, "Support");
-  await writingField(page).waitFor();
+  await writingField(await panelsOf(page)).waitFor();
 }
 
 /** The messenger's, while it has the keyboard. */
@@ -88,14 +89,15 @@ journey(
     await desktop.storeAccount();
     const page = await desktop.start();
     await openMessenger(page);
-    const field = messenger(page).getByRole("textbox");
+    const panels = await panelsOf(page);
+    const field = messenger(panels).getByRole("textbox");
     await field.fill("https://help.example/files");
     await field.press("Enter");
-    await messenger(page).getByRole("link").click();
+    await messenger(panels).getByRole("link").click();
     const opened = ["https://help.example/files"];
     await expect.poll(() => desktop.openedOutside).toEqual(opened);
-    await messenger(page).getByRole("button", { name: "Close" }).click();
-    await messengerFrame(page).waitFor({ state: "detached" });
+    await messenger(panels).getByRole("button", { name: "Close" }).click();
+    await messengerFrame(panels).waitFor({ state: "detached" });
   },
 );
 

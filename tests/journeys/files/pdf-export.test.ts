@@ -2,6 +2,7 @@ import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { ask } from "#platform/service/test-requests.ts";
 import { openFiles, row } from "../../helpers/page/drive-tab.ts";
+import { panelsOf } from "../../helpers/page/panels.ts";
 import { button } from "../../helpers/page/thread-pane.ts";
 import { journey } from "../journey.ts";
 
@@ -21,6 +22,7 @@ journey(
       });
 
     const page = await desktop.start();
+    const panels = await panelsOf(page);
     await openFiles(page);
     await row(page, "report.html").click();
     const save = async () => {
@@ -34,12 +36,12 @@ journey(
 
     choose("echo /proc/report.pdf");
     await save();
-    await page.getByText("/proc/report.pdf: no such file or directory").waitFor();
+    await panels.getByText("/proc/report.pdf: no such file or directory").waitFor();
 
     const saved = join(desktop.folder, "report.pdf");
     choose(`echo "${saved}"`);
     await save();
-    await page.getByText("PDF saved").waitFor();
+    await panels.getByText("PDF saved").waitFor();
     // Chromium compresses the text itself.
     expect(readFileSync(saved, "latin1")).toContain("/Title (Titled by a script)");
     expect(readdirSync(desktop.folder)).toEqual([...files, "asked", "report.pdf"].sort());

@@ -5,6 +5,7 @@ import { ask } from "#platform/service/test-requests.ts";
 import { readStore } from "#shared/local-auth/auth-file.ts";
 import { userIdentities } from "#shared/local-auth/local-auth.ts";
 import { hasDatabase } from "../../helpers/page/local-database.ts";
+import { panelsOf } from "../../helpers/page/panels.ts";
 import { askForCode, enterCode, openSignedIn, storeAccount } from "../../helpers/page/sign-in.ts";
 import {
   button,
@@ -32,9 +33,10 @@ journey(
 
     let page = await desktop.start();
     await send(page, early);
-    await page.getByLabel("Email").waitFor();
-    expect(await button(page, "Continue with Google").count()).toBe(0);
-    await enterCode(page, await askForCode(page, email));
+    const panels = await panelsOf(page);
+    await panels.getByLabel("Email").waitFor();
+    expect(await button(panels, "Continue with Google").count()).toBe(0);
+    await enterCode(panels, await askForCode(panels, email));
     await waitForSavedReply(page, 2);
     expect(await timesShown(page, early)).toBe(1);
     expect(statSync(authFile).mode & 0o777).toBe(0o600);

@@ -2,6 +2,7 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { ask } from "#platform/service/test-requests.ts";
 import { openFiles, row } from "../../helpers/page/drive-tab.ts";
+import { panelsOf } from "../../helpers/page/panels.ts";
 import { attachFiles, drawnPicture, readyChips } from "../../helpers/page/pictures.ts";
 import {
   editorOf,
@@ -79,9 +80,8 @@ journey(
     }
     await expect.poll(() => field.inputValue()).toBe("typedtyped");
     await page.keyboard.press("Control+k");
-    const palette = page.getByRole("dialog").getByRole("combobox");
-    await palette.waitFor();
-    await page.keyboard.type("settings");
+    const palette = (await panelsOf(page)).getByRole("dialog").getByRole("combobox");
+    await palette.pressSequentially("settings");
     expect(await palette.inputValue()).toBe("settings");
     expect(await field.inputValue()).toBe("typedtyped");
   },

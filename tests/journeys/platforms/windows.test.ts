@@ -2,6 +2,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
+import { panelsOf } from "../../helpers/page/panels.ts";
 import { openBoxes, tabNamed } from "../../helpers/page/tab-strip.ts";
 import { button, emptyThread } from "../../helpers/page/thread-pane.ts";
 import { journey } from "../journey.ts";
@@ -17,7 +18,8 @@ const readWindow = async (page: Page) => ({
   tabs: await page.getByRole("tab", { name: /^Box/ }).allTextContents(),
 });
 
-const asked = (page: Page) => page.getByRole("dialog", { name: "Quit Tovane?" });
+const asked = async (page: Page) =>
+  (await panelsOf(page)).getByRole("dialog", { name: "Quit Tovane?" });
 
 journey(
   "all windows return with their tabs and accounts, also after the program was killed",
@@ -85,13 +87,14 @@ journey(
     const { id, ...closed } = await readWindow(second);
     await enter(first, "Home");
     await button(second, "Close window").click();
-    await asked(second).getByText("All 2 windows will close").waitFor();
-    await second.keyboard.press("Escape");
-    await asked(second).waitFor({ state: "detached" });
+    const question = await asked(second);
+    await question.getByText("All 2 windows will close").waitFor();
+    await question.press("Escape");
+    await question.waitFor({ state: "detached" });
     await button(second, "Close window").click();
     await Promise.all([
       second.waitForEvent("close"),
-      asked(second).getByRole("button", { name: "Close window" }).click(),
+      question.getByRole("button", { name: "Close window" }).click(),
     ]);
 
     const third = await openAnother(2);
@@ -104,7 +107,7 @@ journey(
     });
 
     await button(first, "Close window").click();
-    await asked(first).getByRole("button", { name: "Quit Tovane" }).click();
+    await (await asked(first)).getByRole("button", { name: "Quit Tovane" }).click();
     await expect.poll(() => desktop.process?.exitCode).toBe(0);
   },
 );

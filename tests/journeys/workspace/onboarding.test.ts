@@ -4,6 +4,7 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { waitForRows, waitForSync } from "../../helpers/page/local-database.ts";
+import { panelsOf } from "../../helpers/page/panels.ts";
 import { chatRow } from "../../helpers/page/sidebar.ts";
 import { askForCode, enterCode, signIn } from "../../helpers/page/sign-in.ts";
 import {
@@ -90,7 +91,8 @@ journey("what was written before the sign-in stays in view", async ({ desktop })
   await messageBox(page).click();
   await page.keyboard.type("Half a thought");
   await button(page, "Sign in").click();
-  await enterCode(page, await askForCode(page, `${crypto.randomUUID()}@test.example`));
+  const panels = await panelsOf(page);
+  await enterCode(panels, await askForCode(panels, `${crypto.randomUUID()}@test.example`));
   await button(page, "Skip").click();
   await button(page, "Skip for now").click();
   await button(page, "Chat here in Tovane").click();
@@ -100,7 +102,7 @@ journey("what was written before the sign-in stays in view", async ({ desktop })
   await chatRow(page, "Tovane").click();
   await shownThread(page, "Tovane").waitFor();
   await button(page, "Create").click();
-  await page.getByRole("menuitem", { name: "New conversation" }).click();
+  await panels.getByRole("menuitem", { name: "New conversation" }).click();
   await written.waitFor();
 });
 

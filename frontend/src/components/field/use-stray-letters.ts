@@ -1,5 +1,5 @@
 import { type RefObject, useEffectEvent, useLayoutEffect } from "react";
-import { getInlineOverlayBridge } from "#shared/runtime/ground/overlay/inline-overlay-bridge.ts";
+import { hasInteractivePanel } from "#shared/runtime/ground/overlay/overlay-client.ts";
 import { runtime } from "../../runtime.ts";
 import { textFields } from "./text-fields.ts";
 
@@ -47,7 +47,7 @@ export function isStrayLetter(event: KeyboardEvent): boolean {
   const target = event.target instanceof Element ? event.target : null;
   if (event.defaultPrevented || !isLetter(event) || target?.closest(takesLetters)) return false;
   const isInPopover = target?.closest("[role=dialog]");
-  return isInPopover != null || !getInlineOverlayBridge().keyboard.hasInteractivePanel;
+  return isInPopover != null || !hasInteractivePanel();
 }
 
 /** A blank presses the focused button, or scrolls. "Dead" begins an accent. */

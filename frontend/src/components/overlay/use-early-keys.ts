@@ -17,6 +17,8 @@ export function useEarlyKeys(read: () => string, write: (text: string) => void) 
   });
 
   useLayoutEffect(() => {
+    // It goes to a page of their own along with the keyboard.
+    if (window.tovane?.overlay) return;
     const listening = new AbortController();
     const options = { capture: true, signal: listening.signal };
     const endInDialog = () =>

@@ -1,5 +1,6 @@
 import type { ComponentProps, PointerEvent } from "react";
 import styled from "styled-components";
+import { attempt } from "#shared/attempt.ts";
 import type { PanelResizer, ResizeOptions } from "./panel-resizer.ts";
 
 const thickness = 20;
@@ -64,6 +65,8 @@ export function ResizeHandle(props: ResizeHandleProps) {
     const resizer = getResizer();
     if (event.button !== 0 || !resizer) return;
     event.stopPropagation();
+    // Else a native view beside the panel would take the pointer from the drag.
+    attempt(() => event.currentTarget.setPointerCapture(event.pointerId));
     followPointer(resizer, axis === "x" ? "clientX" : "clientY", event.nativeEvent);
   };
   return (

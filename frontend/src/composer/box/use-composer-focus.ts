@@ -2,7 +2,7 @@ import { reaction } from "mobx";
 import { type RefObject, useEffect, useLayoutEffect } from "react";
 import type { TerminalTab } from "#shared/runtime/computers/terminal/terminal-tab.ts";
 import type { ComposerInput } from "#shared/runtime/conversation/composer/composer-input.ts";
-import { getInlineOverlayBridge } from "#shared/runtime/ground/overlay/inline-overlay-bridge.ts";
+import { hasInteractivePanel } from "#shared/runtime/ground/overlay/overlay-client.ts";
 import { takeFirstWords } from "#shared/runtime/ground/page/first-words.ts";
 import { passFocusOn } from "#shared/runtime/ground/page/focus.ts";
 import type { RichTextInputHandle } from "../../editor/rich-text-input.tsx";
@@ -73,11 +73,9 @@ export function useComposerFocus(box: Box, editor: Editor, store: ComposerInput,
       reaction(
         () => store.focusEndRequestId,
         () => {
-          const { keyboard } = getInlineOverlayBridge();
-          const hadPanel = keyboard.hasInteractivePanel;
+          const hadPanel = hasInteractivePanel();
           // A menu that has been opened since then would close.
-          const focus = () =>
-            (keyboard.hasInteractivePanel && !hadPanel) || editor.current?.focusEnd();
+          const focus = () => (hasInteractivePanel() && !hadPanel) || editor.current?.focusEnd();
           // Whoever asks has just set the text, and may still be showing the box.
           requestAnimationFrame(() => requestAnimationFrame(focus));
         },
@@ -97,7 +95,7 @@ function isUserBusy(box: Box): boolean {
     runtime.panes.chat.waitsForPress ||
     document.activeElement instanceof HTMLInputElement ||
     shownTerminal() !== null ||
-    getInlineOverlayBridge().keyboard.hasInteractivePanel ||
+    hasInteractivePanel() ||
     runtime.wallpaperGate.state.accountGateVisible
   );
 }

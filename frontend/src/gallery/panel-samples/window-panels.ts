@@ -96,7 +96,7 @@ export const windowPanels = {
         isPinned: false,
         hasActions: true,
         targetCenterX: 200,
-        windowWidth: innerWidth,
+        windowWidth: 400,
       },
     },
   ),

@@ -1,6 +1,6 @@
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
-import { getInlineOverlayBridge } from "#shared/runtime/ground/overlay/inline-overlay-bridge.ts";
+import { preparePanels } from "#shared/runtime/ground/overlay/overlay-client.ts";
 import { SidebarColumn } from "../sidebar/sidebar-column.tsx";
 import { tabRing } from "../tab-ring.ts";
 import { useFetchAhead } from "../use-fetch-ahead.ts";
@@ -30,5 +30,3 @@ export const ComputerModeSidebar = observer(function ComputerModeSidebar() {
     </SidebarColumn>
   );
 });
-
-const preparePanels = () => getInlineOverlayBridge().prepareHost();

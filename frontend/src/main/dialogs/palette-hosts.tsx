@@ -1,7 +1,10 @@
 import { when } from "mobx";
 import { observer } from "mobx-react-lite";
 import { useLayoutEffect } from "react";
-import { getInlineOverlayBridge } from "#shared/runtime/ground/overlay/inline-overlay-bridge.ts";
+import {
+  hasInteractivePanel,
+  preparePanels,
+} from "#shared/runtime/ground/overlay/overlay-client.ts";
 import { focusPlace, isFocusNowhere, returnFocusTo } from "#shared/runtime/ground/page/focus.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import type { PaletteEvent } from "#shared/types/palette.ts";
@@ -19,7 +22,7 @@ export const CommandPaletteHost = observer(function CommandPaletteHost() {
 function prepare() {
   runtime.actions.loadList();
   runtime.mentions.prepare();
-  getInlineOverlayBridge().prepareHost();
+  preparePanels();
   // The search for file names knows what the tree has listed.
   runtime.drive.openTree().catch(() => {});
 }
@@ -67,11 +70,10 @@ function borrowKeyboard() {
     queueMicrotask(tryNow);
     setTimeout(tryNow);
   };
-  const { keyboard } = getInlineOverlayBridge();
   return () => {
     giveBack();
     // A dialog that a command has opened knows only the palette as the place to go back to.
-    setTimeout(() => when(() => !keyboard.hasInteractivePanel, giveBack));
+    setTimeout(() => when(() => !hasInteractivePanel(), giveBack));
   };
 }
 

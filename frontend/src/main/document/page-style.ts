@@ -128,3 +128,19 @@ export const mainPageStyle = [
   errorScreenStyle,
   windowControls,
 ].join("");
+
+/** All that is drawn there lies above the window's other pages. */
+const panelFrame = `
+html, body, #overlay-root { width: 100%; height: 100%; overflow: clip; background: transparent; }
+body { color: var(--text-primary); font-size: 13px; pointer-events: none; -webkit-font-smoothing: antialiased; }
+`;
+
+/** The style of the page that only draws panels. */
+export const panelPageStyle = [
+  GlobalThemeStyle,
+  panelFrame,
+  `::selection { background: ${tint("--blue", 0.2)}; }`,
+  scrollbars,
+  threadRhythm,
+  animations,
+].join("");

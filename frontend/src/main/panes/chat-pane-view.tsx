@@ -1,12 +1,17 @@
 import { observer } from "mobx-react-lite";
+import { useRef } from "react";
 import styled from "styled-components";
 import { formatClockTime } from "#shared/locale/date-texts.ts";
 import { onDemand } from "../../components/on-demand.tsx";
-import { ResizableContainer } from "../../components/resizable/resizable-container.tsx";
+import {
+  ResizableContainer,
+  type ResizableContainerHandle,
+} from "../../components/resizable/resizable-container.tsx";
 import { runtime } from "../../runtime.ts";
 import { ChatPaneHeader } from "../../thread/pane/chat-pane-header.tsx";
 import { AccountMenu } from "../sidebar/account-menu.tsx";
 import { useFetchAhead } from "../use-fetch-ahead.ts";
+import { SplitResizeSync } from "./split-resize-sync.tsx";
 import { Layer, LayerStack, TabLayer, TabLayers } from "./tab-layers.tsx";
 import { loadNewTabView } from "./tab-view-registry.tsx";
 import { useFoldedChat } from "./use-folded-chat.ts";
@@ -48,9 +53,11 @@ const Column = styled.div`
 export const ChatPaneView = observer(function ChatPaneView() {
   const { panes } = runtime;
   const { visible, maximized, layoutAnimated } = panes.work;
+  const divider = useRef<ResizableContainerHandle>(null);
   useFoldedChat(maximized);
   return (
     <ResizableContainer
+      ref={divider}
       storageKey="chat-pane"
       defaultSize={460}
       minSize={320}
@@ -69,6 +76,7 @@ export const ChatPaneView = observer(function ChatPaneView() {
       dragHandleProps={dividerMarker}
     >
       <ChatColumn />
+      <SplitResizeSync dragRef={divider} />
     </ResizableContainer>
   );
 });

@@ -4,7 +4,7 @@ import { useEffect, useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
 import { AgentPage } from "#shared/runtime/conversation/agents/agent-page.ts";
 import type { AgentTab } from "#shared/runtime/conversation/agents/agent-tab.ts";
-import { getInlineOverlayBridge } from "#shared/runtime/ground/overlay/inline-overlay-bridge.ts";
+import { hasInteractivePanel } from "#shared/runtime/ground/overlay/overlay-client.ts";
 import { isFocusNowhere } from "#shared/runtime/ground/page/focus.ts";
 import { Button, PrimaryButton } from "../../components/button/button.tsx";
 import { FieldError } from "../../components/form/field-parts.tsx";
@@ -87,7 +87,7 @@ const AgentProfile = observer(function AgentProfile({ page, tabId }: AgentProfil
 
   useTabKeyboard(tabId, panes.isTabShown(tabId) && panes.isActivePaneTab(tabId), () => {
     // The press that makes this the active pane may have opened a menu.
-    if (getInlineOverlayBridge().keyboard.hasInteractivePanel) return;
+    if (hasInteractivePanel()) return;
     const focused = document.activeElement;
     // A dialog may have opened together with the page.
     if (focused?.closest("[role=dialog]") || content.current?.contains(focused)) return;

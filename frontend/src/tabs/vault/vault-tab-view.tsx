@@ -14,7 +14,7 @@ import {
 import styled from "styled-components";
 import { OpenVault } from "#shared/runtime/control/vault/open-vault.ts";
 import type { VaultTab } from "#shared/runtime/control/vault/vault-tab.ts";
-import { getInlineOverlayBridge } from "#shared/runtime/ground/overlay/inline-overlay-bridge.ts";
+import { hasInteractivePanel } from "#shared/runtime/ground/overlay/overlay-client.ts";
 import { isFocusNowhere, passFocusOn } from "#shared/runtime/ground/page/focus.ts";
 import { PrimaryButton } from "../../components/button/button.tsx";
 import { useListKeyboardNav } from "../../components/list/use-list-keyboard-nav.ts";
@@ -100,7 +100,7 @@ const VaultPage = observer(function VaultPage({ tabId, page }: VaultPageProps) {
 
   const takeKeyboard = () => {
     // The press that makes this the active pane may have opened a menu.
-    if (getInlineOverlayBridge().keyboard.hasInteractivePanel) return;
+    if (hasInteractivePanel()) return;
     if (!frame.current?.contains(document.activeElement)) detail.current?.focus();
   };
   useTabKeyboard(tabId, isActive, takeKeyboard);
@@ -235,7 +235,7 @@ function useVaultKeys(page: OpenVault, isActive: boolean) {
     selectedId,
     getId: ({ id }) => id,
     onSelect: (id) => page.select(id),
-    enabled: isActive && !getInlineOverlayBridge().keyboard.hasInteractivePanel,
+    enabled: isActive && !hasInteractivePanel(),
   });
 }
 

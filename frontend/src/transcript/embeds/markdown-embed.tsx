@@ -1,6 +1,7 @@
 import { createContext, useContext } from "react";
 import { ResourceChip } from "../../components/links/resource-chip.tsx";
 import { onDemand } from "../../components/on-demand.tsx";
+import { PageServicesContext } from "../../components/page-services.ts";
 import { classifyEmbed } from "./classify-embed.ts";
 import { DriveFilePreviewCard, type MarkdownView } from "./drive-file-preview-card.tsx";
 import { ExternalLinkEmbed } from "./external-link-embed.tsx";
@@ -23,10 +24,12 @@ interface MarkdownEmbedProps {
 /** What markdown writes as a picture; its address decides what it becomes. */
 export function MarkdownEmbed({ src, alt, Markdown }: MarkdownEmbedProps) {
   const isInsideFile = useContext(IsInsideFile);
+  const { showsFiles = true } = useContext(PageServicesContext) ?? {};
   if (!src) return null;
   const embed = classifyEmbed(src);
   const { url } = embed;
   const chip = <ResourceChip href={url}>{alt || url}</ResourceChip>;
+  if (!showsFiles && embed.kind !== "image" && embed.kind !== "video") return chip;
   switch (embed.kind) {
     case "file":
       if (isInsideFile) return chip;

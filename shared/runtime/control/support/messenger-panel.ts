@@ -61,7 +61,12 @@ export class MessengerPanel {
 
   takeKeyboard() {
     const contentProps = { ...this.contentProps, takesKeyboard: true };
-    void this.overlay.updatePanel({ id: this.id, kind: "widget", contentProps });
+    void this.overlay.updatePanel({
+      id: this.id,
+      kind: "widget",
+      contentProps,
+      focusOnOpen: true,
+    });
   }
 
   private take(event: OverlayEvent) {

@@ -1,3 +1,4 @@
+import { observable, runInAction } from "mobx";
 import {
   isInteractivePanel,
   type OverlayBridge,
@@ -5,6 +6,7 @@ import {
   type PanelCloseReason,
   type PanelPatch,
   type PanelSpec,
+  takesKeyboard,
 } from "../../../types/overlay.ts";
 import type {} from "../../../types/overlay-host.ts";
 import { getInlineOverlayBridge } from "./inline-overlay-bridge.ts";
@@ -18,8 +20,10 @@ type EventListener = (event: OverlayEvent) => void;
  */
 export class OverlayClient implements OverlayBridge {
   private readonly openSpecs = new Map<string, PanelSpec>();
-  private readonly interactiveIds = new Set<string>();
+  private readonly interactiveIds = observable.set<string>();
   private readonly listeners = new Set<EventListener>();
+  /** A panel that takes the keyboard once, and leaves the page usable. */
+  private comingId: string | null = null;
 
   constructor(
     private readonly bridge: OverlayBridge,
@@ -32,14 +36,31 @@ export class OverlayClient implements OverlayBridge {
     });
   }
 
+  /** While true, no key is for the page. */
+  get hasInteractivePanel(): boolean {
+    return this.interactiveIds.size > 0;
+  }
+
+  /** Whether what is typed in this page belongs to a panel, which will have the keyboard in a moment. */
+  get isTypingForPanel(): boolean {
+    const specs = [...this.interactiveIds].map((id) => this.openSpecs.get(id));
+    return this.comingId !== null || specs.some((spec) => spec && takesKeyboard(spec));
+  }
+
+  /** The page has lost the keyboard, or its user has pressed something in it. */
+  noteKeyboardSettled() {
+    this.comingId = null;
+  }
+
   openPanel(spec: PanelSpec): Promise<void> {
     // A panel that is opened again lies on top, also after a replay.
     this.openSpecs.delete(spec.id);
     this.openSpecs.set(spec.id, spec);
     if (isInteractivePanel(spec) && !this.interactiveIds.has(spec.id)) {
-      this.interactiveIds.add(spec.id);
+      runInAction(() => this.interactiveIds.add(spec.id));
       this.tooltips.noteInteractivePanelOpened();
     }
+    if (takesKeyboard(spec) && !isInteractivePanel(spec)) this.comingId = spec.id;
     return this.bridge.openPanel(spec);
   }
 
@@ -89,7 +110,9 @@ export class OverlayClient implements OverlayBridge {
 
   private forget(panelId: string) {
     this.openSpecs.delete(panelId);
-    if (this.interactiveIds.delete(panelId)) this.tooltips.noteInteractivePanelClosed();
+    if (this.comingId === panelId) this.comingId = null;
+    const wasInteractive = runInAction(() => this.interactiveIds.delete(panelId));
+    if (wasInteractive) this.tooltips.noteInteractivePanelClosed();
   }
 
   private reopenAll() {
@@ -111,6 +134,18 @@ export function getOverlayClient(): OverlayClient | null {
     client = { bridge: current, value: new OverlayClient(current, tooltips) };
   }
   return client.value;
+}
+
+/** While true, no key is for the page, wherever its panels are drawn. */
+export function hasInteractivePanel(): boolean {
+  return getOverlayClient()?.hasInteractivePanel ?? false;
+}
+
+/** Has the panels' code loaded before any is opened. */
+export function preparePanels() {
+  const { overlay } = window.tovane ?? {};
+  if (overlay) overlay.prepare?.();
+  else getInlineOverlayBridge().prepareHost();
 }
 
 function watchWindow(tooltips: TooltipIntentGuard) {

@@ -28,6 +28,9 @@ import { DesktopRuntimeUtils } from "./desktop-runtime-utils.ts";
 import { savePdf } from "./save-pdf.ts";
 import { installTabDragHandlers } from "./tab-drag-handlers.ts";
 
+/** The layers of keys that belong to panels. */
+const panelLayers = ["panels", "command-palette", "shortcut-panel"];
+
 /** The runtime of a page in the desktop program. It reaches the shell only through the page's bridge. */
 export class DesktopAppRuntime extends PageRuntime {
   override readonly utils = new DesktopRuntimeUtils();
@@ -168,11 +171,10 @@ export class DesktopAppRuntime extends PageRuntime {
     return focus ? new FocusReporter(this, focus).start() : null;
   }
 
-  /** What floats in this page itself lies below the views of apps, and panels do until the shell draws them. */
+  /** What floats in this page itself lies below the views of apps. The shell draws panels above them. */
   private uncoverPanels(): Disposer {
-    const isInPage = (layer: string) => layer !== "panels" || !bridge().overlay;
     return reaction(
-      () => this.shortcut.layerStack.some(({ id }) => isInPage(id)),
+      () => this.shortcut.layerStack.some(({ id }) => !panelLayers.includes(id)),
       (isCovered) => suspendNativeViews("shell-modal", isCovered, { muteAudio: false }),
     );
   }

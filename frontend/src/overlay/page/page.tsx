@@ -1,0 +1,43 @@
+import { I18nProvider } from "@lingui/react";
+import { createRoot } from "react-dom/client";
+import { APP_ENV } from "#shared/build-settings/build-settings.ts";
+import { activateLocale, bootstrapLocale } from "#shared/locale/catalogs.ts";
+import { i18n } from "#shared/locale/i18n.ts";
+import { localeStorageKey } from "#shared/locale/supported-locales.ts";
+import { safeLocalStorage } from "#shared/runtime/ground/storage/page-storage.ts";
+import { PageServicesContext } from "../../components/page-services.ts";
+import { OverlayRoot } from "../overlay-root.tsx";
+import { runtime } from "./panel-runtime.ts";
+
+// The page in which the desktop program draws the panels of a window. It has no client of its own: all that a panel
+// shows comes with it.
+
+const { host } = window;
+if (!host) throw new Error("Panels need the bridge of the desktop program");
+
+const container = document.getElementById("overlay-root");
+if (!container) throw new Error("overlay-root element missing");
+const root = createRoot(container);
+
+const localeKey = localeStorageKey(APP_ENV);
+await bootstrapLocale(
+  () => safeLocalStorage.get(localeKey),
+  () => navigator.language,
+);
+
+/** In another language the panels are drawn anew; the host sends them again. */
+function draw() {
+  document.documentElement.lang = i18n.locale;
+  root.render(
+    <PageServicesContext value={runtime}>
+      <I18nProvider key={i18n.locale} i18n={i18n}>
+        <OverlayRoot host={host as NonNullable<typeof host>} />
+      </I18nProvider>
+    </PageServicesContext>,
+  );
+}
+
+window.addEventListener("storage", ({ key, newValue }) => {
+  if (key === localeKey) void activateLocale(newValue).then(draw);
+});
+draw();

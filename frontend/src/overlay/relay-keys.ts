@@ -1,0 +1,59 @@
+import { reaction } from "mobx";
+import { KeyRelay } from "#shared/runtime/ground/overlay/key-relay.ts";
+import { isFocusNowhere } from "#shared/runtime/ground/page/focus.ts";
+import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
+import { type Disposer, Disposers } from "#shared/runtime/ground/stores/disposers.ts";
+import { takesKeyboard } from "#shared/types/overlay.ts";
+import { textFields } from "../components/field/text-fields.ts";
+import type { OpenPanels } from "./open-panels.ts";
+
+/** Where panels have a page of their own, what is typed there for the client goes to that, and so do its chords. */
+export function relayKeys(panels: OpenPanels): Disposer | null {
+  const { typedKeys } = panels.host;
+  if (!typedKeys) return null;
+  const isForHere = () => panels.list.some(({ spec }) => takesKeyboard(spec));
+  const relay = new KeyRelay(typedKeys, {
+    isForHere,
+    isReady: () => document.activeElement?.closest("[role=dialog], [role=menu]") != null,
+    onStray: () => panels.emit({ type: "panel:yield-focus", panelId: "" }),
+  });
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.defaultPrevented || isComposingKey(event) || !isChord(event)) return;
+    const { key, code, metaKey: meta, ctrlKey: control, altKey: alt, shiftKey: shift } = event;
+    const isEditable = event.target instanceof Element && event.target.matches(textFields);
+    const input = { type: "keyDown", key, code, meta, control, alt, shift, isEditable };
+    // It leads on from a notice into the client's page.
+    if (key === "F6") panels.emit({ type: "panel:yield-focus", panelId: "" });
+    panels.emit({ type: "panel:shortcut", input });
+  };
+  window.addEventListener("keydown", onKeyDown);
+
+  /** Whoever comes to the notices without a mouse begins at the first button. */
+  const enterNotices = () => {
+    const isAsked = panels.list.some(({ spec }) => spec.kind === "widget" && takesKeyboard(spec));
+    if (!isAsked || !isFocusNowhere()) return;
+    document.documentElement.toggleAttribute("data-walking", true);
+    document.querySelector<HTMLElement>("[data-region=notices] button")?.focus();
+  };
+  window.addEventListener("focus", enterNotices);
+
+  const disposers = new Disposers();
+  disposers.add(
+    relay.start(),
+    reaction(isForHere, () => {
+      void relay.replay();
+      enterNotices();
+    }),
+    () => {
+      window.removeEventListener("keydown", onKeyDown);
+      window.removeEventListener("focus", enterNotices);
+    },
+  );
+  return () => disposers.dispose();
+}
+
+function isChord(event: KeyboardEvent): boolean {
+  const { key, ctrlKey, altKey, metaKey } = event;
+  if (event.getModifierState("AltGraph")) return false;
+  return ctrlKey || altKey || metaKey || /^F\d+$/.test(key);
+}

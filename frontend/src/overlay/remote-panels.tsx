@@ -1,0 +1,70 @@
+import { t } from "@lingui/core/macro";
+import { observer } from "mobx-react-lite";
+import { type FocusEvent, useEffect, useState } from "react";
+import { createPortal } from "react-dom";
+import { KeyRelay } from "#shared/runtime/ground/overlay/key-relay.ts";
+import { getOverlayClient } from "#shared/runtime/ground/overlay/overlay-client.ts";
+import { normalizeForwardedInput } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
+import { isTextEditingKey } from "#shared/runtime/ground/shortcuts/shortcut-tiers.ts";
+import type { OverlayEvent } from "#shared/types/overlay.ts";
+import { openLink } from "../components/links/open-link.ts";
+import { useShortcutLayer } from "../components/shortcut/use-shortcut.ts";
+import { runtime } from "../runtime.ts";
+
+const noticesId = "toast-host-panel";
+
+/** The client's side of panels that the desktop program draws in a page of their own. */
+export const RemotePanels = observer(function RemotePanels() {
+  const client = getOverlayClient();
+  const [hasNotices, setHasNotices] = useState(false);
+  useShortcutLayer(client?.hasInteractivePanel ? "panels" : null, {});
+
+  useEffect(() => {
+    const typedKeys = window.tovane?.overlay?.typedKeys;
+    if (!client || !typedKeys) return;
+    const relay = new KeyRelay(typedKeys, {
+      isForHere: () => !client.isTypingForPanel,
+      isReady: () => true,
+      onSettled: () => client.noteKeyboardSettled(),
+    });
+    const stopRelay = relay.start();
+    const stopEvents = client.onEvent((event) => {
+      carryOut(event);
+      if ("panelId" in event && event.panelId === noticesId) {
+        setHasNotices(event.type !== "panel:close");
+      }
+      // Openers that hear of the close after this give the focus back first.
+      setTimeout(() => relay.replay());
+    });
+    return () => {
+      stopEvents();
+      stopRelay();
+    };
+  }, [client]);
+  return hasNotices && <WayToNotices />;
+});
+
+/** F6 leads through the parts of the page, and from here on into the page of the notices. */
+function WayToNotices() {
+  const enter = ({ relatedTarget }: FocusEvent) => {
+    void getOverlayClient()?.updatePanel({ id: noticesId, kind: "widget", focusOnOpen: true });
+    // They give the keyboard back to what had it before.
+    if (relatedTarget instanceof HTMLElement) relatedTarget.focus({ preventScroll: true });
+  };
+  return createPortal(
+    <div data-region="notices" style={{ position: "fixed", right: 0, bottom: 0 }}>
+      <button type="button" aria-label={t`Notices`} onFocus={enter} style={unseen} />
+    </div>,
+    document.body,
+  );
+}
+
+const unseen = { width: 1, height: 1, opacity: 0, pointerEvents: "none" } as const;
+
+function carryOut(event: OverlayEvent) {
+  if (event.type === "panel:link") openLink(event.url);
+  if (event.type !== "panel:shortcut") return;
+  const { isEditable = false } = event.input;
+  const key = normalizeForwardedInput(event.input);
+  if (!isEditable || !isTextEditingKey(key)) runtime.shortcut.dispatchShortcut(key, isEditable);
+}
