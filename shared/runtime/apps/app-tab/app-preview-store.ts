@@ -43,9 +43,16 @@ export class AppPreviewStore {
 
   constructor(private readonly app: OpenApp) {
     this.access = new PreviewAccess(app, () => this.wantsRunning);
-    const { appViews } = app.runtime;
-    const getPartition = () => previewPartition(app);
-    this.nativePage = appViews && new NativeAppPage(appViews, app.tab.id, this.view, getPartition);
+    const { appViews, panes } = app.runtime;
+    this.nativePage =
+      appViews &&
+      new NativeAppPage(
+        appViews,
+        app.tab.id,
+        this.view,
+        () => previewPartition(app),
+        () => panes.setActivePane("work"),
+      );
   }
 
   init() {

@@ -24,10 +24,11 @@ function nativePage(state?: AppViewState) {
           },
   });
   const view = new AppWebView();
-  const page = new NativeAppPage(views, "tab", view, () => "persist:apps");
+  const activatePane = vi.fn();
+  const page = new NativeAppPage(views, "tab", view, () => "persist:apps", activatePane);
   const tell = (event: object) => events.send({ tabId: "tab", ...event } as AppViewEvent);
   const askedSince = () => asked.splice(0).map(([operation]) => operation);
-  return { asked, askedSince, page, tell, view };
+  return { activatePane, asked, askedSince, page, tell, view };
 }
 
 const failure = {
@@ -36,11 +37,14 @@ const failure = {
 } as const;
 
 test("the view loads what is another page, and hears of each place once", () => {
-  const { asked, askedSince, page, tell, view } = nativePage();
+  const { activatePane, asked, askedSince, page, tell, view } = nativePage();
   page.open(url, 0);
   expect(asked).toEqual([["createView", { tabId: "tab", url, partition: "persist:apps" }]]);
   askedSince();
   tell({ kind: "did-finish-load" });
+  expect(activatePane).not.toHaveBeenCalled();
+  tell({ kind: "focus" });
+  expect(activatePane).toHaveBeenCalledOnce();
   page.open(url.replace("1", "2"), 0);
   for (let frame = 0; frame < 3; frame++) {
     page.setBounds({ ...bounds });

@@ -28,6 +28,8 @@ export class NativeAppPage implements AppPageHost {
     private readonly tabId: string,
     private readonly view: AppWebView,
     private readonly getPartition: () => string,
+    /** The keys of the program are for the tab then. */
+    private readonly activatePane: () => void,
   ) {}
 
   /** Another `pageKey` stands for a page that is loaded anew, wherever the last one has got to. */
@@ -84,6 +86,7 @@ export class NativeAppPage implements AppPageHost {
   private receive(event: AppViewEvent) {
     const { view } = this;
     runInAction(() => {
+      if (event.kind === "focus") this.activatePane();
       view.handleEvent(event);
       if (event.kind !== "did-fail-load" || view.loadStatus !== "error") return;
       if (Date.now() - this.recoveredAt < recoveryIntervalMs) return;
