@@ -62,6 +62,9 @@ export function runPageAgent() {
   addEventListener("focus", () => {
     hasKeys = true;
     if (isTop) return;
+    // A document that only frames another one never has the keyboard before that, and so no blur to remember it by.
+    const [only, ...others] = document.querySelectorAll("body > :not(script, style)");
+    if (only instanceof HTMLIFrameElement && others.length === 0) focused = only;
     // Chromium is still about to give the keyboard to this document itself.
     if (focused instanceof HTMLIFrameElement) setTimeout(giveBack);
     else giveBack();

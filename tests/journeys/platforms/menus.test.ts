@@ -77,12 +77,14 @@ journey(
     for (const entry of ["Select all", "Copy", "Paste", "Paste"]) {
       await field.click({ button: "right" });
       await desktop.chooseFromMenu(entry);
+      // Nobody is at the next menu sooner, and the entry acts once its page has the keyboard back.
+      await page.waitForTimeout(700);
     }
     await expect.poll(() => field.inputValue()).toBe("typedtyped");
     await page.keyboard.press("Control+k");
     const palette = (await panelsOf(page)).getByRole("dialog").getByRole("combobox");
     await palette.pressSequentially("settings");
-    expect(await palette.inputValue()).toBe("settings");
+    await expect.poll(() => palette.inputValue()).toBe("settings");
     expect(await field.inputValue()).toBe("typedtyped");
   },
 );
