@@ -1,5 +1,5 @@
 import type { View, WebContents } from "#platform/desktop/contract.ts";
-import { leavesEmbed } from "../links/link-rules.ts";
+import { guardNavigation } from "../links/guard-navigation.ts";
 import { offerPageMenu } from "../menus/page-menu.ts";
 import type { Shell } from "../shell.ts";
 import { ABORTED } from "../windows/loading/recovery-rules.ts";
@@ -36,7 +36,7 @@ export class OverlayPage {
 
   constructor(
     private readonly shell: Shell,
-    private readonly shellWindow: ShellWindow,
+    shellWindow: ShellWindow,
     private readonly owner: Owner,
   ) {
     this.view = shell.host.windows.createView(shellWindow.window, {
@@ -47,7 +47,11 @@ export class OverlayPage {
     this.page = this.view.page;
     shellWindow.keys.follow(this.page, "panels");
     offerPageMenu(shell, shellWindow.window, this.page, () => this.view.getBounds());
-    this.guardNavigation();
+    guardNavigation(
+      this.page,
+      (url) => isShellPageUrl(url, shell.environment) && new URL(url).pathname === path,
+      (url) => shellWindow._openUrl(url),
+    );
     this.followPage();
     this.load();
   }
@@ -97,27 +101,6 @@ export class OverlayPage {
   }
 
   /** Any document here gets a bridge that answers dialogs, and sees what is typed in them. */
-  private guardNavigation() {
-    const { page, shellWindow } = this;
-    page.setWindowOpenHandler(({ url, isPressed }) => {
-      if (isPressed) shellWindow._openUrl(url);
-      return "deny";
-    });
-    for (const event of ["will-navigate", "will-redirect"] as const) {
-      page.on(event, (url, prevent) => {
-        const isOwn = isShellPageUrl(url, this.shell.environment) && new URL(url).pathname === path;
-        if (isOwn) return;
-        prevent();
-        shellWindow._openUrl(url);
-      });
-    }
-    page.on("will-frame-navigate", (navigation, prevent) => {
-      if (!leavesEmbed(navigation)) return;
-      prevent();
-      if (navigation.isPressed) shellWindow._openUrl(navigation.url);
-    });
-  }
-
   private followPage() {
     const { page } = this;
     page.on("did-start-navigation", ({ isMainFrame, isSameDocument }) => {

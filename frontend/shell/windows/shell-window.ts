@@ -7,7 +7,8 @@ import { FocusReconciler } from "../focus/focus-reconciler.ts";
 import { focusTraceOf } from "../focus/focus-trace.ts";
 import { HeldKeys } from "../keys/held-keys.ts";
 import { WindowKeys } from "../keys/window-keys.ts";
-import { classifyLink, leavesEmbed } from "../links/link-rules.ts";
+import { guardNavigation } from "../links/guard-navigation.ts";
+import { classifyLink } from "../links/link-rules.ts";
 import { offerPageMenu } from "../menus/page-menu.ts";
 import { OverlayBundle } from "../overlay/overlay-bundle.ts";
 import type { Shell } from "../shell.ts";
@@ -93,7 +94,11 @@ export class ShellWindow {
     for (const module of this.modules) module.init(this);
 
     this.loader = new PageLoader(shell, this);
-    this.guardNavigation();
+    guardNavigation(
+      this.window.page,
+      (url) => isShellPageUrl(url, shell.environment),
+      (url) => this._openUrl(url),
+    );
     this.followWindow();
     // By then the registry knows the window, whose id is the page's first question.
     Promise.resolve(options.opensAfter).then(() => this.loader.begin());
@@ -198,28 +203,6 @@ export class ShellWindow {
       warnOnError("suspendForShellReload", () => module.suspendForShellReload(reason));
     }
     warnOnError("overlay closeAll", () => void this.overlays.host?.closeAll("reload"));
-  }
-
-  /** Any document in this page gets the bridge, and with it the session tokens. */
-  private guardNavigation() {
-    const { page } = this.window;
-    page.setWindowOpenHandler(({ url, isPressed }) => {
-      if (isPressed) this._openUrl(url);
-      return "deny";
-    });
-    for (const event of ["will-navigate", "will-redirect"] as const) {
-      page.on(event, (url, prevent) => {
-        if (isShellPageUrl(url, this.shell.environment)) return;
-        prevent();
-        this._openUrl(url);
-      });
-    }
-    page.on("will-frame-navigate", (navigation, prevent) => {
-      if (!leavesEmbed(navigation)) return;
-      prevent();
-      // Else a page in a reply could open whatever it likes, as often as it likes.
-      if (navigation.isPressed) this._openUrl(navigation.url);
-    });
   }
 
   private followWindow() {
