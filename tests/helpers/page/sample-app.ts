@@ -1,7 +1,8 @@
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
+import type { DesktopProgram } from "../desktop-program.ts";
 import { apiTokenOf, type TestAccount } from "./sign-in.ts";
-import { send } from "./thread-pane.ts";
+import { emptyThread, send } from "./thread-pane.ts";
 
 const path = "components/board/main.ts";
 
@@ -12,6 +13,16 @@ export const appLink = (page: Page) => page.getByRole("link", { name: "collects 
 export async function askForApp(page: Page): Promise<string> {
   await send(page, "Create an app for me that collects good ideas");
   return (await appLink(page).getAttribute("href"))?.split("/").at(-1) ?? "";
+}
+
+/** Starts the program with an app of the agent's in its work area. */
+export async function startWithApp(desktop: DesktopProgram) {
+  await desktop.storeAccount();
+  const page = await desktop.start();
+  await emptyThread(page).waitFor();
+  await askForApp(page);
+  await appLink(page).click();
+  return { page, app: await desktop.view() };
 }
 
 /** Has the agent make an app, and changes the code of its page as the agent does. */

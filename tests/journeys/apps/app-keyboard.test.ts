@@ -1,17 +1,12 @@
 import { DesktopKeyboard } from "../../helpers/desktop-keyboard.ts";
-import { appLink, askForApp } from "../../helpers/page/sample-app.ts";
-import { editorOf, emptyThread, messageBox, textIn } from "../../helpers/page/thread-pane.ts";
+import { startWithApp } from "../../helpers/page/sample-app.ts";
+import { editorOf, messageBox, textIn } from "../../helpers/page/thread-pane.ts";
 import { journey } from "../journey.ts";
 
 journey(
   "what is typed goes where the user works, in the app or in the client",
   async ({ desktop, expect }) => {
-    await desktop.storeAccount();
-    const page = await desktop.start();
-    await emptyThread(page).waitFor();
-    await askForApp(page);
-    await appLink(page).click();
-    const app = await desktop.view();
+    const { page, app } = await startWithApp(desktop);
     const field = app.getByRole("textbox");
     const box = messageBox(page);
     const keyboard = await DesktopKeyboard.of(desktop);

@@ -1,19 +1,13 @@
 import { panelsOf } from "../../helpers/page/panels.ts";
-import { appLink, askForApp } from "../../helpers/page/sample-app.ts";
+import { startWithApp } from "../../helpers/page/sample-app.ts";
 import { openSettings } from "../../helpers/page/settings-page.ts";
 import { buttonOfTab, tabNamed } from "../../helpers/page/tab-strip.ts";
-import { emptyThread } from "../../helpers/page/thread-pane.ts";
 import { journey } from "../journey.ts";
 
 journey(
   "in the desktop program an app has a view of its own, which goes on whatever becomes of the client's page",
   async ({ desktop, expect }) => {
-    await desktop.storeAccount();
-    const page = await desktop.start();
-    await emptyThread(page).waitFor();
-    await askForApp(page);
-    await appLink(page).click();
-    const app = await desktop.view();
+    const { page, app } = await startWithApp(desktop);
     const field = app.getByRole("textbox");
     // What the driver types goes to the page that has the keyboard.
     await field.evaluate((input: HTMLInputElement) => {
