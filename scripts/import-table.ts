@@ -64,6 +64,12 @@ const rules: Rule[] = [
   })),
   { from: "frontend/src/", may: featureMay, never: /^node:/ },
   { from: "frontend/shell/", may: ["shared/", "frontend/shell/", "platform/[^/]+/contract.ts"] },
+  // It stands on the host, whichever that is.
+  {
+    from: "platform/browser-engine/",
+    may: ["shared/(types|url)/", "platform/browser-engine/", "platform/desktop/contract.ts"],
+    sparesTests: true,
+  },
   {
     from: "platform/*/",
     may: ["shared/(types|sync|url|device|file-host-bridge|schedules|terminal)/", "platform/*/"],

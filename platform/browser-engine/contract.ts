@@ -1,0 +1,177 @@
+// The web pages in the tabs of the desktop program, as its shell sees them. README.md has the rules
+// that hold for all of it.
+
+import type { ContextMenuDetails, Image, View, Window } from "#platform/desktop/contract.ts";
+import type {
+  BrowserResult,
+  EngineEvent,
+  EngineTabIdentity,
+  EngineTabStatus,
+  SiteInfoRecord,
+  SitePermission,
+} from "#shared/types/browser-engine.ts";
+
+/** Each member is a facet: agents and pages name an operation "<facet>.<operation>". */
+export interface BrowserEngine {
+  lifecycle: Lifecycle;
+  navigation: Navigation;
+  page: PageOperations;
+  capture: Capture;
+  find: Find;
+  profile: Profiles;
+  siteInfo: SiteInfo;
+  /** Null for a tab that is not open, or discarded. */
+  getView(browserTabId: string): View | null;
+  /** Null for a tab that is not open. */
+  getTabStatus(browserTabId: string): EngineTabStatus | null;
+}
+
+/** Of one operation. */
+export interface OperationContext extends EngineTabIdentity {
+  /** Its reason says why (`CancelReason`). */
+  signal?: AbortSignal;
+}
+
+type Answer<Value = undefined> = Promise<BrowserResult<Value>>;
+
+export interface Lifecycle {
+  /** Its profile has to be there. */
+  createTab(tab: NewTab): Answer<EngineTabStatus>;
+  listTabs(sessionId?: string): Answer<EngineTabStatus[]>;
+  showTab(context: OperationContext): Answer;
+  hideTab(context: OperationContext): Answer;
+  focusTab(context: OperationContext): Answer;
+  /** Ends the page and keeps the tab: the next operation on it opens the page anew. */
+  discardTab(context: OperationContext): BrowserResult;
+  destroyTab(context: OperationContext): Answer;
+  /** For a window that closes. */
+  destroyTabSync(context: OperationContext): BrowserResult;
+  /** By tab; a process may have several tabs. */
+  memoryStats(): Record<string, { processId: number }>;
+}
+
+export interface NewTab {
+  browserTabId: string;
+  sessionId: string;
+  profileId: string;
+  url: string;
+  /** Run in each document of the tab before its own scripts, in a world beside these. */
+  documentStartScripts?: string[];
+}
+
+/** Each answers once the navigation has committed, and the status tells where it led. */
+export interface Navigation {
+  navigate(
+    context: OperationContext,
+    input: { url: string; waitUntil: "commit" },
+  ): Answer<EngineTabStatus>;
+  back(context: OperationContext): Answer<EngineTabStatus>;
+  forward(context: OperationContext): Answer<EngineTabStatus>;
+  reload(context: OperationContext): Answer<EngineTabStatus>;
+  stop(context: OperationContext): Answer<EngineTabStatus>;
+}
+
+export interface PageOperations {
+  /** `world` is ours unless given: there a script shares the elements with the site, and nothing else. */
+  runScript(context: OperationContext, input: { script: string; world?: "page" }): Answer<unknown>;
+  insertCss(context: OperationContext, css: string): Answer;
+  click(context: OperationContext, input: { x: number; y: number }): Answer;
+  typeText(context: OperationContext, text: string): Answer;
+  pressKeys(context: OperationContext, keys: string[]): Answer;
+  editAction(context: OperationContext, action: EditAction): Answer;
+  /** 0 is the size that the site has chosen; each level is a fifth larger than the one below. */
+  setZoom(context: OperationContext, level: number): Answer;
+  getZoom(context: OperationContext): Answer<number>;
+  setAudioMuted(context: OperationContext, muted: boolean): Answer;
+  openDevTools(context: OperationContext): Answer;
+  toggleDevTools(context: OperationContext): Answer;
+  exitFullscreen(context: OperationContext): Answer;
+  /** Whether the user would lose something that was typed in the page. */
+  asksBeforeLeaving(context: OperationContext): Answer<boolean>;
+}
+
+export type EditAction = "undo" | "redo" | "cut" | "copy" | "paste" | "selectAll";
+
+export interface Capture {
+  screenshot(context: OperationContext): Answer<{ bytes: Uint8Array; image: Image }>;
+}
+
+export interface Find {
+  start(context: OperationContext, query: string): Answer<FindResult>;
+  navigate(context: OperationContext, forward: boolean): Answer<FindResult>;
+  clear(context: OperationContext): Answer;
+}
+
+export interface FindResult {
+  /** From 1; 0 when there is none. */
+  active: number;
+  total: number;
+}
+
+export interface Profiles {
+  /** Harmless when it is there already. */
+  ensureProfile(profile: EngineProfile): Answer;
+  /** Ends what is open of it and clears its storage. */
+  removeProfile(profileId: string): Answer;
+}
+
+export interface EngineProfile {
+  profileId: string;
+  persistence: "persistent" | "incognito";
+  partitionOrStoreId: string;
+}
+
+/** Answers its values directly, and rejects where it can't. */
+export interface SiteInfo {
+  getInfo(context: OperationContext): Promise<SiteInfoRecord>;
+  clearSiteData(context: OperationContext): Promise<void>;
+  deleteDomainCookies(context: OperationContext, domain: string): Promise<void>;
+  setPermission(
+    context: OperationContext,
+    permission: string,
+    value: SitePermission,
+  ): Promise<void>;
+}
+
+// ------------------------------------------------------------------------------------ the shell
+
+/** By which the engine reaches the shell. It never places a view itself. */
+export interface BrowserEngineHooks {
+  /** In which the view of a tab is made. */
+  windowOf(browserTabId: string): Window;
+  /** While a tab is created, and when one that was discarded or has crashed is opened anew. */
+  attachView(tab: EngineTabView): void;
+  /** Before a tab is destroyed or opened anew. */
+  detachView(browserTabId: string): void;
+  detachDiscardedView(browserTabId: string): void;
+  showView(browserTabId: string): void;
+  hideView(browserTabId: string): void;
+  focusView(browserTabId: string): void;
+  /** A page opens another: a web address, after a press of the user. */
+  requestTabCreate(request: TabRequest): void;
+  onContextMenu(browserTabId: string, details: ContextMenuDetails): void;
+  onEvent(event: EngineEvent): void;
+  sitePermissions: SitePermissions;
+}
+
+export interface EngineTabView {
+  browserTabId: string;
+  view: View;
+  sessionId: string;
+  profileId: string;
+  navigationGeneration: number;
+  url: string;
+}
+
+export interface TabRequest {
+  url: string;
+  active: boolean;
+  openerTabId: string;
+}
+
+export interface SitePermissions {
+  decision(origin: string, permission: string): boolean;
+  list(origin: string): Record<string, SitePermission>;
+  set(origin: string, permission: string, value: SitePermission): void;
+  clear(origin: string): void;
+}

@@ -1,0 +1,100 @@
+// What windows, agents and the shell say to each other of the web pages in tabs.
+
+/** Names a tab exactly, for one operation. */
+export interface EngineTabIdentity {
+  browserTabId: string;
+  sessionId: string;
+  profileId: string;
+  /** By which this one operation can be cancelled. */
+  operationId: string;
+  /** The navigation that the caller last saw. */
+  navigationGeneration: number;
+}
+
+export interface EngineTabStatus {
+  browserTabId: string;
+  sessionId: string;
+  profileId: string;
+  url: string;
+  title: string;
+  navigationGeneration: number;
+  loading: boolean;
+  canGoBack: boolean;
+  canGoForward: boolean;
+}
+
+export type BrowserResult<Value = undefined> =
+  { ok: true; value: Value } | { ok: false; code: BrowserErrorCode; message: string };
+
+export type BrowserErrorCode =
+  | "tab_not_found"
+  | "profile_not_found"
+  /** The caller means an earlier page than the one that shows. */
+  | "browser_ref_stale"
+  | "navigation_failed"
+  | "cancelled"
+  | "failed";
+
+/** Why a running operation was ended. */
+export type CancelReason = "provider_cancelled" | "tab_closed" | "navigation";
+
+/** Fields that a type does not name are absent. */
+export interface EngineEventPayloads {
+  navigation_started: undefined;
+  navigation_committed: { url: string; canGoBack: boolean; canGoForward: boolean };
+  navigation_finished: undefined;
+  navigation_failed: { url: string; errorCode: number; message: string };
+  title_changed: { title: string };
+  favicon_changed: { favicon: string | null };
+  theme_color_changed: { color: string | null; topEdgeUniform: boolean; canvasDark: boolean };
+  media_changed: { playing: boolean };
+  html_fullscreen_changed: { isFullScreen: boolean };
+  tab_message: { message: TabMessage };
+  crash: { reason: string };
+  tab_focused: undefined;
+  tab_destroyed: undefined;
+}
+
+export type EngineEvent = {
+  [Type in keyof EngineEventPayloads]: {
+    type: Type;
+    browserTabId: string;
+    sessionId: string;
+    profileId: string;
+    navigationGeneration: number;
+    at: number;
+    payload: EngineEventPayloads[Type];
+  };
+}[keyof EngineEventPayloads];
+
+/** What a script of ours in a web page tells the client. */
+export interface TabMessage {
+  __tovane_tab_msg__: true;
+  type: string;
+  payload: unknown;
+}
+
+export type SitePermission = "allow" | "deny" | "ask";
+
+export interface SiteInfoRecord {
+  url: string;
+  origin: string;
+  isSecure: boolean;
+  certificate: SiteCertificate | null;
+  cookieCount: number;
+  /** How many cookies each domain has. */
+  cookieDomains: Record<string, number>;
+  permissions: Record<string, SitePermission>;
+}
+
+export interface SiteCertificate {
+  subjectName: string;
+  subject: { organizations: string[]; organizationUnits: string[] };
+  issuerName: string;
+  issuer: { organizations: string[] };
+  /** Seconds since 1970. */
+  validStart: number;
+  validExpiry: number;
+  /** SHA-256. */
+  fingerprint?: string;
+}
