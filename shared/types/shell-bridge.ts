@@ -1,6 +1,7 @@
 import type { AccountsBridge } from "./accounts.ts";
 import type { RuntimeErrorsBridge } from "./analytics.ts";
 import type { AppViewsBridge } from "./app-view.ts";
+import type { BrowserBridge } from "./browser-bridge.ts";
 import type { ComputerBridge, DaemonStatus } from "./daemon.ts";
 import type { FocusBridge } from "./focus.ts";
 import type { NativeMenuItemSpec } from "./menu.ts";
@@ -90,13 +91,14 @@ export interface ShellBridge extends ShellShortcuts, Partial<TabSignalsBridge> {
     openSystemSettings(): Promise<void>;
   };
   browserImport?: BrowserImportBridge;
-  browser?: ViewFamily & {
-    notifyBootOverlayShown?(): void;
-    /** Has the shell measure how much memory its pages take. */
-    requestMemoryPoll?(): void;
-    /** Without a window it goes to a new one. */
-    moveTabToWindow?(request: { tabId: string; targetWindowId?: string }): Promise<unknown>;
-  };
+  browser?: ViewFamily &
+    Partial<BrowserBridge> & {
+      notifyBootOverlayShown?(): void;
+      /** Has the shell measure how much memory its pages take. */
+      requestMemoryPoll?(): void;
+      /** Without a window it goes to a new one. */
+      moveTabToWindow?(request: { tabId: string; targetWindowId?: string }): Promise<unknown>;
+    };
   app?: ViewFamily & AppViewsBridge;
   shell?: {
     setAppFrameUnderlay?(color: string): void;

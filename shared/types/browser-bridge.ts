@@ -1,0 +1,74 @@
+import type { EngineEventPayloads, TabMessage } from "./browser-engine.ts";
+import type { PanelRect } from "./overlay.ts";
+
+/** The web pages of the window's tabs, each by the id of its page. */
+export interface BrowserBridge {
+  /** Runs a procedure whose name begins with "browser.engine." or "browser.product.". */
+  engineInvoke(method: string, params?: object): Promise<unknown>;
+  productInvoke(method: string, params?: object): Promise<unknown>;
+  setBounds(request: { tabId: string; bounds: PanelRect }): Promise<void>;
+  runEditAction(request: { tabId: string; action: string }): Promise<void>;
+  routeTabKey(request: { tabId: string; shift: boolean }): Promise<void>;
+  setAudioMuted(request: { tabId: string; muted: boolean }): Promise<void>;
+  openDevTools(request: { tabId: string }): Promise<void>;
+  setZoom(request: { tabId: string; level: number }): Promise<void>;
+  getZoom(request: { tabId: string }): Promise<number>;
+  executeFind(request: FindRequest): Promise<void>;
+  stopFind(request: { tabId: string }): Promise<void>;
+  notifyTabsReordered(orderedBrowserTabIds: string[]): void;
+
+  onFindResult(listener: (result: BrowserFindResult) => void): () => void;
+  onNavigated(listener: (event: Navigated) => void): () => void;
+  onLoadingChanged(listener: (event: OfTab<{ loading: boolean }>) => void): () => void;
+  onLoadFailed(
+    listener: (event: OfTab<EngineEventPayloads["navigation_failed"]>) => void,
+  ): () => void;
+  onTitleChanged(listener: (event: OfTab<{ title: string }>) => void): () => void;
+  onFaviconChanged(listener: (event: OfTab<{ favicon: string | null }>) => void): () => void;
+  onThemeChanged(
+    listener: (event: OfTab<{ color: string; topEdgeUniform: boolean }>) => void,
+  ): () => void;
+  onRendererCrashed(listener: (event: OfTab<{ reason?: string }>) => void): () => void;
+  onAudioStateChanged(
+    listener: (event: OfTab<{ isMediaPlaying: boolean; isAudioMuted: boolean }>) => void,
+  ): () => void;
+  onViewFocused(listener: (event: OfTab) => void): () => void;
+  onPageFocused(listener: (event: OfTab) => void): () => void;
+  onHtmlFullScreen(listener: (event: OfTab<{ isFullScreen: boolean }>) => void): () => void;
+  onTabMessage(listener: (event: OfTab<{ msg: TabMessage }>) => void): () => void;
+  /** In kilobytes, by tab. */
+  onMemoryStats(listener: (stats: Record<string, number>) => void): () => void;
+  onNewTabRequested(listener: (request: NewTabRequest) => void): () => void;
+}
+
+type OfTab<Fields = unknown> = { tabId: string } & Fields;
+
+type Navigated = OfTab<{
+  url: string;
+  canGoBack: boolean;
+  canGoForward: boolean;
+  navigationGeneration: number;
+}>;
+
+export interface FindRequest {
+  tabId: string;
+  text?: string;
+  options?: { findNext?: boolean; forward?: boolean };
+}
+
+export interface BrowserFindResult {
+  tabId: string;
+  active: number;
+  total: number;
+  finalUpdate: boolean;
+}
+
+export interface NewTabRequest {
+  url: string;
+  activate: boolean;
+  /** The id that the new tab has to take. */
+  browserTabId?: string;
+  /** Whose pane it opens in. */
+  sourceBrowserTabId?: string;
+  incognito?: boolean;
+}
