@@ -4,9 +4,11 @@
 import type { ContextMenuDetails, Image, View, Window } from "#platform/desktop/contract.ts";
 import type {
   BrowserResult,
+  EditAction,
   EngineEvent,
   EngineTabIdentity,
   EngineTabStatus,
+  FindResult,
   SiteInfoRecord,
   SitePermission,
 } from "#shared/types/browser-engine.ts";
@@ -77,6 +79,7 @@ export interface PageOperations {
   insertCss(context: OperationContext, css: string): Answer;
   click(context: OperationContext, input: { x: number; y: number }): Answer;
   typeText(context: OperationContext, text: string): Answer;
+  /** One after the other, each as `KeyboardEvent.key` names it, such as "Tab" or "Shift+Tab". */
   pressKeys(context: OperationContext, keys: string[]): Answer;
   editAction(context: OperationContext, action: EditAction): Answer;
   /** 0 is the size that the site has chosen; each level is a fifth larger than the one below. */
@@ -90,8 +93,6 @@ export interface PageOperations {
   asksBeforeLeaving(context: OperationContext): Answer<boolean>;
 }
 
-export type EditAction = "undo" | "redo" | "cut" | "copy" | "paste" | "selectAll";
-
 export interface Capture {
   screenshot(context: OperationContext): Answer<{ bytes: Uint8Array; image: Image }>;
 }
@@ -100,12 +101,6 @@ export interface Find {
   start(context: OperationContext, query: string): Answer<FindResult>;
   navigate(context: OperationContext, forward: boolean): Answer<FindResult>;
   clear(context: OperationContext): Answer;
-}
-
-export interface FindResult {
-  /** From 1; 0 when there is none. */
-  active: number;
-  total: number;
 }
 
 export interface Profiles {

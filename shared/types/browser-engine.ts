@@ -38,6 +38,14 @@ export type BrowserErrorCode =
 /** Why a running operation was ended. */
 export type CancelReason = "provider_cancelled" | "tab_closed" | "navigation";
 
+export type EditAction = "undo" | "redo" | "cut" | "copy" | "paste" | "selectAll";
+
+export interface FindResult {
+  /** From 1; 0 when there is none. */
+  active: number;
+  total: number;
+}
+
 /** Fields that a type does not name are absent. */
 export interface EngineEventPayloads {
   navigation_started: undefined;

@@ -1,6 +1,7 @@
 import type { MenuItem, WebContents } from "#platform/desktop/contract.ts";
+import type { EditAction } from "#shared/types/browser-engine.ts";
 import type { Shell } from "../shell.ts";
-import { dispatchEditAction, type EditAction } from "./edit-actions.ts";
+import { dispatchEditAction } from "./edit-actions.ts";
 
 const separator: MenuItem = { type: "separator" };
 const role = (name: string): MenuItem => ({ role: name });

@@ -1,0 +1,83 @@
+import type {
+  BrowserResult,
+  EditAction,
+  EngineTabIdentity,
+  EngineTabStatus,
+  FindResult,
+} from "./browser-engine.ts";
+
+/** What pages, and the program of this device, have the shell do with web pages: by name, what they send and get. */
+export interface BrowserProcedures {
+  /** Settles in which window the tab opens. It comes before `create`. */
+  "browser.product.tab.prepare": Procedure<NewBrowserTab, { browserWindowId: string }>;
+  "browser.product.tab.move": OnTab<{ browserWindowId: string }>;
+
+  "browser.engine.lifecycle.create": OnTab<
+    { url: string; documentStartScripts?: string[] },
+    EngineTabStatus
+  >;
+  "browser.engine.lifecycle.list": Procedure<{ sessionId?: string }, EngineTabStatus[]>;
+  "browser.engine.lifecycle.status": OnTab<undefined, EngineTabStatus>;
+  "browser.engine.lifecycle.show": OnTab;
+  "browser.engine.lifecycle.hide": OnTab;
+  /** Gives the page the keyboard. */
+  "browser.engine.lifecycle.focus": OnTab;
+  "browser.engine.lifecycle.discard": OnTab;
+  "browser.engine.lifecycle.destroy": OnTab;
+
+  "browser.engine.navigation.navigate": OnTab<{ url: string }, EngineTabStatus>;
+  "browser.engine.navigation.back": OnTab<undefined, EngineTabStatus>;
+  "browser.engine.navigation.forward": OnTab<undefined, EngineTabStatus>;
+  "browser.engine.navigation.reload": OnTab<undefined, EngineTabStatus>;
+  "browser.engine.navigation.stop": OnTab<undefined, EngineTabStatus>;
+
+  "browser.engine.page.runScript": OnTab<{ script: string; world?: "page" }, unknown>;
+  "browser.engine.page.insertCss": OnTab<{ css: string }>;
+  "browser.engine.page.click": OnTab<{ x: number; y: number }>;
+  "browser.engine.page.typeText": OnTab<{ text: string }>;
+  "browser.engine.page.pressKeys": OnTab<{ keys: string[] }>;
+  "browser.engine.page.editAction": OnTab<{ action: EditAction }>;
+  "browser.engine.page.setZoom": OnTab<{ level: number }>;
+  "browser.engine.page.getZoom": OnTab<undefined, number>;
+  "browser.engine.page.setAudioMuted": OnTab<{ muted: boolean }>;
+  "browser.engine.page.openDevTools": OnTab;
+  "browser.engine.page.toggleDevTools": OnTab;
+  "browser.engine.page.exitFullscreen": OnTab;
+  "browser.engine.page.asksBeforeLeaving": OnTab<undefined, boolean>;
+
+  "browser.engine.capture.screenshot": OnTab<undefined, { bytes: EncodedBytes }>;
+
+  "browser.engine.find.start": OnTab<{ query: string }, FindResult>;
+  "browser.engine.find.navigate": OnTab<{ forward: boolean }, FindResult>;
+  "browser.engine.find.clear": OnTab;
+
+  /** Ends the operation that has this tab and `operationId`. */
+  "browser.engine.operation.cancel": OnTab;
+}
+
+export type BrowserProcedure = keyof BrowserProcedures;
+
+interface Procedure<Params, Value> {
+  params: Params;
+  answer: BrowserResult<Value>;
+}
+
+/** The arguments of an operation stand in `input`. */
+type OnTab<Input = undefined, Value = undefined> = Procedure<
+  EngineTabIdentity & (Input extends undefined ? { input?: undefined } : { input: Input }),
+  Value
+>;
+
+export interface NewBrowserTab extends EngineTabIdentity {
+  spaceId: string;
+  /** "incognito-…" is kept in memory, "persist:…" on disk. */
+  partition: string;
+  /** Unless given, a window that shows the space. */
+  browserWindowId?: string;
+}
+
+/** As they cross the line to the program of this device. */
+export interface EncodedBytes {
+  /** Base64. */
+  __tovaneRpcBytes: string;
+}
