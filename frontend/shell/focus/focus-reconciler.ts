@@ -55,9 +55,16 @@ export class FocusReconciler {
     return this.controller.pageOf(this.workOwner);
   }
 
-  /** A page in the window that the user can work in. It is forgotten when it ends. */
-  registerOwner(ownerKey: FocusOwnerKey, owner: FocusOwner) {
-    this.controller.registerOwner(ownerKey, owner);
+  /** A page in the window that the user can work in. It is forgotten when it ends, or by the function that returns. */
+  registerOwner(ownerKey: FocusOwnerKey, owner: FocusOwner): () => void {
+    return this.controller.registerOwner(ownerKey, owner);
+  }
+
+  /** The user is to go on there, as soon as it shows. */
+  workIn(ownerKey: FocusOwnerKey) {
+    this.isLent = false;
+    this.workplace = ownerKey;
+    this.reapply("asked");
   }
 
   setRendererState(state: RendererFocusState) {

@@ -1,4 +1,5 @@
 import type { WebContents } from "#platform/desktop/contract.ts";
+import { Disposers } from "#shared/runtime/ground/stores/disposers.ts";
 
 export type FocusOwnerKey =
   "tovaneApp" | `browserPage:${string}` | `appPreview:${string}` | `popup:${string}`;
@@ -10,6 +11,8 @@ export interface FocusOwner {
   isShown?(): boolean;
   /** For what has to happen with it. */
   afterFocus?(reason: string): void;
+  /** The user has pressed something in it, and works there. */
+  onPress?(): void;
 }
 
 /** The only place that gives a page of its window the keyboard. It knows who has it, also when a press has moved it. */
@@ -30,25 +33,29 @@ export class WindowFocusController {
     return page && !page.isDestroyed() ? page : null;
   }
 
-  registerOwner(ownerKey: FocusOwnerKey, owner: FocusOwner) {
+  /** Returns what ends it before the page does. */
+  registerOwner(ownerKey: FocusOwnerKey, owner: FocusOwner): () => void {
     const { page } = owner;
     this.owners.set(ownerKey, owner);
-    // A window that comes to the front gives the keyboard to the page that had it, which is no news.
-    page.on("focus", () => {
-      if (!this.isHandingOver && ownerKey !== this.currentOwnerKey) this.notePress(ownerKey);
-    });
-    // It may have had the keyboard already, for want of another page that could.
-    page.on("mouse-down", () => this.notePress(ownerKey));
-    page.on("destroyed", () => {
-      if (this.owners.get(ownerKey) === owner) this.unregisterOwner(ownerKey);
-    });
-  }
-
-  unregisterOwner(ownerKey: FocusOwnerKey) {
-    this.owners.delete(ownerKey);
-    if (this.currentOwnerKey !== ownerKey) return;
-    this.currentOwnerKey = null;
-    this.onOwnerGone();
+    const notePress = () => {
+      this.notePress(ownerKey);
+      owner.onPress?.();
+    };
+    const listening = new Disposers();
+    const unregister = () => {
+      listening.dispose();
+      if (this.owners.get(ownerKey) === owner) this.forget(ownerKey);
+    };
+    listening.add(
+      // A window that comes to the front gives the keyboard to the page that had it, which is no news.
+      page.on("focus", () => {
+        if (!this.isHandingOver && ownerKey !== this.currentOwnerKey) notePress();
+      }),
+      // It may have had the keyboard already, for want of another page that could.
+      page.on("mouse-down", notePress),
+      page.on("destroyed", unregister),
+    );
+    return unregister;
   }
 
   /** Whether what is typed there would arrive. */
@@ -73,5 +80,12 @@ export class WindowFocusController {
   private notePress(ownerKey: FocusOwnerKey) {
     this.currentOwnerKey = ownerKey;
     this.onPress(ownerKey);
+  }
+
+  private forget(ownerKey: FocusOwnerKey) {
+    this.owners.delete(ownerKey);
+    if (this.currentOwnerKey !== ownerKey) return;
+    this.currentOwnerKey = null;
+    this.onOwnerGone();
   }
 }

@@ -10,10 +10,13 @@ export class WindowKeys {
 
   constructor(private readonly keys: Keys) {}
 
-  follow(page: WebContents, surface: KeySurface) {
+  /** Until the page ends, or the returned function is called. */
+  follow(page: WebContents, surface: KeySurface): () => void {
+    const unfollow = () => void this.surfaces.delete(page);
     this.surfaces.set(page, surface);
-    page.on("destroyed", () => this.surfaces.delete(page));
+    page.on("destroyed", unfollow);
     this.tell(page, surface);
+    return unfollow;
   }
 
   surfaceOf(page: WebContents): KeySurface | null {

@@ -1,8 +1,8 @@
-import type { Session } from "#platform/desktop/contract.ts";
+import type { Session, WebContents } from "#platform/desktop/contract.ts";
 import type { AppViewAnswer, AppViewEvent } from "#shared/types/app-view.ts";
-import type { ShellWindow } from "../windows/shell-window.ts";
+import type { Shell } from "../shell.ts";
 import { AppView } from "./app-view.ts";
-import type { DiscardCandidate, MemoryBudgetParticipant, MemoryFigures } from "./memory-budget.ts";
+import { type MemoryFigures, workingSets } from "./memory-budget.ts";
 import { ViewManager } from "./view-manager.ts";
 
 /** What apps may ask for; whatever else a page wants is refused. */
@@ -22,20 +22,19 @@ export interface NewAppView {
 }
 
 /** The apps that a window shows, each in a view of its own. */
-export class AppTabsManager extends ViewManager implements MemoryBudgetParticipant {
+export class AppTabsManager extends ViewManager {
   private readonly appViews = new Map<string, AppView>();
   private readonly partitions = new Map<string, string | undefined>();
   /** What the tabs showed whose pages were given up. */
   private readonly discardedViews = new Map<string, NewAppView>();
 
-  override init(shellWindow: ShellWindow) {
-    super.init(shellWindow);
-    this.shell.memoryBudget.registerManager(this);
+  constructor(shell: Shell) {
+    super(shell, "app");
   }
 
   override close() {
     super.close();
-    this.shell.memoryBudget.unregisterManager(this);
+    for (const tabId of [...this.views.keys()]) this.destroyView(tabId);
   }
 
   /** The view that the tab has already keeps its page, wherever that is by now. */
@@ -46,7 +45,10 @@ export class AppTabsManager extends ViewManager implements MemoryBudgetParticipa
     if (known) return { ok: true, state: known.state };
     const userId = this.shell.getAccountsRegistry().getUserForWindow(this.shellWindow.id);
     if (userId && partition) this.shell.appPartitions.note(userId, partition);
-    const view = this.addView(tabId, { role: "app", partition });
+    const { window } = this.shellWindow;
+    const view = this.shell.host.windows.createView(window, { role: "app", partition });
+    this.takeView(tabId, view);
+    this.keepInPlace(view.page);
     allowAppPermissions(view.page.session);
     this.shell.appIdentities.stampRequests(view.page.session);
     const appView = new AppView(view, this.shell.clock, (report) =>
@@ -64,8 +66,11 @@ export class AppTabsManager extends ViewManager implements MemoryBudgetParticipa
     super.showView(tabId);
   }
 
-  override destroyView(tabId: string) {
-    super.destroyView(tabId);
+  /** A view keeps its page until its tab goes. */
+  destroyView(tabId: string) {
+    const view = this.releaseView(tabId);
+    this.forgetTab(tabId);
+    if (view && !view.page.isDestroyed()) view.page.close();
     this.discardedViews.delete(tabId);
     this.partitions.delete(tabId);
     if (this.appViews.delete(tabId)) this.tell({ tabId, kind: "destroyed" });
@@ -80,19 +85,12 @@ export class AppTabsManager extends ViewManager implements MemoryBudgetParticipa
     this.discardedViews.set(tabId, discarded);
   }
 
-  listDiscardCandidates(): DiscardCandidate[] {
-    return this.hiddenTabs.map((tab) => ({ kind: "app", ...tab }));
-  }
-
   pollMemory(): MemoryFigures {
-    if (this.views.size === 0) return {};
-    const metrics = this.shell.host.app.getMetrics();
-    const sizes = new Map(metrics.map(({ pid, workingSetKb }) => [pid, workingSetKb]));
-    const figures = Array.from(this.views, ([tabId, { page }]) => [
+    const processIds = Array.from(this.views, ([tabId, { page }]) => [
       tabId,
-      sizes.get(page.getOSProcessId()) ?? 0,
+      page.getOSProcessId(),
     ]);
-    return Object.fromEntries(figures);
+    return workingSets(this.shell.host.app, Object.fromEntries(processIds));
   }
 
   protected override colorBehind(tabId: string): string {
@@ -104,6 +102,22 @@ export class AppTabsManager extends ViewManager implements MemoryBudgetParticipa
     const discarded = this.discardedViews.get(tabId);
     if (!this.discardedViews.delete(tabId) || !discarded) return;
     this.createView(discarded);
+  }
+
+  /** Without a press, a page could open whatever it likes, as often as it likes. */
+  private keepInPlace(page: WebContents) {
+    const openOutside = (url: string, isPressed: boolean) => {
+      if (isPressed) this.shellWindow._openUrl(url);
+    };
+    page.setWindowOpenHandler(({ url, isPressed }) => {
+      openOutside(url, isPressed);
+      return "deny";
+    });
+    page.on("will-frame-navigate", ({ url, isPressed }, prevent) => {
+      if (/^https?:/.test(url)) return;
+      prevent();
+      openOutside(url, isPressed);
+    });
   }
 
   private tell(event: AppViewEvent) {

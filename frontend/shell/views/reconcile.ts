@@ -21,6 +21,8 @@ export interface ReconcileHost {
   readonly appliedBoundsByTabId: Map<string, Rect>;
   /** Such a view stays mute also while it shows. */
   isMutedByUser?(tabId: string): boolean;
+  /** It has the whole window, whatever place the client's page has for it. */
+  fillsWindow?(tabId: string): boolean;
 }
 
 /** The only way for a view onto the screen and off it again. What lies where it should is not touched. */
@@ -36,7 +38,7 @@ function applyViewState(host: ReconcileHost, tabId: string, view: View) {
   if (isThere && (isAttached || !onScreen)) return;
   appliedBoundsByTabId.set(tabId, rect);
   const comesIntoSight = onScreen && (!isAttached || view.getBounds().x <= OFFSCREEN_X);
-  const isMute = onScreen ? !!host.isMutedByUser?.(tabId) : isSilentWhenParked(host);
+  const isMute = host.isMutedByUser?.(tabId) || (!onScreen && isSilentWhenParked(host));
 
   // The keyboard would go with the view, and the next letters with that.
   if (!onScreen) shellWindow.focusReconciler.reapply("view-hidden");
@@ -53,8 +55,14 @@ function applyViewState(host: ReconcileHost, tabId: string, view: View) {
 function wantBounds(host: ReconcileHost, tabId: string, view: View) {
   const bounds = host.boundsByTabId.get(tabId);
   const onScreen = !host.activeViewSuspended && host.visibleTabIds.has(tabId);
+  if (onScreen && host.fillsWindow?.(tabId)) return { rect: wholeWindow(host), onScreen };
   if (bounds && onScreen) return { rect: bounds, onScreen };
   return { rect: parkedBounds(bounds ?? view.getBounds()), onScreen: false };
+}
+
+function wholeWindow({ shellWindow }: ReconcileHost): Rect {
+  const { width, height } = shellWindow.window.getContentBounds();
+  return { x: 0, y: 0, width, height };
 }
 
 /** A page that keeps its size is laid out once, and shows at once when it comes back. */
@@ -66,6 +74,6 @@ function isSilentWhenParked({ activeViewSuspended, activeViewMuteSources }: Reco
   return !activeViewSuspended || activeViewMuteSources.size > 0;
 }
 
-function sameBounds(a: Rect | undefined, b: Rect): boolean {
+export function sameBounds(a: Rect | undefined, b: Rect): boolean {
   return a?.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height;
 }

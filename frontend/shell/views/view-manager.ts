@@ -1,8 +1,10 @@
-import type { PageOptions, Rect, View } from "#platform/desktop/contract.ts";
+import type { Rect, View } from "#platform/desktop/contract.ts";
+import { Disposers } from "#shared/runtime/ground/stores/disposers.ts";
 import type { Shell } from "../shell.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
 import type { ShellWindowModule } from "../windows/window-modules.ts";
-import { OFFSCREEN_X, type ReconcileHost, reconcile } from "./reconcile.ts";
+import type { DiscardCandidate, MemoryBudgetParticipant, MemoryFigures } from "./memory-budget.ts";
+import { OFFSCREEN_X, parkedBounds, type ReconcileHost, reconcile } from "./reconcile.ts";
 
 /** As wide as the strip by which a hidden sidebar comes out, which a view may cover. */
 const EDGE_PEEK_STRIP_WIDTH_PX = 14;
@@ -11,7 +13,9 @@ const EDGE_PEEK_STRIP_WIDTH_PX = 14;
 const firstBounds = { x: OFFSCREEN_X, y: 0, width: 1280, height: 800 };
 
 /** The views of one kind in a window, each with the page of one tab. What covers the window suspends them all. */
-export class ViewManager implements ShellWindowModule, ReconcileHost {
+export abstract class ViewManager
+  implements ShellWindowModule, ReconcileHost, MemoryBudgetParticipant
+{
   readonly views = new Map<string, View>();
   readonly visibleTabIds = new Set<string>();
   readonly boundsByTabId = new Map<string, Rect>();
@@ -19,20 +23,27 @@ export class ViewManager implements ShellWindowModule, ReconcileHost {
   readonly activeViewMuteSources = new Set<string>();
   private readonly activeViewSuspendSources = new Set<string>();
   private readonly lastActiveAt = new Map<string, number>();
-  /** By which the keyboard's owner is named. */
-  protected readonly ownerKind: "appPreview" | "browserPage" = "appPreview";
+  /** What ends once a view is no longer in this window's care. */
+  private readonly care = new Map<string, Disposers>();
   private isPeeking = false;
   private owner: ShellWindow | null = null;
 
-  constructor(protected readonly shell: Shell) {}
+  constructor(
+    protected readonly shell: Shell,
+    private readonly kind: DiscardCandidate["kind"],
+  ) {}
 
   init(shellWindow: ShellWindow) {
     this.owner = shellWindow;
+    this.shell.memoryBudget.registerManager(this);
   }
 
   close() {
-    for (const tabId of [...this.views.keys()]) this.destroyView(tabId);
+    this.shell.memoryBudget.unregisterManager(this);
   }
+
+  abstract discardView(tabId: string): void;
+  abstract pollMemory(): MemoryFigures;
 
   get shellWindow(): ShellWindow {
     if (!this.owner) throw new Error("ViewManager: hostWindow not set");
@@ -45,7 +56,7 @@ export class ViewManager implements ShellWindowModule, ReconcileHost {
 
   showView(tabId: string) {
     this.visibleTabIds.add(tabId);
-    this.lastActiveAt.set(tabId, this.shell.clock.now);
+    this.noteActive(tabId);
     reconcile(this);
   }
 
@@ -54,8 +65,13 @@ export class ViewManager implements ShellWindowModule, ReconcileHost {
     reconcile(this);
   }
 
-  resize(tabId: string, bounds: Rect) {
-    this.boundsByTabId.set(tabId, bounds);
+  resize(tabId: string, { x, y, width, height }: Rect) {
+    this.boundsByTabId.set(tabId, {
+      x: Math.round(x),
+      y: Math.round(y),
+      width: Math.max(1, Math.round(width)),
+      height: Math.max(1, Math.round(height)),
+    });
     reconcile(this);
   }
 
@@ -81,32 +97,26 @@ export class ViewManager implements ShellWindowModule, ReconcileHost {
     reconcile(this);
   }
 
-  /** A view keeps its page until its tab goes. */
-  destroyView(tabId: string) {
-    const view = this.views.get(tabId);
-    this.views.delete(tabId);
-    this.visibleTabIds.delete(tabId);
-    this.boundsByTabId.delete(tabId);
-    this.appliedBoundsByTabId.delete(tabId);
-    this.lastActiveAt.delete(tabId);
-    if (view && !view.page.isDestroyed()) view.page.close();
-  }
-
   paintAppFrameUnderlay() {
-    for (const [tabId, view] of this.views) this.paintUnderlay(tabId, view);
+    for (const tabId of this.views.keys()) this.paintUnderlay(tabId);
   }
 
   /** The tabs that nobody sees, the longest unseen first. */
-  protected get hiddenTabs(): { tabId: string; lastActiveAt: number }[] {
+  listDiscardCandidates(): DiscardCandidate[] {
+    const { kind, lastActiveAt } = this;
     return [...this.views.keys()]
       .filter((tabId) => !this.visibleTabIds.has(tabId))
-      .map((tabId) => ({ tabId, lastActiveAt: this.lastActiveAt.get(tabId) ?? 0 }))
+      .map((tabId) => ({ kind, tabId, lastActiveAt: lastActiveAt.get(tabId) ?? 0 }))
       .sort((a, b) => a.lastActiveAt - b.lastActiveAt);
   }
 
   /** What shows through where the page draws nothing. */
   protected colorBehind(_tabId: string): string {
     return this.shell.appFrameUnderlay.getAppFrameUnderlayOpaque();
+  }
+
+  protected noteActive(tabId: string) {
+    this.lastActiveAt.set(tabId, this.shell.clock.now);
   }
 
   /** As `reconcile` has last put it. */
@@ -116,45 +126,55 @@ export class ViewManager implements ShellWindowModule, ReconcileHost {
   }
 
   /** Mute and out of sight, until its tab shows. */
-  protected addView(tabId: string, options: PageOptions): View {
-    const { window } = this.shellWindow;
-    const view = this.shell.host.windows.createView(window, options);
+  protected takeView(tabId: string, view: View, onPress?: () => void) {
     const { page } = view;
+    const { focusReconciler, keys } = this.shellWindow;
+    const bounds = this.boundsByTabId.get(tabId);
     this.views.set(tabId, view);
-    this.lastActiveAt.set(tabId, this.shell.clock.now);
-    view.setBounds(firstBounds);
-    this.paintUnderlay(tabId, view);
+    this.noteActive(tabId);
+    view.setBounds(bounds ? parkedBounds(bounds) : firstBounds);
+    this.paintUnderlay(tabId);
     page.setAudioMuted(true);
-    this.shellWindow.keys.follow(page, this.ownerKind === "appPreview" ? "app" : "browser");
-    this.shellWindow.focusReconciler.registerOwner(`${this.ownerKind}:${tabId}`, {
-      page,
-      isShown: () => this.isOnScreen(tabId),
-    });
-    page.on("did-start-loading", () => this.paintUnderlay(tabId, view));
-    page.on("input-event", (type, x) => {
-      if (type === "mouseLeave") this.setPeeking(false);
-      if (type !== "mouseEnter" && type !== "mouseMove") return;
-      const windowX = view.getBounds().x + x;
-      this.setPeeking(windowX >= 0 && windowX < EDGE_PEEK_STRIP_WIDTH_PX);
-    });
-    // Without a press, a page could open whatever it likes, as often as it likes.
-    const openOutside = (url: string, isPressed: boolean) => {
-      if (isPressed) this.shellWindow._openUrl(url);
-    };
-    page.setWindowOpenHandler(({ url, isPressed }) => {
-      openOutside(url, isPressed);
-      return "deny";
-    });
-    page.on("will-frame-navigate", ({ url, isPressed }, prevent) => {
-      if (/^https?:/.test(url)) return;
-      prevent();
-      openOutside(url, isPressed);
-    });
+
+    const care = new Disposers();
+    this.care.set(tabId, care);
+    const ownerKey = this.kind === "app" ? "appPreview" : "browserPage";
+    care.add(
+      keys.follow(page, this.kind),
+      focusReconciler.registerOwner(`${ownerKey}:${tabId}`, {
+        page,
+        isShown: () => this.isOnScreen(tabId),
+        onPress,
+      }),
+      page.on("did-start-loading", () => this.paintUnderlay(tabId)),
+      page.on("input-event", (type, x) => {
+        if (type === "mouseLeave") this.setPeeking(false);
+        if (type !== "mouseEnter" && type !== "mouseMove") return;
+        const windowX = view.getBounds().x + x;
+        this.setPeeking(windowX >= 0 && windowX < EDGE_PEEK_STRIP_WIDTH_PX);
+      }),
+    );
+  }
+
+  /** Leaves the page alone: it ends, or goes on in another window. */
+  protected releaseView(tabId: string): View | undefined {
+    const view = this.views.get(tabId);
+    this.views.delete(tabId);
+    this.appliedBoundsByTabId.delete(tabId);
+    this.care.get(tabId)?.dispose();
+    this.care.delete(tabId);
     return view;
   }
 
-  private paintUnderlay(tabId: string, view: View) {
-    if (!view.page.isDestroyed()) view.setBackgroundColor(this.colorBehind(tabId));
+  protected forgetTab(tabId: string) {
+    this.visibleTabIds.delete(tabId);
+    this.boundsByTabId.delete(tabId);
+    this.lastActiveAt.delete(tabId);
+  }
+
+  protected paintUnderlay(tabId: string) {
+    const view = this.views.get(tabId);
+    if (view && !view.page.isDestroyed()) view.setBackgroundColor(this.colorBehind(tabId));
   }
 
   private setPeeking(isPeeking: boolean) {
