@@ -1,7 +1,13 @@
 // The web pages in the tabs of the desktop program, as its shell sees them. README.md has the rules
 // that hold for all of it.
 
-import type { ContextMenuDetails, Image, View, Window } from "#platform/desktop/contract.ts";
+import type {
+  ContextMenuDetails,
+  DesktopHost,
+  Image,
+  View,
+  Window,
+} from "#platform/desktop/contract.ts";
 import type {
   BrowserResult,
   EditAction,
@@ -129,6 +135,9 @@ export interface SiteInfo {
 }
 
 // ------------------------------------------------------------------------------------ the shell
+
+/** What `index.ts` exports as `createBrowserEngine`, and the twin in memory too. */
+export type CreateBrowserEngine = (host: DesktopHost, hooks: BrowserEngineHooks) => BrowserEngine;
 
 /** By which the engine reaches the shell. It never places a view itself. */
 export interface BrowserEngineHooks {
