@@ -81,6 +81,7 @@ import { syncRoutes } from "./sync/sync-routes.ts";
 import type { SyncedRows } from "./sync/synced-rows.ts";
 import { threadFileRoutes } from "./thread-files/thread-file-routes.ts";
 import { secretRoutes } from "./vault/secret-routes.ts";
+import { webSiteName, webSites } from "./web-sites/site-hosts.ts";
 import { WebSockets } from "./web-sockets.ts";
 
 export interface ServiceOptions extends ServiceBasis {
@@ -148,7 +149,9 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   const releasedApps = appHost(parts);
   const installedApps = installedAppHost(parts);
   const messenger = messengerHost(parts);
-  for (const answering of [app, fileHosts, previews, installedApps, messenger]) {
+  const sites = webSites(parts);
+  const hosts = [app, fileHosts, previews, installedApps, messenger, ...Object.values(sites)];
+  for (const answering of hosts) {
     answering.notFound(missingAnswer);
     answering.onError((error, c) => {
       if (error instanceof Refusal) {
@@ -162,6 +165,8 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   }
   app.use(async (c, next) => {
     const host = c.req.header("Host") ?? "";
+    const site = webSiteName(host);
+    if (site) return sites[site].fetch(c.req.raw, c.env);
     if (previewHostName(host)) return previews.fetch(c.req.raw, c.env);
     if (installedAppId(host)) return installedApps.fetch(c.req.raw, c.env);
     if (parts.publishedApps.isHostOfApp(host)) return releasedApps.fetch(c.req.raw, c.env);

@@ -32,6 +32,9 @@ function once(make: () => Buffer): () => Bytes {
 
 export const photoJpeg = once(() => jpeg.encode(landscape(1800, 1200), 75).data);
 
+/** The same view, for pages that should not wait for it. */
+export const smallPhotoJpeg = once(() => jpeg.encode(landscape(800, 450), 80).data);
+
 export const picturePng = once(() => PNG.sync.write(Object.assign(new PNG(), sketch(480, 320))));
 
 /** A scale of twelve soft tones, each a second long, so that one hears where a jump has led. */

@@ -50,7 +50,11 @@ class SampleEngine extends SuggestionsEnginePlaceholder {
         subtitle: text,
         primary: { type: "ask-ai", prompt: text },
       },
-      { kind: "search", label: text, primary: { type: "navigate", url: webSearchUrl(text) } },
+      {
+        kind: "search",
+        label: text,
+        primary: { type: "navigate", url: webSearchUrl(text, runtime.api.baseUrl) },
+      },
       {
         kind: "answer",
         label: length,

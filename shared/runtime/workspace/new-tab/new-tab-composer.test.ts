@@ -1,6 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { NewTabConfig } from "../../../types/tab-config.ts";
-import { webSearchUrl } from "../../../url/web-search.ts";
 import type { OmniboxSuggestion } from "../../browser/omnibox/suggestion.ts";
 import { SuggestionsEnginePlaceholder } from "../../browser/placeholders/suggestions-engine.ts";
 import { testRuntime } from "../../testing.ts";
@@ -47,7 +46,7 @@ test.each([
   [{}, rows, "ra", ["https://www.rail.test/"]],
   [{}, [], "localhost:3000", ["http://localhost:3000"]],
   [computer, undefined, "example.com/__init__.py", ["https://example.com/__init__.py"]],
-  [computer, undefined, "tea & **cake**", [webSearchUrl("tea & cake")]],
+  [computer, undefined, "tea & **cake**", ["http://search.localhost/search?q=tea%20%26%20cake"]],
 ])("a submit of %j, case %#", async (options, results, text, expected) => {
   const { composer, done, input } = start(options, results);
   input.setText(text);

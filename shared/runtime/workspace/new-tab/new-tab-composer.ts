@@ -151,8 +151,10 @@ export class NewTabComposer {
   }
 
   private finishSubmitAction(action: NewTabSubmitAction): NewTabSubmitAction {
-    const { incognito, isComputerManaged } = this.tab;
-    return isComputerManaged ? computerManagedAction(action, incognito) : action;
+    const { incognito, isComputerManaged, runtime } = this.tab;
+    return isComputerManaged
+      ? computerManagedAction(action, incognito, runtime.api.baseUrl)
+      : action;
   }
 
   private async executeSubmitAction(action: NewTabSubmitAction): Promise<void> {

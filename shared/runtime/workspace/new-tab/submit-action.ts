@@ -32,8 +32,9 @@ export function kindAllowedForComputer(kind: SuggestionKind): boolean {
 export function computerManagedAction(
   action: NewTabSubmitAction,
   incognito: boolean,
+  apiBaseUrl: string,
 ): NewTabSubmitAction {
   if (action.kind === "open-thread") return { kind: "noop" };
   if (action.kind !== "ask-ai") return action;
-  return { kind: "open-url", url: webSearchUrl(action.message), incognito };
+  return { kind: "open-url", url: webSearchUrl(action.message, apiBaseUrl), incognito };
 }

@@ -1,0 +1,150 @@
+import { html, raw } from "hono/html";
+import { chronicle } from "./chronicle.ts";
+import type { PageContent, Site } from "./site-page.ts";
+
+export interface Visit {
+  site: Site;
+  other: Site;
+  /** How often this browser has opened the guest book, with this time. */
+  count: number;
+  query: Record<string, string>;
+}
+
+/** The clip is silent, so a tone follows whatever the film does. */
+const filmScript = `
+const film = document.querySelector("video");
+const tone = document.querySelector("audio");
+const follow = () => {
+  tone.currentTime = film.currentTime;
+  tone.playbackRate = film.playbackRate;
+  tone.volume = film.volume;
+  tone.muted = film.muted;
+  if (film.paused || film.ended) tone.pause();
+  else tone.play();
+};
+for (const type of ["play", "playing", "pause", "ended", "seeked", "ratechange", "volumechange"]) {
+  film.addEventListener(type, follow);
+}
+document.querySelector("button").onclick = () => film.requestFullscreen();`;
+
+const asksScript = (otherOrigin: string) => `
+const answer = document.querySelector("output");
+const say = (text) => answer.textContent = text;
+const refused = ({ message }) => say("No: " + message);
+const actions = {
+  place: () => navigator.geolocation.getCurrentPosition(
+    ({ coords }) => say("You are at " + coords.latitude + ", " + coords.longitude + "."), refused),
+  camera: () => listenTo({ video: true }, "The camera is on."),
+  microphone: () => listenTo({ audio: true }, "The microphone is on."),
+  alerts: () => {
+    say("The first question comes in five seconds.");
+    setTimeout(() => { for (;;) alert("Are you still there?"); }, 5000);
+  },
+};
+const listenTo = (wish, text) => navigator.mediaDevices.getUserMedia(wish).then((stream) => {
+  say(text);
+  setTimeout(() => { for (const track of stream.getTracks()) track.stop(); }, 3000);
+}, refused);
+for (const button of document.querySelectorAll("button")) button.onclick = actions[button.name];
+
+const letter = document.querySelector("textarea");
+addEventListener("beforeunload", (event) => { if (letter.value) event.preventDefault(); });
+
+// Nobody has asked for these.
+const link = Object.assign(document.createElement("a"), { href: "${otherOrigin}/", target: "_blank" });
+addEventListener("load", () => {
+  open("${otherOrigin}/dark");
+  link.click();
+});`;
+
+const MAX_WAIT_MS = 600_000;
+
+export function waitOf({ ms = "3000" }: Visit["query"]): number {
+  return Math.min(Math.max(Number(ms) || 0, 0), MAX_WAIT_MS);
+}
+
+/** The pages of both villages, by their paths. */
+export const villagePages: Record<string, (visit: Visit) => PageContent> = {
+  "/": ({ site, other }) => ({
+    title: "Welcome",
+    lead: `${site.name} is a small village in the hills, with a guest book, a film and a very long history.`,
+    content: html`<img src="/picture" alt="Hills in the evening sun" />
+      <ul>
+        <li><a href="/form">Guest book</a></li>
+        <li><a href="/film">The village film</a></li>
+        <li><a href="/asks">Questions to our visitors</a></li>
+        <li><a href="/slow?ms=3000">The slow road</a></li>
+        <li><a href="/long">Our history</a></li>
+        <li><a href="/dark">The village at night</a></li>
+        <li><a href="${other.origin}/">${other.name}, the next village</a></li>
+        <li><a href="${other.origin}/" target="_blank">${other.name} in a new tab</a></li>
+        <li><a href="mailto:mayor@village.example">Write to the mayor</a></li>
+      </ul>
+      <figure>
+        <a href="${other.origin}/"><img src="${other.origin}/picture" alt="The hills of ${other.name}" /></a>
+        <figcaption>The view from ${other.name}. Press the picture to go there.</figcaption>
+      </figure>`,
+  }),
+
+  "/form": ({ count, query }) => ({
+    title: "Guest book",
+    lead: `Visit ${count}`,
+    content: html`${query.name && html`<p role="status">Thank you, ${query.name}!</p>`}
+      <form>
+        <label>Name <input name="name" autocomplete="name" required /></label>
+        <label>E-mail <input name="email" type="email" autocomplete="email" /></label>
+        <label>You came
+          <select name="way"><option>on foot</option><option>by bus</option><option>by chance</option></select>
+        </label>
+        <label><input name="again" type="checkbox" /> I will come again</label>
+        <label>What did you like? <textarea name="words" rows="5"></textarea></label>
+        <button>Sign</button>
+      </form>`,
+  }),
+
+  "/film": () => ({
+    title: "The village film",
+    lead: "Twelve seconds, one tone for each.",
+    content: html`<figure><video src="/film.webm" controls></video></figure>
+      <audio src="/film.wav" preload="auto"></audio>
+      <button>Full screen</button>
+      <script>${raw(filmScript)}</script>`,
+  }),
+
+  "/asks": ({ other }) => ({
+    title: "Questions to our visitors",
+    lead: "This page wants to know a lot. You can always say no.",
+    content: html`<p>
+        <button name="place">Where are you?</button>
+        <button name="camera">Camera</button>
+        <button name="microphone">Microphone</button>
+        <button name="alerts">Ask again and again</button>
+      </p>
+      <p><output>Nothing was asked yet.</output></p>
+      <label>A letter that should not get lost <textarea rows="5"></textarea></label>
+      <script>${raw(asksScript(other.origin))}</script>`,
+  }),
+
+  "/slow": ({ query }) => ({
+    title: "The slow road",
+    lead: `This page took ${waitOf(query) / 1000} s to get here.`,
+    content: html`<p>
+      Take it again in <a href="/slow?ms=1000">1 s</a>, <a href="/slow?ms=10000">10 s</a>
+      or <a href="/slow?ms=60000">a minute</a>.
+    </p>`,
+  }),
+
+  "/long": ({ other }) => ({
+    title: "Our history",
+    lead: "Five thousand years, and a word from the next village.",
+    content: html`<iframe src="${other.origin}/dark" title="${other.name} at night" height="320"></iframe>
+      ${chronicle}`,
+  }),
+
+  "/dark": ({ site }) => ({
+    title: `${site.name} at night`,
+    lead: "The lamps are out, and the owls are awake.",
+    content: html`<p>On clear nights you can see the lights of the valley. <a href="/">Back to the day</a></p>`,
+    isDark: true,
+  }),
+};
