@@ -5,8 +5,8 @@ import { CustomizeStore } from "./apps/customize/customize-store.ts";
 import type { DatabaseCredentialsStore } from "./apps/databases/database-credentials-store.ts";
 import { DatabasesPlace } from "./apps/databases/databases-place.ts";
 import { DefaultBrowserStore } from "./browser/default-browser/default-browser-store.ts";
+import { BrowserStore } from "./browser/pages/browser-store.ts";
 import { BookmarksPlaceholder } from "./browser/placeholders/bookmarks.ts";
-import { BrowserPlaceholder } from "./browser/placeholders/browser.ts";
 import { BrowserHistoryPlaceholder } from "./browser/placeholders/browser-history.ts";
 import { BrowserImportPlaceholder } from "./browser/placeholders/browser-import.ts";
 import { ComputerStore } from "./computers/computer-store.ts";
@@ -168,7 +168,7 @@ export const storeFactories = {
   space: (runtime) => new SpaceStore(runtime),
   computer: (runtime) => new ComputerStore(runtime),
   terminal: (runtime) => new TerminalStore(runtime),
-  browser: (runtime) => new BrowserPlaceholder(runtime),
+  browser: (runtime) => new BrowserStore(runtime),
   audio: (runtime) => new AudioStore(runtime),
   wallpaperGate: (runtime) => new WallpaperGateStore(runtime),
   shell: (runtime) => new ShellStore(runtime),

@@ -93,7 +93,7 @@ export class WindowCommands {
 
   toggleBookmark(): boolean {
     const tab = this.shownTab;
-    if (tab?.type === "browser") tab.toggleBookmark?.();
+    if (tab?.type === "browser") tab.toggleBookmark();
     return tab?.type === "browser";
   }
 

@@ -12,6 +12,10 @@ const PlaceholderTabView = onDemand(
 
 const FileViewer = onDemand(async () => (await import("../../files/file-viewer.tsx")).FileViewer);
 
+const BrowserTabView = onDemand(
+  async () => (await import("../../tabs/browser/browser-tab-view.tsx")).BrowserTabView,
+);
+
 const AppTabView = onDemand(
   async () => (await import("../../tabs/app/app-tab-view.tsx")).AppTabView,
 );
@@ -48,7 +52,7 @@ export async function loadNewTabView() {
 const tabViewRegistry: { [Type in TabType]: ComponentType<{ tab: OpenTabOf<Type> }> } = {
   thread: ThreadPane,
   new: onDemand(loadNewTabView),
-  browser: PlaceholderTabView,
+  browser: BrowserTabView,
   file: FileViewer,
   app: AppTabView,
   terminal: TerminalTabView,

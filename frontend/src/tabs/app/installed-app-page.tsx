@@ -10,8 +10,8 @@ import { SpinnerRing } from "../../components/spinner/spinner-ring.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
 import { useLoadUntilThere } from "../../components/use-load-until-there.ts";
 import { runtime } from "../../runtime.ts";
+import { PanelText, PanelTitle } from "../panel-text.ts";
 import { AppPage } from "./app-page.tsx";
-import { PanelText, PanelTitle } from "./panel-text.ts";
 
 const Surface = styled.div`
   position: relative;

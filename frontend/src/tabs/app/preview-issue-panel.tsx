@@ -20,7 +20,7 @@ import { CardRow } from "../../components/page/card.ts";
 import { ListRowSubtitle, ListRowText, ListRowTitle } from "../../components/page/list-row.tsx";
 import { Select } from "../../components/select/select.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
-import { PanelText, PanelTitle } from "./panel-text.ts";
+import { PanelText, PanelTitle } from "../panel-text.ts";
 
 const Actions = styled.div`
   display: flex;

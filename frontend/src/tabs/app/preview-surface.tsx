@@ -10,8 +10,8 @@ import { BlueButton } from "../../components/button/button.tsx";
 import { AppIcon } from "../../components/icon/app-icon.tsx";
 import { SpinnerRing } from "../../components/spinner/spinner-ring.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
+import { PanelText, PanelTitle } from "../panel-text.ts";
 import { AppPage } from "./app-page.tsx";
-import { PanelText, PanelTitle } from "./panel-text.ts";
 import { PreviewIssuePanel } from "./preview-issue-panel.tsx";
 
 const Surface = styled.div`

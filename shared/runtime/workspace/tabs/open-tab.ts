@@ -2,6 +2,7 @@ import type { SingletonTabType, TabConfigOf, TabType } from "../../../types/tab-
 import type { AppTab } from "../../apps/app-tab/app-tab.ts";
 import type { AppLogsTab } from "../../apps/app-tab/logs/app-logs-tab.ts";
 import type { SkillsTab } from "../../apps/customize/skills-tab.ts";
+import type { BrowserTab } from "../../browser/tab/browser-tab.ts";
 import type { DesktopTab } from "../../computers/live-session/desktop-tab.ts";
 import type { TerminalTab } from "../../computers/terminal/terminal-tab.ts";
 import type { VaultTab } from "../../control/vault/vault-tab.ts";
@@ -52,27 +53,13 @@ export interface AsksBeforeClosing {
   getCloseConfirm(): TabCloseConfirm | null;
 }
 
-export interface BrowserTabStore extends TabBase<"browser"> {
-  readonly browserTabId: string | undefined;
-  readonly url: string | undefined;
-  readonly isEmptyPage?: boolean;
-  readonly isAddressBarFocused?: boolean;
-  toggleAudioMute?(): void;
-  setUrl(url: string): void;
-  beginPlatformNavigation(url: string): void;
-  syncNavigationState(state: { url?: string; title?: string }): void;
-  toggleBookmark?(): void;
-  setAddressBarFocused?(isFocused: boolean): void;
-  setInputUrl?(text: string): void;
-}
-
 type PlainTabType = Exclude<SingletonTabType, "skills" | "vault">;
 
 export type OpenTab =
   | ThreadTab
   | NewTabStore
   | FileTab
-  | BrowserTabStore
+  | BrowserTab
   | AppTab
   | AppLogsTab
   | TerminalTab

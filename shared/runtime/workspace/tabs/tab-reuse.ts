@@ -1,7 +1,6 @@
 import type { TabConfig } from "../../../types/tab-config.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { fileTabStateFromLocation } from "../../files/places/file-location.ts";
-import { navigateBrowserTab } from "./browser-tabs.ts";
 import { isSameFile, tabConfigsEqual } from "./config/tab-identity.ts";
 import { refreshFileTab, updateFileTab } from "./file-tabs.ts";
 import type { OpenTab } from "./open-tab.ts";
@@ -27,7 +26,7 @@ export function updateReusedTab(tab: OpenTab, config: TabConfig, runtime: AppRun
   if (tab.type === "thread" && config.type === "thread") {
     if (config.scrollToMessageId) tab.scrollTo(config);
   } else if (tab.type === "browser" && config.type === "browser") {
-    navigateBrowserTab(tab, config);
+    tab.setUrl(config.url ?? "");
   } else if (tab.type === "file" && config.type === "file") {
     updateFileTab(tab, fileTabStateFromLocation(config));
     refreshFileTab(tab, runtime);

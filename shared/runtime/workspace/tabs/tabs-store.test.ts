@@ -59,7 +59,7 @@ test("a thread takes the place and the id of an empty new tab, and is closed onl
   expect(tabs.activeTab).toBeNull();
 });
 
-test("a page gets an id and an address; closing ends its record, moving it does not", () => {
+test("a page gets an id and an address; closing ends its record, moving it does not", async () => {
   const { runtime, tabs } = startPanes();
   const closed = vi.spyOn(runtime.browser, "closeBrowserTab");
   const blank = tabs.openBrowserTab();
@@ -72,7 +72,8 @@ test("a page gets an id and an address; closing ends its record, moving it does 
   ]);
   tabs.detachTab(blank.id);
   tabs.closeTab(page.id);
-  expect(closed.mock.calls.map(([id]) => id)).toEqual([page.browserTabId]);
+  await vi.waitFor(() => expect(closed).toHaveBeenCalledOnce());
+  expect(closed).toHaveBeenCalledWith(page.browserTabId);
 });
 
 test("a file with unsaved edits asks before it closes, and stays when saving fails", async () => {

@@ -4,18 +4,16 @@ import type {
   DesktopTabConfig,
   NewTabConfig,
   TabConfig,
-  TabConfigOf,
   TabType,
 } from "../../../types/tab-config.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { ComposerInput } from "../../conversation/composer/composer-input.ts";
 import type { ThreadTab } from "../../conversation/thread/tab/thread-tab.ts";
 import type { PaneId } from "../panes/open-defaults.ts";
-import { closeBrowserRecord, createBrowserRecord } from "./browser-tabs.ts";
 import { newTabId, singletonTabId, TAB_TYPES } from "./config/tab-types.ts";
 import { createTab } from "./create-tab.ts";
 import { refreshFileTab } from "./file-tabs.ts";
-import type { BrowserTabStore, OpenTab, OpenTabOf, TabCloseConfirm } from "./open-tab.ts";
+import type { OpenTab, OpenTabOf, TabCloseConfirm } from "./open-tab.ts";
 import { PanePins } from "./pins/pane-pins.ts";
 import { SelectableTabList } from "./selectable-tab-list.ts";
 import { TabPersistence } from "./tab-persistence.ts";
@@ -144,7 +142,7 @@ export class TabsStore extends SelectableTabList {
     const config: TabConfig = { ...options, type: "browser" };
     const tab = this.reuse(config) ?? this.add(newTabId(), config, index);
     if (activate || !this.activeTab) this.activate(tab);
-    return tab as BrowserTabStore;
+    return tab as OpenTabOf<"browser">;
   }
 
   openFile(
@@ -201,7 +199,9 @@ export class TabsStore extends SelectableTabList {
   }
 
   createBrowserFromNewTab(tabId: string, page: Omit<Fields<BrowserTabConfig>, "browserTabId">) {
-    return this.convertNewTab(tabId, { ...page, type: "browser" }) as BrowserTabStore | undefined;
+    return this.convertNewTab(tabId, { ...page, type: "browser" }) as
+      | OpenTabOf<"browser">
+      | undefined;
   }
 
   /** The chat column has no strip, so nobody closes its tabs by hand. */
@@ -219,7 +219,10 @@ export class TabsStore extends SelectableTabList {
     if (!force && "pendingClose" in tab && !tab.pendingClose && needsCloseConfirm(tab)) {
       return tab.setPendingClose(true);
     }
-    if (tab.type === "browser") closeBrowserRecord(tab, this.runtime);
+    if (tab.type === "browser") {
+      if (!force && !isGone) return void this.closeIfMayLeave(tab);
+      this.closePage(tab);
+    }
     if (!isGone) this.options.onTabClosed?.(tab.config, this.visualTabOrder.indexOf(tab));
     disposeTab(tab);
     this.takeOut(tab);
@@ -238,7 +241,7 @@ export class TabsStore extends SelectableTabList {
   /** The browser keeps its pages, but for those that nothing could bring back. */
   @action closeAll() {
     for (const tab of this.tabs) {
-      if (tab.type === "browser" && tab.config.incognito) closeBrowserRecord(tab, this.runtime);
+      if (tab.type === "browser" && tab.config.incognito) this.closePage(tab);
       disposeTab(tab);
     }
     this.tabs = [];
@@ -278,13 +281,20 @@ export class TabsStore extends SelectableTabList {
     return tab;
   }
 
+  /** Only the page itself knows whether something that was typed there would be lost. */
+  private async closeIfMayLeave({ id, browserTabId }: OpenTabOf<"browser">): Promise<void> {
+    if (await this.runtime.browser.mayLeave(browserTabId)) this.closeTab(id, { force: true });
+  }
+
+  private closePage({ browserTabId }: OpenTabOf<"browser">) {
+    // The shell ends what this page fails to end.
+    this.runtime.browser.closeBrowserTab(browserTabId).catch(() => {});
+  }
+
   private add(id: string, config: TabConfig, index?: number): OpenTab {
     const tab = createTab(id, config, this.runtime);
     this.place(tab, index);
     if (tab.type === "file") refreshFileTab(tab, this.runtime);
-    if (tab.type === "browser" && !(config as TabConfigOf<"browser">).browserTabId) {
-      void createBrowserRecord(tab, this.runtime);
-    }
     return tab;
   }
 
@@ -305,5 +315,5 @@ export class TabsStore extends SelectableTabList {
 
 function disposeTab(tab: OpenTab) {
   if (tab.type === "thread") tab.content?.close();
-  tab.dispose?.();
+  if ("dispose" in tab) tab.dispose?.();
 }

@@ -133,7 +133,7 @@ export const TabLabel = observer(function TabLabel(props: { tab: OpenTab; iconSi
   const { tabIcon } = tab;
   const { tabBadge = 0, tabStatus } = tab as TabMarks;
   const hasSound = tabItemActions(tabIcon, false, false).leftIconAction === "toggle-audio";
-  const toggleSound = hasSound && tab.type === "browser" && (() => tab.toggleAudioMute?.());
+  const toggleSound = hasSound && tab.type === "browser" && (() => tab.toggleAudioMute());
   const isDirty = tabStatus?.kind === "dirty";
   return (
     <>

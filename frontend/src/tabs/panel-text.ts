@@ -1,5 +1,5 @@
 import styled from "styled-components";
-import { bodyLineHeight, fontSizes } from "../../components/tokens/sizes.ts";
+import { bodyLineHeight, fontSizes } from "../components/tokens/sizes.ts";
 
 export const PanelTitle = styled.h2`
   font-size: ${fontSizes.title}px;

@@ -1,0 +1,106 @@
+import { t } from "@lingui/core/macro";
+import { ArrowClockwiseIcon } from "@phosphor-icons/react/ArrowClockwise";
+import { ArrowLeftIcon } from "@phosphor-icons/react/ArrowLeft";
+import { ArrowRightIcon } from "@phosphor-icons/react/ArrowRight";
+import { XIcon } from "@phosphor-icons/react/X";
+import { observer } from "mobx-react-lite";
+import { type KeyboardEvent, useEffect, useRef } from "react";
+import styled from "styled-components";
+import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
+import { IconButton } from "../../components/button/icon-button.tsx";
+import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
+import { runtime } from "../../runtime.ts";
+
+const Bar = styled.header`
+  display: flex;
+  flex: none;
+  align-items: center;
+  gap: ${spacing.sm}px;
+  height: 48px;
+  padding: 0 ${spacing.md}px;
+  border-bottom: 1px solid var(--border);
+`;
+
+const Address = styled.input`
+  flex: 1;
+  min-width: 0;
+  height: 30px;
+  padding: 0 ${spacing.lg}px;
+  border: none;
+  border-radius: 15px;
+  background: var(--fill-hover);
+  color: var(--text);
+  font: inherit;
+  font-size: ${fontSizes.body}px;
+`;
+
+/** The way through a page's history, and its address. */
+export const BrowserBar = observer(function BrowserBar({ tab }: { tab: BrowserTab }) {
+  const { browserTabId, inputUrl, isAddressBarFocused, page } = tab;
+  const { browser } = runtime;
+  const field = useRef<HTMLInputElement>(null);
+  useEffect(() => {
+    if (isAddressBarFocused) field.current?.focus();
+  }, [isAddressBarFocused]);
+
+  const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
+    if (event.nativeEvent.isComposing) return;
+    if (event.key === "Enter") {
+      tab.submitAddressInput();
+      tab.setAddressBarFocused(false);
+    } else if (event.key === "Escape") {
+      tab.resetAddress();
+    }
+  };
+
+  return (
+    <Bar data-browser-toolbar="">
+      <IconButton
+        $variant="plain"
+        aria-label={t`Back`}
+        disabled={!page.canGoBack}
+        onClick={() => browser.goBack(browserTabId)}
+      >
+        <ArrowLeftIcon size={16} />
+      </IconButton>
+      <IconButton
+        $variant="plain"
+        aria-label={t`Forward`}
+        disabled={!page.canGoForward}
+        onClick={() => browser.goForward(browserTabId)}
+      >
+        <ArrowRightIcon size={16} />
+      </IconButton>
+      {page.isLoading ? (
+        <IconButton
+          $variant="plain"
+          aria-label={t`Stop`}
+          onClick={() => browser.stop(browserTabId)}
+        >
+          <XIcon size={16} />
+        </IconButton>
+      ) : (
+        <IconButton
+          $variant="plain"
+          aria-label={t`Reload`}
+          onClick={() => browser.reload(browserTabId)}
+        >
+          <ArrowClockwiseIcon size={16} />
+        </IconButton>
+      )}
+      <Address
+        ref={field}
+        aria-label={t`Address`}
+        value={inputUrl}
+        spellCheck={false}
+        onChange={({ target }) => tab.setInputUrl(target.value)}
+        onFocus={({ target }) => {
+          tab.setAddressBarFocused(true);
+          target.select();
+        }}
+        onBlur={() => tab.setAddressBarFocused(false)}
+        onKeyDown={onKeyDown}
+      />
+    </Bar>
+  );
+});

@@ -1,0 +1,99 @@
+import { compareStructural, reaction } from "mobx";
+import { deterministicUuid } from "../../../sync/deterministic-uuid.ts";
+import type { SqlRow } from "../../../sync/engine.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { insertSyncedRow, upsertSyncedRow } from "../../ground/db/synced-rows.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
+import type { PageView } from "./page-view.ts";
+
+const PROVIDER = "tovane";
+
+/** Pages change their titles at any rate. */
+const writeDelayMs = 500;
+
+/** Tells the space of this window's pages, but for incognito ones. They need no rows, and a failed write no notice. */
+export class BrowserRows {
+  private readonly written = new Map<string, string>();
+  private readonly parents = new Map<string, Promise<string>>();
+
+  constructor(
+    private readonly runtime: AppRuntime,
+    private readonly windowId: string,
+  ) {}
+
+  follow(views: () => Iterable<PageView>): Disposer {
+    return reaction(
+      () => {
+        const computerId = this.runtime.computer.deviceComputerId;
+        if (!computerId) return [];
+        return [...views()].flatMap((view) => {
+          const { isLive, incognito, url, title, favicon } = view.page;
+          if (!isLive || incognito) return [];
+          return [{ view, computerId, row: { url, title, favicon_url: favicon } }];
+        });
+      },
+      (pages) => {
+        for (const { view, computerId, row } of pages) void this.write(view, computerId, row);
+      },
+      { delay: writeDelayMs, equals: compareStructural, fireImmediately: true },
+    );
+  }
+
+  async remove(browserTabId: string): Promise<void> {
+    if (!this.written.delete(browserTabId)) return;
+    await this.runtime.db.delete("browser_tabs", "id = ?", [browserTabId]);
+  }
+
+  private async write({ browserTabId, place }: PageView, computerId: string, row: SqlRow) {
+    const text = JSON.stringify(row);
+    if (!place || this.written.get(browserTabId) === text) return;
+    this.written.set(browserTabId, text);
+    const { sessionId, profileId, spaceId } = place;
+    const shared = { computer_id: computerId, space_id: spaceId };
+    try {
+      const key = `${sessionId} ${computerId}`;
+      const windowRow = this.parents.get(key) ?? this.writeParents(profileId, sessionId, shared);
+      this.parents.set(key, windowRow);
+      const parents = { session_id: sessionId, window_id: await windowRow };
+      await upsertSyncedRow(this.runtime, "browser_tabs", browserTabId, row, {
+        ...shared,
+        ...parents,
+        ...row,
+        provider_tab_id: browserTabId,
+        incognito: 0,
+        pinned: 0,
+      });
+    } catch {
+      this.written.delete(browserTabId);
+      this.parents.clear();
+    }
+  }
+
+  /** Answers the id of the window's row. */
+  private async writeParents(
+    profileId: string,
+    sessionId: string,
+    shared: SqlRow,
+  ): Promise<string> {
+    const row = { ...shared, provider: PROVIDER };
+    const name = "Tovane browser";
+    await this.insertOnce("browser_profiles", {
+      ...row,
+      id: profileId,
+      name,
+      provider_ref: shared.space_id ?? null,
+    });
+    await this.insertOnce("browser_sessions", { ...row, id: sessionId, profile_id: profileId });
+    const id = deterministicUuid(sessionId, this.windowId);
+    const window = { ...row, id, session_id: sessionId, provider_window_id: this.windowId };
+    await this.insertOnce("browser_windows", { ...window, type: "normal", incognito: 0 });
+    return id;
+  }
+
+  private async insertOnce(table: string, row: SqlRow): Promise<void> {
+    const known = await this.runtime.db.getAll(`SELECT id FROM ${table} WHERE id = ?`, [
+      row.id ?? null,
+    ]);
+    if (known.length === 0) await insertSyncedRow(this.runtime, table, row);
+  }
+}

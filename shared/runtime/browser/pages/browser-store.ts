@@ -1,0 +1,81 @@
+import { action, observable } from "mobx";
+import type { BrowserTabConfig } from "../../../types/tab-config.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
+import type { OpenOptions } from "../../workspace/panes/open-defaults.ts";
+import type { BrowserTab } from "../tab/browser-tab.ts";
+import type { PageView } from "./page-view.ts";
+import { WebPage } from "./web-page.ts";
+
+export interface PageRequest extends Omit<BrowserTabConfig, "type"> {
+  url: string;
+  openIntent?: OpenOptions;
+}
+
+/** The web pages of a window's tabs. Where there is no engine, there are none. */
+export class BrowserStore implements RuntimeModule {
+  /** By the ids of the pages. */
+  readonly viewTabs = observable.map<string, WebPage>([], { deep: false });
+  /** Whose page has the keyboard, or had it last. */
+  @observable accessor focusedBrowserTabId: string | null = null;
+  @observable accessor htmlFullScreenTabId: string | null = null;
+
+  constructor(protected readonly runtime: AppRuntime) {}
+
+  init() {}
+  close() {}
+
+  /** Of a tab that has just been made, or of another that shows the same page already. */
+  @action pageOf(browserTabId: string, config: Partial<BrowserTabConfig>): WebPage {
+    const known = this.viewTabs.get(browserTabId);
+    if (known) return known;
+    const page = new WebPage(config);
+    this.viewTabs.set(browserTabId, page);
+    return page;
+  }
+
+  /** Answers the id of the page that it has opened, or that showed already. */
+  async openUrl(_request: PageRequest): Promise<string | null> {
+    return null;
+  }
+
+  /** Makes the page of a tab. Null where there is no engine. */
+  ensureBrowserTab(_browserTabId: string): PageView | null {
+    return null;
+  }
+
+  hasLiveView(_browserTabId: string): boolean {
+    return false;
+  }
+
+  activateBrowserTab(_tab: BrowserTab) {}
+
+  async closeBrowserTab(browserTabId: string): Promise<void> {
+    this.forget(browserTabId);
+  }
+
+  async navigateView(_browserTabId: string, _url: string): Promise<void> {}
+
+  /** Whether a page may go; it may hold something that was typed there. */
+  async mayLeave(_browserTabId: string): Promise<boolean> {
+    return true;
+  }
+
+  setAudioMuted(_browserTabId: string, _muted: boolean) {}
+  goBack(_browserTabId: string) {}
+  goForward(_browserTabId: string) {}
+  stop(_browserTabId: string) {}
+  async reload(_browserTabId: string): Promise<void> {}
+  markTypedNavigation(_browserTabId: string) {}
+
+  /** Answers what takes the element back. */
+  registerTabContentElement(_tabId: string, _getElement: () => unknown): () => void {
+    return () => {};
+  }
+
+  @action protected forget(browserTabId: string) {
+    this.viewTabs.delete(browserTabId);
+    if (this.focusedBrowserTabId === browserTabId) this.focusedBrowserTabId = null;
+    if (this.htmlFullScreenTabId === browserTabId) this.htmlFullScreenTabId = null;
+  }
+}

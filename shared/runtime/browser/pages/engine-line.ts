@@ -1,0 +1,56 @@
+import type { BrowserBridge } from "../../../types/browser-bridge.ts";
+import type { BrowserResult, EngineTabStatus } from "../../../types/browser-engine.ts";
+import type { PagePlace } from "./page-place.ts";
+
+/** What the engine has refused, with its reason. */
+export class EngineError extends Error {
+  constructor(
+    readonly code: string,
+    message: string,
+  ) {
+    super(message);
+  }
+}
+
+/** Names one page to the engine, and has it do what it is asked. */
+export class EngineLine {
+  constructor(
+    private readonly bridge: Pick<BrowserBridge, "engineInvoke" | "productInvoke">,
+    private readonly windowId: string,
+  ) {}
+
+  /** A page that is open already stays as it is, and the answer tells how that is. */
+  async create(browserTabId: string, place: PagePlace, url: string): Promise<EngineTabStatus> {
+    const { partition, spaceId } = place;
+    const identity = identityOf(browserTabId, place, 0);
+    const prepared = { ...identity, partition, spaceId, browserWindowId: this.windowId };
+    readValue(await this.bridge.productInvoke("browser.product.tab.prepare", prepared));
+    const request = { ...identity, input: { url } };
+    return readValue(await this.bridge.engineInvoke("browser.engine.lifecycle.create", request));
+  }
+
+  async run<Value = undefined>(
+    operation: string,
+    {
+      browserTabId,
+      place,
+      generation,
+    }: { browserTabId: string; place: PagePlace; generation: number },
+    input: object = {},
+  ): Promise<Value> {
+    const request = { ...identityOf(browserTabId, place, generation), input };
+    return readValue(await this.bridge.engineInvoke(`browser.engine.${operation}`, request));
+  }
+}
+
+function identityOf(browserTabId: string, place: PagePlace, navigationGeneration: number) {
+  const { sessionId, profileId } = place;
+  const operationId = crypto.randomUUID();
+  return { browserTabId, sessionId, profileId, operationId, navigationGeneration };
+}
+
+function readValue<Value>(answer: unknown): Value {
+  const result = answer as BrowserResult<Value>;
+  if (result.ok) return result.value;
+  throw new EngineError(result.code, result.message);
+}

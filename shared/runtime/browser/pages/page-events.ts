@@ -1,0 +1,83 @@
+import { t } from "@lingui/core/macro";
+import { runInAction } from "mobx";
+import type { BrowserBridge } from "../../../types/browser-bridge.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
+import type { WebPage } from "./web-page.ts";
+
+/** Chromium's codes for a host that has no address, or no server. */
+const missingServerCodes = new Set([-7, -15, -21, -102, -104, -105, -106, -109, -118, -137]);
+
+/** Takes over what pages do. A title may change at any rate: it is drawn with the next frame. */
+export function followPages(
+  bridge: BrowserBridge,
+  pages: ReadonlyMap<string, WebPage>,
+  scheduleFrame: (callback: () => void) => void,
+): Disposer {
+  const waiting = new Map<WebPage, Partial<WebPage>>();
+  const flush = () => {
+    runInAction(() => {
+      for (const [page, looks] of waiting) page.update(looks);
+      waiting.clear();
+    });
+  };
+  const changeLooks = (tabId: string, looks: Partial<WebPage>) => {
+    const page = pages.get(tabId);
+    if (!page) return;
+    if (waiting.size === 0) scheduleFrame(flush);
+    waiting.set(page, { ...waiting.get(page), ...looks });
+  };
+  const disposers = [
+    bridge.onNavigated(({ tabId, ...fields }) => pages.get(tabId)?.update(fields)),
+    bridge.onLoadingChanged(({ tabId, loading }) => {
+      const page = pages.get(tabId);
+      if (loading) page?.beginLoading();
+      else page?.update({ isLoading: false });
+    }),
+    bridge.onLoadFailed(({ tabId, errorCode, message }) => {
+      const isServerMissing = missingServerCodes.has(errorCode);
+      pages.get(tabId)?.fail({ isServerMissing, message });
+    }),
+    bridge.onTitleChanged(({ tabId, title }) => changeLooks(tabId, { title })),
+    bridge.onFaviconChanged(({ tabId, favicon }) => changeLooks(tabId, { favicon })),
+    bridge.onThemeChanged(({ tabId, color, topEdgeUniform }) =>
+      changeLooks(tabId, { themeColor: color, topEdgeUniform }),
+    ),
+    bridge.onRendererCrashed(({ tabId }) =>
+      pages.get(tabId)?.update({ isCrashed: true, isLoading: false }),
+    ),
+    bridge.onAudioStateChanged(({ tabId, ...fields }) => pages.get(tabId)?.update(fields)),
+    bridge.onMemoryStats((stats) =>
+      runInAction(() => {
+        for (const [tabId, memoryKB] of Object.entries(stats))
+          pages.get(tabId)?.update({ memoryKB });
+      }),
+    ),
+  ];
+  return () => {
+    for (const dispose of disposers) dispose();
+  };
+}
+
+export interface PageErrorView {
+  title: string;
+  detail: string;
+  reloadLabel: string;
+}
+
+/** What stands in the place of a page that can't be shown. */
+export function pageErrorView({ failure, isBlank, isCrashed, url }: WebPage): PageErrorView | null {
+  if (isCrashed) {
+    const detail = t`Something went wrong while displaying this webpage.`;
+    return { title: t`Aw, Snap!`, detail, reloadLabel: t`Reload` };
+  }
+  if (!failure || isBlank) return null;
+  const reloadLabel = t`Reload Page`;
+  if (!failure.isServerMissing) {
+    return { title: t`Can't Open the Page`, detail: failure.message, reloadLabel };
+  }
+  const host = URL.parse(url)?.hostname;
+  const detail = host
+    ? t`Can't open the page “${host}” because the server can't be found.`
+    : t`Can't open the page because the server can't be found.`;
+  return { title: t`Can't Find the Server`, detail, reloadLabel };
+}

@@ -1,0 +1,114 @@
+import { t } from "@lingui/core/macro";
+import type { BrowserBridge } from "../../../types/browser-bridge.ts";
+import type { EngineTabStatus } from "../../../types/browser-engine.ts";
+import type { PanelRect } from "../../../types/overlay.ts";
+import { failureText } from "../../ground/api/failure-text.ts";
+import type { EngineLine } from "./engine-line.ts";
+import type { PagePlace } from "./page-place.ts";
+import { BLANK_PAGE, type WebPage } from "./web-page.ts";
+
+/**
+ * A page in the engine, which lies above this page. It belongs to its tab, not to what draws the tab: it goes on while
+ * something else shows, and while this page loads anew.
+ */
+export class PageView {
+  place: PagePlace | null = null;
+  private creation: Promise<void> | null = null;
+  private isVisible = false;
+  private isClosed = false;
+  private bounds = "";
+
+  constructor(
+    readonly browserTabId: string,
+    readonly page: WebPage,
+    private readonly findPlace: () => Promise<PagePlace>,
+    private readonly line: EngineLine,
+    private readonly bridge: Pick<BrowserBridge, "setBounds">,
+  ) {}
+
+  /** Makes the page, once. Never rejects: the tab shows why there is none. */
+  open(): Promise<void> {
+    this.creation ??= this.create();
+    return this.creation;
+  }
+
+  async close(): Promise<void> {
+    this.isClosed = true;
+    await this.creation;
+    if (!this.page.isLive) return;
+    this.page.update({ isLive: false });
+    await this.run("lifecycle.destroy");
+  }
+
+  setBounds(bounds: PanelRect) {
+    const place = JSON.stringify(bounds);
+    if (place === this.bounds) return;
+    this.bounds = place;
+    void this.bridge.setBounds({ tabId: this.browserTabId, bounds });
+  }
+
+  setVisible(isVisible: boolean) {
+    if (isVisible === this.isVisible) return;
+    this.isVisible = isVisible;
+    if (this.page.isLive) this.act(isVisible ? "lifecycle.show" : "lifecycle.hide");
+  }
+
+  async navigate(url: string): Promise<void> {
+    const { page } = this;
+    page.beginLoading();
+    if (!page.isLive) {
+      page.update({ url });
+      return this.open();
+    }
+    this.act("navigation.navigate", { url, waitUntil: "commit" });
+  }
+
+  /** For what tells of itself by events, a refusal included. */
+  act(operation: string, input?: object) {
+    this.run(operation, input).catch(() => {});
+  }
+
+  async run<Value = undefined>(operation: string, input?: object): Promise<Value> {
+    const { browserTabId, place, page } = this;
+    if (!place) throw new Error("This page is not open.");
+    const generation = page.navigationGeneration;
+    return this.line.run(operation, { browserTabId, place, generation }, input);
+  }
+
+  private async create(): Promise<void> {
+    const { browserTabId, page } = this;
+    if (!page.isBlank) page.beginLoading();
+    try {
+      const place = await this.findPlace();
+      this.place = place;
+      this.adopt(await this.line.create(browserTabId, place, page.url || BLANK_PAGE));
+    } catch (error) {
+      this.creation = null;
+      page.fail({
+        isServerMissing: false,
+        message: failureText(error, t`The page can't be opened.`),
+      });
+    }
+  }
+
+  private adopt({
+    url,
+    title,
+    loading,
+    canGoBack,
+    canGoForward,
+    navigationGeneration,
+  }: EngineTabStatus) {
+    const isLive = true;
+    this.page.update({
+      isLive,
+      url,
+      title,
+      isLoading: loading,
+      canGoBack,
+      canGoForward,
+      navigationGeneration,
+    });
+    if (this.isVisible && !this.isClosed) this.act("lifecycle.show");
+  }
+}

@@ -1,0 +1,59 @@
+import { action, observable, observableRef } from "mobx";
+import type { BrowserTabConfig } from "../../../types/tab-config.ts";
+
+export const BLANK_PAGE = "about:blank";
+
+export interface LoadFailure {
+  message: string;
+  /** No server has answered; in other cases there is a cause to tell. */
+  isServerMissing: boolean;
+}
+
+/** A web page as the engine has last told of it. Several tabs may show the same one. */
+export class WebPage {
+  @observable accessor url: string;
+  @observable accessor title: string;
+  @observable accessor favicon: string | null;
+  @observable accessor themeColor: string | null;
+  @observable accessor topEdgeUniform = true;
+  /** The engine has it, in this window. */
+  @observable accessor isLive = false;
+  @observable accessor isLoading = false;
+  @observable accessor canGoBack = false;
+  @observable accessor canGoForward = false;
+  @observable accessor isMediaPlaying = false;
+  @observable accessor isAudioMuted = false;
+  @observable accessor isCrashed = false;
+  @observable accessor memoryKB: number | undefined = undefined;
+  @observableRef accessor failure: LoadFailure | null = null;
+  readonly incognito: boolean;
+  /** Grows with each navigation; who acts on what a page shows names the one it has seen. */
+  navigationGeneration = 0;
+
+  constructor({ url = "", title = "", favicon, themeColor, incognito }: Partial<BrowserTabConfig>) {
+    this.url = url;
+    this.title = title;
+    this.favicon = favicon ?? null;
+    this.themeColor = themeColor ?? null;
+    this.incognito = incognito === true;
+  }
+
+  get isBlank(): boolean {
+    return this.url === "" || this.url === BLANK_PAGE;
+  }
+
+  @action update(fields: Partial<WebPage>) {
+    Object.assign(this, fields);
+  }
+
+  @action beginLoading() {
+    this.isLoading = true;
+    this.isCrashed = false;
+    this.failure = null;
+  }
+
+  @action fail(failure: LoadFailure) {
+    this.isLoading = false;
+    this.failure = failure;
+  }
+}
