@@ -24,6 +24,13 @@ export function findChromium(): string | undefined {
   return process.env.CHROMIUM_PATH || names.map(findProgram).find(Boolean);
 }
 
+/** How the browser of a journey starts. */
+export const journeyBrowser = () => ({
+  executablePath: findChromium(),
+  args: [quickScripts, ...fakeMicrophone],
+  ignoreDefaultArgs: ["--hide-scrollbars"],
+});
+
 /**
  * Installs Debian's Chromium where the tests may do that; throws what to do elsewhere. The shell
  * alone is not enough: the desktop program stands on the whole browser.

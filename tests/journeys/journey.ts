@@ -2,14 +2,15 @@ import { mkdtempSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { type BrowserContext, chromium, type Page } from "playwright-core";
+import { type Browser, type BrowserContext, chromium, type Page } from "playwright-core";
 import { test as base, inject, type TestContext } from "vitest";
+import { journeyBrowser } from "../helpers/chromium.ts";
 import { DesktopProgram } from "../helpers/desktop-program.ts";
 import { patienceMs } from "../helpers/patience.ts";
 import { type ServiceProcess, startService } from "../helpers/service-process.ts";
 
 const serviceUrl = inject("serviceUrl");
-const browser = chromium.connect(inject("browserEndpoint"));
+const sharedBrowser = chromium.connect(inject("browserEndpoint"));
 
 interface OwnService extends ServiceProcess {
   /** After a stop, with the same data at the same address. */
@@ -17,6 +18,7 @@ interface OwnService extends ServiceProcess {
 }
 
 interface Journey {
+  browser: Browser;
   /** A browser profile of this journey's own; its pages open at the service's address. */
   context: BrowserContext;
   page: Page;
@@ -32,8 +34,8 @@ interface Journey {
   ownDesktop: DesktopProgram;
 }
 
-async function newProfile(): Promise<BrowserContext> {
-  const context = await (await browser).newContext({
+async function newProfile(browser: Browser): Promise<BrowserContext> {
+  const context = await browser.newContext({
     baseURL: serviceUrl,
     locale: "en-US",
     reducedMotion: "reduce",
@@ -66,8 +68,12 @@ async function useDesktop(
 
 /** A test that uses the running program as a person does. */
 export const journey = base.extend<Journey>({
-  context: async ({ task }, use) => {
-    const context = await newProfile();
+  // biome-ignore lint/correctness/noEmptyPattern: the runner reads the names a fixture asks for
+  browser: async ({}, use) => {
+    await use(await sharedBrowser);
+  },
+  context: async ({ browser, task }, use) => {
+    const context = await newProfile(browser);
     await use(context);
     await tellWhenFailed(task, context.pages());
     await context.close();
@@ -75,8 +81,8 @@ export const journey = base.extend<Journey>({
   page: async ({ context }, use) => {
     await use(await context.newPage());
   },
-  otherPage: async ({ task }, use) => {
-    const context = await newProfile();
+  otherPage: async ({ browser, task }, use) => {
+    const context = await newProfile(browser);
     await use(await context.newPage());
     await tellWhenFailed(task, context.pages());
     await context.close();
@@ -111,5 +117,22 @@ export const journey = base.extend<Journey>({
   },
   ownDesktop: async ({ ownService, task }, use) => {
     await useDesktop(new DesktopProgram(ownService.url, ownService.data), task, use);
+  },
+});
+
+/**
+ * One that copies and pastes. All pages of a browser share a clipboard, so it has a browser of its own: a paste finds
+ * nothing when another page copies meanwhile.
+ */
+export const copyingJourney = journey.extend<Pick<Journey, "browser" | "context">>({
+  // biome-ignore lint/correctness/noEmptyPattern: the runner reads the names a fixture asks for
+  browser: async ({}, use) => {
+    const browser = await chromium.launch(journeyBrowser());
+    await use(browser);
+    await browser.close();
+  },
+  context: async ({ context }, use) => {
+    await context.grantPermissions(["clipboard-read", "clipboard-write"]);
+    await use(context);
   },
 });

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { chromium } from "playwright-core";
 import type { TestProject } from "vitest/node";
-import { fakeMicrophone, findChromium, quickScripts } from "../helpers/chromium.ts";
+import { journeyBrowser } from "../helpers/chromium.ts";
 import { serveGallery } from "../helpers/gallery.ts";
 import { startService } from "../helpers/service-process.ts";
 
@@ -23,11 +23,7 @@ export async function setup(project: TestProject) {
   const [service, gallery, browser] = await Promise.all([
     startService({ data }),
     serveGallery(),
-    chromium.launchServer({
-      executablePath: findChromium(),
-      args: [quickScripts, ...fakeMicrophone],
-      ignoreDefaultArgs: ["--hide-scrollbars"],
-    }),
+    chromium.launchServer(journeyBrowser()),
   ]);
   project.provide("serviceUrl", service.url);
   project.provide("serviceData", data);

@@ -7,7 +7,7 @@ import { attempt } from "#shared/attempt.ts";
 import { openSettings } from "../../helpers/page/settings-page.ts";
 import { signIn } from "../../helpers/page/sign-in.ts";
 import { machineEnvironment } from "../../helpers/programs.ts";
-import { journey } from "../journey.ts";
+import { copyingJourney, journey } from "../journey.ts";
 
 function cardOf(page: Page, name: string) {
   const card = page.getByRole("group", { name, exact: true });
@@ -99,16 +99,15 @@ journey(
   },
 );
 
-journey(
+copyingJourney(
   "a pasted command makes a machine the computer that was added by name, once",
-  async ({ context, page, expect, onTestFinished }) => {
+  async ({ page, expect, onTestFinished }) => {
     const home = mkdtempSync(join(tmpdir(), "journey-machine-"));
     const env = machineEnvironment(home);
     const paste = (command: string) =>
       new Promise<string>((resolve) => {
         execFile("sh", ["-c", command], { env }, (_, stdout, stderr) => resolve(stdout + stderr));
       });
-    await context.grantPermissions(["clipboard-read", "clipboard-write"]);
     await signIn(page);
     await openSettings(page);
     await addComputer(page, "Add other computer");

@@ -8,7 +8,7 @@ import {
   waitForSavedReply,
 } from "../../helpers/page/thread-pane.ts";
 import type { ServiceProcess } from "../../helpers/service-process.ts";
-import { journey } from "../journey.ts";
+import { copyingJourney, journey } from "../journey.ts";
 
 const screenSize = { width: 1280, height: 800 };
 const textField = [640, 413] as const;
@@ -107,10 +107,9 @@ journey(
   },
 );
 
-journey(
+copyingJourney(
   "the agent's live session shows the moving screen in the thread",
-  async ({ context, page, expect }) => {
-    await context.grantPermissions(["clipboard-read", "clipboard-write"]);
+  async ({ page, expect }) => {
     await openMainThread(page);
     await createCloudComputer(page);
     await send(page, "[mock:live-session]");
@@ -118,7 +117,6 @@ journey(
     await transcript(page).getByText("Live view", { exact: true }).click();
     await page.getByRole("button", { name: "Tap to interact" }).click();
     await viewerOf(page).waitFor();
-    // Other journeys copy too, and there is one clipboard for all.
     const times = new Set<string>();
     const countTimes = async () => {
       const [time] = /[\d:]{8}/.exec(await readScreen(page)) ?? [];

@@ -7,7 +7,7 @@ import type { LiveSessionNews, LiveSessionRequest } from "#shared/types/live-ses
 import { drawnPicture } from "../../helpers/page/pictures.ts";
 import { button } from "../../helpers/page/thread-pane.ts";
 import { copiedText, serveVnc } from "../../helpers/vnc-server.ts";
-import { journey } from "../journey.ts";
+import { copyingJourney } from "../journey.ts";
 
 const size = { width: 200, height: 100 };
 
@@ -17,7 +17,6 @@ async function openViewer<Served>(
   protocol: string,
   serve: (socket: WebSocket) => Served,
 ) {
-  await gallery.context().grantPermissions(["clipboard-read", "clipboard-write"]);
   const server = new WebSocketServer({ host: "127.0.0.1", port: 0 });
   onTestFinished(() => server.close());
   const served = once(server, "connection").then(([socket]) => serve(socket));
@@ -43,9 +42,9 @@ async function clickTwice(gallery: Page, screen: Locator) {
   await gallery.mouse.click(x + 5, middle.y);
 }
 
-/** Other journeys copy too, and there is one clipboard for all. */
+/** Leaves a text to paste, and answers what is copied from then on. */
 async function collectCopies(gallery: Page) {
-  await gallery.evaluate(() => navigator.clipboard.writeText("anything"));
+  await gallery.evaluate(() => navigator.clipboard.writeText("copied here"));
   const copies: string[] = [];
   await gallery.exposeFunction("collectCopy", (text: string) => void copies.push(text));
   await gallery.evaluate("navigator.clipboard.writeText = collectCopy");
@@ -56,7 +55,7 @@ const pressAll = async ({ keyboard }: Page, keys: string[]) => {
   for (const key of keys) await keyboard.press(key);
 };
 
-journey("a screen that comes as pictures is seen and used", async ({ gallery, expect }) => {
+copyingJourney("a screen that comes as pictures is seen and used", async ({ gallery, expect }) => {
   const { buffer } = await drawnPicture(gallery, "frame.jpeg", size.width, size.height);
   const image = buffer.toString("base64");
   const requests: LiveSessionRequest[] = [];
@@ -91,7 +90,7 @@ journey("a screen that comes as pictures is seen and used", async ({ gallery, ex
     { kind: "key", keys: ["control", "shift"] },
     { kind: "key", keys: ["control", "shift", "A"] },
     { kind: "key", keys: ["control"] },
-    { kind: "clipboard", text: expect.any(String) },
+    { kind: "clipboard", text: "copied here" },
     { kind: "key", keys: ["é"] },
   ];
   await expect.poll(inputs).toEqual(all);
@@ -110,7 +109,7 @@ journey("a screen that comes as pictures is seen and used", async ({ gallery, ex
   expect(copies).toEqual(["by the user"]);
 });
 
-journey(
+copyingJourney(
   "a screen that speaks the protocol of VNC is seen and used",
   async ({ gallery, expect }) => {
     const { screen, served } = await openViewer(gallery, "VNC", (socket) => ({
@@ -128,7 +127,7 @@ journey(
         "pointer 1 150,50",
         ...["key down 2f", "key up 2f", "key down ff09", "key up ff09"],
         `key down ${control}`,
-        expect.stringMatching(/^clipboard ./),
+        "clipboard copied here",
         ...[`key down ${control}`, "key down 76", "key up 76", `key up ${control}`],
       ]);
     socket.send(copiedText("by the user"));

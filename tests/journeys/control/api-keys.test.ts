@@ -1,11 +1,10 @@
 import { ask } from "#platform/service/test-requests.ts";
 import { signIn } from "../../helpers/page/sign-in.ts";
-import { journey } from "../journey.ts";
+import { copyingJourney } from "../journey.ts";
 
-journey(
+copyingJourney(
   "a new API key is copied, and reads files until it is deactivated",
   async ({ page, expect }) => {
-    await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
     const { url, spaceId } = await signIn(page);
     await page.goto("/ref/settings/api-keys");
     const keys = page.getByRole("region", { name: "API Keys" });

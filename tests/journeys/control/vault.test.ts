@@ -9,7 +9,7 @@ import {
   transcript,
   waitForSavedReply,
 } from "../../helpers/page/thread-pane.ts";
-import { journey } from "../journey.ts";
+import { copyingJourney, journey } from "../journey.ts";
 
 const hidden = "•".repeat(20);
 
@@ -34,11 +34,10 @@ async function fill(page: Page, name: string, text: string) {
   await field(page, name).fill(text);
 }
 
-journey(
+copyingJourney(
   "a login stays in its form until it is stored, and shows no value unasked",
   async ({ page, otherPage, ownService, expect }) => {
     const { url } = ownService;
-    await page.context().grantPermissions(["clipboard-read", "clipboard-write"], { origin: url });
     const { email } = await openVault(page, { url });
     await button(page, "Add your first secret").click();
     await field(page, "Name").and(page.locator(":focus")).waitFor();

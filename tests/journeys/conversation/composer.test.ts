@@ -12,7 +12,7 @@ import {
   textIn,
   waitForSavedReply,
 } from "../../helpers/page/thread-pane.ts";
-import { journey } from "../journey.ts";
+import { copyingJourney, journey } from "../journey.ts";
 
 const menu = (page: Page) => page.getByRole("listbox", { name: "Mentions" });
 const chipsIn = (box: Locator) => box.locator(".chat-mention-badge").allTextContents();
@@ -72,7 +72,7 @@ journey(
   },
 );
 
-journey("a chip stays one when it is cut, pasted, sent and edited", async ({ page, expect }) => {
+copyingJourney("a chip stays one when cut, pasted, sent and edited", async ({ page, expect }) => {
   const { keyboard } = page;
   const box = editorOf(messageBox(page));
   await openMainThread(page);

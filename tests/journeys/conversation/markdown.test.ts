@@ -1,6 +1,6 @@
 import { text } from "node:stream/consumers";
 import type { Page } from "playwright-core";
-import { journey } from "../journey.ts";
+import { copyingJourney, journey } from "../journey.ts";
 
 const section = (page: Page, name: string) => page.getByRole("region", { name, exact: true });
 const clipboard = (page: Page) => page.evaluate(() => navigator.clipboard.readText());
@@ -22,8 +22,7 @@ journey("shows named characters, and unknown names as they stand", async ({ gall
   await reply.getByText("© <b> ; ∉ &notes; &nothing", { exact: true }).waitFor();
 });
 
-journey("copies and saves a table as CSV", async ({ gallery, context, expect }) => {
-  await context.grantPermissions(["clipboard-read", "clipboard-write"]);
+copyingJourney("copies and saves a table as CSV", async ({ gallery, expect }) => {
   const reply = section(gallery, "Reply");
   await reply
     .getByLabel("Markdown")

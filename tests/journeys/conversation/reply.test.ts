@@ -6,7 +6,7 @@ import {
   transcript,
   waitForSavedReply,
 } from "../../helpers/page/thread-pane.ts";
-import { journey } from "../journey.ts";
+import { copyingJourney, journey } from "../journey.ts";
 
 const play = (page: Page, ...steps: object[]) => send(page, `/play ${JSON.stringify(steps)}`);
 
@@ -64,10 +64,9 @@ journey(
   },
 );
 
-journey(
+copyingJourney(
   "runs nothing that a reply holds, and shows its pictures and files",
   async ({ page, context, expect }) => {
-    await context.grantPermissions(["clipboard-read", "clipboard-write"]);
     const alerts: string[] = [];
     page.on("dialog", (dialog) => alerts.push(dialog.message()));
     const stranger = "https://stranger.test";

@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect, vi } from "vitest";
-import { journey } from "../journey.ts";
+import { copyingJourney, journey } from "../journey.ts";
 
 const toast = (page: Page, text: string) => page.getByRole("listitem").filter({ hasText: text });
 
@@ -51,8 +51,7 @@ journey("takes no word for a menu that comes too late", async ({ gallery, contex
   expect(await gallery.getByRole("menu").count()).toBe(0);
 });
 
-journey("leaves the page usable beside a toast", async ({ gallery, context }) => {
-  await context.grantPermissions(["clipboard-read", "clipboard-write"]);
+copyingJourney("leaves the page usable beside a toast", async ({ gallery }) => {
   await gallery.getByRole("button", { name: "Open layer" }).click();
   const message = `Could not ${"save ".repeat(38)}`;
   await showToast(gallery, "error", message);

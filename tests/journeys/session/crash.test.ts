@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { expect } from "vitest";
 import { openSpace } from "../../helpers/page/sidebar.ts";
 import { storeAccount } from "../../helpers/page/sign-in.ts";
-import { journey } from "../journey.ts";
+import { copyingJourney, journey } from "../journey.ts";
 
 function countLoads(page: Page) {
   let loads = 0;
@@ -12,8 +12,7 @@ function countLoads(page: Page) {
   return () => loads;
 }
 
-journey("shows what is wrong when the page cannot start", async ({ context, page }) => {
-  await context.grantPermissions(["clipboard-read", "clipboard-write"]);
+copyingJourney("shows what is wrong when the page cannot start", async ({ context, page }) => {
   // The code of a build whose STORAGE_BUCKET_NAME is that of another environment.
   await context.route("**/assets/*.js", async (route) => {
     const response = await route.fetch();

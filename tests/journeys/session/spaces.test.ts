@@ -11,7 +11,7 @@ import {
 } from "../../helpers/page/sidebar.ts";
 import { apiTokenOf, openSignedIn, signIn, storeAccount } from "../../helpers/page/sign-in.ts";
 import { messageBox, textIn } from "../../helpers/page/thread-pane.ts";
-import { journey } from "../journey.ts";
+import { copyingJourney, journey } from "../journey.ts";
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 
@@ -96,9 +96,8 @@ journey("a space that the service does not delete is back and open", async ({ pa
   await page.getByRole("heading", { name: "How did you hear about Tovane?" }).waitFor();
 });
 
-journey("a first sync that fails can be tried again", async ({ context, page, ownService }) => {
+copyingJourney("a first sync that fails can be tried again", async ({ page, ownService }) => {
   const { url } = ownService;
-  await context.grantPermissions(["clipboard-read", "clipboard-write"], { origin: url });
   await failSync(url, { status: 503 });
   await storeAccount(page, { url });
   const card = page.getByRole("alert").filter({ hasText: "Something went wrong" });
