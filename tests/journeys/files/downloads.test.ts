@@ -37,10 +37,14 @@ journey("a file is saved from its tab, or a toast says why not", async ({ page, 
   expect(download.suggestedFilename()).toBe("film.mp4");
   expect(await text(await download.createReadStream())).toBe("damaged");
 
-  rmSync(film);
+  // The tab shows only a moment later that the file is gone.
+  await page.route("**/film.mp4?*download=1", (route) => {
+    rmSync(film);
+    return route.continue();
+  });
   await button(page, "Download").click();
   await page.getByText("Couldn't download film.mp4").waitFor();
-  await button(page, "Download").waitFor();
+  await page.getByText("File not found").waitFor();
 });
 
 journey("the desktop program saves files itself", async ({ desktop, expect }) => {
