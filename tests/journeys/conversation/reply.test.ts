@@ -77,6 +77,12 @@ copyingJourney(
     });
     await openMainThread(page);
     const samples = `${inject("serviceUrl")}/samples`;
+    // A picture that takes ten seconds counts as gone, and a busy machine can take as long for its first load.
+    await page.evaluate(async (src) => {
+      const photo = Object.assign(new Image(), { src });
+      await photo.decode();
+      Object.assign(window, { photo });
+    }, `${samples}/photo.jpg`);
     const html = "<img src=x onerror=alert(2)>";
     await play(
       page,
