@@ -4,29 +4,19 @@ import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, relative } from "node:path";
 import { ensureChromium } from "../tests/helpers/chromium.ts";
+import { countTests, type TestInFile } from "./test-report.ts";
 
 // Runs all checks: first those of the code together with the build, then the unit tests beside the journeys.
-// With "quick" it leaves out the build and the journeys. A failed check of the code ends the run. A few journeys
-// that failed beside all the others run once more by themselves, and the last lines name those that passed then.
+// With "quick" it leaves out the build and the journeys. A failed check of the code ends the run. A few tests that
+// failed while all the others ran too run once more by themselves, and the last lines name those that passed then.
 
 const isQuick = process.argv[2] === "quick";
 const journeyOptions = ["--config", "tests/vitest.config.ts"];
-/** With more of them, the fault lies hardly in how busy the machine was. */
+/** With more of them, the fault hardly lies in how busy the machine was. */
 const maxRepeated = 3;
 const reportFolder = mkdtempSync(join(tmpdir(), "test-report-"));
 let passed = 0;
 let failed = 0;
-
-interface FailedTest {
-  fullName: string;
-  file: string;
-}
-
-interface TestReport {
-  numPassedTests: number;
-  numFailedTests: number;
-  testResults: { name: string; assertionResults: { fullName: string; status: string }[] }[];
-}
 
 /** What runs beside others prints all that it has to say at its end. */
 async function run(program: string, args: string[], output: "live" | "at its end") {
@@ -51,36 +41,32 @@ async function check(name: string, program: string, ...args: string[]): Promise<
   failed++;
 }
 
-/** Answers the tests that failed. */
+/** Answers the tests that failed, and can be repeated. */
 async function runTests(
   name: string,
   output: "live" | "at its end",
   ...options: string[]
-): Promise<FailedTest[]> {
+): Promise<TestInFile[]> {
   const report = join(reportFolder, `${name}.json`);
   const reporters = ["--reporter=dot", "--reporter=json", `--outputFile.json=${report}`];
   const succeeded = await run("vitest", ["run", ...reporters, ...options], output);
   // One that is ended from outside leaves no report.
-  const counts: TestReport = existsSync(report)
-    ? JSON.parse(readFileSync(report, "utf8"))
-    : { numPassedTests: 0, numFailedTests: 1, testResults: [] };
-  passed += counts.numPassedTests;
-  // A file that does not even load has no failed test of its own.
-  failed += succeeded ? 0 : Math.max(1, counts.numFailedTests);
-  return counts.testResults.flatMap(({ name: path, assertionResults }) =>
-    assertionResults
-      .filter(({ status }) => status === "failed")
-      .map(({ fullName }) => ({ fullName, file: relative(".", path) })),
-  );
+  const counts = existsSync(report) ? countTests(JSON.parse(readFileSync(report, "utf8"))) : null;
+  passed += counts?.passed ?? 0;
+  const failures = counts ? counts.failed.length + counts.brokenFiles : 0;
+  failed += succeeded ? 0 : Math.max(1, failures);
+  return counts?.failed ?? [];
 }
 
-async function repeatAlone(journeys: FailedTest[]) {
-  if (journeys.length > maxRepeated) return;
+async function repeatAlone(tests: TestInFile[]) {
+  if (tests.length > maxRepeated) return;
   const recovered: string[] = [];
-  for (const [index, { fullName, file }] of journeys.entries()) {
+  for (const [index, { fullName, file }] of tests.entries()) {
+    const path = relative(".", file);
+    const options = path.startsWith("tests") ? journeyOptions : [];
     const pattern = `^${fullName.replace(/[^\w ]/g, ".")}$`;
     const before = { passed, failed };
-    await runTests(`alone-${index}`, "live", ...journeyOptions, file, "-t", pattern);
+    await runTests(`alone-${index}`, "live", ...options, path, "-t", pattern);
     const hasPassed = passed > before.passed && failed === before.failed;
     ({ passed, failed } = before);
     if (!hasPassed) continue;
@@ -104,12 +90,12 @@ async function runAll() {
     await runTests("units", "live");
     return;
   }
-  const [failedJourneys] = await Promise.all([
+  const failures = await Promise.all([
     runTests("journeys", "live", ...journeyOptions),
     // They need fewer cores, since the journeys last longer.
     runTests("units", "at its end", "--maxWorkers=2"),
   ]);
-  await repeatAlone(failedJourneys);
+  await repeatAlone(failures.flat());
 }
 
 await runAll().catch((error: Error) => {
