@@ -191,6 +191,46 @@ describe.each([
     await expect(foreign).rejects.toMatchObject({ code: "ERR_UNKNOWN_URL_SCHEME" });
   });
 
+  test("a page that is opened anew leads through the addresses of the one before", async () => {
+    const { page } = openView(guestPage);
+    const names = ["/one", "/two", "/three"].map((path) => `app://tovane${path}`);
+    for (const name of names) await page.loadURL(name);
+    const history = await page.readHistory();
+    expect(history).toEqual({ addresses: names, position: 2 });
+
+    const view = openView(guestPage);
+    const isAt = async (position: number) => {
+      await eventually(() => expect(view.page.getURL()).toBe(names[position]));
+      await eventually(() => expect(view.page.isLoading()).toBe(false));
+      await eventually(async () =>
+        expect(await view.page.readHistory()).toEqual({ addresses: names, position }),
+      );
+      expect([view.page.canGoBack(), view.page.canGoForward()]).toEqual([
+        position > 0,
+        position < 2,
+      ]);
+    };
+    await view.page.restoreHistory({ ...history, position: 1 });
+    await isAt(1);
+    view.page.goBack();
+    await isAt(0);
+    view.page.goForward();
+    await isAt(1);
+    const other = openWindow(false);
+    other.content.add(view);
+    await isAt(1);
+    view.page.goForward();
+    await isAt(2);
+    view.page.goBack();
+    await isAt(1);
+    await view.page.loadURL("app://tovane/four");
+    expect(await view.page.readHistory()).toEqual({
+      addresses: [...names.slice(0, 2), "app://tovane/four"],
+      position: 2,
+    });
+    other.close();
+  });
+
   test("an answer of a private scheme may have any length", async () => {
     const { page } = openView(shellPage);
     await page.loadURL("app://tovane/one");

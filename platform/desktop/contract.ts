@@ -200,6 +200,11 @@ export interface PageOptions {
   bridge?: string;
   /** Run in the page before its own scripts. */
   mainWorldScripts?: string[];
+  /**
+   * Run before the page's own scripts in each of its documents, in a world beside them: it shares their elements,
+   * and nothing else. A text that they hand to `tellProgram` arrives as "told".
+   */
+  besideScripts?: string[];
   partition?: string;
   spellcheck?: boolean;
   backgroundThrottling?: boolean;
@@ -319,10 +324,15 @@ export interface WebContents extends Emitter<PageEvents> {
   canGoForward(): boolean;
   goBack(): void;
   goForward(): void;
+  readHistory(): Promise<PageHistory>;
+  /** Loads the shown address; Back and Forward lead through the others. They may come from another page. */
+  restoreHistory(history: PageHistory): Promise<void>;
   close(): void;
 
   executeJavaScript(code: string, userGesture?: boolean): Promise<unknown>;
   insertCSS(css: string): Promise<void>;
+  /** The page's own document, and then those that are embedded in it. */
+  frames(): Promise<PageFrame[]>;
   /** In order; dropped when the page is gone. */
   send(channel: string, ...values: unknown[]): void;
 
@@ -331,6 +341,8 @@ export interface WebContents extends Emitter<PageEvents> {
   setAudioMuted(on: boolean): void;
   isAudioMuted(): boolean;
   isCurrentlyAudible(): boolean;
+  /** 1 is the size that the page has chosen itself. Its next documents have it too. */
+  setZoom(factor: number): void;
   sendInputEvent(event: SyntheticMouseEvent): void;
   /** This page alone, without what lies above it. */
   capturePage(rect?: Rect): Promise<Image>;
@@ -366,6 +378,18 @@ export interface WebContents extends Emitter<PageEvents> {
   replaceMisspelling(word: string): void;
   isBeingCaptured(): boolean;
   invalidate(): void;
+}
+
+/** The addresses that Back and Forward lead through. */
+export interface PageHistory {
+  addresses: string[];
+  /** That of the shown one among them. */
+  position: number;
+}
+
+export interface PageFrame {
+  /** In the world of `besideScripts`. */
+  executeJavaScript(code: string): Promise<unknown>;
 }
 
 /** Why an address did not load. */
@@ -414,6 +438,8 @@ export type PageEvents = {
   "will-frame-navigate": [details: FrameNavigation, prevent: () => void];
   "page-title-updated": [title: string];
   "theme-color": [color: string | null];
+  "audible-changed": [isAudible: boolean];
+  told: [text: string];
   "render-process-gone": [details: PageGone];
   unresponsive: [];
   responsive: [];

@@ -43,6 +43,7 @@ export interface HostPage {
   focus(id: number, isElsewhere: boolean): void;
   reload(id: number): void;
   setMuted(id: number, isMuted: boolean): void;
+  setZoom(id: number, factor: number): void;
   /** Of the frame's whole partition. */
   clearCache(id: number): Promise<void>;
   answerPermission(request: number, isAllowed: boolean): void;
@@ -56,7 +57,8 @@ interface ControlledFrame extends HTMLElement {
   src: string;
   reload(): void;
   setAudioMuted(isMuted: boolean): void;
-  setZoomMode(mode: "disabled"): void;
+  setZoomMode(mode: "disabled" | "per-view"): void;
+  setZoom(factor: number): void;
   clearData(options: object, types: object): Promise<void>;
 }
 
@@ -85,15 +87,21 @@ export function runHostPage() {
   };
   const report = (event: HostPageReport) => hostReport(JSON.stringify(event));
   const frames = new Map<number, ControlledFrame>();
+  const zooms = new Map<number, number>();
   const permissions = new Map<number, FrameEvent["request"]>();
   let lastPermission = 0;
   let bar: HTMLElement | null = null;
 
+  const zoomFrame = (id: number, frame: ControlledFrame) => {
+    const zoom = zooms.get(id);
+    // No key of the program would take back what Control and the wheel do.
+    frame.setZoomMode(zoom ? "per-view" : "disabled");
+    if (zoom) frame.setZoom(zoom);
+  };
   const listen = (id: number, frame: ControlledFrame) => {
     const on = (name: string, handle: (event: FrameEvent) => void) =>
       frame.addEventListener(name, (event) => handle(event as FrameEvent));
-    // No key of the program would take back what Control and the wheel do.
-    on("loadcommit", () => frame.setZoomMode("disabled"));
+    on("loadcommit", () => zoomFrame(id, frame));
     on("loadabort", ({ url, isTopLevel, code, reason }) =>
       report({ type: "load-failed", id, url, isMainFrame: isTopLevel, errno: code, code: reason }),
     );
@@ -132,6 +140,7 @@ export function runHostPage() {
     remove(id) {
       const frame = frames.get(id);
       frames.delete(id);
+      zooms.delete(id);
       frame?.remove();
       frame?.dispatchEvent(new Event("removed"));
     },
@@ -159,6 +168,11 @@ export function runHostPage() {
     },
     reload: (id) => frames.get(id)?.reload(),
     setMuted: (id, isMuted) => frames.get(id)?.setAudioMuted(isMuted),
+    setZoom(id, factor) {
+      zooms.set(id, factor);
+      const frame = frames.get(id);
+      if (frame) zoomFrame(id, frame);
+    },
     async clearCache(id) {
       await frames.get(id)?.clearData({ since: 0 }, { cache: true });
     },

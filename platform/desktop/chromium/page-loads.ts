@@ -2,7 +2,7 @@ import { STATUS_CODES } from "node:http";
 import type { Protocol } from "devtools-protocol";
 import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import { fromPageUrl, toPageUrl } from "#shared/url/scheme-url.ts";
-import type { LoadError, PageEvents } from "../contract.ts";
+import type { LoadError, PageEvents, PageHistory as History } from "../contract.ts";
 import { abortedLoad, checkAddress, loadError } from "../load-error.ts";
 import type { FramePresses } from "./frame-presses.ts";
 import { PageHistory } from "./page-history.ts";
@@ -129,11 +129,29 @@ export class PageLoads {
     return ended;
   }
 
+  /** `url` is what the page shows by now, if that differs. */
+  async restore(history: History, url = history.addresses[history.position] ?? ""): Promise<void> {
+    const loaded = this.load(url);
+    await this.page.target.session;
+    this.history.goOnFrom(history);
+    await loaded.catch((error: LoadError) => {
+      if (error.errno === abortedLoad().errno) this.history.forget(history);
+      throw error;
+    });
+  }
+
   /** Events tell how it went. */
   async move(steps: -1 | 1) {
     this.isMoving = true;
-    const hasMoved = await this.history.move(await this.page.target.session, steps);
-    if (!hasMoved) this.isMoving = false;
+    try {
+      const hasMoved = await this.history.move(await this.page.target.session, steps);
+      if (hasMoved) return;
+      const beyond = this.history.beyond(steps);
+      if (beyond) await this.restore(beyond);
+    } catch {
+      // The page is gone, or already leaves for elsewhere.
+    }
+    this.isMoving = false;
   }
 
   /** The program loads the same document again by other means. */
@@ -201,6 +219,7 @@ export class PageLoads {
 
   /** The page's first words, which also hold the server's answer. */
   tellArrival(status: number) {
+    this.history.hearDocument();
     if (this.arrivedUrl === null) return;
     this.arrivedUrl = null;
     const shown = status || 200;

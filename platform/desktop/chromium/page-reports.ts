@@ -114,6 +114,7 @@ export class PageReports {
         break;
       case "audible":
         this.isAudible = report.isAudible;
+        page.fire("audible-changed", report.isAudible);
         break;
       case "window-open": {
         const disposition = dispositions[report.disposition] ?? "other";

@@ -16,6 +16,8 @@ import type { StorageAccess } from "./partition-storage.ts";
 
 type Commands = ProtocolMapping.Commands;
 
+const agentBinding = "hostReport";
+
 /** A page that still stores something, or is too busy to begin with that, may take as long. */
 const storingMs = 5000;
 
@@ -97,10 +99,11 @@ export class PageTarget {
 
   /** Its view moves to another window, where it needs a new page. */
   reopen() {
-    const { page } = this;
-    const url = page.loads.url;
+    const { loads } = this.page;
+    const { url } = loads;
+    const history = loads.history.all;
     this.openAnother();
-    if (url) page.loads.load(url).catch(() => {});
+    if (url) loads.restore(history, url).catch(() => {});
   }
 
   /** Its frame has gone with the host page's process. To its owner that is a crash like any other. */
@@ -131,6 +134,7 @@ export class PageTarget {
     const found = browser.findFrame(address);
     const { link, layout } = page.place.window;
     link.call("create", page.id, page.session.partition, address);
+    page.prepareFrame();
     // A frame that was placed before it was there lies nowhere.
     layout.forget(page.id);
     layout.change();
@@ -171,7 +175,8 @@ export class PageTarget {
       this.frameContexts.delete(executionContextId),
     );
     session.on("Runtime.executionContextsCleared", () => this.frameContexts.clear());
-    session.on("Runtime.bindingCalled", ({ payload, executionContextId }) => {
+    session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
+      if (name !== agentBinding) return;
       const isMainFrame = executionContextId === this.agentContext.id;
       const frame = isMainFrame ? null : (this.frameContexts.get(executionContextId) ?? "");
       if (payload.startsWith("{")) reports.receive(JSON.parse(payload), frame);
@@ -201,9 +206,9 @@ export class PageTarget {
     await Promise.all([
       this.watchDocuments(session),
       followForeignFrames(devTools, session, (frame, id) => {
-        frame.on("Runtime.bindingCalled", ({ payload }) =>
-          reports.receive(JSON.parse(payload), id),
-        );
+        frame.on("Runtime.bindingCalled", ({ name, payload }) => {
+          if (name === agentBinding) reports.receive(JSON.parse(payload), id);
+        });
         frame.on("Page.windowOpen", ({ url }) => presses.noteOpener(url, id));
         this.host.frames.followFrames(this.page, frame);
         return this.watchDocuments(frame);
@@ -223,8 +228,9 @@ export class PageTarget {
     await Promise.all([
       session.send("Page.enable"),
       session.send("Runtime.enable"),
-      session.send("Runtime.addBinding", { name: "hostReport", executionContextName: agentWorld }),
+      session.send("Runtime.addBinding", { name: agentBinding, executionContextName: agentWorld }),
       this.keys.follow(session),
+      this.page.beside.follow(session),
       session.send("Page.addScriptToEvaluateOnNewDocument", { source, worldName: agentWorld }),
     ]);
   }

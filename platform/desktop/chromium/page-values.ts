@@ -13,10 +13,12 @@ export async function evaluateValue(
   session: DevToolsSession,
   expression: string,
   userGesture = false,
+  contextId?: number,
 ): Promise<unknown> {
   const { result, exceptionDetails } = await session.send("Runtime.evaluate", {
     expression,
     userGesture,
+    contextId,
     awaitPromise: true,
   });
   if (exceptionDetails) {

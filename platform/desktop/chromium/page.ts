@@ -2,6 +2,8 @@ import { writeFile } from "node:fs/promises";
 import type {
   Image,
   PageEvents,
+  PageFrame,
+  PageHistory,
   PageOptions,
   Point,
   Rect,
@@ -11,6 +13,7 @@ import type {
 } from "../contract.ts";
 import { PngImage } from "../images.ts";
 import { Listeners } from "../listeners.ts";
+import { BesideWorld } from "./beside-world.ts";
 import { FramePresses } from "./frame-presses.ts";
 import type { ChromiumHost } from "./host.ts";
 import { PageCalls } from "./page-calls.ts";
@@ -55,10 +58,12 @@ export class ChromiumPage implements WebContents {
   readonly tools: PageTools;
   readonly pictures: PagePictures;
   readonly presses: FramePresses;
+  readonly beside: BesideWorld;
   readonly target: PageTarget;
   private readonly listeners = new Listeners<PageEvents>();
   private isGone = false;
   private isMuted = false;
+  private zoom = 1;
   decideWindowOpen: (request: WindowOpenRequest) => "deny" | "allow" = () => "deny";
 
   constructor(
@@ -77,6 +82,7 @@ export class ChromiumPage implements WebContents {
     this.reports = new PageReports(host, this);
     this.tools = new PageTools(host, this);
     this.pictures = new PagePictures(host, this);
+    this.beside = new BesideWorld(options.besideScripts, (text) => this.fire("told", text));
     this.target = new PageTarget(host, this);
     this.debugger = new ChromiumDebugger(
       () => this.target.openSession(),
@@ -162,6 +168,15 @@ export class ChromiumPage implements WebContents {
     this.loads.move(1);
   }
 
+  async readHistory(): Promise<PageHistory> {
+    await this.loads.history.read(await this.target.session);
+    return this.loads.history.all;
+  }
+
+  restoreHistory(history: PageHistory) {
+    return this.loads.restore(history);
+  }
+
   close() {
     this.place.close();
   }
@@ -176,6 +191,11 @@ export class ChromiumPage implements WebContents {
       sheet.replaceSync(text);
       document.adoptedStyleSheets.push(sheet);
     }, css);
+  }
+
+  async frames(): Promise<PageFrame[]> {
+    await this.target.session;
+    return this.beside.frames();
   }
 
   send(channel: string, ...values: unknown[]) {
@@ -204,6 +224,12 @@ export class ChromiumPage implements WebContents {
 
   isCurrentlyAudible() {
     return this.reports.isAudible;
+  }
+
+  setZoom(factor: number) {
+    if (this.zoom === factor) return;
+    this.zoom = factor;
+    this.place.window.link.call("setZoom", this.id, factor);
   }
 
   sendInputEvent({ x, y }: SyntheticMouseEvent) {
@@ -300,6 +326,13 @@ export class ChromiumPage implements WebContents {
   }
 
   invalidate() {}
+
+  /** Its frame has just been made, and knows nothing of what holds for the page. */
+  prepareFrame() {
+    const { link } = this.place.window;
+    if (this.isMuted) link.call("setMuted", this.id, true);
+    if (this.zoom !== 1) link.call("setZoom", this.id, this.zoom);
+  }
 
   /** For the window or the view that shows it: the page goes along. */
   end() {

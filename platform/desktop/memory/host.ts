@@ -19,6 +19,7 @@ import type {
   WebContents,
   Window,
   WindowEvents,
+  WindowOpenRequest,
 } from "../contract.ts";
 import { Focus } from "../focus.ts";
 import { images } from "../images.ts";
@@ -51,6 +52,9 @@ export interface MemoryHost extends DesktopHost {
   transportOf(page: WebContents): BridgeTransport;
   /** The page's own document asks for an address of a private scheme, unless the request says otherwise. */
   request(page: WebContents, request: Partial<SchemeRequest> & { url: string }): Promise<Response>;
+  /** The page asks for something, and the shell's handler answers. */
+  askForWindow(page: WebContents, request: WindowOpenRequest): "deny" | "allow";
+  askPermission(page: WebContents, origin: string, permission: string): boolean;
 }
 
 interface FireEvent {
@@ -71,6 +75,7 @@ export interface MemoryAnswers {
   save: SaveDialogResult[];
   menu(items: MenuItem[]): MenuItem | null;
   script(page: WebContents, code: string): unknown;
+  protocol(page: WebContents, method: string, params: object): unknown;
 }
 
 const defaults: HostOptions = {
@@ -91,6 +96,7 @@ export class Memory implements MemoryHost {
     save: [],
     menu: () => null,
     script: () => undefined,
+    protocol: () => ({}),
   };
   displays: Display[] = [
     {
@@ -134,6 +140,14 @@ export class Memory implements MemoryHost {
 
   request(page: WebContents, request: Partial<SchemeRequest> & { url: string }) {
     return (page.session as MemorySession).answer({ page, ...request });
+  }
+
+  askForWindow(page: WebContents, request: WindowOpenRequest) {
+    return (page as MemoryPage).askForWindow(request);
+  }
+
+  askPermission(page: WebContents, origin: string, permission: string) {
+    return (page.session as MemorySession).decidePermission({ page, origin, permission });
   }
 }
 

@@ -1,6 +1,6 @@
 import { STATUS_CODES } from "node:http";
 import { toPageUrl } from "#shared/url/scheme-url.ts";
-import type { LoadError } from "../contract.ts";
+import type { LoadError, PageHistory } from "../contract.ts";
 import { abortedLoad, checkAddress } from "../load-error.ts";
 import type { MemoryPage } from "./page.ts";
 import { fetchDocument, type MemorySession } from "./session.ts";
@@ -8,7 +8,7 @@ import { fetchDocument, type MemorySession } from "./session.ts";
 /** The addresses that a page has shown, and the one that it loads. */
 export class PageLoads {
   isRunning = false;
-  private readonly visited: string[] = [];
+  private visited: string[] = [];
   private position = -1;
   /** The place among the visited addresses that is loaded again; null for a new address. */
   private revisited: number | null = null;
@@ -23,6 +23,15 @@ export class PageLoads {
 
   get url(): string {
     return this.visited[this.position] ?? "";
+  }
+
+  get history(): PageHistory {
+    return { addresses: [...this.visited], position: this.position };
+  }
+
+  restore({ addresses, position }: PageHistory): Promise<void> {
+    this.visited = [...addresses];
+    return this.load(addresses[position] ?? "", position);
   }
 
   canMove(steps: -1 | 1): boolean {

@@ -2,17 +2,20 @@ import type {
   Image,
   PageDebugger,
   PageEvents,
+  PageFrame,
+  PageHistory,
   PageOptions,
   Rect,
   Session,
   Size,
   SyntheticMouseEvent,
   WebContents,
+  WindowOpenRequest,
 } from "../contract.ts";
 import { blankImage } from "../images.ts";
 import { Listeners } from "../listeners.ts";
 import type { Memory } from "./host.ts";
-import { Noted, NotedEmitter } from "./noted.ts";
+import { type Call, Noted, NotedEmitter } from "./noted.ts";
 import { PageLoads } from "./page-loads.ts";
 import { MemoryTransport } from "./transport.ts";
 import type { MemoryWindow } from "./window.ts";
@@ -41,6 +44,8 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
   private hasFailed = false;
   private hasDevTools = false;
   private isMuted = false;
+  private isAudible = false;
+  private decideWindowOpen: (request: WindowOpenRequest) => "deny" | "allow" = () => "deny";
 
   constructor(
     private readonly memory: Memory,
@@ -55,7 +60,9 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
       ? memory.sessions.fromPartition(options.partition)
       : memory.sessions.default;
     this.session = session;
-    this.debugger = new MemoryDebugger(memory.calls);
+    this.debugger = new MemoryDebugger(memory.calls, (method, params) =>
+      memory.answers.protocol(this, method, params),
+    );
     this.transport = new MemoryTransport(memory.ipc, this);
     this.loads = new PageLoads(this, session);
     this.#followEvents();
@@ -122,6 +129,14 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
     this.loads.move(1);
   }
 
+  async readHistory(): Promise<PageHistory> {
+    return this.loads.history;
+  }
+
+  restoreHistory(history: PageHistory) {
+    return this.loads.restore(history);
+  }
+
   close() {
     this.place.close();
   }
@@ -131,6 +146,10 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
   }
 
   async insertCSS() {}
+
+  async frames(): Promise<PageFrame[]> {
+    return [{ executeJavaScript: async (code) => this.memory.answers.script(this, code) }];
+  }
 
   send(channel: string, ...values: unknown[]) {
     if (!this.isGone && !this.hasCrashed) this.transport.receive(channel, values);
@@ -153,8 +172,10 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
   }
 
   isCurrentlyAudible() {
-    return false;
+    return this.isAudible;
   }
+
+  setZoom() {}
 
   sendInputEvent({ type, x, y }: SyntheticMouseEvent) {
     this.fire("input-event", type, x, y);
@@ -174,7 +195,11 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
   selectAll() {}
   async copyImageAt() {}
   async downloadURL() {}
-  setWindowOpenHandler() {}
+
+  setWindowOpenHandler(handler: (request: WindowOpenRequest) => "deny" | "allow") {
+    this.decideWindowOpen = handler;
+  }
+
   setBackgroundThrottling() {}
 
   getOSProcessId() {
@@ -206,6 +231,11 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
 
   invalidate() {}
 
+  /** For the test: the page wants to open a window. */
+  askForWindow(request: WindowOpenRequest) {
+    return this.decideWindowOpen(request);
+  }
+
   #followEvents() {
     this.follow("did-start-loading", () => {
       this.loads.isRunning = true;
@@ -226,6 +256,9 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
     this.follow("did-navigate-in-page", (url) => this.loads.commit(url));
     this.follow("page-title-updated", (title) => {
       this.title = title;
+    });
+    this.follow("audible-changed", (isAudible) => {
+      this.isAudible = isAudible;
     });
     this.follow("render-process-gone", (details) => {
       this.hasCrashed = true;
@@ -251,6 +284,13 @@ class MemoryDebugger extends Noted implements PageDebugger {
   private readonly listeners = new Listeners<{ message: [method: string, params: unknown] }>();
   private hasOwner = false;
 
+  constructor(
+    calls: Call[],
+    private readonly answer: (method: string, params: object) => unknown,
+  ) {
+    super(calls);
+  }
+
   attach() {
     if (this.hasOwner) throw new Error("Another debugger is attached to the page.");
     this.hasOwner = true;
@@ -264,8 +304,8 @@ class MemoryDebugger extends Noted implements PageDebugger {
     return this.hasOwner;
   }
 
-  async send(): Promise<unknown> {
-    return {};
+  async send(method: string, params: object = {}): Promise<unknown> {
+    return this.answer(method, params);
   }
 
   on(listener: (method: string, params: unknown) => void) {

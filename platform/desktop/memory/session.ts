@@ -1,5 +1,12 @@
 import { toPageUrl } from "#shared/url/scheme-url.ts";
-import type { Cookie, SchemeRequest, Session, Sessions, WebContents } from "../contract.ts";
+import type {
+  Cookie,
+  PermissionRequest,
+  SchemeRequest,
+  Session,
+  Sessions,
+  WebContents,
+} from "../contract.ts";
 import { loadError } from "../load-error.ts";
 import { urlMatcher } from "../url-matcher.ts";
 import { type Call, Noted } from "./noted.ts";
@@ -10,6 +17,7 @@ export class MemorySession extends Noted implements Session {
   readonly cookies: Session["cookies"];
   readonly schemes = new Map<string, SchemeHandler>();
   mayOpen = async (_url: string) => true;
+  decidePermission: (request: PermissionRequest) => boolean = () => false;
   extensions: { id: string }[] = [];
 
   constructor(calls: Call[]) {
@@ -34,9 +42,12 @@ export class MemorySession extends Noted implements Session {
     this.mayOpen = async (url) => !matches(url) || mayCome(url);
   }
 
+  onPermissionRequest(decide: (request: PermissionRequest) => boolean) {
+    this.decidePermission = decide;
+  }
+
   onBeforeSendHeaders() {}
   onHeadersReceived() {}
-  onPermissionRequest() {}
   onServiceWorkerStatus() {}
   async clearStorageData() {}
 }
