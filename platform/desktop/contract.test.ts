@@ -218,8 +218,11 @@ describe.each([
     await isAt(1);
     const other = openWindow(false);
     other.content.add(view);
-    await isAt(1);
-    view.page.goForward();
+    // A page that is just being opened goes nowhere else.
+    await eventually(() => {
+      view.page.goForward();
+      expect(view.page.getURL()).toBe(names[2]);
+    });
     await isAt(2);
     view.page.goBack();
     await isAt(1);

@@ -30,6 +30,13 @@ export class ChromiumDebugger implements PageDebugger {
     this.session = null;
   }
 
+  /** The page is another one by now. What was switched on is off. */
+  follow() {
+    if (!this.session) return;
+    this.detach();
+    this.attach();
+  }
+
   isAttached() {
     return this.session !== null;
   }

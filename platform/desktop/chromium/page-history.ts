@@ -31,7 +31,7 @@ export class PageHistory {
 
   canMove(steps: -1 | 1): boolean {
     const position = this.position + steps;
-    return (position >= 0 && position < this.length) || this.hasBeyond(steps);
+    return (position >= 0 && position < this.length) || this.beyond(steps) !== null;
   }
 
   /** False when Chromium has no such document. */
@@ -46,8 +46,10 @@ export class PageHistory {
 
   /** The next step from here, when it leads to what Chromium doesn't know. */
   beyond(steps: -1 | 1): History | null {
-    const { addresses, position } = this.all;
-    return this.hasBeyond(steps) ? { addresses, position: position + steps } : null;
+    const { addresses, position } = this.restored ?? this.all;
+    const next = { addresses, position: position + steps };
+    const isBeyond = this.restored ? addresses[next.position] !== undefined : this.hasBeyond(steps);
+    return isBeyond ? next : null;
   }
 
   goOnFrom(history: History) {

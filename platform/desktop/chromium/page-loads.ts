@@ -2,7 +2,7 @@ import { STATUS_CODES } from "node:http";
 import type { Protocol } from "devtools-protocol";
 import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import { fromPageUrl, toPageUrl } from "#shared/url/scheme-url.ts";
-import type { LoadError, PageEvents, PageHistory as History } from "../contract.ts";
+import type { PageHistory as History, LoadError, PageEvents } from "../contract.ts";
 import { abortedLoad, checkAddress, loadError } from "../load-error.ts";
 import type { FramePresses } from "./frame-presses.ts";
 import { PageHistory } from "./page-history.ts";

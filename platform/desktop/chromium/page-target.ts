@@ -123,6 +123,7 @@ export class PageTarget {
     this.end();
     this.session = this.open();
     this.session.catch(() => {});
+    this.page.debugger.follow();
   }
 
   private async open(): Promise<DevToolsSession> {

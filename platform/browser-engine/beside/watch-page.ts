@@ -1,0 +1,82 @@
+import type { EngineEventPayloads, TabMessage } from "#shared/types/browser-engine.ts";
+
+/** What the script in a page tells the engine. */
+export type PageWord =
+  | { type: "favicon"; favicon: string | null }
+  | { type: "colors"; colors: EngineEventPayloads["theme_color_changed"] }
+  | { type: "message"; message: TabMessage };
+
+/** Runs in every document of a tab. Scripts of the client find `sendTabMessage` beside it. */
+export function watchPage() {
+  const { tellProgram } = globalThis as unknown as { tellProgram(text: string): void };
+  const tell = (word: PageWord) => tellProgram(JSON.stringify(word));
+  const sendTabMessage = (type: string, payload: unknown = null) =>
+    tell({ type: "message", message: { __tovane_tab_msg__: true, type, payload } });
+  Object.assign(globalThis, { sendTabMessage });
+  if (window.top !== window) return;
+
+  /** Without a link of its own, a site has its icon where all had it once. */
+  const readFavicon = () => {
+    const links = Array.from(document.querySelectorAll<HTMLLinkElement>("link[rel~=icon i][href]"));
+    const link = links.findLast(({ media }) => !media || matchMedia(media).matches);
+    const isOnWeb = /^https?:$/.test(location.protocol);
+    return link?.href ?? (isOnWeb ? new URL("/favicon.ico", location.href).href : null);
+  };
+
+  const isOpaque = (color: string) => color !== "transparent" && !/[,/] ?0(\.\d+)?\)$/.test(color);
+  /** Of what lies at the upper edge there; null for a picture. */
+  const readEdge = (x: number) => {
+    let element = document.elementFromPoint(x, 1);
+    for (; element; element = element.parentElement) {
+      if (element.matches("img, video, canvas, iframe")) return null;
+      const { backgroundColor, backgroundImage } = getComputedStyle(element);
+      if (backgroundImage !== "none") return null;
+      if (isOpaque(backgroundColor)) return backgroundColor;
+    }
+    return "canvas";
+  };
+  const readColors = () => {
+    const metas = document.querySelectorAll<HTMLMetaElement>("meta[name=theme-color i]");
+    const meta = Array.from(metas).find(({ media }) => !media || matchMedia(media).matches);
+    const schemes = getComputedStyle(document.documentElement).colorScheme;
+    const prefersDark = matchMedia("(prefers-color-scheme: dark)").matches;
+    const canvasDark = schemes.includes("dark") && (prefersDark || !schemes.includes("light"));
+    const edges = [0.02, 0.25, 0.5, 0.75, 0.98].map((part) => readEdge(innerWidth * part));
+    const [edge] = edges;
+    const topEdgeUniform = edge !== null && edges.every((other) => other === edge);
+    const edgeColor = edge === "canvas" ? (canvasDark ? "#121212" : "#ffffff") : edge;
+    const color = meta?.content || (topEdgeUniform ? (edgeColor ?? null) : null);
+    return { color, topEdgeUniform, canvasDark };
+  };
+
+  const last = { favicon: "", colors: "" };
+  const look = () => {
+    const favicon = readFavicon();
+    if (last.favicon !== favicon) tell({ type: "favicon", favicon });
+    last.favicon = favicon ?? "";
+    const colors = readColors();
+    const text = JSON.stringify(colors);
+    if (last.colors !== text) tell({ type: "colors", colors });
+    last.colors = text;
+  };
+  let isDue = false;
+  const lookSoon = () => {
+    if (isDue) return;
+    isDue = true;
+    setTimeout(() => {
+      isDue = false;
+      look();
+    }, 100);
+  };
+  addEventListener("DOMContentLoaded", () => {
+    look();
+    const changes = { childList: true, attributes: true };
+    const observer = new MutationObserver(lookSoon);
+    if (document.head) observer.observe(document.head, { ...changes, subtree: true });
+    observer.observe(document.documentElement, { attributes: true });
+    if (document.body) observer.observe(document.body, { attributes: true });
+  });
+  // By now its styles have come.
+  addEventListener("load", look);
+  matchMedia("(prefers-color-scheme: dark)").addEventListener("change", lookSoon);
+}

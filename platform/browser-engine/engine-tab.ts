@@ -1,0 +1,163 @@
+import type {
+  DesktopHost,
+  LoadError,
+  PageHistory,
+  View,
+  WebContents,
+} from "#platform/desktop/contract.ts";
+import type { EngineTabStatus } from "#shared/types/browser-engine.ts";
+import { Arrivals } from "./arrivals.ts";
+import { scriptOf } from "./beside/script-of.ts";
+import { watchPage } from "./beside/watch-page.ts";
+import { TabCertificate } from "./certificate.ts";
+import type { BrowserEngineHooks, NewTab } from "./contract.ts";
+import { aborted, cancellation, Refusal } from "./operations.ts";
+import { TabEvents } from "./tab-events.ts";
+
+/** A page is enlarged by this much from one level to the next. */
+const zoomStep = 1.2;
+
+/** What lasts of a tab while its pages come and go. */
+export class EngineTab {
+  readonly status: EngineTabStatus;
+  readonly events: TabEvents;
+  readonly certificate = new TabCertificate();
+  /** Null while the tab is discarded. */
+  view: View | null = null;
+  zoomLevel = 0;
+  private isMuted = false;
+  /** The first load of the page. */
+  private loaded: Promise<void> = Promise.resolve();
+  private history: PageHistory;
+  private readonly arrivals = new Arrivals();
+
+  constructor(
+    private readonly host: DesktopHost,
+    private readonly hooks: BrowserEngineHooks,
+    private readonly tab: NewTab,
+    private readonly partition: string,
+  ) {
+    const { browserTabId, sessionId, profileId, url } = tab;
+    const moves = { canGoBack: false, canGoForward: false };
+    const shown = { url, title: "", navigationGeneration: 0, loading: false };
+    this.status = { browserTabId, sessionId, profileId, ...shown, ...moves };
+    this.history = { addresses: [url], position: 0 };
+    this.events = new TabEvents(this, hooks, this.arrivals);
+  }
+
+  /** Opened anew when the tab was discarded. */
+  get page(): WebContents {
+    return (this.view ?? this.open()).page;
+  }
+
+  open(): View {
+    const { host, hooks, status, partition } = this;
+    const { browserTabId, sessionId, profileId, navigationGeneration, url } = status;
+    const view = host.windows.createView(hooks.windowOf(browserTabId), {
+      role: "browser",
+      partition,
+      spellcheck: true,
+      besideScripts: [scriptOf(watchPage), ...(this.tab.documentStartScripts ?? [])],
+    });
+    this.view = view;
+    const { page } = view;
+    page.setWindowOpenHandler(({ url, isPressed, disposition }) => {
+      const active = disposition !== "background-tab";
+      const isMeant = isPressed && /^https?:/.test(url);
+      if (isMeant) hooks.requestTabCreate({ url, active, openerTabId: browserTabId });
+      return "deny";
+    });
+    page.on("destroyed", () => {
+      if (this.view === view) this.view = null;
+    });
+    this.events.follow(page);
+    this.certificate.follow(page);
+    if (this.zoomLevel) page.setZoom(zoomStep ** this.zoomLevel);
+    if (this.isMuted) page.setAudioMuted(true);
+    hooks.attachView({ browserTabId, view, sessionId, profileId, navigationGeneration, url });
+    this.loaded = this.load(page);
+    // Events tell how it goes.
+    this.loaded.catch(() => {});
+    return view;
+  }
+
+  navigate(url: string): Promise<EngineTabStatus> {
+    if (this.hasPage) return this.lead((page) => page.loadURL(url));
+    const { addresses, position } = this.history;
+    return this.resume({
+      addresses: [...addresses.slice(0, position + 1), url],
+      position: position + 1,
+    });
+  }
+
+  /** Loads the page again, or the one before or behind it. */
+  async move(steps: -1 | 0 | 1): Promise<EngineTabStatus> {
+    const position = this.history.position + steps;
+    if (this.history.addresses[position] === undefined) return { ...this.status };
+    if (!this.hasPage) return this.resume({ ...this.history, position });
+    return this.lead((page) => {
+      if (steps === 0) page.reload();
+      else if (steps < 0) page.goBack();
+      else page.goForward();
+    });
+  }
+
+  async readHistory(page: WebContents) {
+    if (page.isDestroyed()) return;
+    this.history = await page.readHistory();
+    const { addresses, position } = this.history;
+    this.status.canGoBack = position > 0;
+    this.status.canGoForward = position < addresses.length - 1;
+  }
+
+  setZoom(level: number) {
+    this.zoomLevel = level;
+    this.view?.page.setZoom(zoomStep ** level);
+  }
+
+  setMuted(on: boolean) {
+    this.isMuted = on;
+    this.view?.page.setAudioMuted(on);
+  }
+
+  /** Its page is gone, the tab stays. */
+  close() {
+    const { view } = this;
+    this.view = null;
+    this.status.loading = false;
+    this.arrivals.end(cancellation("tab_closed"));
+    if (view && !view.page.isDestroyed()) view.page.close();
+  }
+
+  private get hasPage(): boolean {
+    return this.view !== null && !this.view.page.isCrashed();
+  }
+
+  /** From a page that is gone nothing leads on. */
+  private resume(history: PageHistory): Promise<EngineTabStatus> {
+    this.history = history;
+    this.status.url = history.addresses[history.position] ?? "";
+    const hasCrashed = this.view !== null;
+    return this.lead((page) => (hasCrashed ? this.load(page) : this.loaded));
+  }
+
+  /** Waits until the tab has come to another page, or is known not to. */
+  private async lead(begin: (page: WebContents) => void | Promise<void>): Promise<EngineTabStatus> {
+    const arrival = this.arrivals.next();
+    const ended = Promise.resolve(begin(this.page)).then(
+      () => arrival,
+      ({ errno, message }: LoadError) => {
+        throw errno === aborted
+          ? cancellation("navigation")
+          : new Refusal("navigation_failed", message);
+      },
+    );
+    await Promise.race([arrival, ended]);
+    return { ...this.status };
+  }
+
+  private async load(page: WebContents) {
+    if (this.status.url.startsWith("https:")) await this.certificate.watch(page);
+    if (!page.isDestroyed()) await page.restoreHistory(this.history);
+  }
+}

@@ -1,0 +1,62 @@
+import type { WebContents } from "#platform/desktop/contract.ts";
+import type { OperationContext } from "./contract.ts";
+import type { EngineTab } from "./engine-tab.ts";
+import { type Answered, answer, Refusal } from "./operations.ts";
+
+/** All open tabs, each under the identity by which operations name it. */
+export class EngineTabs {
+  private readonly open = new Map<string, EngineTab>();
+
+  get all(): EngineTab[] {
+    return [...this.open.values()];
+  }
+
+  find(browserTabId: string): EngineTab | null {
+    return this.open.get(browserTabId) ?? null;
+  }
+
+  add(tab: EngineTab) {
+    this.open.set(tab.status.browserTabId, tab);
+  }
+
+  remove(tab: EngineTab) {
+    this.open.delete(tab.status.browserTabId);
+  }
+
+  /** Throws for a tab that is not open, or belongs to somebody else. */
+  named({ browserTabId, sessionId, profileId }: OperationContext): EngineTab {
+    const tab = this.open.get(browserTabId);
+    const isMeant = tab?.status.sessionId === sessionId && tab.status.profileId === profileId;
+    if (!isMeant) throw new Refusal("tab_not_found", `Browser tab ${browserTabId} is not open`);
+    return tab;
+  }
+
+  /** Runs an operation on the named tab. */
+  run<Value>(
+    context: OperationContext,
+    work: (tab: EngineTab) => Value | Promise<Value>,
+  ): Answered<Value> {
+    return answer(context, () => work(this.named(context)));
+  }
+
+  /** The same for one that concerns the page; it is opened anew if need be. */
+  onPage<Value>(
+    context: OperationContext,
+    work: (page: WebContents, tab: EngineTab) => Value | Promise<Value>,
+  ): Answered<Value> {
+    return this.run(context, (tab) => work(tab.page, tab));
+  }
+
+  /** The same for one that means what its caller has seen in the page. */
+  onSeenPage<Value>(
+    context: OperationContext,
+    work: (page: WebContents) => Value | Promise<Value>,
+  ): Answered<Value> {
+    return this.run(context, (tab) => {
+      if (context.navigationGeneration !== tab.status.navigationGeneration) {
+        throw new Refusal("browser_ref_stale", "The page has changed since it was looked at");
+      }
+      return work(tab.page);
+    });
+  }
+}

@@ -1,0 +1,29 @@
+import type { DesktopHost } from "#platform/desktop/contract.ts";
+import { createCapture } from "./capture.ts";
+import type { BrowserEngine, BrowserEngineHooks } from "./contract.ts";
+import { EngineTabs } from "./engine-tabs.ts";
+import { createFind } from "./find.ts";
+import { createLifecycle } from "./lifecycle.ts";
+import { createNavigation } from "./navigation.ts";
+import { createPageOperations } from "./page-operations.ts";
+import { EngineProfiles } from "./profiles.ts";
+import { createSiteInfo } from "./site-info.ts";
+
+export function createBrowserEngine(host: DesktopHost, hooks: BrowserEngineHooks): BrowserEngine {
+  const tabs = new EngineTabs();
+  const profiles = new EngineProfiles(host, hooks);
+  return {
+    lifecycle: createLifecycle(host, hooks, tabs, profiles),
+    navigation: createNavigation(tabs),
+    page: createPageOperations(tabs),
+    capture: createCapture(tabs),
+    find: createFind(tabs),
+    profile: profiles,
+    siteInfo: createSiteInfo(tabs, hooks),
+    getView: (browserTabId) => tabs.find(browserTabId)?.view ?? null,
+    getTabStatus(browserTabId) {
+      const status = tabs.find(browserTabId)?.status;
+      return status ? { ...status } : null;
+    },
+  };
+}

@@ -1,0 +1,76 @@
+import type { DesktopHost } from "#platform/desktop/contract.ts";
+import type { BrowserEngineHooks, Lifecycle, OperationContext } from "./contract.ts";
+import { EngineTab } from "./engine-tab.ts";
+import type { EngineTabs } from "./engine-tabs.ts";
+import { answer, failureOf } from "./operations.ts";
+import type { EngineProfiles } from "./profiles.ts";
+
+export function createLifecycle(
+  host: DesktopHost,
+  hooks: BrowserEngineHooks,
+  tabs: EngineTabs,
+  profiles: EngineProfiles,
+): Lifecycle {
+  const destroy = (tab: EngineTab) => {
+    const { browserTabId } = tab.status;
+    tabs.remove(tab);
+    hooks.detachView(browserTabId);
+    tab.close();
+    tab.events.tell("tab_destroyed", undefined);
+  };
+  const atOnce = (context: OperationContext, work: (tab: EngineTab) => void) => {
+    try {
+      work(tabs.named(context));
+      return { ok: true, value: undefined } as const;
+    } catch (error) {
+      return failureOf(error);
+    }
+  };
+  profiles.onRemove((profileId) => {
+    for (const tab of tabs.all) if (tab.status.profileId === profileId) destroy(tab);
+  });
+
+  return {
+    createTab: (created) =>
+      answer({}, () => {
+        const { partition } = profiles.find(created.profileId);
+        const tab = new EngineTab(host, hooks, created, partition);
+        tabs.add(tab);
+        try {
+          tab.open();
+        } catch (error) {
+          tabs.remove(tab);
+          tab.close();
+          throw error;
+        }
+        return { ...tab.status };
+      }),
+    listTabs: (sessionId) =>
+      answer({}, () => {
+        const statuses = tabs.all.map(({ status }) => ({ ...status }));
+        return statuses.filter((status) => !sessionId || status.sessionId === sessionId);
+      }),
+    showTab: (context) =>
+      tabs.onPage(context, (_page, tab) => hooks.showView(tab.status.browserTabId)),
+    hideTab: (context) => tabs.run(context, (tab) => hooks.hideView(tab.status.browserTabId)),
+    focusTab: (context) =>
+      tabs.onPage(context, (_page, tab) => hooks.focusView(tab.status.browserTabId)),
+    discardTab: (context) =>
+      atOnce(context, (tab) => {
+        if (!tab.view) return;
+        hooks.detachDiscardedView(tab.status.browserTabId);
+        tab.close();
+      }),
+    destroyTab: (context) => tabs.run(context, destroy),
+    destroyTabSync: (context) => atOnce(context, destroy),
+    memoryStats() {
+      const pages = tabs.all.filter(({ view }) => view && !view.page.isCrashed());
+      return Object.fromEntries(
+        pages.map(({ status, page }) => [
+          status.browserTabId,
+          { processId: page.getOSProcessId() },
+        ]),
+      );
+    },
+  };
+}

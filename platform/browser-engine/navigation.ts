@@ -1,0 +1,16 @@
+import type { Navigation } from "./contract.ts";
+import type { EngineTabs } from "./engine-tabs.ts";
+
+export function createNavigation(tabs: EngineTabs): Navigation {
+  return {
+    navigate: (context, { url }) => tabs.run(context, (tab) => tab.navigate(url)),
+    back: (context) => tabs.run(context, (tab) => tab.move(-1)),
+    forward: (context) => tabs.run(context, (tab) => tab.move(1)),
+    reload: (context) => tabs.run(context, (tab) => tab.move(0)),
+    stop: (context) =>
+      tabs.run(context, (tab) => {
+        tab.view?.page.stop();
+        return { ...tab.status };
+      }),
+  };
+}

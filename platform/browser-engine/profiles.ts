@@ -1,0 +1,45 @@
+import type { DesktopHost, PermissionRequest } from "#platform/desktop/contract.ts";
+import type { BrowserEngineHooks, EngineProfile, Profiles } from "./contract.ts";
+import { answer, Refusal } from "./operations.ts";
+
+/** Each profile has a partition of its own, with its cookies and storage. */
+export class EngineProfiles implements Profiles {
+  private readonly known = new Map<string, { partition: string }>();
+  private endTabs: (profileId: string) => void = () => {};
+
+  constructor(
+    private readonly host: DesktopHost,
+    private readonly hooks: BrowserEngineHooks,
+  ) {}
+
+  /** Asked to end the profile's tabs before its storage is cleared. */
+  onRemove(endTabs: (profileId: string) => void) {
+    this.endTabs = endTabs;
+  }
+
+  find(profileId: string) {
+    const profile = this.known.get(profileId);
+    if (!profile) throw new Refusal("profile_not_found", `Browser profile ${profileId} is unknown`);
+    return profile;
+  }
+
+  readonly ensureProfile = ({ profileId, partitionOrStoreId: partition }: EngineProfile) =>
+    answer({}, () => {
+      if (this.known.has(profileId)) return;
+      this.known.set(profileId, { partition });
+      const session = this.host.sessions.fromPartition(partition);
+      session.onPermissionRequest((request) => this.allows(request));
+    });
+
+  readonly removeProfile = (profileId: string) =>
+    answer({}, async () => {
+      const { partition } = this.find(profileId);
+      this.endTabs(profileId);
+      this.known.delete(profileId);
+      await this.host.sessions.fromPartition(partition).clearStorageData();
+    });
+
+  private allows({ origin, permission }: PermissionRequest): boolean {
+    return this.hooks.sitePermissions.decision(origin, permission);
+  }
+}

@@ -1,0 +1,70 @@
+import type { PageDebugger } from "#platform/desktop/contract.ts";
+import type { BrowserEngineHooks, OperationContext, SiteInfo } from "./contract.ts";
+import type { EngineTabs } from "./engine-tabs.ts";
+import { protocolOf } from "./protocol.ts";
+
+interface SiteCookie {
+  name: string;
+  domain: string;
+  path: string;
+}
+
+export function createSiteInfo(
+  tabs: EngineTabs,
+  { sitePermissions }: BrowserEngineHooks,
+): SiteInfo {
+  const siteOf = (context: OperationContext) => {
+    const tab = tabs.named(context);
+    const { url } = tab.status;
+    return { tab, url, origin: originOf(url), protocol: protocolOf(tab.page) };
+  };
+  return {
+    async getInfo(context) {
+      const { tab, url, origin, protocol } = siteOf(context);
+      const cookies = await readCookies(protocol);
+      const cookieDomains: Record<string, number> = {};
+      for (const { domain } of cookies) cookieDomains[domain] = (cookieDomains[domain] ?? 0) + 1;
+      return {
+        url,
+        origin,
+        isSecure: url.startsWith("https:") && !tab.page.isErrorPage(),
+        certificate: tab.certificate.current,
+        cookieCount: cookies.length,
+        cookieDomains,
+        permissions: sitePermissions.list(origin),
+      };
+    },
+    async clearSiteData(context) {
+      const { origin, protocol } = siteOf(context);
+      await deleteCookies(protocol, await readCookies(protocol));
+      await protocol.send("Storage.clearDataForOrigin", { origin, storageTypes: "all" });
+    },
+    async deleteDomainCookies(context, domain) {
+      const { protocol } = siteOf(context);
+      const cookies = await readCookies(protocol);
+      await deleteCookies(
+        protocol,
+        cookies.filter((cookie) => cookie.domain === domain),
+      );
+    },
+    async setPermission(context, permission, value) {
+      sitePermissions.set(originOf(tabs.named(context).status.url), permission, value);
+    },
+  };
+}
+
+/** Those that the page and its embedded frames get. */
+async function readCookies(protocol: PageDebugger): Promise<SiteCookie[]> {
+  const answer = (await protocol.send("Network.getCookies")) as { cookies?: SiteCookie[] };
+  return answer.cookies ?? [];
+}
+
+async function deleteCookies(protocol: PageDebugger, cookies: SiteCookie[]) {
+  for (const { name, domain, path } of cookies) {
+    await protocol.send("Network.deleteCookies", { name, domain, path });
+  }
+}
+
+function originOf(url: string): string {
+  return URL.canParse(url) ? new URL(url).origin : "";
+}

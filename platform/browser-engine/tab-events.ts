@@ -1,0 +1,116 @@
+import type { WebContents } from "#platform/desktop/contract.ts";
+import type { EngineEvent, EngineEventPayloads } from "#shared/types/browser-engine.ts";
+import type { Arrivals } from "./arrivals.ts";
+import type { PageWord } from "./beside/watch-page.ts";
+import type { BrowserEngineHooks } from "./contract.ts";
+import type { EngineTab } from "./engine-tab.ts";
+import { aborted, cancellation, Refusal } from "./operations.ts";
+import { StepQueue } from "./step-queue.ts";
+
+/** Keeps a tab's status in step with its page, and tells the shell. */
+export class TabEvents {
+  private readonly steps = new StepQueue();
+  /** Told once the page shows its error. */
+  private failure: EngineEventPayloads["navigation_failed"] | null = null;
+
+  constructor(
+    private readonly tab: EngineTab,
+    private readonly hooks: BrowserEngineHooks,
+    private readonly arrivals: Arrivals,
+  ) {}
+
+  follow(page: WebContents) {
+    page.on("did-start-navigation", ({ isMainFrame, isSameDocument }) => {
+      if (isMainFrame && !isSameDocument) this.start();
+    });
+    page.on("did-navigate", (url) => this.commit(page, url));
+    page.on("did-navigate-in-page", (url) => this.commit(page, url));
+    page.on("did-fail-load", (errorCode, message, url, isMainFrame) => {
+      if (isMainFrame && errorCode !== aborted) this.failure = { url, errorCode, message };
+    });
+    page.on("did-stop-loading", () => this.finish(page));
+    page.on("render-process-gone", ({ reason }) => {
+      this.failure = null;
+      this.finish(page);
+      this.tell("crash", { reason });
+    });
+    page.on("page-title-updated", (title) => {
+      this.tab.status.title = title;
+      this.tell("title_changed", { title });
+    });
+    page.on("audible-changed", (playing) => this.tell("media_changed", { playing }));
+    page.on("focus", () => this.tell("tab_focused", undefined));
+    page.on("told", (text) => this.receive(JSON.parse(text)));
+    page.on("context-menu", (details) =>
+      this.hooks.onContextMenu(this.tab.status.browserTabId, details),
+    );
+  }
+
+  tell<Type extends EngineEvent["type"]>(type: Type, payload: EngineEventPayloads[Type]) {
+    const event = this.eventOf(type, payload);
+    this.steps.add(() => this.hooks.onEvent(event));
+  }
+
+  private eventOf<Type extends EngineEvent["type"]>(
+    type: Type,
+    payload: EngineEventPayloads[Type],
+  ): EngineEvent {
+    const { browserTabId, sessionId, profileId, navigationGeneration } = this.tab.status;
+    const identity = { browserTabId, sessionId, profileId, navigationGeneration };
+    return { type, ...identity, at: Date.now(), payload } as EngineEvent;
+  }
+
+  private start() {
+    this.failure = null;
+    this.tab.status.loading = true;
+    this.arrivals.begin();
+    this.tell("navigation_started", undefined);
+  }
+
+  private commit(page: WebContents, url: string) {
+    const { status } = this.tab;
+    status.url = url;
+    status.title = page.getTitle();
+    status.navigationGeneration++;
+    const tellArrival = this.arrivals.arrive();
+    const payload = { url, canGoBack: false, canGoForward: false };
+    const event = this.eventOf("navigation_committed", payload);
+    this.steps.add(async () => {
+      // Only Chromium knows whether the page has added an address or replaced one.
+      await this.tab.readHistory(page);
+      payload.canGoBack = status.canGoBack;
+      payload.canGoForward = status.canGoForward;
+      this.hooks.onEvent(event);
+      tellArrival();
+    });
+  }
+
+  /** An error counts as a page too: Back leads away from it. */
+  private finish(page: WebContents) {
+    const { status } = this.tab;
+    if (!status.loading) return;
+    status.loading = false;
+    const { failure } = this;
+    this.failure = null;
+    this.arrivals.fail(
+      failure ? new Refusal("navigation_failed", failure.message) : cancellation("navigation"),
+    );
+    if (failure) {
+      this.commit(page, failure.url);
+      this.tell("navigation_failed", failure);
+    }
+    this.tell("navigation_finished", undefined);
+  }
+
+  /** From our own script in the page. */
+  private receive(word: PageWord) {
+    switch (word.type) {
+      case "favicon":
+        return this.tell("favicon_changed", { favicon: word.favicon });
+      case "colors":
+        return this.tell("theme_color_changed", word.colors);
+      case "message":
+        return this.tell("tab_message", { message: word.message });
+    }
+  }
+}
