@@ -46,7 +46,7 @@ export const BrowserBar = observer(function BrowserBar({ tab }: { tab: BrowserTa
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     if (event.nativeEvent.isComposing) return;
     if (event.key === "Enter") {
-      tab.submitAddressInput();
+      void tab.submitAddressInput();
       tab.setAddressBarFocused(false);
     } else if (event.key === "Escape") {
       tab.resetAddress();

@@ -54,7 +54,10 @@ export class BrowserStore implements RuntimeModule {
     this.forget(browserTabId);
   }
 
-  async navigateView(_browserTabId: string, _url: string): Promise<void> {}
+  /** False when the user stays. */
+  async navigateView(_browserTabId: string, _url: string): Promise<boolean> {
+    return false;
+  }
 
   /** Whether a page may go; it may hold something that was typed there. */
   async mayLeave(_browserTabId: string): Promise<boolean> {

@@ -92,9 +92,10 @@ export class DesktopBrowserStore extends BrowserStore {
     await this.rows.remove(browserTabId);
   }
 
-  override async navigateView(browserTabId: string, url: string): Promise<void> {
-    if (!(await this.mayLeave(browserTabId))) return;
-    await this.ensureBrowserTab(browserTabId).navigate(upgradeToHttps(url));
+  override async navigateView(browserTabId: string, url: string): Promise<boolean> {
+    if (!(await this.mayLeave(browserTabId))) return false;
+    this.ensureBrowserTab(browserTabId).navigate(upgradeToHttps(url));
+    return true;
   }
 
   override goBack(browserTabId: string) {

@@ -53,12 +53,12 @@ export class PageView {
     if (this.page.isLive) this.act(isVisible ? "lifecycle.show" : "lifecycle.hide");
   }
 
-  async navigate(url: string): Promise<void> {
+  navigate(url: string) {
     const { page } = this;
     page.beginLoading();
     if (!page.isLive) {
       page.update({ url });
-      return this.open();
+      return void this.open();
     }
     this.act("navigation.navigate", { url, waitUntil: "commit" });
   }

@@ -95,14 +95,14 @@ export class BrowserTab {
   }
 
   /** Opens the address that was typed, or searches the web for the words. */
-  submitAddressInput() {
+  async submitAddressInput(): Promise<void> {
     const typed = this.inputUrl.trim();
     if (!typed) return;
     const { api, browser } = this.runtime;
     const isAddress = classifyInput(typed) === "browse";
     const url = isAddress ? browseUrlFor(typed) : webSearchUrl(typed, api.baseUrl);
-    this.resetAddress();
-    void browser.navigateView(this.browserTabId, url ?? typed);
+    const hasLeft = await browser.navigateView(this.browserTabId, url ?? typed);
+    if (hasLeft && this.inputUrl.trim() === typed) this.resetAddress();
   }
 
   /** A request for the same page that names another address goes there. */

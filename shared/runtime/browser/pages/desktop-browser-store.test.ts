@@ -1,0 +1,123 @@
+import { expect, test, vi } from "vitest";
+import type { BrowserBridge } from "../../../types/browser-bridge.ts";
+import { replaceMembers } from "../../testing.ts";
+import { startPanes } from "../../workspace/panes/testing.ts";
+import { DesktopBrowserStore } from "./desktop-browser-store.ts";
+
+/** An engine that holds pages and does as it is told. */
+function startBrowser() {
+  const calls: string[] = [];
+  const refusals = new Set<string>();
+  const answers = new Map<string, unknown>();
+  const places = new Map<string, string>();
+  const listeners = new Map<string, (event: unknown) => void>();
+  const invoke = async (method: string, params: Record<string, unknown> = {}) => {
+    const { browserTabId, partition, input } = params;
+    const name = method.replace(/^browser\.(engine|product)\./, "");
+    calls.push(name);
+    if (partition) places.set(String(browserTabId), String(partition));
+    if (refusals.delete(name)) return { ok: false, code: "failed", message: "Out of memory" };
+    if (answers.has(name)) return { ok: true, value: answers.get(name) };
+    const { url = "" } = (input ?? {}) as { url?: string };
+    const status = { title: "", loading: false, canGoBack: false, canGoForward: false };
+    return { ok: true, value: { ...status, browserTabId, url, navigationGeneration: 1 } };
+  };
+  const bridge = new Proxy({ engineInvoke: invoke, productInvoke: invoke } as object, {
+    get: (known, name: string) =>
+      Reflect.get(known, name) ??
+      (name.startsWith("on")
+        ? (listener: (event: unknown) => void) => {
+            listeners.set(name, listener);
+            return () => listeners.delete(name);
+          }
+        : async () => {}),
+  }) as BrowserBridge;
+  const { panes, runtime, tabs } = startPanes();
+  const browser = new DesktopBrowserStore(runtime, bridge, "window", async () => "device");
+  Object.defineProperty(runtime, "browser", { value: browser });
+  replaceMembers(runtime, { canBrowse: true });
+  browser.init();
+  return {
+    answers,
+    browser,
+    calls,
+    panes,
+    places,
+    refusals,
+    runtime,
+    tabs,
+    tell: (name: string, event: object) => listeners.get(name)?.(event),
+    pageTab: (at: number) => {
+      const tab = tabs.tabsOfType("browser")[at];
+      if (!tab) throw new Error("No such tab");
+      return tab;
+    },
+  };
+}
+
+test("a link opens in a tab, its page tells what it does, and closing ends both", async () => {
+  const { browser, calls, pageTab, tabs, tell } = startBrowser();
+  const id = await browser.openUrl({ url: "http://a.test/" });
+  const tab = pageTab(0);
+  expect(tab).toMatchObject({ browserTabId: id, url: "https://a.test/" });
+  await vi.waitFor(() => expect(tab.page.isLive).toBe(true));
+  tell("onNavigated", { tabId: id, url: "https://a.test/next", canGoBack: true });
+  tell("onTitleChanged", { tabId: id, title: "First" });
+  tell("onTitleChanged", { tabId: id, title: "Next" });
+  await vi.waitFor(() => expect(tab.title).toBe("Next"));
+  expect(tab.config).toMatchObject({ url: "https://a.test/next", title: "Next" });
+  tabs.closeTab(tab.id);
+  await vi.waitFor(() => expect(calls.at(-1)).toBe("lifecycle.destroy"));
+  expect([tabs.tabs.length, browser.viewTabs.size]).toEqual([0, 0]);
+});
+
+test("a page that is closed while it is still being made does not stay behind", async () => {
+  const { browser, calls, pageTab } = startBrowser();
+  await browser.openUrl({ url: "https://a.test/" });
+  await browser.closeBrowserTab(pageTab(0).browserTabId);
+  expect(calls).toEqual(["tab.prepare", "lifecycle.create", "lifecycle.destroy"]);
+});
+
+test("a page that could not be made says why, and is made when it is reloaded", async () => {
+  const { browser, pageTab, refusals } = startBrowser();
+  refusals.add("lifecycle.create");
+  await browser.openUrl({ url: "https://a.test/" });
+  const { browserTabId, page } = pageTab(0);
+  await vi.waitFor(() => expect(page.failure?.message).toBe("Out of memory"));
+  await browser.reload(browserTabId);
+  expect(page).toMatchObject({ isLive: true, failure: null, url: "https://a.test/" });
+});
+
+test("only a page that an incognito page opens shares its cookies", async () => {
+  const { browser, pageTab, places, tell } = startBrowser();
+  for (const incognito of [true, true, false]) {
+    await browser.openUrl({ url: "https://a.test/", incognito });
+  }
+  await vi.waitFor(() => expect(places.size).toBe(3));
+  const sourceBrowserTabId = pageTab(0).browserTabId;
+  tell("onNewTabRequested", { url: "https://b.test/", sourceBrowserTabId, incognito: true });
+  await vi.waitFor(() => expect(places.size).toBe(4));
+  const [first, second, usual, opened] = [...places.values()];
+  expect(opened).toBe(first);
+  expect(first).toMatch(/^incognito-/);
+  expect(second).not.toBe(first);
+  expect(usual).toMatch(/^persist:tovane-local-browser-profile-/);
+});
+
+test("a page with something typed in it goes only when the user agrees", async () => {
+  const { answers, browser, pageTab, runtime, tabs } = startBrowser();
+  await browser.openUrl({ url: "https://a.test/" });
+  const tab = pageTab(0);
+  await vi.waitFor(() => expect(tab.page.isLive).toBe(true));
+  answers.set("page.asksBeforeLeaving", true);
+  const confirm = vi.spyOn(runtime, "confirm").mockResolvedValue(false);
+  tabs.closeTab(tab.id);
+  tab.setInputUrl("https://b.test/");
+  void tab.submitAddressInput();
+  await vi.waitFor(() => expect(confirm).toHaveBeenCalledTimes(2));
+  expect(tabs.tabs).toEqual([tab]);
+  expect(tab.inputUrl).toBe("https://b.test/");
+  confirm.mockResolvedValue(true);
+  tabs.closeTab(tab.id);
+  await vi.waitFor(() => expect(tabs.tabs).toEqual([]));
+});
