@@ -25,6 +25,8 @@ export interface OpenPanel {
 export class OpenPanels {
   @observableRef accessor list: readonly OpenPanel[] = [];
   @observableRef accessor hostBounds: OverlayHostBounds | null = null;
+  /** Of the document, which gets the host's new size a moment after it was told of that. */
+  @observableRef private accessor documentSize = { width: innerWidth, height: innerHeight };
   private lastOpenNumber = 0;
   /** What contents do when the user would close their panel, by its id. */
   private readonly guards = new Map<string, () => void>();
@@ -35,6 +37,19 @@ export class OpenPanels {
   @computed get hasRoom(): boolean {
     const view = this.hostBounds?.view;
     return view !== undefined && view.width > 0 && view.height > 0;
+  }
+
+  /**
+   * Whether this panel can be drawn. Most need the whole window: a dialog that begins in the corner of a toast would
+   * scroll to its first field there, and stay like that.
+   */
+  hasRoomFor(spec: PanelSpec): boolean {
+    if (!this.hostBounds || (spec.kind === "popover" && spec.hostBounds)) return this.hasRoom;
+    const { view, window } = this.hostBounds;
+    const isFull = ({ width, height }: typeof this.documentSize) =>
+      // On a scaled display they may differ by a pixel.
+      width >= window.width - 1 && height >= window.height - 1;
+    return this.hasRoom && isFull(view) && isFull(this.documentSize);
   }
 
   /** The panel that Escape closes. */
@@ -56,6 +71,9 @@ export class OpenPanels {
       host.onCloseAll(({ reason }) => this.closeAll(reason)),
       host.onHostBounds?.((bounds) => this.setHostBounds(bounds)) ?? null,
     );
+    const onResize = () => this.setDocumentSize();
+    window.addEventListener("resize", onResize);
+    disposers.add(() => window.removeEventListener("resize", onResize));
     host.emit({ type: "overlay:ready" });
     return () => disposers.dispose();
   }
@@ -141,6 +159,10 @@ export class OpenPanels {
 
   @action private setHostBounds(bounds: OverlayHostBounds) {
     this.hostBounds = bounds;
+  }
+
+  @action private setDocumentSize() {
+    this.documentSize = { width: innerWidth, height: innerHeight };
   }
 
   private find(panelId: string): PanelSpec | undefined {

@@ -267,6 +267,9 @@ test("keeps what was typed in a panel while its host has no room", async () => {
   const buttons = () => Array.from(document.querySelectorAll("button"));
   await open(dialog("a"), widget("b"));
   const [inWidget] = buttons();
+  // So wide is the strip over the divider.
+  await during(() => report({ view: { ...window, width: 10 }, window }));
+  expect(buttons()).toEqual([inWidget]);
   await during(() => report({ view: window, window }));
   const drawn = buttons();
   expect(drawn).toHaveLength(2);

@@ -21,7 +21,7 @@ export const PanelFrame = observer(function PanelFrame(props: {
   // Once drawn it stays, whatever becomes of the room: a minimized window has none, and what was typed
   // would be lost.
   const [hadRoom, setHadRoom] = useState(false);
-  if (panels.hasRoom && !hadRoom) setHadRoom(true);
+  if (!hadRoom && panels.hasRoomFor(spec)) setHadRoom(true);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each open is answered, each time
   useEffect(() => {

@@ -23,6 +23,8 @@ import { glassIn, glassSurface } from "../components/tokens/surfaces.ts";
 import type { WidgetContentProps } from "./panel-content.ts";
 
 const cardWidth = 280;
+/** Both sides together. */
+const borders = 2;
 const leastLeft = 32;
 
 const Card = styled.div`
@@ -122,9 +124,9 @@ export function TabHoverCard(props: TabHoverCardProps & WidgetContentProps) {
   const report = useEffectEvent((measured = height ?? 0) => {
     setHeight(measured);
     const x = Math.min(left, lastLeft.current);
-    const width = Math.max(left, lastLeft.current) + cardWidth - x;
-    const filled = { x, y: 0, width, height: measured };
-    props.onLayout({ width: windowWidth, height: measured, filled });
+    const width = Math.max(left, lastLeft.current) + cardWidth + borders - x;
+    const filled = { x, y: 0, width, height: measured + borders };
+    props.onLayout({ width: windowWidth, height: filled.height, filled });
   });
   const arrive = () => {
     lastLeft.current = left;

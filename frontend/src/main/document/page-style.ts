@@ -133,6 +133,8 @@ export const mainPageStyle = [
 const panelFrame = `
 html, body, #overlay-root { width: 100%; height: 100%; overflow: clip; background: transparent; }
 body { color: var(--text-primary); font-size: 13px; pointer-events: none; -webkit-font-smoothing: antialiased; }
+/* Glass can't blur what another page draws beneath, and its text would show through. */
+#overlay-root { --glass-bg: var(--bg-elevated); --tovane-modal-surface-bg: var(--modal-bg); }
 `;
 
 /** The style of the page that only draws panels. */

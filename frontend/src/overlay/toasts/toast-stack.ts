@@ -1,12 +1,26 @@
 import styled from "styled-components";
 import { raised, tint } from "../../components/tokens/colors.ts";
 import { smoothCorners } from "../../components/tokens/corners.ts";
+import { stackMargin } from "./toast-layout.ts";
 
 /** The look of the toasts, over that of their library. */
 export const ToastStack = styled.div`
   [data-walking] && :focus-visible {
     outline: 2px solid var(--blue);
     outline-offset: -2px;
+  }
+
+  /* In a narrow page the library makes them wider, and the host is as narrow as they need. */
+  && [data-sonner-toaster] {
+    right: ${stackMargin}px;
+    left: auto;
+    width: min(var(--width), 100% - ${2 * stackMargin}px);
+  }
+
+  && [data-sonner-toast] {
+    right: 0;
+    left: auto;
+    width: 100%;
   }
 
   && [data-sonner-toast][data-styled="true"] {
