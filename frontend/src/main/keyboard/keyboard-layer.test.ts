@@ -67,6 +67,15 @@ test("the closing key takes the settings first, then the selection, then the tab
   expect(strip()).toBe("");
 });
 
+test("the keys for the next tab lead through the strip, also from a chat", () => {
+  const { panes, active, press } = startLayer();
+  panes.navigation.openResource({ config: { type: "thread", threadId: "t" }, target: "chat" });
+  press("mod+1");
+  panes.setActivePane(panes.chat.id);
+  press("ctrl+tab");
+  expect([active(), panes.activePane.id]).toEqual(["B", panes.work.id]);
+});
+
 test.each([true, false])(
   "the keys of pages and terminals are listed where those open: %s",
   (can) => {

@@ -20,14 +20,15 @@ export class WindowCommands {
   }
 
   stepTab(direction: "prev" | "next") {
-    this.runtime.panes.activePane.tabs.navigateVisual(direction);
+    const { panes } = this.runtime;
+    const { tabs, id } = this.paneWithStrip;
+    if (tabs.navigateVisual(direction)) panes.setActivePane(id);
   }
 
-  /** The numbers that the user sees are those of the strip, wherever the keyboard is. */
   selectTab(position: number) {
     const { panes } = this.runtime;
-    const pane = panes.work.visible ? panes.work : panes.activePane;
-    if (pane.tabs.selectVisualPosition(position)) panes.setActivePane(pane.id);
+    const { tabs, id } = this.paneWithStrip;
+    if (tabs.selectVisualPosition(position)) panes.setActivePane(id);
   }
 
   clearTabSelection(): boolean {
@@ -105,6 +106,12 @@ export class WindowCommands {
 
   importBrowserData() {
     if (this.runtime.session.isLoggedInAsUser) this.runtime.browserImport.open();
+  }
+
+  /** The tabs that the user sees are those of the strip, wherever the keyboard is. */
+  private get paneWithStrip() {
+    const { work, activePane } = this.runtime.panes;
+    return work.visible ? work : activePane;
   }
 
   /** The draft of the chat column stands in front of its active tab. */
