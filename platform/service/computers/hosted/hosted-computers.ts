@@ -10,8 +10,8 @@ import { OFFICE_ID } from "./office.ts";
 /** The first pages come before the programs. */
 const startDelayMs = 3000;
 
-/** A program that has just been started is waited for. */
-const patienceMs = 15_000;
+/** A program that has just been started is waited for, and a busy machine needs many seconds for that. */
+const patienceMs = 60_000;
 
 type Parts = Pick<
   ServiceParts,
