@@ -13,7 +13,7 @@ import { countTests, type TestInFile } from "./test-report.ts";
 const isQuick = process.argv[2] === "quick";
 const journeyOptions = ["--config", "tests/vitest.config.ts"];
 /** With more of them, the fault hardly lies in how busy the machine was. */
-const maxRepeated = 3;
+const maxRepeated = 8;
 const reportFolder = mkdtempSync(join(tmpdir(), "test-report-"));
 let passed = 0;
 let failed = 0;

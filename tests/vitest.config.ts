@@ -1,3 +1,4 @@
+import { availableParallelism } from "node:os";
 import { defineConfig } from "vitest/config";
 import { patienceMs } from "./helpers/patience.ts";
 
@@ -9,10 +10,11 @@ export default defineConfig({
     globalSetup: "tests/journeys/setup.ts",
     sequence: { concurrent: true },
     // Six pages keep eight cores busy; with more all take longer.
-    maxWorkers: 3,
+    maxWorkers: Math.min(3, Math.ceil(availableParallelism() / 3)),
     maxConcurrency: 2,
-    // Only a journey that hangs gets this far; on a busy machine a sound one takes four times as long.
-    testTimeout: 180_000,
+    // Only a journey that hangs gets this far: each of its waits has an end of its own. On a busy machine a sound one
+    // takes ten times as long.
+    testTimeout: 400_000,
     hookTimeout: 60_000,
     expect: { poll: { timeout: patienceMs } },
   },

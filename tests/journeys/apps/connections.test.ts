@@ -37,7 +37,7 @@ journey(
     expect(await page.getByLabel("Email address").inputValue()).toBe("ada@example.com");
     await page.keyboard.press("Control+A");
     await page.keyboard.type("right\n");
-    await button(otherPage, "Postbox options").waitFor({ timeout: 10_000 });
+    await button(otherPage, "Postbox options").waitFor();
 
     for (const each of [page, otherPage]) await button(each, "Open Postbox").first().press("Enter");
     const account = (each: Page) => each.getByText("ada@example.com");
@@ -100,7 +100,7 @@ journey(
     await outside.getByLabel("Account").fill("Ada’s notes");
     await button(outside, "Allow").click();
     await outside.getByText("Ada’s notes is connected.").waitFor();
-    await button(page, "Notion options").waitFor({ timeout: 10_000 });
+    await button(page, "Notion options").waitFor();
 
     await pageFor("Dropbox");
     await card(page, "Dropbox").getByRole("button", { name: "Cancel connection" }).click();

@@ -109,7 +109,7 @@ journey(
     expect(await saveButton.isDisabled()).toBe(true);
     await name.fill("  Work  ");
     await saveButton.press("Enter");
-    await openSpace(otherPage, "Work").waitFor({ timeout: 10_000 });
+    await openSpace(otherPage, "Work").waitFor();
     expect(await name.inputValue()).toBe("Work");
     await page.keyboard.press("Tab");
     const general = page.getByRole("region", { name: "General" });

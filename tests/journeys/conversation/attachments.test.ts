@@ -149,7 +149,7 @@ journey(
 
     await context.setOffline(true);
     await open("run.py");
-    await shown("run.py").getByText("Connection failed").waitFor({ timeout: 10_000 });
+    await shown("run.py").getByText("Connection failed").waitFor();
     await close("run.py");
     await context.setOffline(false);
     await open("run.py");

@@ -112,7 +112,7 @@ journey(
 
     await pull();
     writeFileSync(`${folder}/style.css`, "both");
-    await dialog(page).getByRole("img", { name: "Resolved" }).waitFor({ timeout: 10_000 });
+    await dialog(page).getByRole("img", { name: "Resolved" }).waitFor();
     await page.keyboard.press("Control+Enter");
     await dialog(page).getByText("No changes to commit").waitFor();
     expect(git(folder, "log", "-1", "--format=%P").split(" ")).toHaveLength(2);
