@@ -3,6 +3,7 @@ import { z } from "zod";
 import type { ComputerReport, ProgramToDevice } from "#shared/types/computer-line.ts";
 import { method } from "./calls.ts";
 import { Computer, type ComputerOptions } from "./computer.ts";
+import { DeviceBrowsers } from "./device-browsers.ts";
 import { type Credentials, DeviceIdentity } from "./device-identity.ts";
 import { DeviceLine } from "./lines/device-line.ts";
 import { ServiceLine } from "./lines/service-line.ts";
@@ -18,16 +19,25 @@ export class Device {
   private readonly service: ServiceLine;
   private readonly identity: DeviceIdentity;
   private readonly programs: DeviceLine;
+  private readonly browsers: DeviceBrowsers;
   private sequence = 0;
 
   constructor(options: DeviceOptions) {
-    const { stateFolder, onProgram } = options;
+    const { ownMethods, stateFolder, onProgram } = options;
+    this.browsers = new DeviceBrowsers(
+      () => this.programs.programs,
+      (message) => this.service.send(message),
+    );
     this.computer = new Computer({
       ...options,
+      ownMethods: { ...ownMethods, ...this.browsers.methods() },
       onShellsChange: () => this.programs.send(this.snapshot()),
     });
     this.service = new ServiceLine(this.computer, {
-      onPhase: (phase) => this.identity.notePhase(phase),
+      onPhase: (phase) => {
+        this.identity.notePhase(phase);
+        if (phase === "authenticated") void this.browsers.reportTabs();
+      },
       onMetadata: (metadata) => this.identity.noteMetadata(metadata),
     });
     this.identity = new DeviceIdentity(
@@ -49,6 +59,7 @@ export class Device {
         onProgram?.();
         return [...(this.identity.news ? [this.identity.news] : []), this.snapshot()];
       },
+      () => void this.browsers.reportTabs(),
     );
   }
 

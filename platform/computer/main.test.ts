@@ -12,7 +12,9 @@ import {
   COMPUTER_REFUSED,
   type ComputerHello,
   type ComputerReport,
+  FIND_BROWSER_METHOD,
   MAX_PIECES_AHEAD,
+  NO_BROWSER_RUNS,
   PIECE_BYTES,
 } from "#shared/types/computer-line.ts";
 
@@ -54,6 +56,9 @@ class Line {
   private readonly arrivals = new EventEmitter();
   private count = 0;
 
+  /** What this end says when it is called. */
+  answer?: (method: string, params: Record<string, unknown>) => unknown;
+
   constructor(private readonly write: (message: object) => void) {}
 
   call(method: string, params: object = {}): Promise<Message> {
@@ -67,6 +72,11 @@ class Line {
   }
 
   receive(message: Message) {
+    const { id, method, params, type } = message;
+    if (type === "rpc" && this.answer) {
+      const result = this.answer(String(method), params as Record<string, unknown>);
+      return this.write({ type: "rpc-response", id, result });
+    }
     this.received.push(message);
     this.arrivals.emit("message");
   }
@@ -255,6 +265,42 @@ test("a device goes online with the credentials that it was given, until they ar
   expect(await revoked).toMatchObject({ result: { success: true } });
   await closed;
   expect(existsSync(join(folder, "daemon/machine-token"))).toBe(false);
+});
+
+test("a device hands calls for web pages to the program that has them, and tells the service what is open", async () => {
+  start("--device", "--home", folder);
+  const programs = [];
+  for (const tabIds of [["a"], ["b", "c"]]) {
+    const { line, socket } = await deviceLine();
+    await line.call("computer.getMetadata");
+    const tabs = tabIds.map((browserTabId) => ({ browserTabId, sessionId: "s" }));
+    line.answer = (method, { browserTabId, spaceId }) => {
+      if (method === "browser.engine.lifecycle.list") return { ok: true, value: tabs };
+      if (method !== FIND_BROWSER_METHOD) return `${method} of ${tabIds}`;
+      if (tabIds.includes(String(browserTabId))) return "tab";
+      return spaceId === `space of ${tabIds}` ? "space" : null;
+    };
+    programs.push({ line, socket });
+  }
+  // It only waits until the device is free.
+  await deviceLine();
+  const credentials = { url, computerId: "c1", token: "machine", machineToken: "machine" };
+  const online = serviceLine();
+  void programs[0]?.line.call("computer.setServerCredentials", credentials);
+  const { line } = await online;
+  const open = (...tabIds: string[]) => ({ sessions: [{ id: "s", tabIds }] });
+  expect(await line.next("browser-tabs")).toMatchObject(open("a", "b", "c"));
+
+  const click = (params: object) => line.call("browser.engine.page.click", params);
+  const clicked = (tabIds: string) => ({ result: `browser.engine.page.click of ${tabIds}` });
+  expect(await click({ browserTabId: "a", spaceId: "space of b,c" })).toMatchObject(clicked("a"));
+  expect(await click({ spaceId: "space of b,c" })).toMatchObject(clicked("b,c"));
+  expect(await click({ spaceId: "x" })).toMatchObject({ error: NO_BROWSER_RUNS });
+
+  programs[1]?.socket.destroy();
+  expect(await line.next("browser-tabs")).toMatchObject(open("a"));
+  void line.call("computer.reconcileState");
+  expect(await line.next("browser-tabs")).toMatchObject(open("a"));
 });
 
 test("a computer whose starter has ended meanwhile does not begin", async () => {

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { z } from "zod";
+import { NO_BROWSER_RUNS } from "#shared/types/computer-line.ts";
 import { type Methods, method } from "./calls.ts";
 
 const none = z.object({});
@@ -39,5 +40,8 @@ export function systemMethods(stateFolder: string): Methods {
     "checkpoints.disable": fileTracking(() => rmSync(trackingFlag, { force: true })),
     "computer.setNotifyUsers": ignore,
     "computer.reconcileState": ignore,
+    "browser.*": () => {
+      throw new Error(NO_BROWSER_RUNS);
+    },
   };
 }

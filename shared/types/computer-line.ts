@@ -46,6 +46,14 @@ export const SESSION_VARIABLES = [
 export const SET_ANSWER_METHOD = "dev.setAnswer";
 
 /**
+ * The program of a device asks a desktop program whether it has the `browserTabId`, or a window that shows the
+ * `spaceId`. The answer is "tab", "space" or null.
+ */
+export const FIND_BROWSER_METHOD = "browser.find";
+
+export const NO_BROWSER_RUNS = "No browser runs on this computer.";
+
+/**
  * What a computer tells without being asked. It tells the service, and the programs of the device, only of the watches
  * and shells that each has begun or attached; a new web socket begins with none.
  */
@@ -100,6 +108,8 @@ export type ComputerToService =
   | { type: "report"; report: ComputerReport }
   | ComputerAnswer
   | ComputerEvent
+  /** All tabs that are open in these sessions of the device's browsers. */
+  | { type: "browser-tabs"; sessions: { id: string; tabIds: string[] }[] }
   /**
    * A piece of a file, in base64, before the answer to "fs.read", which then has no `data`. The pieces joined are the
    * base64 of the whole.

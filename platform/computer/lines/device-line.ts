@@ -7,12 +7,11 @@ import { isServed } from "#shared/device/is-served.ts";
 import { readJsonLines } from "#shared/device/json-lines.ts";
 import type { DeviceToProgram, ProgramToDevice } from "#shared/types/computer-line.ts";
 import { answerCall, type Caller, type Methods } from "../calls.ts";
-
-const BUSY_BYTES = 4 * 2 ** 20;
+import { ProgramLine } from "./program-line.ts";
 
 /** The socket for the programs of this device. All of them are one caller, and each hears every event. */
 export class DeviceLine implements Caller {
-  private readonly sockets = new Set<Socket>();
+  private readonly lines = new Map<Socket, ProgramLine>();
   private server: Server | null = null;
 
   constructor(
@@ -20,10 +19,16 @@ export class DeviceLine implements Caller {
     private readonly methods: Methods,
     /** What each program is told first. */
     private readonly greeting: () => ProgramToDevice[],
+    private readonly onProgramGone: () => void,
   ) {}
 
+  /** Those that can be asked. Others only listen, or wait until this program ends. */
+  get programs(): ProgramLine[] {
+    return [...this.lines.values()].filter(({ hasCalled }) => hasCalled);
+  }
+
   get isBusy(): boolean {
-    return [...this.sockets].some(({ writableLength }) => writableLength > BUSY_BYTES);
+    return [...this.lines.values()].some(({ isBusy }) => isBusy);
   }
 
   /** Answers false when another program serves this device already. */
@@ -44,36 +49,38 @@ export class DeviceLine implements Caller {
 
   send(message: ProgramToDevice) {
     const line = `${JSON.stringify(message)}\n`;
-    for (const socket of this.sockets) socket.write(line);
+    for (const program of this.lines.values()) program.write(line);
   }
 
   /** Ends all connections after what was said on them; new ones may come. */
   hangUp() {
-    for (const socket of this.sockets) socket.end();
+    for (const socket of this.lines.keys()) socket.end();
   }
 
   close() {
     this.server?.close();
-    for (const socket of this.sockets) socket.destroy();
+    for (const socket of this.lines.keys()) socket.destroy();
   }
 
   private add(socket: Socket) {
     const abort = new AbortController();
-    const write = (message: ProgramToDevice) => {
-      if (socket.writable) socket.write(`${JSON.stringify(message)}\n`);
-    };
-    this.sockets.add(socket);
+    const program = new ProgramLine(socket);
+    this.lines.set(socket, program);
     // "close" follows.
     socket.on("error", () => {});
     socket.on("close", () => {
-      this.sockets.delete(socket);
+      this.lines.delete(socket);
       abort.abort();
+      program.end();
+      this.onProgramGone();
     });
-    for (const message of this.greeting()) write(message);
+    for (const message of this.greeting()) program.send(message);
     readJsonLines<DeviceToProgram>(socket, async (message) => {
-      if (message.type === "ping") write({ type: "pong" });
+      if (message.type === "ping") program.send({ type: "pong" });
+      if (message.type === "rpc-response") program.receive(message);
       if (message.type !== "rpc") return;
-      write(await answerCall(this.methods, message, { caller: this, signal: abort.signal }));
+      program.hasCalled = true;
+      program.send(await answerCall(this.methods, message, { caller: this, signal: abort.signal }));
     });
   }
 }

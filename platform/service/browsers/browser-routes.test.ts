@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { expect, onTestFinished, test } from "vitest";
+import { openTestComputer } from "../computers/testing.ts";
 import { signIn, type TestUser } from "../sync/testing.ts";
 import { ask } from "../test-requests.ts";
 import { startTestService } from "../testing.ts";
@@ -80,4 +81,30 @@ test("the user's own browser is connected once it is paired, whatever the client
 
   await askAs(anna, "POST extension/disconnect", { profileId: made.id });
   expect(await pair(session.id)).toEqual([false, "disconnected"]);
+});
+
+test("what a device says of its tabs removes the closed ones, and it brings the others to the front", async () => {
+  const { anna, askAs, computerId, service, spaceId } = await openSpace();
+  const place = { computer_id: computerId, space_id: spaceId };
+  service.writeRow("browser_sessions", "s", { ...place, profile_id: "p", provider: "tovane" });
+  const rows = { a: "s", b: "s", c: "other" };
+  for (const [id, session_id] of Object.entries(rows)) {
+    service.writeRow("browser_tabs", id, { ...place, session_id, window_id: "w", active: 0 });
+  }
+  const answers: unknown[] = [{ ok: true }, { ok: false, code: "failed", message: "It hangs" }];
+  const hello = { computerId, token: anna.token };
+  const { received, send } = await openTestComputer(service.url, hello, ({ id }) => {
+    send({ type: "rpc-response", id, result: answers.shift() });
+  });
+  const focus = (id: string) => askAs(anna, `POST tabs/${id}/focus`);
+  expect(await focus("a")).toMatchObject({ status: 200 });
+  const identity = { browserTabId: "a", sessionId: "s", profileId: "p", spaceId };
+  const method = "browser.engine.lifecycle.focus";
+  expect(received.at(-1)).toMatchObject({ method, params: identity });
+  expect(await focus("b")).toMatchObject({ status: 409, body: { error: "It hangs" } });
+  const tabs = () => service.select("SELECT id, active FROM browser_tabs ORDER BY id");
+  expect(tabs().map(({ active }) => active)).toEqual([1, 0, 0]);
+
+  send({ type: "browser-tabs", sessions: [{ id: "s", tabIds: ["b", "new"] }] });
+  await expect.poll(() => tabs().map(({ id }) => id)).toEqual(["b", "c"]);
 });

@@ -1,5 +1,8 @@
+import { randomUUID } from "node:crypto";
 import { Hono } from "hono";
 import { z } from "zod";
+import type { SqlRow } from "#shared/sync/engine.ts";
+import { obstacleToCaller } from "../computers/current-caller.ts";
 import { computerOf } from "../computers/refusals.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
@@ -67,9 +70,30 @@ export function browserRoutes(parts: ServiceParts, proxies: ManagedProxies): Hon
       proxies.reconnect(profileOf(spaceId, profileId));
       return c.json({});
     })
-    .post("/tabs/:tabId/focus", member, (c) => {
+    .post("/tabs/:tabId/focus", member, async (c) => {
       const { spaceId, tabId } = c.req.param();
-      browsers.focusTab(browsers.require("browser_tabs", spaceId, tabId));
+      const tab = browsers.require("browser_tabs", spaceId, tabId);
+      await focusPage(parts, tab);
+      browsers.focusTab(tab);
       return c.json({});
     });
+}
+
+/** Shows the page in its window. Of many tabs there is nothing but the row. */
+async function focusPage({ connectedComputers, rows }: ServiceParts, tab: SqlRow): Promise<void> {
+  const line = connectedComputers.find(String(tab.computer_id));
+  if (!line || obstacleToCaller()) return;
+  const sessionId = String(tab.session_id);
+  const params = {
+    browserTabId: String(tab.id),
+    sessionId,
+    profileId: String(rows.read("browser_sessions", sessionId)?.profile_id),
+    operationId: randomUUID(),
+    navigationGeneration: 0,
+    spaceId: String(tab.space_id),
+  };
+  const answer = await line.call("browser.engine.lifecycle.focus", params).catch(() => null);
+  if (answer?.ok === false && answer.code !== "tab_not_found") {
+    throw new Refusal(409, answer.message);
+  }
 }

@@ -104,6 +104,20 @@ export class BrowserRows {
     });
   }
 
+  /** The computer has told all tabs that are open in these sessions. */
+  removeClosedTabs(computerId: string, sessions: { id: string; tabIds: string[] }[]): void {
+    this.database.transaction(() => {
+      for (const { id: sessionId, tabIds } of sessions) {
+        for (const { id, computer_id } of this.below("browser_tabs", "session_id", {
+          id: sessionId,
+        })) {
+          const isClosed = computer_id === computerId && !tabIds.includes(String(id));
+          if (isClosed) this.rows.write("browser_tabs", String(id), null);
+        }
+      }
+    });
+  }
+
   write(table: BrowserTable, id: string, values: SqlRow): SqlRow {
     const now = this.clock.now();
     const before = this.rows.read(table, id) ?? { created_at: now };

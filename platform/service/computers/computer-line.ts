@@ -1,5 +1,6 @@
 import type { PlayedAnswer } from "#shared/device/played-answers.ts";
 import type { AppEvent, AppMethods } from "#shared/types/app-preview.ts";
+import type { BrowserResult, EngineTabIdentity } from "#shared/types/browser-engine.ts";
 import type {
   ComputerFileChange,
   ComputerMethods,
@@ -22,6 +23,10 @@ export interface CallOptions {
 /** What the service asks by itself. */
 interface CalledMethods extends AppMethods, ComputerMethods, UpdateMethods {
   [SET_ANSWER_METHOD]: { params: PlayedAnswer; result: null };
+  "browser.engine.lifecycle.focus": {
+    params: EngineTabIdentity & { spaceId: string };
+    result: BrowserResult;
+  };
 }
 
 type Answer = Extract<ComputerToService, { type: "rpc-response" }>;

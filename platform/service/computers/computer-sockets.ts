@@ -57,6 +57,10 @@ const news = z.union([
   z.object({ type: z.literal("rpc-response"), id, error: z.string() }),
   z.object({ type: z.literal("rpc-response"), id, result: z.unknown() }),
   z.object({ type: z.literal("rpc"), id, method: z.string() }),
+  z.object({
+    type: z.literal("browser-tabs"),
+    sessions: z.array(z.object({ id, tabIds: z.array(id) })),
+  }),
   z.object({ type: z.literal("report"), report }),
 ]);
 
@@ -139,7 +143,9 @@ export class ComputerSockets implements SocketRoute {
     const { data } = news.safeParse(message);
     if (data?.type === "rpc") void this.answer(line, data);
     else if (data?.type === "report") this.parts.connectedComputers.note(line, data.report);
-    else if (data) line.receive(data);
+    else if (data?.type === "browser-tabs") {
+      this.parts.browsers.removeClosedTabs(line.computerId, data.sessions);
+    } else if (data) line.receive(data);
   }
 
   private async answer(line: ComputerLine, { id, method }: { id: string; method: string }) {

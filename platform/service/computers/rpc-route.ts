@@ -75,9 +75,11 @@ export function rpcRoute(parts: ServiceParts): Hono<ServiceEnv> {
     const given = isHosted
       ? hostedComputers.paramsFor(computerId, spaceId, method, params)
       : params;
+    // A browser that has not the tab in question has to show the space.
+    const place = method.startsWith("browser.") && { spaceId };
     const screen = method === "app-lifecycle.open" && liveDesktops.environmentOn(computerId);
     const { signal } = c.req.raw;
-    const reply = line.stream(method, { ...given, ...screen }, { timeoutMs, signal });
+    const reply = line.stream(method, { ...given, ...screen, ...place }, { timeoutMs, signal });
     const first = await reply.next();
     if (method === "terminal.spawn") {
       const { data, sessionId } = first.value as ComputerMethods["terminal.spawn"]["result"];

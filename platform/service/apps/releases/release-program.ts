@@ -76,7 +76,9 @@ export class ReleaseProgram {
     const line = new ComputerLine("releases", true, send, this.parts.clock);
     child.on(
       "message",
-      (message: Exclude<ComputerToService, { type: "hello" | "report" | "rpc" }>) =>
+      (
+        message: Exclude<ComputerToService, { type: "browser-tabs" | "hello" | "report" | "rpc" }>,
+      ) =>
         line.receive(
           message.type === "rpc-part"
             ? { ...message, data: Buffer.from(message.data, "latin1") }

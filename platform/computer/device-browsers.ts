@@ -1,0 +1,70 @@
+import { z } from "zod";
+import {
+  type ComputerToService,
+  FIND_BROWSER_METHOD,
+  NO_BROWSER_RUNS,
+} from "#shared/types/computer-line.ts";
+import { type Methods, method } from "./calls.ts";
+import type { ProgramLine } from "./lines/program-line.ts";
+
+const place = z.object({ browserTabId: z.string().optional(), spaceId: z.string().optional() });
+
+const openTabs = z.object({
+  ok: z.literal(true),
+  value: z.array(z.object({ browserTabId: z.string(), sessionId: z.string() })),
+});
+
+/** The browsers of this device: its desktop programs, each with the web pages of its windows. */
+export class DeviceBrowsers {
+  /** One whose last tab has closed is in no list any more. */
+  private readonly sessionIds = new Set<string>();
+
+  constructor(
+    private readonly getPrograms: () => ProgramLine[],
+    private readonly tellService: (message: ComputerToService) => void,
+  ) {}
+
+  methods(): Methods {
+    return {
+      "browser.*": async (params, { method, signal }) => {
+        const program = await this.find(place.parse(params), signal);
+        if (!program) throw new Error(NO_BROWSER_RUNS);
+        return program.call(method, params as object, signal);
+      },
+      "computer.reconcileState": method(z.object({}), async () => {
+        await this.reportTabs();
+        return { success: true };
+      }),
+    };
+  }
+
+  /** Tells the service which tabs are open. Says nothing unless all programs do, since it forgets the others. */
+  async reportTabs() {
+    const lists = await Promise.all(this.getPrograms().map(listTabs));
+    if (lists.includes(null)) return;
+    const tabs = lists.flatMap((list) => list ?? []);
+    for (const { sessionId } of tabs) this.sessionIds.add(sessionId);
+    const sessions = [...this.sessionIds].map((id) => {
+      const tabIds = tabs.filter(({ sessionId }) => sessionId === id);
+      return { id, tabIds: tabIds.map(({ browserTabId }) => browserTabId) };
+    });
+    if (sessions.length > 0) this.tellService({ type: "browser-tabs", sessions });
+  }
+
+  /** The program that has the tab, else one that shows the space. */
+  private async find(wanted: z.infer<typeof place>, signal: AbortSignal) {
+    const programs = this.getPrograms();
+    const answers = await Promise.all(
+      programs.map((program) =>
+        program.call(FIND_BROWSER_METHOD, wanted, signal).catch(() => null),
+      ),
+    );
+    return programs[answers.indexOf("tab")] ?? programs[answers.indexOf("space")];
+  }
+}
+
+/** Null for a program that can't tell. */
+async function listTabs(program: ProgramLine) {
+  const answer = await program.call("browser.engine.lifecycle.list", {}).catch(() => null);
+  return openTabs.safeParse(answer).data?.value ?? null;
+}
