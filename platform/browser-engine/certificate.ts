@@ -32,40 +32,45 @@ function readName(name = ""): Map<string, string[]> {
   return parts;
 }
 
-/** That of the site in a tab. Chromium tells it only of what has come while it was watching. */
+/**
+ * That of the site in a tab. Chromium tells it only of what has come while it was watching, from before the
+ * request on. It watches between the pages, and not while one loads all that belongs to it.
+ */
 export class TabCertificate {
-  current: SiteCertificate | null = null;
+  private current: SiteCertificate | null = null;
   private origin = "";
 
   follow(page: WebContents) {
-    page.on("did-start-navigation", ({ isMainFrame, isSameDocument }) => {
-      if (isMainFrame && !isSameDocument) void this.watch(page);
+    page.on("did-navigate", async (url) => {
+      const { origin } = new URL(url);
+      if (origin !== this.origin) this.current = null;
+      this.origin = origin;
+      await this.read(page);
+      if (page.isLoading()) await this.tell(page, "Network.disable");
     });
-    page.on("did-navigate", (url) => void this.read(page, url));
+    page.on("did-stop-loading", () => void this.watch(page));
   }
 
-  /** Resolves when the next document can come. */
+  /** Resolves when a page may come. */
   async watch(page: WebContents) {
-    const nothing = { maxTotalBufferSize: 0, maxResourceBufferSize: 0 };
-    await protocolOf(page)
-      .send("Network.enable", nothing)
-      .catch(() => {});
+    await this.tell(page, "Network.enable", { maxTotalBufferSize: 0, maxResourceBufferSize: 0 });
   }
 
-  private async read(page: WebContents, url: string) {
-    const { origin } = new URL(url);
-    if (origin !== this.origin) this.current = null;
-    this.origin = origin;
-    const protocol = protocolOf(page);
-    try {
-      if (!url.startsWith("https:")) return;
-      const answer = await protocol.send("Network.getCertificate", { origin });
-      const [encoded] = (answer as { tableNames?: string[] }).tableNames ?? [];
-      if (encoded && origin === this.origin) this.current = readCertificate(encoded);
-    } catch {
-      // The page is gone, or already leaves again.
-    } finally {
-      protocol.send("Network.disable").catch(() => {});
-    }
+  /** Null for a site without one. */
+  async read(page: WebContents): Promise<SiteCertificate | null> {
+    const { origin } = this;
+    if (this.current || !origin.startsWith("https:")) return this.current;
+    const answer = await this.tell(page, "Network.getCertificate", { origin });
+    const [encoded] = (answer as { tableNames?: string[] } | null)?.tableNames ?? [];
+    if (encoded && origin === this.origin) this.current = readCertificate(encoded);
+    return this.current;
+  }
+
+  /** A page that is gone, or leaves, answers nothing. */
+  private async tell(page: WebContents, method: string, params?: object): Promise<unknown> {
+    if (page.isDestroyed()) return null;
+    return protocolOf(page)
+      .send(method, params)
+      .catch(() => null);
   }
 }

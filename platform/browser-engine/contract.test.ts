@@ -14,10 +14,23 @@ const eventually = (check: () => void | Promise<void>) => vi.waitFor(check, busy
 const userData = mkdtempSync(join(tmpdir(), "engine-"));
 const exited = vi.fn();
 
-const pages: Record<string, string> = {};
+const words = "<p>One <b>wo</b>rd</p><p hidden>Word</p><p>Another\n Word</p>";
 
-const startChromium = () => {
-  const stage = chromiumStage(
+const pages: Record<string, string> = {
+  "/words": `
+    <link rel="icon" href="/icon.png"><meta name="theme-color" content="#123456">
+    <body style="background: #eee">${words}<div style="height: 3000px"></div><iframe></iframe>
+    <script>document.querySelector("iframe").src = \`//two.localhost:\${location.port}/inner\`</script>`,
+  "/inner": words,
+  "/form": `<input style="position: fixed; inset: 0"><script>
+    document.cookie = "visit=1";
+    localStorage.visit = 1;
+    onbeforeunload = (event) => { if (document.querySelector("input").value) event.preventDefault() };
+  </script>`,
+};
+
+const startChromium = () =>
+  chromiumStage(
     {
       name: "Engine",
       version: "1.0.0",
@@ -28,11 +41,9 @@ const startChromium = () => {
       headless: !process.env.DESKTOP_TEST_WINDOW,
       onExit: exited,
     },
+    userData,
     pages,
   );
-  stage.host.app.setUserDataPath(userData);
-  return stage;
-};
 
 describe.each([
   ["in memory", memoryStage],
@@ -111,10 +122,10 @@ describe.each([
   const typesOf = (id: string) =>
     events.filter(({ browserTabId }) => browserTabId === id).map(({ type }) => type);
 
-  async function openTab(url = stage.addressOf("/one")) {
+  async function openTab(url = stage.addressOf("/one"), documentStartScripts?: string[]) {
     const id = `tab-${++lastTab}`;
     const tab = { browserTabId: id, sessionId: "session", profileId: "profile", url };
-    await valueIn(engine.lifecycle.createTab(tab));
+    await valueIn(engine.lifecycle.createTab({ ...tab, documentStartScripts }));
     await eventually(() => expect(typesOf(id)).toContain("navigation_finished"));
     return id;
   }
@@ -235,5 +246,95 @@ describe.each([
     expect(hooks.detachView).toHaveBeenCalledWith(id);
     expect(typesOf(id).at(-1)).toBe("tab_destroyed");
     expect([engine.getView(id), engine.getTabStatus(id)]).toEqual([null, null]);
+  });
+
+  // Pages have no content in memory.
+  const testOfContent = test.runIf(name === "in Chromium");
+
+  const lastOf = (id: string, wanted: EngineEvent["type"]) =>
+    events.findLast(({ browserTabId, type }) => browserTabId === id && type === wanted)?.payload;
+
+  testOfContent("our scripts run beside those of the site, and tell how it looks", async () => {
+    const tell = 'sendTabMessage("hello", document.readyState)';
+    const id = await openTab(stage.addressOf("/words"), [tell]);
+    expect(lastOf(id, "favicon_changed")).toEqual({ favicon: stage.addressOf("/icon.png") });
+    const colors = { color: "#123456", topEdgeUniform: true, canvasDark: false };
+    expect(lastOf(id, "theme_color_changed")).toEqual(colors);
+    const message = { __tovane_tab_msg__: true, type: "hello", payload: "loading" };
+    expect(lastOf(id, "tab_message")).toEqual({ message });
+
+    const script = "typeof sendTabMessage + typeof tellProgram + document.links.length";
+    const run = (world?: "page") =>
+      valueIn(engine.page.runScript(contextOf(id), { script, world }));
+    expect([await run(), await run("page")]).toEqual(["functionfunction0", "undefinedundefined0"]);
+    await valueIn(engine.page.setZoom(contextOf(id), 1));
+    const ratio = { script: "devicePixelRatio.toFixed(1)" };
+    await eventually(async () =>
+      expect(await valueIn(engine.page.runScript(contextOf(id), ratio))).toBe("1.2"),
+    );
+  });
+
+  testOfContent(
+    "a search leads through all documents of a page, and to what it shows",
+    async () => {
+      const id = await openTab(stage.addressOf("/words"));
+      const script = "Math.sign(scrollY)";
+      const scrolled = () => valueIn(engine.page.runScript(contextOf(id), { script }));
+      const next = (forward: boolean) => valueIn(engine.find.navigate(contextOf(id), forward));
+      const found = await valueIn(engine.find.start(contextOf(id), "word"));
+      expect([found, await scrolled()]).toEqual([{ active: 1, total: 4 }, 0]);
+      expect([await next(true), await next(true)]).toMatchObject([{ active: 2 }, { active: 3 }]);
+      await eventually(async () => expect(await scrolled()).toBe(1));
+      expect([await next(true), await next(true), await next(false)]).toMatchObject([
+        { active: 4 },
+        { active: 1 },
+        { active: 4 },
+      ]);
+      expect(await valueIn(engine.find.start(contextOf(id), "another word"))).toMatchObject({
+        total: 2,
+      });
+      await valueIn(engine.find.clear(contextOf(id)));
+      expect(await next(true)).toEqual({ active: 0, total: 0 });
+    },
+  );
+
+  testOfContent(
+    "a page says whether typed text would be lost, unless it stands still",
+    async () => {
+      const id = await openTab(stage.addressOf("/form"));
+      const asks = () => valueIn(engine.page.asksBeforeLeaving(contextOf(id)));
+      await valueIn(engine.page.click(contextOf(id), { x: 20, y: 20 }));
+      expect(await asks()).toBe(false);
+      await valueIn(engine.page.typeText(contextOf(id), "Text"));
+      await valueIn(engine.page.pressKeys(contextOf(id), ["!", "Enter"]));
+      const script = "document.querySelector('input').value";
+      expect(await valueIn(engine.page.runScript(contextOf(id), { script }))).toBe("Text!");
+      expect(await asks()).toBe(true);
+      void engine.page.runScript(contextOf(id), { script: "for (;;);" });
+      expect(await asks()).toBe(false);
+      await valueIn(engine.lifecycle.destroyTab(contextOf(id)));
+    },
+  );
+
+  testOfContent("what a site keeps can be seen and cleared", async () => {
+    const id = await openTab(stage.addressOf("/one"));
+    const url = stage.secureAddressOf("/form");
+    await valueIn(engine.navigation.navigate(contextOf(id), { url, waitUntil: "commit" }));
+    await eventually(() => expect(engine.getTabStatus(id)?.loading).toBe(false));
+    expect(await engine.siteInfo.getInfo(contextOf(id))).toMatchObject({
+      isSecure: true,
+      certificate: { subjectName: "one.localhost", subject: { organizations: ["One"] } },
+      cookieDomains: { "one.localhost": 1 },
+      permissions: { camera: "ask" },
+    });
+    await engine.siteInfo.clearSiteData(contextOf(id));
+    const script = "document.cookie + localStorage.length";
+    expect(await valueIn(engine.page.runScript(contextOf(id), { script }))).toBe("0");
+
+    const file = { url: stage.addressOf("/file.zip"), waitUntil: "commit" } as const;
+    const led = await engine.navigation.navigate(contextOf(id), file);
+    expect(led).toMatchObject({ ok: false, code: "cancelled" });
+    await eventually(() => expect(typesOf(id)).toContain("download_refused"));
+    expect(engine.getTabStatus(id)).toMatchObject({ url, loading: false });
   });
 });

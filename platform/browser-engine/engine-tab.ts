@@ -11,7 +11,7 @@ import { scriptOf } from "./beside/script-of.ts";
 import { watchPage } from "./beside/watch-page.ts";
 import { TabCertificate } from "./certificate.ts";
 import type { BrowserEngineHooks, NewTab } from "./contract.ts";
-import { aborted, cancellation, Refusal } from "./operations.ts";
+import { aborted, cancellation, notArrived, Refusal } from "./operations.ts";
 import { TabEvents } from "./tab-events.ts";
 
 /** A page is enlarged by this much from one level to the next. */
@@ -103,8 +103,10 @@ export class EngineTab {
   }
 
   async readHistory(page: WebContents) {
-    if (page.isDestroyed()) return;
-    this.history = await page.readHistory();
+    const history = page.isDestroyed() ? null : await page.readHistory().catch(() => null);
+    // The page has gone meanwhile.
+    if (!history) return;
+    this.history = history;
     const { addresses, position } = this.history;
     this.status.canGoBack = position > 0;
     this.status.canGoForward = position < addresses.length - 1;
@@ -147,9 +149,7 @@ export class EngineTab {
     const ended = Promise.resolve(begin(this.page)).then(
       () => arrival,
       ({ errno, message }: LoadError) => {
-        throw errno === aborted
-          ? cancellation("navigation")
-          : new Refusal("navigation_failed", message);
+        throw errno === aborted ? notArrived() : new Refusal("navigation_failed", message);
       },
     );
     await Promise.race([arrival, ended]);

@@ -1,11 +1,13 @@
 import type { WebContents } from "#platform/desktop/contract.ts";
-import type { OperationContext } from "./contract.ts";
+import type { BrowserEngineHooks, OperationContext } from "./contract.ts";
 import type { EngineTab } from "./engine-tab.ts";
 import { type Answered, answer, Refusal } from "./operations.ts";
 
 /** All open tabs, each under the identity by which operations name it. */
 export class EngineTabs {
   private readonly open = new Map<string, EngineTab>();
+
+  constructor(private readonly hooks: BrowserEngineHooks) {}
 
   get all(): EngineTab[] {
     return [...this.open.values()];
@@ -21,6 +23,13 @@ export class EngineTabs {
 
   remove(tab: EngineTab) {
     this.open.delete(tab.status.browserTabId);
+  }
+
+  end(tab: EngineTab) {
+    this.remove(tab);
+    this.hooks.detachView(tab.status.browserTabId);
+    tab.close();
+    tab.events.tell("tab_destroyed", undefined);
   }
 
   /** Throws for a tab that is not open, or belongs to somebody else. */

@@ -10,8 +10,8 @@ import { EngineProfiles } from "./profiles.ts";
 import { createSiteInfo } from "./site-info.ts";
 
 export function createBrowserEngine(host: DesktopHost, hooks: BrowserEngineHooks): BrowserEngine {
-  const tabs = new EngineTabs();
-  const profiles = new EngineProfiles(host, hooks);
+  const tabs = new EngineTabs(hooks);
+  const profiles = new EngineProfiles(host, hooks, tabs);
   return {
     lifecycle: createLifecycle(host, hooks, tabs, profiles),
     navigation: createNavigation(tabs),

@@ -11,13 +11,6 @@ export function createLifecycle(
   tabs: EngineTabs,
   profiles: EngineProfiles,
 ): Lifecycle {
-  const destroy = (tab: EngineTab) => {
-    const { browserTabId } = tab.status;
-    tabs.remove(tab);
-    hooks.detachView(browserTabId);
-    tab.close();
-    tab.events.tell("tab_destroyed", undefined);
-  };
   const atOnce = (context: OperationContext, work: (tab: EngineTab) => void) => {
     try {
       work(tabs.named(context));
@@ -26,9 +19,6 @@ export function createLifecycle(
       return failureOf(error);
     }
   };
-  profiles.onRemove((profileId) => {
-    for (const tab of tabs.all) if (tab.status.profileId === profileId) destroy(tab);
-  });
 
   return {
     createTab: (created) =>
@@ -61,8 +51,8 @@ export function createLifecycle(
         hooks.detachDiscardedView(tab.status.browserTabId);
         tab.close();
       }),
-    destroyTab: (context) => tabs.run(context, destroy),
-    destroyTabSync: (context) => atOnce(context, destroy),
+    destroyTab: (context) => tabs.run(context, (tab) => tabs.end(tab)),
+    destroyTabSync: (context) => atOnce(context, (tab) => tabs.end(tab)),
     memoryStats() {
       const pages = tabs.all.filter(({ view }) => view && !view.page.isCrashed());
       return Object.fromEntries(

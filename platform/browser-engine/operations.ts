@@ -28,6 +28,11 @@ export function cancellation(reason: CancelReason): Refusal {
   return new Refusal("cancelled", cancelled[reason] ?? cancelled.provider_cancelled);
 }
 
+/** Another load came first, `stop` did, or the site has sent nothing to show. */
+export function notArrived(): Refusal {
+  return new Refusal("cancelled", "The page did not come");
+}
+
 /** Work without a value answers none. */
 // biome-ignore lint/suspicious/noConfusingVoidType: so functions without a value are typed
 export type Answered<Value> = Promise<BrowserResult<[Value] extends [void] ? undefined : Value>>;

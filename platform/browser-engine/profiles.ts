@@ -1,21 +1,17 @@
 import type { DesktopHost, PermissionRequest } from "#platform/desktop/contract.ts";
 import type { BrowserEngineHooks, EngineProfile, Profiles } from "./contract.ts";
+import type { EngineTabs } from "./engine-tabs.ts";
 import { answer, Refusal } from "./operations.ts";
 
 /** Each profile has a partition of its own, with its cookies and storage. */
 export class EngineProfiles implements Profiles {
   private readonly known = new Map<string, { partition: string }>();
-  private endTabs: (profileId: string) => void = () => {};
 
   constructor(
     private readonly host: DesktopHost,
     private readonly hooks: BrowserEngineHooks,
+    private readonly tabs: EngineTabs,
   ) {}
-
-  /** Asked to end the profile's tabs before its storage is cleared. */
-  onRemove(endTabs: (profileId: string) => void) {
-    this.endTabs = endTabs;
-  }
 
   find(profileId: string) {
     const profile = this.known.get(profileId);
@@ -34,12 +30,17 @@ export class EngineProfiles implements Profiles {
   readonly removeProfile = (profileId: string) =>
     answer({}, async () => {
       const { partition } = this.find(profileId);
-      this.endTabs(profileId);
+      for (const tab of this.tabs.all) if (tab.status.profileId === profileId) this.tabs.end(tab);
       this.known.delete(profileId);
       await this.host.sessions.fromPartition(partition).clearStorageData();
     });
 
-  private allows({ origin, permission }: PermissionRequest): boolean {
+  private allows({ page, origin, permission }: PermissionRequest): boolean {
+    if (permission === "download") {
+      const tab = this.tabs.all.find(({ view }) => view?.page === page);
+      tab?.events.tell("download_refused", undefined);
+      return false;
+    }
     return this.hooks.sitePermissions.decision(origin, permission);
   }
 }

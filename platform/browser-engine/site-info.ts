@@ -28,7 +28,7 @@ export function createSiteInfo(
         url,
         origin,
         isSecure: url.startsWith("https:") && !tab.page.isErrorPage(),
-        certificate: tab.certificate.current,
+        certificate: await tab.certificate.read(tab.page),
         cookieCount: cookies.length,
         cookieDomains,
         permissions: sitePermissions.list(origin),

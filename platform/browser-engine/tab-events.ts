@@ -4,7 +4,7 @@ import type { Arrivals } from "./arrivals.ts";
 import type { PageWord } from "./beside/watch-page.ts";
 import type { BrowserEngineHooks } from "./contract.ts";
 import type { EngineTab } from "./engine-tab.ts";
-import { aborted, cancellation, Refusal } from "./operations.ts";
+import { aborted, notArrived, Refusal } from "./operations.ts";
 import { StepQueue } from "./step-queue.ts";
 
 /** Keeps a tab's status in step with its page, and tells the shell. */
@@ -92,9 +92,7 @@ export class TabEvents {
     status.loading = false;
     const { failure } = this;
     this.failure = null;
-    this.arrivals.fail(
-      failure ? new Refusal("navigation_failed", failure.message) : cancellation("navigation"),
-    );
+    this.arrivals.fail(failure ? new Refusal("navigation_failed", failure.message) : notArrived());
     if (failure) {
       this.commit(page, failure.url);
       this.tell("navigation_failed", failure);

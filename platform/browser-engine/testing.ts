@@ -1,4 +1,7 @@
-import { createServer } from "node:http";
+import { execFileSync } from "node:child_process";
+import { readFileSync } from "node:fs";
+import { createServer, type RequestListener } from "node:http";
+import { createServer as createSecureServer } from "node:https";
 import type { AddressInfo } from "node:net";
 import type { DesktopHost, HostOptions, WebContents } from "#platform/desktop/contract.ts";
 import { startChromiumHost } from "#platform/desktop/index.ts";
@@ -9,6 +12,7 @@ export interface Stage {
   host: DesktopHost;
   /** Of the site that the suite visits. */
   addressOf(path: string): string;
+  secureAddressOf(path: string): string;
   follow(page: WebContents, url: string): Promise<void>;
   /** Names another address without loading it. */
   push(page: WebContents, url: string): Promise<void>;
@@ -22,6 +26,7 @@ export function memoryStage(): Stage {
   return {
     host,
     addressOf: (path) => `http://one.example${path}`,
+    secureAddressOf: (path) => `https://one.example${path}`,
     follow: (page, url) => page.loadURL(url),
     async push(page, url) {
       host.fire(page, "did-navigate-in-page", url);
@@ -35,19 +40,31 @@ export function memoryStage(): Stage {
   };
 }
 
-/** Real pages of a site on this machine. */
-export function chromiumStage(options: HostOptions, pages: Record<string, string>): Stage {
+/** Real pages of a site on this machine, which is any name below "localhost". */
+export function chromiumStage(
+  options: HostOptions,
+  userData: string,
+  pages: Record<string, string>,
+): Stage {
   const host = startChromiumHost(options);
-  const site = createServer(({ url = "" }, response) => {
+  host.app.setUserDataPath(userData);
+  // Nobody vouches for the site.
+  host.app.setSwitch("ignore-certificate-errors");
+  const answer: RequestListener = ({ url = "" }, response) => {
     if (url === "/slow") return;
-    const page = pages[url] ?? `<title>${url}</title>`;
-    response.writeHead(200, { "Content-Type": "text/html" }).end(page);
-  });
-  site.listen(0, "127.0.0.1").unref();
+    const type = url.endsWith(".zip") ? "application/zip" : "text/html";
+    response.writeHead(200, { "Content-Type": type });
+    response.end(pages[url] ?? `<title>${url}</title>`);
+  };
+  const site = createServer(answer).listen(0, "127.0.0.1").unref();
+  const secureSite = createSecureServer(makeCertificate(userData), answer);
+  secureSite.listen(0, "127.0.0.1").unref();
+  const portOf = (server: typeof site) => (server.address() as AddressInfo).port;
   const run = (page: WebContents, code: string) => page.executeJavaScript(`void (${code})`);
   return {
     host,
-    addressOf: (path) => `http://one.localhost:${(site.address() as AddressInfo).port}${path}`,
+    addressOf: (path) => `http://one.localhost:${portOf(site)}${path}`,
+    secureAddressOf: (path) => `https://one.localhost:${portOf(secureSite)}${path}`,
     follow: async (page, url) => {
       await run(page, `location.href = ${JSON.stringify(url)}`);
     },
@@ -70,4 +87,14 @@ export function chromiumStage(options: HostOptions, pages: Record<string, string
       process.kill(page.getOSProcessId(), "SIGKILL");
     },
   };
+}
+
+function makeCertificate(folder: string) {
+  const [keyout, out] = [`${folder}/key.pem`, `${folder}/certificate.pem`];
+  const kind = ["-x509", "-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:prime256v1", "-nodes"];
+  const subject = ["-subj", "/CN=one.localhost/O=One"];
+  execFileSync("openssl", ["req", ...kind, ...subject, "-keyout", keyout, "-out", out], {
+    stdio: "ignore",
+  });
+  return { key: readFileSync(keyout), cert: readFileSync(out) };
 }

@@ -58,6 +58,8 @@ export interface EngineEventPayloads {
   media_changed: { playing: boolean };
   html_fullscreen_changed: { isFullScreen: boolean };
   tab_message: { message: TabMessage };
+  /** The site has sent a file instead of a page. */
+  download_refused: undefined;
   crash: { reason: string };
   tab_focused: undefined;
   tab_destroyed: undefined;

@@ -49,11 +49,11 @@ export function watchPage() {
     return { color, topEdgeUniform, canvasDark };
   };
 
-  const last = { favicon: "", colors: "" };
+  const last: { favicon?: string | null; colors?: string } = {};
   const look = () => {
     const favicon = readFavicon();
     if (last.favicon !== favicon) tell({ type: "favicon", favicon });
-    last.favicon = favicon ?? "";
+    last.favicon = favicon;
     const colors = readColors();
     const text = JSON.stringify(colors);
     if (last.colors !== text) tell({ type: "colors", colors });
