@@ -17,6 +17,7 @@ import { SignInCodes } from "./auth/sign-in-codes.ts";
 import { Tokens } from "./auth/tokens.ts";
 import { Users } from "./auth/users.ts";
 import { BrowserRows } from "./browsers/browser-rows.ts";
+import { DesktopBrowsers } from "./browsers/desktop-browsers.ts";
 import { AppCatalog } from "./catalog/app-catalog.ts";
 import { ChangedFiles } from "./changes/changed-files.ts";
 import { ComputerLifecycle } from "./computers/computer-lifecycle.ts";
@@ -103,6 +104,7 @@ export interface ServiceParts extends ServiceBasis {
   connectedComputers: ConnectedComputers;
   containers: Containers;
   databases: SpaceDatabases;
+  desktopBrowsers: DesktopBrowsers;
   deviceFolders: DeviceFolders;
   devices: Devices;
   driveItems: DriveItems;
@@ -211,6 +213,8 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     releaseProgram,
     rows,
   });
+  const pageUrl = `${settings.samplesUrl}/result.html`;
+  const browsers = new BrowserRows(database, rows, clock, pageUrl);
   return {
     ...basis,
     apiKeys: new ApiKeys({ clock, database, rows, spaces, vault }),
@@ -221,7 +225,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     appRepositories: new AppRepositories({ checkouts, clock, database, folderWatches, rows }),
     appRuns,
     broadcasts,
-    browsers: new BrowserRows(database, rows, clock, `${settings.samplesUrl}/result.html`),
+    browsers,
     callers,
     checkouts,
     clones,
@@ -240,6 +244,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     connectedComputers,
     containers,
     databases: new SpaceDatabases({ ...basis, rows, spaces, vault }),
+    desktopBrowsers: new DesktopBrowsers({ browsers, connectedComputers, database, rows }),
     deviceFolders: new DeviceFolders(
       rows,
       connectedComputers,

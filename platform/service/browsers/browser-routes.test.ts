@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { expect, onTestFinished, test } from "vitest";
+import type { SyncUploadOp } from "#shared/sync/upload.ts";
 import { openTestComputer } from "../computers/testing.ts";
 import { signIn, type TestUser } from "../sync/testing.ts";
 import { ask } from "../test-requests.ts";
@@ -107,4 +108,37 @@ test("what a device says of its tabs removes the closed ones, and it brings the 
 
   send({ type: "browser-tabs", sessions: [{ id: "s", tabIds: ["b", "new"] }] });
   await expect.poll(() => tabs().map(({ id }) => id)).toEqual(["b", "c"]);
+});
+
+test("the first page of a desktop program takes the place of what was made up, and a new one reopens its session", async () => {
+  const { anna, askAs, computerId, service, spaceId } = await openSpace();
+  await askAs(anna, "POST sessions", { computerId });
+  const place = { computer_id: computerId, space_id: spaceId, provider: "tovane" };
+  const [profile, session, window, ...tabs] = Array.from({ length: 5 }, () => randomUUID());
+  const rows = [
+    { table: "browser_profiles", id: profile, data: { ...place, name: "Tovane browser" } },
+    { table: "browser_sessions", id: session, data: { ...place, profile_id: profile } },
+  ];
+  const openTab = (id = "") => {
+    const data = { ...place, session_id: session, window_id: window };
+    return { table: "browser_tabs", id, data };
+  };
+  const upload = (written: { table: string; id?: string; data: object }[]) =>
+    anna.upload(written.map((row) => ({ op: "PUT", ...row }) as SyncUploadOp));
+  await upload([...rows, openTab(tabs[0])]);
+  const ids = (table: string) => service.select(`SELECT id FROM ${table}`).map(({ id }) => id);
+  const tables = ["browser_profiles", "browser_sessions", "browser_tabs"];
+  expect(tables.map(ids)).toEqual([[profile], [session], [tabs[0]]]);
+
+  const endings = () => service.select("SELECT ended_at FROM browser_sessions");
+  await askAs(anna, `DELETE sessions/${session}`);
+  expect(endings()).toEqual([{ ended_at: expect.any(Number) }]);
+  await upload([openTab(tabs[1])]);
+  expect(endings()).toEqual([{ ended_at: null }]);
+
+  // Another account of the device leaves the first one its browser, whatever was made up there since.
+  await askAs(anna, "POST sessions", { computerId });
+  const other = randomUUID();
+  await upload([{ ...rows[1], id: randomUUID(), data: { ...place, profile_id: other } } as never]);
+  expect(ids("browser_profiles")).toEqual([profile]);
 });

@@ -1,8 +1,5 @@
-import { randomUUID } from "node:crypto";
 import { Hono } from "hono";
 import { z } from "zod";
-import type { SqlRow } from "#shared/sync/engine.ts";
-import { obstacleToCaller } from "../computers/current-caller.ts";
 import { computerOf } from "../computers/refusals.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
@@ -12,7 +9,7 @@ import type { ManagedProxies } from "./managed-proxies.ts";
 
 /** What members do with the browsers of a space's computers. */
 export function browserRoutes(parts: ServiceParts, proxies: ManagedProxies): Hono<ServiceEnv> {
-  const { browsers, pairingPages } = parts;
+  const { browsers, desktopBrowsers, pairingPages } = parts;
   const member = requireMember(parts);
   const placeOn = (spaceId: string, computerId: string) => {
     if (computerOf(parts, spaceId, computerId)) return { spaceId, computerId };
@@ -73,27 +70,8 @@ export function browserRoutes(parts: ServiceParts, proxies: ManagedProxies): Hon
     .post("/tabs/:tabId/focus", member, async (c) => {
       const { spaceId, tabId } = c.req.param();
       const tab = browsers.require("browser_tabs", spaceId, tabId);
-      await focusPage(parts, tab);
+      await desktopBrowsers.focusPage(tab);
       browsers.focusTab(tab);
       return c.json({});
     });
-}
-
-/** Shows the page in its window. Of many tabs there is nothing but the row. */
-async function focusPage({ connectedComputers, rows }: ServiceParts, tab: SqlRow): Promise<void> {
-  const line = connectedComputers.find(String(tab.computer_id));
-  if (!line || obstacleToCaller()) return;
-  const sessionId = String(tab.session_id);
-  const params = {
-    browserTabId: String(tab.id),
-    sessionId,
-    profileId: String(rows.read("browser_sessions", sessionId)?.profile_id),
-    operationId: randomUUID(),
-    navigationGeneration: 0,
-    spaceId: String(tab.space_id),
-  };
-  const answer = await line.call("browser.engine.lifecycle.focus", params).catch(() => null);
-  if (answer?.ok === false && answer.code !== "tab_not_found") {
-    throw new Refusal(409, answer.message);
-  }
 }

@@ -13,13 +13,13 @@ export interface BrowserPlace {
 
 type BrowserTable = "browser_profiles" | "browser_sessions" | "browser_windows" | "browser_tabs";
 
-const BUILT_IN = "tovane";
+export const BUILT_IN = "tovane";
 const CLOUD = "kernel";
 
 /** What clients call a browser whose name they don't know. */
 const UNNAMED = "Browser";
 
-/** The browsers of a space. None of them runs: they are rows that members see and change. */
+/** The browsers of a space, as rows that members see and change. Those that the service makes up run nowhere. */
 export class BrowserRows {
   constructor(
     private readonly database: Database,
@@ -100,20 +100,6 @@ export class BrowserRows {
       for (const tab of this.below("browser_tabs", "window_id", { id: String(window_id) })) {
         const active = tab.id === id ? 1 : 0;
         if (tab.active !== active) this.write("browser_tabs", String(tab.id), { active });
-      }
-    });
-  }
-
-  /** The computer has told all tabs that are open in these sessions. */
-  removeClosedTabs(computerId: string, sessions: { id: string; tabIds: string[] }[]): void {
-    this.database.transaction(() => {
-      for (const { id: sessionId, tabIds } of sessions) {
-        for (const { id, computer_id } of this.below("browser_tabs", "session_id", {
-          id: sessionId,
-        })) {
-          const isClosed = computer_id === computerId && !tabIds.includes(String(id));
-          if (isClosed) this.rows.write("browser_tabs", String(id), null);
-        }
       }
     });
   }

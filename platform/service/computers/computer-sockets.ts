@@ -144,7 +144,7 @@ export class ComputerSockets implements SocketRoute {
     if (data?.type === "rpc") void this.answer(line, data);
     else if (data?.type === "report") this.parts.connectedComputers.note(line, data.report);
     else if (data?.type === "browser-tabs") {
-      this.parts.browsers.removeClosedTabs(line.computerId, data.sessions);
+      this.parts.desktopBrowsers.removeClosedTabs(line.computerId, data.sessions);
     } else if (data) line.receive(data);
   }
 
