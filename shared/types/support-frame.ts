@@ -15,6 +15,8 @@ export interface MessengerOpening {
 /** The page gives the keyboard to the field in which the user writes. */
 export interface MessengerFocus {
   type: "tovane-support-focus";
+  /** A letter that was typed for it meanwhile. */
+  typed?: string;
 }
 
 export type MessengerFrameNews =

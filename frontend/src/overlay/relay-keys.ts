@@ -14,7 +14,7 @@ export function relayKeys(panels: OpenPanels): Disposer | null {
   const isForHere = () => panels.list.some(({ spec }) => takesKeyboard(spec));
   const relay = new KeyRelay(typedKeys, {
     isForHere,
-    isReady: () => document.activeElement?.closest("[role=dialog], [role=menu]") != null,
+    isReady: () => document.activeElement?.closest("[role=dialog], [role=menu], iframe") != null,
     onStray: () => panels.emit({ type: "panel:yield-focus", panelId: "" }),
   });
   const onKeyDown = (event: KeyboardEvent) => {

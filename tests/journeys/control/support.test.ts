@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
+import { DesktopKeyboard } from "../../helpers/desktop-keyboard.ts";
 import { messenger, messengerFrame } from "../../helpers/page/messenger.ts";
 import { panelsOf } from "../../helpers/page/panels.ts";
 import { accountButton, chooseInAccountMenu } from "../../helpers/page/sidebar.ts";
@@ -91,8 +92,11 @@ journey(
     await openMessenger(page);
     const panels = await panelsOf(page);
     const field = messenger(panels).getByRole("textbox");
-    await field.fill("https://help.example/files");
-    await field.press("Enter");
+    await field.fill("https://help.example/");
+    const keyboard = await DesktopKeyboard.of(desktop);
+    await keyboard.type("files");
+    await keyboard.press("Enter");
+    keyboard.close();
     await messenger(panels).getByRole("link").click();
     const opened = ["https://help.example/files"];
     await expect.poll(() => desktop.openedOutside).toEqual(opened);

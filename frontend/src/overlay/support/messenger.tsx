@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { useEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useRef, useState } from "react";
 import { API_URL } from "#shared/build-settings/build-settings.ts";
 import type { MessengerPanelProps } from "#shared/runtime/control/support/messenger-panel.ts";
 import type { PanelRect } from "#shared/types/overlay.ts";
@@ -12,6 +12,8 @@ import { appHostUrl } from "#shared/url/app-address.ts";
 import { frameAddress } from "#shared/url/link-checks.ts";
 import type { WidgetContentProps } from "../panel-content.ts";
 import { bootSettings, viewCall } from "./messenger-calls.ts";
+
+const keyboardComesMs = 1000;
 
 /**
  * The messenger of the support team. It fills only a part of its frame, which is cut to that: the page beside it
@@ -44,13 +46,32 @@ export function Messenger({
   const { takesKeyboard } = props;
   // In another language it is drawn anew, and the user is elsewhere by then.
   const [hadKeyboard] = useState(takesKeyboard);
+  const giveKeyboard = useCallback(
+    (typed?: string) => {
+      const frame = frameRef.current;
+      // It may count as focused already while the keys still go to this document.
+      frame?.blur();
+      frame?.focus();
+      const focus: MessengerFocus = { type: "tovane-support-focus", typed };
+      frame?.contentWindow?.postMessage(focus, origin);
+    },
+    [origin],
+  );
   useEffect(() => {
-    const frame = frameRef.current;
-    if (!takesKeyboard || hadKeyboard || !frame) return;
-    frame.focus();
-    const focus: MessengerFocus = { type: "tovane-support-focus" };
-    frame.contentWindow?.postMessage(focus, origin);
-  }, [takesKeyboard, hadKeyboard, origin]);
+    if (!takesKeyboard || hadKeyboard) return;
+    giveKeyboard();
+    if (!window.host || window.host.inline) return;
+    // The page of the panels gets the keyboard a moment later, and Chromium then focuses its document once more.
+    let triesLeft = 3;
+    const onFocus = () => triesLeft-- > 0 && setTimeout(giveKeyboard);
+    window.addEventListener("focus", onFocus);
+    const stop = () => window.removeEventListener("focus", onFocus);
+    const timer = setTimeout(stop, keyboardComesMs);
+    return () => {
+      clearTimeout(timer);
+      stop();
+    };
+  }, [takesKeyboard, hadKeyboard, giveKeyboard]);
 
   if (!address || !props.appId || !props.userId) return null;
   const open = () => {
@@ -73,6 +94,12 @@ export function Messenger({
       // With a scheme of its own the document would be opaque in one of the themes.
       style={{ width: "100%", height: "100%", border: "none", colorScheme: "none", ...cutTo(rect) }}
       onLoad={open}
+      // What is typed in the frame never comes by here, but for what was typed before it had the keyboard.
+      onKeyDown={(event) => {
+        if (event.key.length > 1 || event.ctrlKey || event.altKey || event.metaKey) return;
+        event.preventDefault();
+        giveKeyboard(event.key);
+      }}
     />
   );
 }

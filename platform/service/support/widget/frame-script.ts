@@ -27,7 +27,9 @@ function runFrame(pageOrigins: string[], watch: typeof watchMessenger) {
   const hear = ({ data, origin, source }: MessageEvent<MessengerOpening | MessengerFocus>) => {
     if (source !== parent || !pageOrigins.includes(origin)) return;
     if (data?.type === "tovane-support-focus") {
-      return document.querySelector<HTMLElement>("#intercom-container textarea")?.focus();
+      document.querySelector<HTMLElement>("#intercom-container textarea")?.focus();
+      if (data.typed) document.execCommand("insertText", false, data.typed);
+      return;
     }
     if (data?.type !== "tovane-support-open" || window.Intercom) return;
     const tell = (news: MessengerFrameNews) => parent.postMessage(news, origin);
