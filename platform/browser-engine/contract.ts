@@ -54,8 +54,6 @@ export interface Lifecycle {
   destroyTab(context: OperationContext): Answer;
   /** For a window that closes. */
   destroyTabSync(context: OperationContext): BrowserResult;
-  /** By tab; a process may have several tabs. */
-  memoryStats(): Record<string, { processId: number }>;
 }
 
 export interface NewTab {

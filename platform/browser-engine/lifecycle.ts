@@ -53,14 +53,5 @@ export function createLifecycle(
       }),
     destroyTab: (context) => tabs.run(context, (tab) => tabs.end(tab)),
     destroyTabSync: (context) => atOnce(context, (tab) => tabs.end(tab)),
-    memoryStats() {
-      const pages = tabs.all.filter(({ view }) => view && !view.page.isCrashed());
-      return Object.fromEntries(
-        pages.map(({ status, page }) => [
-          status.browserTabId,
-          { processId: page.getOSProcessId() },
-        ]),
-      );
-    },
   };
 }
