@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
+import { createBrowserEngine } from "#platform/browser-engine/index.ts";
 import { startChromiumHost } from "#platform/desktop/index.ts";
 import { findPortOwner } from "#shared/device/server-proof.ts";
 import { toError } from "#shared/to-error.ts";
@@ -64,7 +65,16 @@ async function main() {
     join(resourcesPath, launch.isPackaged ? "" : "..", "computer.js"),
     version,
   );
-  await startShell(new Shell(host, environment, systemClock, bridgeScripts, pageServer, runDevice));
+  const shell = new Shell(
+    host,
+    environment,
+    systemClock,
+    bridgeScripts,
+    pageServer,
+    runDevice,
+    createBrowserEngine,
+  );
+  await startShell(shell);
 }
 
 /** The build has made `pageBridge` of the folder `bridge/`; the host supplies the rest of the names. */

@@ -1,7 +1,10 @@
+import type { CreateBrowserEngine } from "#platform/browser-engine/contract.ts";
 import type { DesktopHost } from "#platform/desktop/contract.ts";
 import { attempt } from "#shared/attempt.ts";
 import { authFilePath, deviceHome } from "#shared/local-auth/auth-file.ts";
 import { AccountsRegistry } from "./accounts/accounts-registry.ts";
+import { UserPartitions } from "./accounts/user-partitions.ts";
+import { BrowserEngineHost } from "./browser/browser-engine-host.ts";
 import type { Clock } from "./clock.ts";
 import { DaemonLink } from "./daemon/daemon-link.ts";
 import type { RunDeviceProgram } from "./daemon/device-program.ts";
@@ -18,7 +21,6 @@ import { SignedInPages } from "./menus/signed-in-pages.ts";
 import { AppData } from "./start/app-data.ts";
 import type { ShellEnvironment } from "./start/environment.ts";
 import { AppFrameUnderlay } from "./views/app-frame-underlay.ts";
-import { AppPartitions } from "./views/app-partitions.ts";
 import { MemoryBudget } from "./views/memory-budget.ts";
 import type { PageServer } from "./windows/loading/page-server.ts";
 import { ShellEventLog } from "./windows/loading/shell-event-log.ts";
@@ -50,11 +52,12 @@ export class Shell {
   readonly mountRoots = new MountRoots();
   readonly appFrameUnderlay = new AppFrameUnderlay();
   readonly memoryBudget = new MemoryBudget();
-  readonly appPartitions: AppPartitions;
+  readonly userPartitions: UserPartitions;
   readonly dock = new ProgramDock(this);
   readonly menuLabels = new MenuLabels();
   readonly signedInPages = new SignedInPages(() => createMenu(this));
   readonly daemon: DaemonLink;
+  readonly browser: BrowserEngineHost;
   private accounts: AccountsRegistry | null = null;
 
   constructor(
@@ -64,16 +67,18 @@ export class Shell {
     readonly bridgeScripts: BridgeScripts,
     readonly pageServer: PageServer,
     runDeviceProgram: RunDeviceProgram,
+    createBrowserEngine: CreateBrowserEngine,
   ) {
     const userData = () => host.app.getPath("userData");
     this.appData = new AppData(userData, environment.variables);
-    this.appPartitions = new AppPartitions(this.appData);
+    this.userPartitions = new UserPartitions(this.appData);
     this.eventLog = new ShellEventLog(userData, clock);
     this.links = new IncomingLinks(host.app, environment);
     this.registry = new WindowRegistry(this);
     this.calls = new PageCalls(host.ipc, this.registry);
     this.viewSuspensions = new ViewSuspensions(clock);
     this.appIdentities = new AppIdentities(clock);
+    this.browser = new BrowserEngineHost(this, createBrowserEngine);
     const home = deviceHome(environment.variables.TOVANE_HOME);
     this.daemon = new DaemonLink(home, clock, runDeviceProgram, (message) => {
       for (const { window } of this.registry.getAll()) {

@@ -1,5 +1,6 @@
 import { rmSync } from "node:fs";
 import { onTestFinished, vi } from "vitest";
+import { createBrowserEngine } from "#platform/browser-engine/index.ts";
 import type { HostOptions, WebContents } from "#platform/desktop/contract.ts";
 import { createMemoryHost } from "#platform/desktop/index.ts";
 import type { MemoryHost } from "#platform/desktop/memory/host.ts";
@@ -43,10 +44,16 @@ export function testShell({
     variables: { TOVANE_ENV: "local", TOVANE_HOME: home, ...variables },
   });
   const pageServer = new PageServer(async () => "own");
-  return {
+  const shell = new Shell(
     host,
-    shell: new Shell(host, environment, host.clock, noBridges, pageServer, runDevice),
-  };
+    environment,
+    host.clock,
+    noBridges,
+    pageServer,
+    runDevice,
+    createBrowserEngine,
+  );
+  return { host, shell };
 }
 
 /** Lets the loads that have begun on the twin come to their end. */

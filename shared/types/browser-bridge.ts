@@ -1,4 +1,9 @@
-import type { EngineEventPayloads, TabMessage } from "./browser-engine.ts";
+import type {
+  EngineEventPayloads,
+  SiteInfoRecord,
+  SitePermission,
+  TabMessage,
+} from "./browser-engine.ts";
 import type { PanelRect } from "./overlay.ts";
 
 /** The web pages of the window's tabs, each by the id of its page. */
@@ -15,7 +20,6 @@ export interface BrowserBridge {
   getZoom(request: { tabId: string }): Promise<number>;
   executeFind(request: FindRequest): Promise<void>;
   stopFind(request: { tabId: string }): Promise<void>;
-  notifyTabsReordered(orderedBrowserTabIds: string[]): void;
 
   onFindResult(listener: (result: BrowserFindResult) => void): () => void;
   onNavigated(listener: (event: Navigated) => void): () => void;
@@ -36,9 +40,22 @@ export interface BrowserBridge {
   onPageFocused(listener: (event: OfTab) => void): () => void;
   onHtmlFullScreen(listener: (event: OfTab<{ isFullScreen: boolean }>) => void): () => void;
   onTabMessage(listener: (event: OfTab<{ msg: TabMessage }>) => void): () => void;
+  /** Its site has sent a file, which nobody can save yet. */
+  onDownloadRefused(listener: (event: OfTab) => void): () => void;
   /** In kilobytes, by tab. */
   onMemoryStats(listener: (stats: Record<string, number>) => void): () => void;
   onNewTabRequested(listener: (request: NewTabRequest) => void): () => void;
+  /** It has gone to another window, which opens a tab for it. */
+  onTabDetached(listener: (event: OfTab) => void): () => void;
+  onTabAttached(listener: (tab: AttachedBrowserTab) => void): () => void;
+}
+
+/** What the panel of a site shows and changes. */
+export interface SiteInfoBridge {
+  getInfo(tabId: string): Promise<SiteInfoRecord>;
+  clearSiteData(tabId: string): Promise<void>;
+  deleteDomainCookies(tabId: string, domain: string): Promise<void>;
+  setPermission(tabId: string, permission: string, value: SitePermission): Promise<void>;
 }
 
 type OfTab<Fields = unknown> = { tabId: string } & Fields;
@@ -48,6 +65,19 @@ type Navigated = OfTab<{
   canGoBack: boolean;
   canGoForward: boolean;
   navigationGeneration: number;
+}>;
+
+/** A page that comes from another window, and what it has shown there. */
+export type AttachedBrowserTab = OfTab<{
+  url: string;
+  title: string;
+  favicon?: string | null;
+  themeColor?: string;
+  topEdgeUniform?: boolean;
+  incognito: boolean;
+  /** It was another user's, and opens anew. */
+  crossUser: boolean;
+  targetPaneId?: string;
 }>;
 
 export interface FindRequest {

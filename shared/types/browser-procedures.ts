@@ -9,7 +9,7 @@ import type {
 /** What pages, and the program of this device, have the shell do with web pages: by name, what they send and get. */
 export interface BrowserProcedures {
   /** Settles in which window the tab opens. It comes before `create`. */
-  "browser.product.tab.prepare": Procedure<NewBrowserTab, { browserWindowId: string }>;
+  "browser.product.tab.prepare": Procedure<NewBrowserTab, PreparedTab>;
   "browser.product.tab.move": OnTab<{ browserWindowId: string }>;
 
   "browser.engine.lifecycle.create": OnTab<
@@ -74,6 +74,11 @@ export interface NewBrowserTab extends EngineTabIdentity {
   partition: string;
   /** Unless given, a window that shows the space. */
   browserWindowId?: string;
+}
+
+/** One that is open already keeps its session and profile, and is named by them from now on. */
+export interface PreparedTab extends Pick<EngineTabIdentity, "sessionId" | "profileId"> {
+  browserWindowId: string;
 }
 
 /** As they cross the line to the program of this device. */

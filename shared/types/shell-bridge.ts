@@ -1,7 +1,7 @@
 import type { AccountsBridge } from "./accounts.ts";
 import type { RuntimeErrorsBridge } from "./analytics.ts";
 import type { AppViewsBridge } from "./app-view.ts";
-import type { BrowserBridge } from "./browser-bridge.ts";
+import type { BrowserBridge, SiteInfoBridge } from "./browser-bridge.ts";
 import type { ComputerBridge, DaemonStatus } from "./daemon.ts";
 import type { FocusBridge } from "./focus.ts";
 import type { NativeMenuItemSpec } from "./menu.ts";
@@ -99,6 +99,7 @@ export interface ShellBridge extends ShellShortcuts, Partial<TabSignalsBridge> {
       /** Without a window it goes to a new one. */
       moveTabToWindow?(request: { tabId: string; targetWindowId?: string }): Promise<unknown>;
     };
+  siteInfo?: SiteInfoBridge;
   app?: ViewFamily & AppViewsBridge;
   shell?: {
     setAppFrameUnderlay?(color: string): void;

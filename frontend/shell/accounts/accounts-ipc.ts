@@ -38,12 +38,25 @@ export function registerAccountsIpc(shell: Shell) {
   answer("session:clearUserPartition", ({ userId }) => clearUserPartition(shell, userId));
 
   change("accounts:add", ({ account, token }) => accounts.add(account, token));
+  /** The next one to work there would find them as they were left. */
+  const endWebPages = (userId: string) => {
+    for (const shellWindow of registry.getAll()) {
+      if (accounts.getUserForWindow(shellWindow.id) === userId)
+        shell.browser.endTabsOf(shellWindow);
+    }
+  };
+
   change("accounts:remove", ({ userId }) => {
+    endWebPages(userId);
     accounts.remove(userId);
     shell.closedWindows.forgetUser(userId);
   });
-  change("accounts:clearToken", ({ userId }) => accounts.clearToken(userId));
+  change("accounts:clearToken", ({ userId }) => {
+    endWebPages(userId);
+    accounts.clearToken(userId);
+  });
   change("accounts:removeAndWipe", async ({ userId }) => {
+    endWebPages(userId);
     await removeAndWipe(shell, userId);
     shell.closedWindows.forgetUser(userId);
   });
@@ -52,8 +65,11 @@ export function registerAccountsIpc(shell: Shell) {
     accounts.updateComputerSpacesCache(cache),
   );
 
-  calls.registerWindowIpc<AccountsCall>("accounts:attachUserToWindow", ({ id }, _, call) => {
+  calls.registerWindowIpc<AccountsCall>("accounts:attachUserToWindow", (shellWindow, _, call) => {
+    const { id } = shellWindow;
+    const lastUserId = accounts.getUserForWindow(id);
     accounts.attachUserToWindow(id, call?.userId);
+    if (accounts.getUserForWindow(id) !== lastUserId) shell.browser.endTabsOf(shellWindow);
     shell.windowSessions.scheduleSave();
   });
   calls.registerWindowIpc("accounts:getUserForWindow", ({ id }) => accounts.getUserForWindow(id));

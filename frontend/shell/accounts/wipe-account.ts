@@ -16,13 +16,13 @@ export async function removeAndWipe(shell: Shell, userId: string): Promise<void>
   if (token) await signOut(shell, token).catch(() => {});
 
   const folder = shell.appData.user.root({ userId });
-  const appPartitions = shell.appPartitions.ofUser(userId);
+  const partitions = shell.userPartitions.ofUser(userId);
   const isDatabaseGone = await deleteDatabase(shell, userId);
   await rm(folder, { recursive: true, force: true }).catch(() => {});
   const { sessions } = shell.host;
   await Promise.allSettled([
     clearUserPartition(shell, userId),
-    ...appPartitions.map((partition) => sessions.fromPartition(partition).clearStorageData()),
+    ...partitions.map((partition) => sessions.fromPartition(partition).clearStorageData()),
   ]);
   accounts.remove(userId);
   if (!isDatabaseGone) deleteDatabaseLater(shell, userId, databaseRetryDelaysMs);

@@ -1,10 +1,67 @@
 import type { BridgeTransport } from "#platform/desktop/contract.ts";
+import type { BrowserBridge, SiteInfoBridge } from "#shared/types/browser-bridge.ts";
 import type { ShellBridge } from "#shared/types/shell-bridge.ts";
+import { request, subscribe } from "./calls.ts";
 
-export function createBrowserApi(transport: BridgeTransport): ShellBridge["browser"] {
+export function createBrowserApi(
+  transport: BridgeTransport,
+): ShellBridge["browser"] & BrowserBridge {
+  const on =
+    (channel: string) =>
+    <Payload>(listener: (payload: Payload) => void) =>
+      subscribe(transport, channel, listener);
+  const ask =
+    <Request, Answer>(channel: string) =>
+    (options: Request) =>
+      request<Answer>(transport, channel, options);
+
   return {
+    engineInvoke: (method, params) => request(transport, "browser:engine", { method, params }),
+    productInvoke: (method, params) => request(transport, "browser:product", { method, params }),
     setActiveViewSuspended: (options) =>
       transport.message("browser:setActiveViewSuspended", options),
     notifyBootOverlayShown: () => transport.message("browser:boot-overlay-shown"),
+
+    setBounds: ask("browser:setBounds"),
+    runEditAction: ask("browser:runEditAction"),
+    routeTabKey: ask("browser:routeTabKey"),
+    setAudioMuted: ask("browser:setAudioMuted"),
+    openDevTools: ask("browser:openDevTools"),
+    setZoom: ask("browser:setZoom"),
+    getZoom: ask("browser:getZoom"),
+    executeFind: ask("findbar:executeFind"),
+    stopFind: ask("findbar:stopFind"),
+    requestMemoryPoll: () => void request(transport, "browser:requestMemoryPoll"),
+    moveTabToWindow: ask("browser:moveTabToWindow"),
+
+    onFindResult: on("findbar:onResult"),
+    onNavigated: on("browser:onNavigated"),
+    onLoadingChanged: on("browser:onLoadingChanged"),
+    onLoadFailed: on("browser:onLoadFailed"),
+    onTitleChanged: on("browser:onTitleChanged"),
+    onFaviconChanged: on("browser:onFaviconChanged"),
+    onThemeChanged: on("browser:onThemeChanged"),
+    onRendererCrashed: on("browser:onRendererCrashed"),
+    onAudioStateChanged: on("browser:onAudioStateChanged"),
+    onViewFocused: on("browser:onViewFocused"),
+    onPageFocused: on("browser:onPageFocused"),
+    onHtmlFullScreen: on("browser:onHtmlFullScreen"),
+    onTabMessage: on("browser:onTabMessage"),
+    onDownloadRefused: on("browser:onDownloadRefused"),
+    onMemoryStats: on("browser:onMemoryStats"),
+    onNewTabRequested: on("browser:onNewTabRequested"),
+    onTabDetached: on("browser:tabDetached"),
+    onTabAttached: on("browser:tabAttached"),
+  };
+}
+
+export function createSiteInfoApi(transport: BridgeTransport): SiteInfoBridge {
+  return {
+    getInfo: (tabId) => request(transport, "siteInfo:getInfo", { tabId }),
+    clearSiteData: (tabId) => request(transport, "siteInfo:clearSiteData", { tabId }),
+    deleteDomainCookies: (tabId, domain) =>
+      request(transport, "siteInfo:deleteDomainCookies", { tabId, domain }),
+    setPermission: (tabId, permission, value) =>
+      request(transport, "siteInfo:setPermission", { tabId, permission, value }),
   };
 }

@@ -1,7 +1,7 @@
 import type { BridgeScope } from "#platform/desktop/contract.ts";
 import type { ComputerBridge } from "#shared/types/daemon.ts";
 import type { ShellBridge } from "#shared/types/shell-bridge.ts";
-import { createBrowserApi } from "./browser-api.ts";
+import { createBrowserApi, createSiteInfoApi } from "./browser-api.ts";
 import { subscribe } from "./calls.ts";
 import { installEditableFocusTracker } from "./editable-focus.ts";
 import { createFocusApi } from "./focus-api.ts";
@@ -37,6 +37,7 @@ export function installBridge({ transport, expose, pathForFile }: BridgeScope, f
     ...createSystemApi(transport, pathForFile),
     ...createShortcutApi(transport),
     browser: createBrowserApi(transport),
+    siteInfo: createSiteInfoApi(transport),
     focus: createFocusApi(transport),
     quit: createQuitApi(transport),
     ...createViewApis(transport),

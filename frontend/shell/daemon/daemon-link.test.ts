@@ -4,7 +4,7 @@ import { createServer, type Socket } from "node:net";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { readJsonLines } from "#shared/device/json-lines.ts";
-import { type ComputerCall, FIND_BROWSER_METHOD } from "#shared/types/computer-line.ts";
+import type { ComputerCall } from "#shared/types/computer-line.ts";
 import { printedLines, servingShell } from "../testing.ts";
 import type { RunDeviceProgram } from "./device-program.ts";
 
@@ -128,24 +128,6 @@ test("the shell's own methods answer pages and the daemon", async () => {
     expect(daemon.heard).toHaveBeenCalledWith({ type: "rpc-response", id: "2", result: 4 });
     expect(daemon.heard).toHaveBeenCalledWith({ type: "rpc-response", id: "3", error });
   });
-});
-
-test("the daemon learns which web pages and spaces the windows show", async () => {
-  const { shell } = await openShell();
-  const [window] = shell.registry.getAll();
-  if (window) window.currentSpaceId = "home";
-  const find = (wanted: object) =>
-    shell.daemon.localMethods.get(FIND_BROWSER_METHOD)?.({ ...wanted });
-  expect(await find({ spaceId: "home" })).toBe(null);
-  const value = [{ browserTabId: "a" }];
-  shell.daemon.localMethods.set("browser.engine.lifecycle.list", () => ({ ok: true, value }));
-  const wanted = [
-    { browserTabId: "a" },
-    { browserTabId: "b", spaceId: "home" },
-    { spaceId: "x" },
-    {},
-  ];
-  expect(await Promise.all(wanted.map(find))).toEqual(["tab", "space", null, null]);
 });
 
 test.each([

@@ -4,6 +4,7 @@ import { registerMenuRoutes } from "../menus/menu-routes.ts";
 import { registerOverlayRoutes } from "../overlay/overlay-routes.ts";
 import type { Shell } from "../shell.ts";
 import * as later from "../start/later-steps.ts";
+import { registerBrowserPageRoutes } from "./browser-page-routes.ts";
 import { registerBrowserRoutes } from "./browser-routes.ts";
 import { registerFileRoutes } from "./file-routes.ts";
 import { registerPdfExport } from "./pdf-export.ts";
@@ -17,6 +18,7 @@ export function registerRoutes(shell: Shell) {
   registerMenuRoutes(shell);
   registerFocusRoutes(shell);
   registerBrowserRoutes(shell);
+  registerBrowserPageRoutes(shell);
   later.registerDownloadAndPolicyRoutes(shell);
   later.registerExtensionRoutes(shell);
   later.registerExtensionUiRoutes(shell);

@@ -3,6 +3,7 @@ import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import type { NewWindowRequest } from "#shared/types/windows.ts";
+import { pagesOf } from "../browser/testing.ts";
 import { argumentsOf, servingShell, settle } from "../testing.ts";
 
 test("only the program's own pages are answered, unless a channel names others", async () => {
@@ -111,13 +112,15 @@ test("suspensions reach the views, and the end of a peek gives the keyboard back
 async function windowWithTab() {
   const serving = servingShell();
   const source = await serving.openWindow({ userId: "anna", currentSpaceId: "home" });
-  const { browserTabs } = source.shellWindow;
-  const page = { url: "https://example.com/", title: "Example" };
-  browserTabs.getTabStatus = async (tabId) => (tabId === "tab" ? page : null);
+  const pages = pagesOf(source);
+  await pages.open("tab");
+  const { page } = pages.viewOf("tab");
+  serving.host.fire(page, "page-title-updated", "Example");
   return {
     ...serving,
-    moveView: vi.spyOn(browserTabs, "moveEngineTab"),
-    destroyView: vi.spyOn(browserTabs, "destroyTab"),
+    ...pages,
+    source,
+    page,
     move: (to: object) =>
       source.transport.request("browser:moveTabToWindow", { tabId: "tab", ...to }),
   };
@@ -127,36 +130,39 @@ test.each([
   ["anna", false],
   ["ben", true],
 ])("a tab that moves to a window of %s", async (userId, crossUser) => {
-  const { openWindow, move, moveView, destroyView } = await windowWithTab();
+  const { host, openWindow, move, page } = await windowWithTab();
   const target = await openWindow({ userId, currentSpaceId: "work" });
   const attached = vi.fn();
-  target.transport.listen("browser:tabAttached", attached);
+  target.tovane.browser.onTabAttached(attached);
 
   expect(await move({ targetWindowId: target.id })).toEqual({
     ok: true,
     targetWindowId: target.id,
   });
-  expect(attached.mock.lastCall?.[1]).toMatchObject({ tabId: "tab", title: "Example", crossUser });
-  expect(destroyView).toHaveBeenCalledTimes(crossUser ? 1 : 0);
-  expect(moveView.mock.calls.map((call) => call[2])).toEqual(crossUser ? [] : ["work"]);
+  expect(attached.mock.lastCall?.[0]).toMatchObject({ tabId: "tab", title: "Example", crossUser });
+  expect(page.isDestroyed()).toBe(crossUser);
+  expect(crossUser || host.windows.of(page) === target.window).toBe(true);
 });
 
 test("a window made for a tab has the source's user and space, and goes when the move fails", async () => {
-  const { shell, move, moveView } = await windowWithTab();
+  const { shell, source, move, page } = await windowWithTab();
   expect(await move({ targetWindowId: "x" })).toEqual({
     ok: false,
     error: "target window not found",
   });
   expect(await move({ tabId: "x" })).toEqual({ ok: false, error: "tab not found in engine" });
-  moveView.mockRejectedValueOnce(new Error("refused"));
-  await expect(move({})).rejects.toThrow("refused");
+  source.tovane.window.setCurrentSpace(null);
+  await expect(move({})).rejects.toThrow("Target window has no spaceId");
   expect(shell.registry.getAll()).toHaveLength(1);
 
+  source.tovane.window.setCurrentSpace("home");
   const { targetWindowId: id } = (await move({})) as { targetWindowId: string };
   expect(shell.getAccountsRegistry().getUserForWindow(id)).toBe("anna");
   expect(shell.initialTabs.initialAttachedForWindow(id)).toMatchObject([
     { tabs: [{ config: { type: "browser", browserTabId: "tab" } }], sourceSpaceId: "home" },
   ]);
+  source.window.close();
+  expect(page.isDestroyed()).toBe(false);
 });
 
 test("the system's browser gets web addresses only", async () => {

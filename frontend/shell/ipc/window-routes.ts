@@ -1,10 +1,10 @@
 import type { View, Window } from "#platform/desktop/contract.ts";
 import { attempt } from "#shared/attempt.ts";
 import type { WindowSnapshot } from "#shared/types/windows.ts";
+import { moveTabToWindow, type TabMove } from "../browser/move-tab-to-window.ts";
 import type { Shell } from "../shell.ts";
 import { getWindowAppearance } from "../windows/window-appearance.ts";
 import type { InitialTab } from "./initial-tabs.ts";
-import { moveTabToWindow, type TabMove } from "./move-tab-to-window.ts";
 
 interface NewWindow {
   userId?: string;

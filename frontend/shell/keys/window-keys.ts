@@ -5,6 +5,7 @@ import type { KeyRuleState, KeySurface } from "./key-rule.ts";
 /** The keys that the client of one window acts on, in all pages of that window and in no others. */
 export class WindowKeys {
   private readonly surfaces = new Map<WebContents, KeySurface>();
+  private readonly fullScreenPages = new WeakSet<WebContents>();
   private chords: string[] = [];
   private sessions: HeldShortcutSession[] = [];
 
@@ -17,6 +18,14 @@ export class WindowKeys {
     page.on("destroyed", unfollow);
     this.tell(page, surface);
     return unfollow;
+  }
+
+  /** Such a page leaves it by Escape. */
+  setPageFullScreen(page: WebContents, isOn: boolean) {
+    if (isOn) this.fullScreenPages.add(page);
+    else this.fullScreenPages.delete(page);
+    const surface = this.surfaceOf(page);
+    if (surface) this.tell(page, surface);
   }
 
   surfaceOf(page: WebContents): KeySurface | null {
@@ -50,6 +59,7 @@ export class WindowKeys {
       chords,
       heldChords: sessions.flatMap(({ triggerKeys }) => triggerKeys),
       releaseKeys: sessions.flatMap(({ releaseKeys }) => releaseKeys),
+      isPageFullScreen: this.fullScreenPages.has(page),
     };
     this.keys.setPageState(page, state);
   }

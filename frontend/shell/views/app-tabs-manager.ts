@@ -2,7 +2,6 @@ import type { Session, WebContents } from "#platform/desktop/contract.ts";
 import type { AppViewAnswer, AppViewEvent } from "#shared/types/app-view.ts";
 import type { Shell } from "../shell.ts";
 import { AppView } from "./app-view.ts";
-import { type MemoryFigures, workingSets } from "./memory-budget.ts";
 import { ViewManager } from "./view-manager.ts";
 
 /** What apps may ask for; whatever else a page wants is refused. */
@@ -44,7 +43,7 @@ export class AppTabsManager extends ViewManager {
     const known = this.appViews.get(tabId);
     if (known) return { ok: true, state: known.state };
     const userId = this.shell.getAccountsRegistry().getUserForWindow(this.shellWindow.id);
-    if (userId && partition) this.shell.appPartitions.note(userId, partition);
+    if (userId && partition) this.shell.userPartitions.note(userId, partition);
     const { window } = this.shellWindow;
     const view = this.shell.host.windows.createView(window, { role: "app", partition });
     this.takeView(tabId, view);
@@ -83,14 +82,6 @@ export class AppTabsManager extends ViewManager {
     const discarded = { tabId, url: view.page.getURL(), partition: this.partitions.get(tabId) };
     this.destroyView(tabId);
     this.discardedViews.set(tabId, discarded);
-  }
-
-  pollMemory(): MemoryFigures {
-    const processIds = Array.from(this.views, ([tabId, { page }]) => [
-      tabId,
-      page.getOSProcessId(),
-    ]);
-    return workingSets(this.shell.host.app, Object.fromEntries(processIds));
   }
 
   protected override colorBehind(tabId: string): string {

@@ -1,5 +1,3 @@
-import type { App } from "#platform/desktop/contract.ts";
-
 /** Kilobytes by the id of a tab. */
 export type MemoryFigures = Record<string, number>;
 
@@ -21,19 +19,6 @@ export interface Eviction {
   tabId: string;
   kind: DiscardCandidate["kind"];
   kb: number;
-}
-
-/** By the processes of the tabs, each of which may have several. One that is unknown counts nothing. */
-export function workingSets(app: App, processIds: Record<string, number>): MemoryFigures {
-  const entries = Object.entries(processIds);
-  if (entries.length === 0) return {};
-  const sizes = new Map(app.getMetrics().map(({ pid, workingSetKb }) => [pid, workingSetKb]));
-  return Object.fromEntries(
-    entries.flatMap(([tabId, pid]) => {
-      const kb = sizes.get(pid);
-      return kb === undefined ? [] : [[tabId, kb]];
-    }),
-  );
 }
 
 /** Gives up hidden pages of all windows when somebody asks for room, the longest unseen first. */

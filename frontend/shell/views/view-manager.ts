@@ -23,7 +23,6 @@ export abstract class ViewManager
   readonly activeViewMuteSources = new Set<string>();
   private readonly activeViewSuspendSources = new Set<string>();
   private readonly lastActiveAt = new Map<string, number>();
-  /** What ends once a view is no longer in this window's care. */
   private readonly care = new Map<string, Disposers>();
   private isPeeking = false;
   private owner: ShellWindow | null = null;
@@ -43,7 +42,17 @@ export abstract class ViewManager
   }
 
   abstract discardView(tabId: string): void;
-  abstract pollMemory(): MemoryFigures;
+
+  pollMemory(): MemoryFigures {
+    if (this.views.size === 0) return {};
+    const metrics = this.shell.host.app.getMetrics();
+    const sizes = new Map(metrics.map(({ pid, workingSetKb }) => [pid, workingSetKb]));
+    const figures = Array.from(this.views, ([tabId, { page }]) => [
+      tabId,
+      sizes.get(page.getOSProcessId()) ?? 0,
+    ]);
+    return Object.fromEntries(figures);
+  }
 
   get shellWindow(): ShellWindow {
     if (!this.owner) throw new Error("ViewManager: hostWindow not set");
@@ -125,8 +134,8 @@ export abstract class ViewManager
     return x > OFFSCREEN_X;
   }
 
-  /** Mute and out of sight, until its tab shows. */
-  protected takeView(tabId: string, view: View, onPress?: () => void) {
+  /** Mute and out of sight, until its tab shows. Answers what ends once the view is no longer in this window's care. */
+  protected takeView(tabId: string, view: View, onPress?: () => void): Disposers {
     const { page } = view;
     const { focusReconciler, keys } = this.shellWindow;
     const bounds = this.boundsByTabId.get(tabId);
@@ -154,6 +163,7 @@ export abstract class ViewManager
         this.setPeeking(windowX >= 0 && windowX < EDGE_PEEK_STRIP_WIDTH_PX);
       }),
     );
+    return care;
   }
 
   /** Leaves the page alone: it ends, or goes on in another window. */

@@ -3,6 +3,7 @@ import type { Rect, View, Window } from "#platform/desktop/contract.ts";
 import { Disposers } from "#shared/runtime/ground/stores/disposers.ts";
 import { toError } from "#shared/to-error.ts";
 import type { WindowSnapshot } from "#shared/types/windows.ts";
+import { BrowserTabsHost } from "../browser/browser-tabs-host.ts";
 import { FocusReconciler } from "../focus/focus-reconciler.ts";
 import { focusTraceOf } from "../focus/focus-trace.ts";
 import { HeldKeys } from "../keys/held-keys.ts";
@@ -17,7 +18,7 @@ import { primeTopmostContentPointer } from "../views/prime-pointer.ts";
 import { PageLoader } from "./loading/page-loader.ts";
 import { isShellPageUrl } from "./loading/shell-page-url.ts";
 import { bindComputerModeDisplayFill, createPlatformWindow } from "./platform-window.ts";
-import { EmptyBrowserTabs, EmptyViewModule, type ShellWindowModule } from "./window-modules.ts";
+import { EmptyModule, type ShellWindowModule } from "./window-modules.ts";
 
 export interface ShellWindowOptions {
   tovaneEnv: string;
@@ -49,10 +50,10 @@ export class ShellWindow {
   readonly focusReconciler: FocusReconciler;
   readonly keys: WindowKeys;
   readonly heldKeys: HeldKeys;
-  readonly browserTabs = new EmptyBrowserTabs();
+  readonly browserTabs: BrowserTabsHost;
   readonly appTabs: AppTabsManager;
   readonly overlays: OverlayBundle;
-  readonly browserSidePanel = new EmptyViewModule();
+  readonly browserSidePanel = new EmptyModule();
   readonly modules: ShellWindowModule[];
 
   /** Resolves when the window shows its page, or has closed before. */
@@ -71,6 +72,7 @@ export class ShellWindow {
     this.tovaneEnv = options.tovaneEnv;
     this.initialSnapshot = options.initialSnapshot ?? null;
     this.currentSpaceId = options.currentSpaceId ?? null;
+    this.browserTabs = new BrowserTabsHost(shell);
     this.appTabs = new AppTabsManager(shell);
     this.overlays = new OverlayBundle(shell);
     this.modules = [this.browserTabs, this.appTabs, this.overlays, this.browserSidePanel];
@@ -178,7 +180,8 @@ export class ShellWindow {
 
   setAppFrameUnderlayColor(color: unknown) {
     const { appFrameUnderlay } = this.shell;
-    if (appFrameUnderlay.setAppFrameUnderlayColor(color)) this.appTabs.paintAppFrameUnderlay();
+    if (!appFrameUnderlay.setAppFrameUnderlayColor(color)) return;
+    for (const module of [this.browserTabs, this.appTabs]) module.paintAppFrameUnderlay();
   }
 
   /** Where every link goes that leaves the page. */

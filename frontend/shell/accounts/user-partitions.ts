@@ -3,8 +3,8 @@ import { attempt } from "#shared/attempt.ts";
 import { listOf } from "#shared/json.ts";
 import type { AppData } from "../start/app-data.ts";
 
-/** Where the apps that a user has opened keep their data: for when the account leaves this device. */
-export class AppPartitions {
+/** Where the apps and web pages that a user has opened keep their data: for when the account leaves this device. */
+export class UserPartitions {
   constructor(private readonly appData: AppData) {}
 
   note(userId: string, partition: string) {

@@ -1,5 +1,7 @@
 import type { Shell } from "../shell.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
+import type { BrowserEngineHost } from "./browser-engine-host.ts";
+import { isIncognito } from "./tab-placements.ts";
 
 export interface TabMove {
   tabId: string;
@@ -16,12 +18,12 @@ export async function moveTabToWindow(
   source: ShellWindow | null,
   { tabId, targetWindowId, targetPaneId }: TabMove,
 ): Promise<MoveResult> {
-  const { registry, initialTabs } = shell;
+  const { browser, registry, initialTabs } = shell;
   const accounts = shell.getAccountsRegistry();
   if (!source) return { ok: false, error: "source window not found" };
   const named = targetWindowId ? registry.windows.get(targetWindowId) : null;
   if (named === undefined) return { ok: false, error: "target window not found" };
-  const status = await source.browserTabs.getTabStatus(tabId);
+  const status = browser.getTabStatus(tabId);
   if (!status) return { ok: false, error: "tab not found in engine" };
 
   const { tovaneEnv, currentSpaceId } = source;
@@ -29,10 +31,12 @@ export async function moveTabToWindow(
   const target = named ?? registry.create({ tovaneEnv, userId, currentSpaceId });
   const targetUserId = accounts.getUserForWindow(target.id);
   const crossUser = userId !== null && targetUserId !== null && userId !== targetUserId;
-  const tab = { url: status.url, title: status.title };
-  const looks = source.browserTabs.lastLooksOf(tabId);
+  const placement = browser.placements.placementFor(tabId);
+  const tab = { url: status.url, title: status.title, incognito: isIncognito(placement) };
+  const { favicon, themeColor, topEdgeUniform } = placement.looks;
   try {
-    await (crossUser ? source.browserTabs.destroyTab(tabId) : moveView(tabId, source, target));
+    if (crossUser) await browser.destroyTab(tabId);
+    else moveView(browser, tabId, target);
   } catch (error) {
     if (!named) registry.destroy(target.id);
     throw error;
@@ -40,6 +44,7 @@ export async function moveTabToWindow(
 
   source.window.page.send("browser:tabDetached", { tabId });
   if (named) {
+    const looks = { favicon, themeColor, topEdgeUniform };
     const attached = { tabId, ...tab, ...looks, crossUser, ...(targetPaneId && { targetPaneId }) };
     target.window.page.send("browser:tabAttached", attached);
   } else {
@@ -51,7 +56,7 @@ export async function moveTabToWindow(
   return { ok: true, targetWindowId: target.id };
 }
 
-function moveView(tabId: string, source: ShellWindow, target: ShellWindow): Promise<void> {
+function moveView(browser: BrowserEngineHost, tabId: string, target: ShellWindow) {
   if (!target.currentSpaceId) throw new Error("Target window has no spaceId");
-  return source.browserTabs.moveEngineTab(tabId, target, target.currentSpaceId);
+  browser.moveEngineTab(tabId, target, target.currentSpaceId);
 }

@@ -1,0 +1,100 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from "vitest";
+import type { BrowserProcedure } from "#shared/types/browser-procedures.ts";
+import { FIND_BROWSER_METHOD } from "#shared/types/computer-line.ts";
+import { servingShell, settle } from "../testing.ts";
+import { pagesOf } from "./testing.ts";
+
+async function openWindow(serving = servingShell(), currentSpaceId = "home") {
+  const opened = await serving.openWindow({ currentSpaceId });
+  return { ...serving, ...opened, ...pagesOf(opened) };
+}
+
+test("a client reaches the procedures by their names, and nothing else", async () => {
+  const { tovane, open, run, identityOf } = await openWindow();
+  const { engineInvoke, productInvoke } = tovane.browser;
+  for (const method of ["browser.eval", "browser.product.tab.move", "toString"])
+    await expect(engineInvoke(method)).rejects.toThrow(
+      `Unsupported browser engine method: ${method}`,
+    );
+  await expect(productInvoke("browser.engine.lifecycle.list")).rejects.toThrow("product method");
+  await open("a");
+  for (const field of ["sessionId", "navigationGeneration"])
+    await expect(
+      engineInvoke("browser.engine.lifecycle.show", { ...identityOf("a"), [field]: undefined }),
+    ).rejects.toThrow(`${field} is required`);
+
+  const url = "https://b.example/";
+  expect(await run("navigation.navigate", "a", { url })).toMatchObject({ value: { url } });
+  expect(await run("navigation.back", "a")).toMatchObject({ value: { canGoForward: true } });
+  const { value } = (await run("capture.screenshot", "a")) as { value?: unknown };
+  expect(value).toEqual({ bytes: { __tovaneRpcBytes: expect.stringMatching(/^iVBOR/) } });
+  expect(await run("page.setAudioMuted", "a", { muted: true })).toMatchObject({ ok: true });
+});
+
+test.each<[why: string, ends: string]>([
+  ["The operation was cancelled", "operation.cancel"],
+  ["The tab was led to another page", "navigation.reload"],
+  ["The tab has been closed", "lifecycle.destroy"],
+])("what is under way on a tab ends with: %s", async (message, ends) => {
+  const { host, identityOf, open, run, tovane } = await openWindow();
+  await open("a");
+  host.answers.script = () => new Promise(() => {});
+  const params = { ...identityOf("a"), input: { script: "busy()" } };
+  const hanging = tovane.browser.engineInvoke("browser.engine.page.runScript", params);
+  await settle();
+  await tovane.browser.engineInvoke(`browser.engine.${ends}`, { ...params, input: undefined });
+  expect(await hanging).toEqual({ ok: false, code: "cancelled", message });
+  expect(await run("lifecycle.status", "none")).toMatchObject({ code: "tab_not_found" });
+});
+
+test("the program of this device opens a page in a window that shows the space", async () => {
+  const { shell, identityOf, id } = await openWindow();
+  const ask = (method: BrowserProcedure, params: object) =>
+    shell.daemon.localMethods.get(method)?.({ ...identityOf("a"), ...params });
+  const tab = { spaceId: "home", partition: "persist:p" };
+  const prepared = { value: { browserWindowId: id } };
+  expect(await ask("browser.product.tab.prepare", { input: tab })).toMatchObject(prepared);
+  const url = "https://a.example/";
+  const created = { ok: true, value: { url } };
+  expect(await ask("browser.engine.lifecycle.create", { input: { url } })).toMatchObject(created);
+
+  for (const [params, error] of [
+    [{ ...tab, browserWindowId: "x" }, "Browser window x not found"],
+    [{ ...tab, spaceId: "" }, "spaceId is required"],
+    [{ ...tab, partition: "", browserWindowId: id }, "partition is required"],
+  ] as const)
+    await expect(async () => ask("browser.product.tab.prepare", params)).rejects.toThrow(error);
+});
+
+test("the program of this device learns which pages and spaces the windows show", async () => {
+  const { shell, open } = await openWindow();
+  await open("a");
+  await open("secret", { partition: "incognito-1" });
+  const find = (wanted: object) =>
+    shell.daemon.localMethods.get(FIND_BROWSER_METHOD)?.({ ...wanted });
+  const wanted = [
+    { browserTabId: "a" },
+    { browserTabId: "b", spaceId: "home" },
+    { browserTabId: "secret" },
+    { spaceId: "x" },
+    {},
+  ];
+  expect(wanted.map(find)).toEqual(["tab", "space", null, null, null]);
+});
+
+test("a page that is moved by name is told to both windows", async () => {
+  const serving = servingShell();
+  const [first, second] = [await openWindow(serving), await openWindow(serving, "work")];
+  const heard = vi.fn();
+  first.tovane.browser.onTabDetached(({ tabId }) => heard("gone", tabId));
+  second.tovane.browser.onTabAttached(({ tabId }) => heard("come", tabId));
+  await first.open("a");
+  const params = { ...first.identityOf("a"), input: { browserWindowId: second.id } };
+  await first.tovane.browser.productInvoke("browser.product.tab.move", params);
+  await first.tovane.browser.productInvoke("browser.product.tab.move", params);
+  expect(heard.mock.calls).toEqual([
+    ["gone", "a"],
+    ["come", "a"],
+  ]);
+});

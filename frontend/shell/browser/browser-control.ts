@@ -1,0 +1,153 @@
+import type { BrowserEngine, OperationContext } from "#platform/browser-engine/contract.ts";
+import { ownValue, recordOf, textOf } from "#shared/json.ts";
+import type {
+  BrowserResult,
+  CancelReason,
+  EngineTabIdentity,
+} from "#shared/types/browser-engine.ts";
+import type { BrowserProcedure, PreparedTab } from "#shared/types/browser-procedures.ts";
+import type { Shell } from "../shell.ts";
+import type { ShellWindow } from "../windows/shell-window.ts";
+import { moveTabToWindow } from "./move-tab-to-window.ts";
+import { requireIdentity, requireText } from "./tab-identity.ts";
+import { notOpen, type TabOperation, tabOperations } from "./tab-operations.ts";
+
+type Params = Record<string, unknown>;
+type Answer = BrowserResult<unknown> | Promise<BrowserResult<unknown>>;
+type Procedure = (params: Params) => Answer;
+type Operation = (engine: BrowserEngine, context: OperationContext, input: Params) => Answer;
+
+const BROWSER_STATE_SYNC_MS = 10_000;
+
+/** These end whatever else is under way on their tab. */
+const reasonsToCancel: { [Name in TabOperation]?: CancelReason } = {
+  "browser.engine.lifecycle.destroy": "tab_closed",
+  "browser.engine.navigation.navigate": "navigation",
+  "browser.engine.navigation.back": "navigation",
+  "browser.engine.navigation.forward": "navigation",
+  "browser.engine.navigation.reload": "navigation",
+};
+
+/** Carries out what pages, and the program of this device, ask of web pages by name. */
+export class BrowserControl {
+  private readonly running = new Set<{
+    identity: EngineTabIdentity;
+    controller: AbortController;
+  }>();
+
+  /** Each gets the members of its `input` among its parameters. */
+  private readonly procedures: Record<Exclude<BrowserProcedure, TabOperation>, Procedure> = {
+    "browser.product.tab.prepare": (params) => this.prepare(params),
+    "browser.product.tab.move": (params) => this.move(params),
+    "browser.engine.lifecycle.create": async (params) => {
+      const value = await this.shell.browser.createPreparedEngineTab(params);
+      this.syncBrowserState();
+      return { ok: true, value };
+    },
+    "browser.engine.lifecycle.list": ({ sessionId }) =>
+      this.shell.browser.listTabs(textOf(sessionId)),
+    "browser.engine.page.setAudioMuted": (params) =>
+      this.shell.browser.setAudioMuted(requireIdentity(params), params.muted === true),
+    "browser.engine.operation.cancel": (params) => {
+      const { browserTabId, operationId } = requireIdentity(params);
+      this.cancel("provider_cancelled", browserTabId, operationId);
+      return { ok: true, value: undefined };
+    },
+  };
+
+  constructor(private readonly shell: Shell) {}
+
+  get methods(): string[] {
+    return [...Object.keys(this.procedures), ...Object.keys(tabOperations)];
+  }
+
+  /** Null for a name that there is not. */
+  find(method: string): Procedure | null {
+    const operation = ownValue(tabOperations, method) as Operation | undefined;
+    if (operation) return (params) => this.runAtomic(method as TabOperation, operation, params);
+    const procedure = ownValue(this.procedures, method);
+    return procedure ? (params) => procedure({ ...params, ...recordOf(params.input) }) : null;
+  }
+
+  private async prepare(params: Params): Promise<BrowserResult<PreparedTab>> {
+    const { browser } = this.shell;
+    const browserTabId = requireText(params, "browserTabId");
+    const shellWindow = this.windowFor(params);
+    await browser.prepareEngineTab(params, shellWindow);
+    const { sessionId, profileId } = browser.placements.placementFor(browserTabId);
+    return { ok: true, value: { browserWindowId: shellWindow.id, sessionId, profileId } };
+  }
+
+  private windowFor(params: Params): ShellWindow {
+    const { environment, registry } = this.shell;
+    if (params.browserWindowId !== undefined) return this.namedWindow(params);
+    const spaceId = requireText(params, "spaceId");
+    if (!environment.isComputerMode) return registry.getOrCreateWindowForSpace(spaceId);
+    const [only, ...others] = registry.getAll();
+    if (only && others.length === 0) return only;
+    const count = registry.getAll().length;
+    throw new Error(`Computer mode requires one browser window, found ${count}`);
+  }
+
+  private namedWindow(params: Params): ShellWindow {
+    const id = requireText(params, "browserWindowId");
+    const shellWindow = this.shell.registry.windows.get(id);
+    if (!shellWindow) throw new Error(`Browser window ${id} not found`);
+    return shellWindow;
+  }
+
+  /** Both windows hear of it, as when the user moves the tab. */
+  private async move(params: Params): Promise<BrowserResult> {
+    const tabId = requireText(params, "browserTabId");
+    const target = this.namedWindow(params);
+    const { shellWindow } = this.shell.browser.placements.placementFor(tabId);
+    if (shellWindow !== target) {
+      const moved = await moveTabToWindow(this.shell, shellWindow, {
+        tabId,
+        targetWindowId: target.id,
+      });
+      if (!moved.ok) throw new Error(moved.error);
+    }
+    target.window.focus();
+    return { ok: true, value: undefined };
+  }
+
+  private async runAtomic(
+    method: TabOperation,
+    operation: Operation,
+    params: Params,
+  ): Promise<BrowserResult<unknown>> {
+    const { browser } = this.shell;
+    const identity = requireIdentity(params);
+    const { browserTabId } = identity;
+    if (!browser.placements.find(browserTabId)) return notOpen(browserTabId);
+    const reason = reasonsToCancel[method];
+    if (reason) this.cancel(reason, browserTabId);
+    const controller = new AbortController();
+    const entry = { identity, controller };
+    this.running.add(entry);
+    try {
+      const context = { ...identity, signal: controller.signal };
+      return await operation(browser.engine, context, recordOf(params.input));
+    } finally {
+      this.running.delete(entry);
+      if (reason === "tab_closed") this.syncBrowserState();
+    }
+  }
+
+  /** One operation on the tab, or all. */
+  private cancel(reason: CancelReason, browserTabId: string, operationId?: string) {
+    for (const { identity, controller } of this.running) {
+      const isMeant = identity.browserTabId === browserTabId;
+      if (isMeant && (!operationId || identity.operationId === operationId))
+        controller.abort(reason);
+    }
+  }
+
+  /** The space soon shows what is open here; without a daemon to ask it learns of it later. */
+  private syncBrowserState() {
+    const { daemon } = this.shell;
+    if (daemon.status.connected)
+      daemon.call("computer.reconcileState", {}, BROWSER_STATE_SYNC_MS).catch(() => {});
+  }
+}

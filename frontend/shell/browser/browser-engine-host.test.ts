@@ -1,0 +1,145 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from "vitest";
+import type { EngineTabStatus } from "#shared/types/browser-engine.ts";
+import { argumentsOf, printedLines, servingShell, settle } from "../testing.ts";
+import { pagesOf, place } from "./testing.ts";
+
+async function openWindows(...users: string[]) {
+  const serving = servingShell();
+  const windows = [];
+  for (const userId of users) {
+    const opened = await serving.openWindow({ userId, currentSpaceId: "home" });
+    windows.push({ ...opened, ...pagesOf(opened) });
+  }
+  const openTabs = async () => {
+    const listed = await serving.shell.browser.listTabs();
+    return listed.ok ? listed.value.map(({ browserTabId }) => browserTabId) : [];
+  };
+  return { ...serving, windows: windows as [Opened, Opened], openTabs };
+}
+
+type Serving = ReturnType<typeof servingShell>;
+type Opened = Awaited<ReturnType<Serving["openWindow"]>> & ReturnType<typeof pagesOf>;
+
+test("no window makes an engine before its client opens a page", async () => {
+  const { host, shell, windows } = await openWindows("anna");
+  const [{ run, tovane, window }] = windows;
+  expect(await run("lifecycle.status", "a")).toMatchObject({ ok: false, code: "tab_not_found" });
+  expect(await tovane.browser.engineInvoke("browser.engine.lifecycle.list")).toEqual({
+    ok: true,
+    value: [],
+  });
+  const makeEngine = vi.spyOn(shell.browser, "engine", "get");
+  tovane.browser.requestMemoryPoll();
+  window.close();
+  expect(makeEngine).not.toHaveBeenCalled();
+  expect(argumentsOf(host, "createView")).toEqual([]);
+});
+
+test("a client that has loaded anew takes an open tab at whatever address it is", async () => {
+  const { host, windows, openTabs } = await openWindows("anna");
+  const [{ open, run, viewOf }] = windows;
+  const created = await Promise.all([open("a"), open("a")]);
+  expect(created[0]).toEqual(created[1]);
+  await viewOf("a").page.loadURL("https://elsewhere.example/");
+  expect(await open("a")).toMatchObject({ value: { url: "https://elsewhere.example/" } });
+  expect([await openTabs(), argumentsOf(host, "createView")]).toMatchObject([["a"], [{}]]);
+
+  const other = pagesOf(windows[0], "other");
+  // It is told whose the tab is.
+  const tab = { ...other.identityOf("a"), partition: "persist:other", spaceId: "home" };
+  const prepared = await windows[0].tovane.browser.productInvoke("browser.product.tab.prepare", {
+    ...tab,
+    browserWindowId: windows[0].id,
+  });
+  expect(prepared).toMatchObject({ value: { profileId: "profile" } });
+  await expect(other.run("lifecycle.create", "a")).rejects.toThrow("different identity");
+  expect(await run("lifecycle.destroy", "a")).toMatchObject({ ok: true });
+  await settle();
+  await expect(run("lifecycle.create", "a")).rejects.toThrow("No placement registered");
+});
+
+test("a page goes to another window with its mute, and ends with that one", async () => {
+  const { host, windows, openTabs } = await openWindows("anna", "anna");
+  const [first, second] = windows;
+  await first.open("a");
+  await first.show("a");
+  const view = first.viewOf("a");
+  await first.tovane.browser.setAudioMuted({ tabId: "a", muted: true });
+  const heard = vi.fn();
+  for (const { tovane } of windows) tovane.browser.onPageFocused(heard);
+
+  await second.open("a");
+  expect([first.viewOf("a"), second.viewOf("a")]).toEqual([undefined, view]);
+  await second.show("a");
+  expect([view.getBounds(), view.page.isAudioMuted()]).toEqual([place, true]);
+  host.fire(view.page, "mouse-down");
+  expect(heard).toHaveBeenCalledOnce();
+  await expect(first.tovane.browser.getZoom({ tabId: "a" })).rejects.toThrow("no engine identity");
+
+  first.window.close();
+  expect(await openTabs()).toEqual(["a"]);
+  second.window.close();
+  await settle();
+  expect([await openTabs(), view.page.isDestroyed()]).toEqual([[], true]);
+});
+
+test("a window that closes ends all its pages, also when one of them fails", async () => {
+  const lines = printedLines();
+  const { shell, windows, openTabs } = await openWindows("anna");
+  const [{ open, window }] = windows;
+  for (const tabId of ["a", "b", "c"]) await open(tabId);
+  const refusal = { ok: false, code: "failed", message: "refused" } as const;
+  vi.spyOn(shell.browser.engine.lifecycle, "destroyTabSync").mockReturnValueOnce(refusal);
+  window.close();
+  expect([await openTabs(), lines.length]).toEqual([["a"], 1]);
+});
+
+test("the pages of a window end when its user leaves", async () => {
+  const { shell, windows, openTabs } = await openWindows("anna", "ben");
+  const [first, second] = windows;
+  const { accounts } = first.tovane;
+  for (const id of ["anna", "ben"])
+    await accounts.add({ id, email: `${id}@example.com`, addedAt: 1 }, "secret");
+  await first.open("a");
+  await second.open("b");
+  await accounts.attachUserToWindow("anna");
+  expect(await openTabs()).toEqual(["a", "b"]);
+  await accounts.clearToken("anna");
+  expect(await openTabs()).toEqual(["b"]);
+  await second.tovane.accounts.attachUserToWindow("anna");
+  expect(await openTabs()).toEqual([]);
+  // Cleared with the account.
+  expect(shell.userPartitions.ofUser("ben")).toEqual(["persist:profile"]);
+});
+
+test("incognito pages are told to nobody outside, and forgotten with the last of them", async () => {
+  const { host, shell, windows } = await openWindows("anna");
+  const [{ open, run, tovane, viewOf }] = windows;
+  const partition = "incognito-1";
+  await open("a", { partition });
+  const requested = vi.fn();
+  tovane.browser.onNewTabRequested(requested);
+  const url = "https://next.example/";
+  host.askForWindow(viewOf("a").page, { url, isPressed: true, disposition: "background-tab" });
+  const request = { url, activate: false, sourceBrowserTabId: "a", incognito: true };
+  expect(requested.mock.calls).toEqual([[request]]);
+  await open("b", { partition });
+
+  const ask = (method: string, params: object) =>
+    shell.daemon.localMethods.get(`browser.engine.${method}`)?.(params as never);
+  expect(await ask("lifecycle.list", {})).toEqual({ ok: true, value: [] });
+  const { identityOf } = windows[0];
+  expect(await ask("capture.screenshot", identityOf("a"))).toMatchObject({ ok: false });
+  const hidden = { ...identityOf("none"), input: { browserTabId: "a" } };
+  expect(await ask("page.setAudioMuted", hidden)).toMatchObject({ code: "tab_not_found" });
+
+  const cleared = vi.spyOn(host.sessions.fromPartition(partition), "clearStorageData");
+  await run<EngineTabStatus>("lifecycle.destroy", "a");
+  await settle();
+  expect(cleared).not.toHaveBeenCalled();
+  await run("lifecycle.destroy", "b");
+  await settle();
+  expect(cleared).toHaveBeenCalledOnce();
+  expect(shell.userPartitions.ofUser("anna")).toEqual([]);
+});

@@ -1,0 +1,174 @@
+import type {
+  BrowserEngine,
+  CreateBrowserEngine,
+  OperationContext,
+} from "#platform/browser-engine/contract.ts";
+import { toError } from "#shared/to-error.ts";
+import type {
+  BrowserResult,
+  EngineEvent,
+  EngineTabIdentity,
+  EngineTabStatus,
+} from "#shared/types/browser-engine.ts";
+import type { NewBrowserTab } from "#shared/types/browser-procedures.ts";
+import type { Shell } from "../shell.ts";
+import type { ShellWindow } from "../windows/shell-window.ts";
+import { engineHooks } from "./engine-hooks.ts";
+import { TabCreations } from "./tab-creations.ts";
+import { requireIdentity, requireText } from "./tab-identity.ts";
+import { contextOf, isIncognito, type TabPlacement, TabPlacements } from "./tab-placements.ts";
+
+/** Creating a tab holds the whole program up for as long as one of its steps does. */
+const TAB_STEP_SLOW_MS = 250;
+
+/** Has the one engine of web pages, and settles which window each of its tabs lies in. */
+export class BrowserEngineHost {
+  readonly placements = new TabPlacements();
+  private readonly creations = new TabCreations();
+  private madeEngine: BrowserEngine | null = null;
+
+  constructor(
+    private readonly shell: Shell,
+    private readonly createEngine: CreateBrowserEngine,
+  ) {}
+
+  /** Made when a page first asks for it: many starts show no web page. */
+  get engine(): BrowserEngine {
+    this.madeEngine ??= this.createEngine(this.shell.host, engineHooks(this.shell, this));
+    return this.madeEngine;
+  }
+
+  async listTabs(sessionId?: string): Promise<BrowserResult<EngineTabStatus[]>> {
+    return this.madeEngine?.lifecycle.listTabs(sessionId) ?? { ok: true, value: [] };
+  }
+
+  /** Null for a tab that is not open. */
+  getTabStatus(browserTabId: string): EngineTabStatus | null {
+    return this.madeEngine?.getTabStatus(browserTabId) ?? null;
+  }
+
+  /** Settles where a tab opens. One that another window shows moves. */
+  async prepareEngineTab(params: Partial<NewBrowserTab>, shellWindow: ShellWindow) {
+    const { operationId: _, ...identity } = requireIdentity(params);
+    const partition = requireText(params, "partition");
+    const spaceId = requireText(params, "spaceId");
+    const { browserTabId, profileId } = identity;
+    const known = this.placements.find(browserTabId);
+    const isMade = this.getTabStatus(browserTabId) || this.engine.getView(browserTabId);
+    if (known && isMade) return this.relocate(known, shellWindow, spaceId);
+    const isSilent = { isMediaPlaying: false, isMutedByUser: false };
+    const placement = { ...identity, ...isSilent, shellWindow, spaceId, partition, looks: {} };
+    this.placements.add(placement);
+
+    const isKept = !isIncognito(placement);
+    const userId = this.shell.getAccountsRegistry().getUserForWindow(shellWindow.id);
+    if (userId && isKept) this.shell.userPartitions.note(userId, partition);
+    const ensured = await this.timed("ensureProfile", browserTabId, () =>
+      this.engine.profile.ensureProfile({
+        profileId,
+        persistence: isKept ? "persistent" : "incognito",
+        partitionOrStoreId: partition,
+      }),
+    );
+    if (ensured.ok) return;
+    this.placements.remove(browserTabId);
+    throw new Error(ensured.message);
+  }
+
+  async createPreparedEngineTab(
+    params: Partial<EngineTabIdentity> & { url?: string; documentStartScripts?: string[] },
+  ): Promise<EngineTabStatus> {
+    const { browserTabId, sessionId, profileId } = requireIdentity(params);
+    const placement = this.placements.placementFor(browserTabId);
+    const { url = "about:blank", documentStartScripts } = params;
+    const tab = { browserTabId, sessionId, profileId, url, documentStartScripts };
+    const open = this.getTabStatus(browserTabId);
+    if (open) placement.shellWindow.browserTabs.tellLooks(placement);
+    return this.creations.createOnce(tab, open, async () => {
+      const created = await this.timed("lifecycle.createTab", browserTabId, () =>
+        this.engine.lifecycle.createTab(tab),
+      );
+      if (!created.ok) this.placements.remove(browserTabId);
+      return unwrap(created);
+    });
+  }
+
+  moveEngineTab(browserTabId: string, shellWindow: ShellWindow, spaceId: string): EngineTabStatus {
+    const status = this.getTabStatus(browserTabId);
+    if (!status) throw new Error(`Browser tab ${browserTabId} is not open`);
+    this.relocate(this.placements.placementFor(browserTabId), shellWindow, spaceId);
+    return status;
+  }
+
+  /** Holds also while the tab lies out of sight, where it is silent anyway, and in another window. */
+  async setAudioMuted(context: OperationContext, isMuted: boolean): Promise<BrowserResult> {
+    const result = await this.engine.page.setAudioMuted(context, isMuted);
+    const placement = this.placements.find(context.browserTabId);
+    if (!result.ok || !placement) return result;
+    placement.isMutedByUser = isMuted;
+    placement.shellWindow.browserTabs.reapply(context.browserTabId);
+    return result;
+  }
+
+  async destroyTab(browserTabId: string): Promise<void> {
+    const placement = this.placements.find(browserTabId);
+    if (placement) unwrap(await this.engine.lifecycle.destroyTab(contextOf(placement)));
+  }
+
+  /** For a window that closes, or whose user leaves. One page that can't be ended keeps no other. */
+  endTabsOf(shellWindow: ShellWindow) {
+    for (const placement of this.placements.in(shellWindow)) {
+      try {
+        unwrap(this.engine.lifecycle.destroyTabSync(contextOf(placement)));
+      } catch (error) {
+        console.warn("[browser] A page could not be ended:", toError(error).message);
+      }
+    }
+  }
+
+  handleEngineEvent(event: EngineEvent) {
+    const placement = this.placements.find(event.browserTabId);
+    // The last words of a tab that another user has taken over come late.
+    if (placement?.profileId !== event.profileId) return;
+    placement.navigationGeneration = event.navigationGeneration;
+    placement.shellWindow.browserTabs.handleEngineEvent(placement, event);
+    if (event.type === "tab_destroyed") this.forget(placement);
+  }
+
+  private relocate(placement: TabPlacement, shellWindow: ShellWindow, spaceId: string) {
+    const { browserTabId, shellWindow: last } = placement;
+    if (last === shellWindow) return;
+    const view = last.browserTabs.detachView(browserTabId);
+    last.browserTabs.forgetTab(browserTabId);
+    Object.assign(placement, { shellWindow, spaceId });
+    if (!view) return;
+    shellWindow.browserTabs.attachView(browserTabId, view);
+    // Until the new window has it, it would end with the old one.
+    shellWindow.addContentChild(view);
+  }
+
+  private forget(placement: TabPlacement) {
+    const { browserTabId, partition, profileId, shellWindow } = placement;
+    shellWindow.browserTabs.forgetTab(browserTabId);
+    this.placements.remove(browserTabId);
+    if (isIncognito(placement) && !this.placements.isInUse(partition))
+      void this.engine.profile.removeProfile(profileId);
+  }
+
+  private async timed<Value>(step: string, browserTabId: string, run: () => Promise<Value>) {
+    const startedAt = this.shell.clock.now;
+    try {
+      return await run();
+    } finally {
+      const ms = this.shell.clock.now - startedAt;
+      if (ms >= TAB_STEP_SLOW_MS)
+        this.shell.eventLog.logShellEvent("tab-create-slow-step", { step, ms, browserTabId });
+    }
+  }
+}
+
+/** What the engine has answered, or its refusal as an error. */
+export function unwrap<Value>(result: BrowserResult<Value>): Value {
+  if (!result.ok) throw new Error(result.message);
+  return result.value;
+}

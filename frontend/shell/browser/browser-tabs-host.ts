@@ -1,0 +1,156 @@
+import type { View } from "#platform/desktop/contract.ts";
+import type { EngineEvent, EngineTabIdentity } from "#shared/types/browser-engine.ts";
+import type { Shell } from "../shell.ts";
+import type { MemoryFigures } from "../views/memory-budget.ts";
+import { reconcile, sameBounds } from "../views/reconcile.ts";
+import { ViewManager } from "../views/view-manager.ts";
+import type { ShellWindow } from "../windows/shell-window.ts";
+import { unwrap } from "./browser-engine-host.ts";
+import { lastMessagesOf, messagesOf } from "./tab-events.ts";
+import { contextOf, type TabPlacement } from "./tab-placements.ts";
+
+/** Behind pages that leave their own ground unpainted, as all browsers have it. */
+const canvasColors = { dark: "#FF121212", light: "#FFFFFFFF" };
+
+/** The web pages of one window. The engine makes and ends them; here they get their place, and the client hears them. */
+export class BrowserTabsHost extends ViewManager {
+  /** It fills the window, whose own page lies beneath. */
+  private htmlFullScreenTabId: string | null = null;
+
+  constructor(shell: Shell) {
+    super(shell, "browser");
+  }
+
+  override init(shellWindow: ShellWindow) {
+    super.init(shellWindow);
+    const { window } = shellWindow;
+    window.on("resize", () => this.htmlFullScreenTabId && reconcile(this));
+    window.on("leave-full-screen", () => this.leavePageFullScreen());
+  }
+
+  override close() {
+    super.close();
+    this.shell.browser.endTabsOf(this.shellWindow);
+  }
+
+  /** Undefined for a tab that another window has. */
+  find(browserTabId: string): TabPlacement | undefined {
+    const placement = this.shell.browser.placements.find(browserTabId);
+    return placement?.shellWindow === this.shellWindow ? placement : undefined;
+  }
+
+  /** For one operation on a tab of this window. */
+  contextFor(browserTabId: string): EngineTabIdentity {
+    const placement = this.find(browserTabId);
+    if (!placement) throw new Error(`Browser tab ${browserTabId} has no engine identity`);
+    return contextOf(placement);
+  }
+
+  isMutedByUser(browserTabId: string): boolean {
+    return this.find(browserTabId)?.isMutedByUser === true;
+  }
+
+  fillsWindow(browserTabId: string): boolean {
+    return this.htmlFullScreenTabId === browserTabId;
+  }
+
+  /** A page that is opened anew lies where the last one did. */
+  attachView(browserTabId: string, view: View) {
+    const care = this.takeView(browserTabId, view, () => this.tell(browserTabId, "onPageFocused"));
+    care.add(view.on("bounds-changed", () => this.holdInPlace(browserTabId, view)));
+    reconcile(this);
+  }
+
+  detachView(browserTabId: string): View | undefined {
+    const view = this.releaseView(browserTabId);
+    if (view && !view.page.isDestroyed()) this.shellWindow.window.content.remove(view);
+    return view;
+  }
+
+  /** The tab is gone for good, or lives in another window. */
+  override forgetTab(browserTabId: string) {
+    super.forgetTab(browserTabId);
+    if (this.fillsWindow(browserTabId)) this.htmlFullScreenTabId = null;
+  }
+
+  focusView(browserTabId: string) {
+    const { focusReconciler, window } = this.shellWindow;
+    this.noteActive(browserTabId);
+    focusReconciler.workIn(`browserPage:${browserTabId}`);
+    if (window.isMinimized()) window.restore();
+    window.focus();
+    this.tell(browserTabId, "onViewFocused");
+  }
+
+  handleEngineEvent(placement: TabPlacement, event: EngineEvent) {
+    const { browserTabId } = placement;
+    const color = this.colorBehind(browserTabId);
+    if (event.type === "html_fullscreen_changed")
+      this.setHtmlFullscreen(browserTabId, event.payload.isFullScreen);
+    for (const message of messagesOf(placement, event)) this.tell(browserTabId, ...message);
+    if (this.colorBehind(browserTabId) !== color) this.paintUnderlay(browserTabId);
+  }
+
+  /** For a client that has loaded anew. */
+  tellLooks(placement: TabPlacement) {
+    for (const message of lastMessagesOf(placement)) this.tell(placement.browserTabId, ...message);
+  }
+
+  sendToRenderer(channel: string, payload: object) {
+    const { window } = this.shellWindow;
+    if (!window.isDestroyed()) window.page.send(channel, payload);
+  }
+
+  discardView(browserTabId: string) {
+    const { lifecycle } = this.shell.browser.engine;
+    unwrap(lifecycle.discardTab(this.contextFor(browserTabId)));
+  }
+
+  override pollMemory(): MemoryFigures {
+    const figures = super.pollMemory();
+    this.sendToRenderer("browser:onMemoryStats", figures);
+    return figures;
+  }
+
+  protected override colorBehind(browserTabId: string): string {
+    if (this.fillsWindow(browserTabId)) return "#FF000000";
+    const isDark = this.find(browserTabId)?.looks.isCanvasDark;
+    if (isDark === undefined) return super.colorBehind(browserTabId);
+    return isDark ? canvasColors.dark : canvasColors.light;
+  }
+
+  /** For when the view may have been changed by others. */
+  reapply(browserTabId: string) {
+    this.appliedBoundsByTabId.delete(browserTabId);
+    reconcile(this);
+  }
+
+  private setHtmlFullscreen(browserTabId: string, entered: boolean) {
+    if (entered) this.htmlFullScreenTabId = browserTabId;
+    else if (this.fillsWindow(browserTabId)) this.htmlFullScreenTabId = null;
+    const page = this.views.get(browserTabId)?.page;
+    if (page) this.shellWindow.keys.setPageFullScreen(page, entered);
+    reconcile(this);
+  }
+
+  /** The window has left it in some other way than by the page. */
+  private leavePageFullScreen() {
+    const browserTabId = this.htmlFullScreenTabId;
+    if (!browserTabId) return;
+    this.setHtmlFullscreen(browserTabId, false);
+    // The page may have left it already.
+    const { page } = this.shell.browser.engine;
+    page.exitFullscreen(this.contextFor(browserTabId)).catch(() => {});
+  }
+
+  /** Only `reconcile` moves a page that shows. */
+  private holdInPlace(browserTabId: string, view: View) {
+    const bounds = this.appliedBoundsByTabId.get(browserTabId);
+    const isHeld = this.visibleTabIds.has(browserTabId) && bounds;
+    if (isHeld && !sameBounds(bounds, view.getBounds())) this.reapply(browserTabId);
+  }
+
+  private tell(tabId: string, event: string, fields?: object) {
+    this.sendToRenderer(`browser:${event}`, { tabId, ...fields });
+  }
+}

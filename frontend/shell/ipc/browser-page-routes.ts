@@ -1,0 +1,84 @@
+import type { BrowserEngine } from "#platform/browser-engine/contract.ts";
+import type { FindRequest } from "#shared/types/browser-bridge.ts";
+import type {
+  BrowserResult,
+  EditAction,
+  EngineTabIdentity,
+  SitePermission,
+} from "#shared/types/browser-engine.ts";
+import { unwrap } from "../browser/browser-engine-host.ts";
+import type { Shell } from "../shell.ts";
+import type { ShellWindow } from "../windows/shell-window.ts";
+
+interface PageRequest {
+  tabId: string;
+}
+
+/** What a window's client asks of the web page in one of its tabs. */
+export function registerBrowserPageRoutes({ calls, browser }: Shell) {
+  const handle = <Request extends PageRequest>(
+    channel: string,
+    run: (
+      engine: BrowserEngine,
+      context: EngineTabIdentity,
+      request: Request,
+      window: ShellWindow,
+    ) => Promise<unknown>,
+  ) =>
+    calls.registerWindowIpc<Request>(channel, (window, _, request) => {
+      if (!request?.tabId) throw new Error(`"${channel}" needs a tab.`);
+      return run(browser.engine, window.browserTabs.contextFor(request.tabId), request, window);
+    });
+  const act = async <Value>(result: Promise<BrowserResult<Value>>) => unwrap(await result);
+
+  handle("browser:openDevTools", ({ page }, context) => act(page.openDevTools(context)));
+  handle<PageRequest & { level: number }>("browser:setZoom", ({ page }, context, { level }) =>
+    act(page.setZoom(context, level)),
+  );
+  handle("browser:getZoom", ({ page }, context) => act(page.getZoom(context)));
+  handle<PageRequest & { muted: boolean }>("browser:setAudioMuted", (_, context, { muted }) =>
+    act(browser.setAudioMuted(context, muted)),
+  );
+  handle<PageRequest & { shift?: boolean }>(
+    "browser:routeTabKey",
+    ({ page }, context, { tabId, shift }, { browserTabs }) => {
+      // The page would else not go by the key.
+      browserTabs.focusView(tabId);
+      return act(page.pressKeys(context, [shift ? "Shift+Tab" : "Tab"]));
+    },
+  );
+  calls.registerWindowIpc<PageRequest & { action: EditAction }>(
+    "browser:runEditAction",
+    async ({ browserTabs }, _, request) => {
+      if (!request?.tabId) throw new Error("Browser edit action requires browserTabId");
+      // It may have closed since the menu opened.
+      if (!browserTabs.find(request.tabId)) return;
+      const context = browserTabs.contextFor(request.tabId);
+      await act(browser.engine.page.editAction(context, request.action));
+    },
+  );
+
+  handle<FindRequest>("findbar:executeFind", async ({ find }, context, request, { window }) => {
+    const { tabId, text, options = {} } = request;
+    if (!options.findNext && !text) return act(find.clear(context));
+    const { active, total } = await act(
+      options.findNext
+        ? find.navigate(context, options.forward !== false)
+        : find.start(context, text ?? ""),
+    );
+    window.page.send("findbar:onResult", { tabId, active, total, finalUpdate: true });
+  });
+  handle("findbar:stopFind", ({ find }, context) => act(find.clear(context)));
+
+  handle("siteInfo:getInfo", ({ siteInfo }, context) => siteInfo.getInfo(context));
+  handle("siteInfo:clearSiteData", ({ siteInfo }, context) => siteInfo.clearSiteData(context));
+  handle<PageRequest & { domain: string }>(
+    "siteInfo:deleteDomainCookies",
+    ({ siteInfo }, context, { domain }) => siteInfo.deleteDomainCookies(context, domain),
+  );
+  handle<PageRequest & { permission: string; value: SitePermission }>(
+    "siteInfo:setPermission",
+    ({ siteInfo }, context, { permission, value }) =>
+      siteInfo.setPermission(context, permission, value),
+  );
+}
