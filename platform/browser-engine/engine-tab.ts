@@ -57,6 +57,7 @@ export class EngineTab {
       role: "browser",
       partition,
       spellcheck: true,
+      asksInPlace: true,
       besideScripts: [scriptOf(watchPage), ...(this.tab.documentStartScripts ?? [])],
     });
     this.view = view;

@@ -210,6 +210,11 @@ export interface PageOptions {
   backgroundThrottling?: boolean;
   paintWhenHidden?: boolean;
   autoplay?: boolean;
+  /**
+   * What the page asks by `alert` and the like lies over it alone, and waits until it shows. Else it stands before
+   * the whole window.
+   */
+  asksInPlace?: boolean;
 }
 
 export interface Window extends Emitter<WindowEvents> {

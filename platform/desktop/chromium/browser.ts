@@ -3,6 +3,7 @@ import type { Protocol } from "devtools-protocol";
 import { startBrowser } from "#shared/device/chromium/browser-process.ts";
 import type { DevTools, DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import type { PageGone, Rect } from "../contract.ts";
+import { installDialogPlaces } from "./dialog-places.ts";
 import { type HostPageReport, runHostPage } from "./host-page.ts";
 import { type HostPageServer, serveHostPage } from "./host-page-server.ts";
 import { scriptOf } from "./injected.ts";
@@ -86,7 +87,7 @@ export class Browser {
     session.tell("Runtime.enable");
     session.tell("Runtime.addBinding", { name: "hostReport" });
     const scripts = [muteBrowserKeys, muteZoomWheel, runHostPage].map((run) => scriptOf(run));
-    if (hasUser) scripts.unshift(scriptOf(installPageDialogs));
+    if (hasUser) scripts.unshift(scriptOf(installDialogPlaces), scriptOf(installPageDialogs));
     const source = scripts.join(";");
     session.tell("Page.addScriptToEvaluateOnNewDocument", { source, runImmediately: true });
     await nextReady();

@@ -30,6 +30,8 @@ export type HostPageReport =
       code: string;
     }
   | { type: "unresponsive" | "responsive"; id: number }
+  /** By `alert` and the like. */
+  | { type: "asks"; id: number }
   | { type: "audible"; id: number; isAudible: boolean }
   | { type: "window-open"; id: number; url: string; disposition: string }
   | { type: "permission"; id: number; request: number; permission: string; url: string }
@@ -37,7 +39,7 @@ export type HostPageReport =
 
 /** What the program can ask of the page that a window consists of. */
 export interface HostPage {
-  create(id: number, partition: string, address: string): void;
+  create(id: number, partition: string, address: string, asksInPlace: boolean): void;
   remove(id: number): void;
   place(places: FramePlace[]): void;
   focus(id: number, isElsewhere: boolean): void;
@@ -114,7 +116,10 @@ export function runHostPage() {
       const { targetUrl: url, windowOpenDisposition: disposition } = event;
       report({ type: "window-open", id, url, disposition });
     });
-    on("dialog", (event) => showPageDialog?.(frame, event as unknown as DialogEvent));
+    on("dialog", (event) => {
+      showPageDialog?.(frame, event as unknown as DialogEvent);
+      report({ type: "asks", id });
+    });
     on("permissionrequest", (event) => {
       event.preventDefault();
       const request = ++lastPermission;
@@ -125,9 +130,10 @@ export function runHostPage() {
   };
 
   const api: HostPage = {
-    create(id, partition, address) {
+    create(id, partition, address, asksInPlace) {
       const frame = document.createElement("controlledframe") as ControlledFrame;
       frame.partition = partition;
+      frame.toggleAttribute("asks-in-place", asksInPlace);
       frame.setAttribute("allowtransparency", "");
       // Else Tab would lead from a page into the next one, also into one that nobody sees.
       frame.tabIndex = -1;
@@ -146,8 +152,9 @@ export function runHostPage() {
     },
     place(places) {
       for (const { id, rect, layer, isShown, background, clip, takesPointer } of places) {
-        const style = frames.get(id)?.style;
-        if (!style) continue;
+        const frame = frames.get(id);
+        if (!frame) continue;
+        const { style } = frame;
         const top = bar?.offsetHeight ?? 0;
         style.left = `${rect?.x ?? 0}px`;
         style.top = `${top + (rect?.y ?? 0)}px`;
@@ -158,10 +165,13 @@ export function runHostPage() {
         style.background = background;
         style.clipPath = clip;
         style.pointerEvents = takesPointer ? "" : "none";
+        frame.dispatchEvent(new Event("placed"));
       }
     },
     focus(id, isElsewhere) {
       const frame = frames.get(id);
+      // What the page asks has the keys in its place.
+      if (frame && !frame.dispatchEvent(new Event("take-keys", { cancelable: true }))) return;
       // A press in one frame leaves another the active element, which can't be focused again.
       if (isElsewhere && document.activeElement === frame) frame?.blur();
       frame?.focus();

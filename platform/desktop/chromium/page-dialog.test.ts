@@ -1,22 +1,30 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
+import { installDialogPlaces } from "./dialog-places.ts";
 import { type DialogEvent, installPageDialogs } from "./page-dialog.ts";
 
-test("a page that asks again and again can be silenced until it shows another document", () => {
+const buttons = () => Array.from(document.querySelectorAll<HTMLElement>(".ask button"));
+const labels = () => buttons().map(({ textContent }) => textContent);
+
+/** A page that asks, and the answers that it has got. */
+function addPage() {
+  installDialogPlaces();
   installPageDialogs();
   const { showPageDialog } = globalThis as unknown as {
     showPageDialog(frame: HTMLElement, event: DialogEvent): void;
   };
   const frame = document.body.appendChild(document.createElement("div"));
   const answers: string[] = [];
-  const ask = () => {
+  const ask = (messageType = "confirm") => {
     const dialog = { ok: () => answers.push("ok"), cancel: () => answers.push("cancel") };
-    const question = { messageType: "confirm", messageText: "Really?", dialog };
+    const question = { messageType, messageText: "Really?", dialog };
     showPageDialog(frame, Object.assign(new Event("dialog"), question) as unknown as DialogEvent);
   };
-  const buttons = () => Array.from(document.querySelectorAll<HTMLElement>(".ask button"));
-  const labels = () => buttons().map(({ textContent }) => textContent);
+  return { frame, answers, ask };
+}
 
+test("a page that asks again and again can be silenced until it shows another document", () => {
+  const { frame, answers, ask } = addPage();
   ask();
   expect(labels()).toEqual(["Cancel", "OK"]);
   buttons()[1]?.click();
@@ -30,4 +38,24 @@ test("a page that asks again and again can be silenced until it shows another do
   frame.dispatchEvent(new Event("loadcommit"));
   ask();
   expect(labels()).toHaveLength(3);
+});
+
+test("of what an unseen page says only the first waits for nobody, and all of it shows with the page", () => {
+  document.body.replaceChildren();
+  const { frame, answers, ask } = addPage();
+  frame.setAttribute("asks-in-place", "");
+  const place = (left: string) => {
+    Object.assign(frame.style, { left, top: "0px", width: "400px", height: "300px", zIndex: "1" });
+    frame.dispatchEvent(new Event("placed"));
+    return document.querySelector<HTMLElement>(".asks")?.style.visibility;
+  };
+  place("-100000px");
+  ask("alert");
+  expect(answers).toEqual(["ok"]);
+  ask("alert");
+  expect([answers, place("-100000px"), place("20px")]).toEqual([["ok"], "hidden", "visible"]);
+  buttons()[0]?.click();
+  expect(labels()).toEqual(["Don't ask again", "OK"]);
+  buttons()[1]?.click();
+  expect([answers, document.querySelector(".asks")]).toEqual([["ok", "ok"], null]);
 });

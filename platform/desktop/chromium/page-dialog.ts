@@ -1,3 +1,5 @@
+import type { DialogPlaces } from "./dialog-places.ts";
+
 /** What a page asks by `alert`, `confirm` or `prompt`; it stands still until the answer. */
 export interface DialogEvent extends Event {
   messageType: "alert" | "confirm" | "prompt";
@@ -7,15 +9,19 @@ export interface DialogEvent extends Event {
 
 /**
  * Runs in the host page and gives it `showPageDialog`: Chromium would answer the page by itself, and
- * nobody would see the question. The dialog lies above all frames of the window.
+ * nobody would see the question. The dialog lies above all frames of the window, or above its own alone.
  */
 export function installPageDialogs() {
+  const { dialogPlaces } = globalThis as unknown as { dialogPlaces: DialogPlaces };
   const style = `
     dialog.ask { box-sizing: border-box; width: 400px; margin-top: 60px; padding: 16px; border: 0;
       border-radius: 10px; font: 13px/20px system-ui, sans-serif; 
       color-scheme: var(--page-scheme, light dark);
       color: light-dark(#222, #eee); background: light-dark(#fff, #2a2a2a);
       box-shadow: 0 8px 30px #0006 }
+    .asks { position: absolute; overflow: auto; background: #0003 }
+    .asks .ask { max-width: calc(100% - 32px); margin-top: 16px }
+    .asks .ask ~ .ask { display: none }
     .ask p { max-height: 300px; margin: 0 0 12px; overflow: auto; white-space: pre-wrap;
       overflow-wrap: anywhere }
     .ask input { box-sizing: border-box; width: 100%; margin-bottom: 12px; font: inherit }
@@ -31,10 +37,22 @@ export function installPageDialogs() {
   /** Frames that have asked before. One that never stops would keep the user from the whole window. */
   const known = new WeakSet<HTMLElement>();
   const silenced = new WeakSet<HTMLElement>();
+  const answeredUnseen = new WeakSet<HTMLElement>();
+
+  /** Other pages of its site stand still with the one that asks, and the user would not know why. */
+  const answerUnseen = (frame: HTMLElement, { messageType, dialog }: DialogEvent): boolean => {
+    const mayWait = messageType !== "alert" || dialogPlaces.isSeen(frame);
+    if (mayWait || answeredUnseen.has(frame)) return false;
+    answeredUnseen.add(frame);
+    dialog.ok();
+    return true;
+  };
 
   const showPageDialog = (frame: HTMLElement, event: DialogEvent) => {
     event.preventDefault();
     if (silenced.has(frame)) return event.dialog.cancel();
+    const place = frame.hasAttribute("asks-in-place") ? dialogPlaces.over(frame) : null;
+    const isAnswered = place !== null && answerUnseen(frame, event);
     const layer = element("dialog");
     layer.className = "ask";
     const text = element("input");
@@ -65,19 +83,36 @@ export function installPageDialogs() {
     // After a press beside the buttons none of them has the keyboard.
     layer.addEventListener("keydown", ({ key, target }) => {
       if (key === "Enter" && !(target instanceof HTMLButtonElement)) agree();
+      // Before the whole window a dialog does so by itself.
+      if (key === "Escape" && place) layer.close();
     });
-    // Escape closes the dialog by itself.
     layer.addEventListener("close", () => {
       layer.remove();
-      frame.focus();
+      const isLast = !place?.querySelector(".ask");
+      if (isLast) place?.dispatchEvent(new Event("empty"));
+      // The user may be writing in another page.
+      const isFree = document.activeElement === document.body || document.activeElement === frame;
+      if (!place || (isLast && isFree)) frame.focus();
+      else if (isFree) dialogPlaces.takeKeys(place);
+      if (isAnswered) return;
       if (isConfirmed) event.dialog.ok(text.value);
       else event.dialog.cancel();
     });
+    const forget = () => {
+      silenced.delete(frame);
+      answeredUnseen.delete(frame);
+    };
     // Its next document may ask anew.
-    frame.addEventListener("loadcommit", () => silenced.delete(frame), { once: true });
+    frame.addEventListener("loadcommit", forget, { once: true });
     // Nobody waits for an answer any more.
     for (const name of ["loadcommit", "removed"]) {
       frame.addEventListener(name, () => layer.close(), { once: true });
+    }
+    if (place) {
+      place.append(layer);
+      // `show` would take the keyboard, and the user may be writing in another page.
+      layer.open = true;
+      return;
     }
     document.body.append(layer);
     layer.showModal();

@@ -112,6 +112,12 @@ export class PageReports {
       case "load-failed":
         page.loads.fail(report, report.isMainFrame);
         break;
+      case "asks":
+        // Only the program knows which page has the keyboard.
+        if (page.options.asksInPlace && page.isFocused()) {
+          page.place.window.link.call("focus", page.id, false);
+        }
+        break;
       case "audible":
         this.isAudible = report.isAudible;
         page.fire("audible-changed", report.isAudible);

@@ -134,7 +134,8 @@ export class PageTarget {
     const address = `${firstOrigin(page.loads.nextUrl)}${programPath}${randomUUID()}/frame`;
     const found = browser.findFrame(address);
     const { link, layout } = page.place.window;
-    link.call("create", page.id, page.session.partition, address);
+    const { asksInPlace = false } = page.options;
+    link.call("create", page.id, page.session.partition, address, asksInPlace);
     page.prepareFrame();
     // A frame that was placed before it was there lies nowhere.
     layout.forget(page.id);

@@ -1,0 +1,60 @@
+/** Where the questions of pages go that ask in their own place. */
+export interface DialogPlaces {
+  isSeen(frame: HTMLElement): boolean;
+  /** Lies just above the frame, wherever that goes, until its last question is answered. */
+  over(frame: HTMLElement): HTMLElement;
+  /** Gives the keyboard to the first question there. */
+  takeKeys(place: HTMLElement): void;
+}
+
+/** Runs in the host page, before `installPageDialogs`. */
+export function installDialogPlaces() {
+  const places = new WeakMap<HTMLElement, HTMLElement>();
+
+  const isSeen = ({ style }: HTMLElement) => {
+    const [left = 0, top = 0, width = 0, height = 0] = [
+      style.left,
+      style.top,
+      style.width,
+      style.height,
+    ].map((length) => Number.parseInt(length, 10));
+    const isInWindow =
+      left < innerWidth && top < innerHeight && left + width > 0 && top + height > 0;
+    return isInWindow && style.visibility !== "hidden" && Number(style.zIndex) >= 0;
+  };
+
+  const takeKeys = (place: HTMLElement) =>
+    place.querySelector<HTMLElement>(".ask input, .ask button:last-child")?.focus();
+
+  const over = (frame: HTMLElement) => {
+    const known = places.get(frame);
+    if (known) return known;
+    const place = document.createElement("div");
+    place.className = "asks";
+    const follow = () => {
+      const { left, top, width, height, zIndex, clipPath } = frame.style;
+      const visibility = isSeen(frame) ? "visible" : "hidden";
+      Object.assign(place.style, { left, top, width, height, zIndex, clipPath, visibility });
+    };
+    const offerKeys = (event: Event) => {
+      if (!isSeen(frame)) return;
+      event.preventDefault();
+      takeKeys(place);
+    };
+    follow();
+    frame.addEventListener("placed", follow);
+    frame.addEventListener("take-keys", offerKeys);
+    place.addEventListener("empty", () => {
+      frame.removeEventListener("placed", follow);
+      frame.removeEventListener("take-keys", offerKeys);
+      places.delete(frame);
+      place.remove();
+    });
+    places.set(frame, place);
+    frame.after(place);
+    return place;
+  };
+
+  const dialogPlaces: DialogPlaces = { isSeen, over, takeKeys };
+  Object.assign(globalThis, { dialogPlaces });
+}
