@@ -22,6 +22,8 @@ const pages: Record<string, string> = {
     <body style="background: #eee">${words}<div style="height: 3000px"></div><iframe></iframe>
     <script>document.querySelector("iframe").src = \`//two.localhost:\${location.port}/inner\`</script>`,
   "/inner": words,
+  "/film":
+    "<button style='position: fixed; inset: 0' onclick='this.requestFullscreen()'>Film</button>",
   "/form": `<input style="position: fixed; inset: 0"><script>
     document.cookie = "visit=1";
     localStorage.visit = 1;
@@ -78,7 +80,7 @@ describe.each([
       onContextMenu: vi.fn(),
       onEvent: (event) => void events.push(event),
       sitePermissions: {
-        decision: vi.fn(() => false),
+        decision: (_origin, permission) => permission === "fullscreen",
         list: () => ({ camera: "ask" }),
         set: vi.fn(),
         clear: vi.fn(),
@@ -315,6 +317,20 @@ describe.each([
       await valueIn(engine.lifecycle.destroyTab(contextOf(id)));
     },
   );
+
+  testOfContent("a page fills the window until it is told to leave", async () => {
+    const id = await openTab(stage.addressOf("/film"));
+    const readWidth = () =>
+      valueIn(engine.page.runScript(contextOf(id), { script: "innerWidth" })) as Promise<number>;
+    const { width } = (engine.getView(id) as View).getBounds();
+    expect(await readWidth()).toBe(width);
+    await valueIn(engine.page.click(contextOf(id), { x: 20, y: 20 }));
+    await eventually(async () => expect(await readWidth()).toBeGreaterThan(width));
+    expect(lastOf(id, "html_fullscreen_changed")).toEqual({ isFullScreen: true });
+    await valueIn(engine.page.exitFullscreen(contextOf(id)));
+    await eventually(async () => expect(await readWidth()).toBe(width));
+    expect(lastOf(id, "html_fullscreen_changed")).toEqual({ isFullScreen: false });
+  });
 
   testOfContent("what a site keeps can be seen and cleared", async () => {
     const id = await openTab(stage.addressOf("/one"));

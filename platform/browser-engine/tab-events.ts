@@ -39,6 +39,9 @@ export class TabEvents {
       this.tell("title_changed", { title });
     });
     page.on("audible-changed", (playing) => this.tell("media_changed", { playing }));
+    page.on("filling-changed", (isFullScreen) =>
+      this.tell("html_fullscreen_changed", { isFullScreen }),
+    );
     page.on("focus", () => this.tell("tab_focused", undefined));
     page.on("told", (text) => this.receive(JSON.parse(text)));
     page.on("context-menu", (details) =>

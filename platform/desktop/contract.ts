@@ -444,6 +444,8 @@ export type PageEvents = {
   "page-title-updated": [title: string];
   "theme-color": [color: string | null];
   "audible-changed": [isAudible: boolean];
+  /** An element of the page fills the window, or does no longer. */
+  "filling-changed": [fillsWindow: boolean];
   told: [text: string];
   "render-process-gone": [details: PageGone];
   unresponsive: [];

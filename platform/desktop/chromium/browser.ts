@@ -4,6 +4,7 @@ import { startBrowser } from "#shared/device/chromium/browser-process.ts";
 import type { DevTools, DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import type { PageGone, Rect } from "../contract.ts";
 import { installDialogPlaces } from "./dialog-places.ts";
+import { installFullScreen } from "./full-screen.ts";
 import { type HostPageReport, runHostPage } from "./host-page.ts";
 import { type HostPageServer, serveHostPage } from "./host-page-server.ts";
 import { scriptOf } from "./injected.ts";
@@ -86,9 +87,9 @@ export class Browser {
     session.tell("Page.enable");
     session.tell("Runtime.enable");
     session.tell("Runtime.addBinding", { name: "hostReport" });
-    const scripts = [muteBrowserKeys, muteZoomWheel, runHostPage].map((run) => scriptOf(run));
-    if (hasUser) scripts.unshift(scriptOf(installDialogPlaces), scriptOf(installPageDialogs));
-    const source = scripts.join(";");
+    const dialogs = hasUser ? [installDialogPlaces, installPageDialogs] : [];
+    const parts = [muteBrowserKeys, muteZoomWheel, installFullScreen, ...dialogs, runHostPage];
+    const source = parts.map((run) => scriptOf(run)).join(";");
     session.tell("Page.addScriptToEvaluateOnNewDocument", { source, runImmediately: true });
     await nextReady();
 

@@ -21,9 +21,9 @@ export class HostPageLink {
   }
 
   /** Rejects when the window closes meanwhile. */
-  async evaluate(expression: string): Promise<unknown> {
+  async evaluate(expression: string, userGesture = false): Promise<unknown> {
     const session = await this.session;
-    const options = { awaitPromise: true, returnByValue: true };
+    const options = { awaitPromise: true, returnByValue: true, userGesture };
     const { result } = await session.send("Runtime.evaluate", { expression, ...options });
     return result.value;
   }

@@ -1,4 +1,5 @@
 import type { PageGone, Rect } from "../contract.ts";
+import type { FullScreen } from "./full-screen.ts";
 import type { DialogEvent } from "./page-dialog.ts";
 
 /** How a frame lies in its window. */
@@ -46,6 +47,9 @@ export interface HostPage {
   reload(id: number): void;
   setMuted(id: number, isMuted: boolean): void;
   setZoom(id: number, factor: number): void;
+  /** Only as if the user had caused it. */
+  enterFullScreen(id: number): Promise<void>;
+  leaveFullScreen(): Promise<void>;
   /** Of the frame's whole partition. */
   clearCache(id: number): Promise<void>;
   answerPermission(request: number, isAllowed: boolean): void;
@@ -74,7 +78,7 @@ type FrameEvent = Event & {
   windowOpenDisposition: string;
   permission: string;
   window: { discard(): void };
-  request: { allow(): void; deny(): void; url?: string };
+  request: { allow(): void; deny(): void; url?: string; origin?: string };
 };
 
 /** Runs in the host page, and answers to the name `hostPage` there. */
@@ -82,8 +86,9 @@ export function runHostPage() {
   // Chromium runs this also in frames before their own page takes them over, and in what stands
   // in the window before the host page.
   if (window.top !== window || location.protocol !== "isolated-app:") return;
-  const { hostReport, showPageDialog } = globalThis as unknown as {
+  const { hostReport, fullScreen, showPageDialog } = globalThis as unknown as {
     hostReport(text: string): void;
+    fullScreen: FullScreen;
     /** Missing where no user could answer. */
     showPageDialog?(frame: HTMLElement, event: DialogEvent): void;
   };
@@ -125,7 +130,8 @@ export function runHostPage() {
       const request = ++lastPermission;
       permissions.set(request, event.request);
       const { permission, url } = event;
-      report({ type: "permission", id, request, permission, url: event.request.url ?? url });
+      const asking = event.request.url ?? event.request.origin ?? url;
+      report({ type: "permission", id, request, permission, url: asking });
     });
   };
 
@@ -137,7 +143,8 @@ export function runHostPage() {
       frame.setAttribute("allowtransparency", "");
       // Else Tab would lead from a page into the next one, also into one that nobody sees.
       frame.tabIndex = -1;
-      frame.style.cssText = "position: absolute; border: 0; visibility: hidden";
+      frame.style.cssText =
+        "position: absolute; margin: 0; border: 0; padding: 0; overflow: hidden; visibility: hidden";
       listen(id, frame);
       frames.set(id, frame);
       frame.src = address;
@@ -145,6 +152,7 @@ export function runHostPage() {
     },
     remove(id) {
       const frame = frames.get(id);
+      if (frame && fullScreen.isFilledBy(frame)) void fullScreen.leave();
       frames.delete(id);
       zooms.delete(id);
       frame?.remove();
@@ -167,6 +175,7 @@ export function runHostPage() {
         style.pointerEvents = takesPointer ? "" : "none";
         frame.dispatchEvent(new Event("placed"));
       }
+      fullScreen.arrange();
     },
     focus(id, isElsewhere) {
       const frame = frames.get(id);
@@ -183,6 +192,11 @@ export function runHostPage() {
       const frame = frames.get(id);
       if (frame) zoomFrame(id, frame);
     },
+    async enterFullScreen(id) {
+      const frame = frames.get(id);
+      if (frame) await fullScreen.enter(frame);
+    },
+    leaveFullScreen: () => fullScreen.leave(),
     async clearCache(id) {
       await frames.get(id)?.clearData({ since: 0 }, { cache: true });
     },

@@ -24,7 +24,8 @@ export interface DrawnMenu {
 }
 
 const style = `
-  .menu { position: fixed; z-index: 2147483647; inset: 0; outline: 0;
+  .menu { position: fixed; z-index: 2147483647; inset: 0; outline: 0; width: auto; height: auto;
+    margin: 0; padding: 0; border: 0; overflow: visible; background: none;
     color-scheme: var(--page-scheme, light dark) }
   .menu [role=menu] { position: absolute; box-sizing: border-box; max-height: 100vh; overflow: auto;
     min-width: 160px; max-width: 360px; padding: 4px; border-radius: 8px;
@@ -77,6 +78,11 @@ function openMenu(menu: DrawnMenu, style: string): Promise<number | null> {
       });
 
       document.body.append(this.layer);
+      // A page that fills the window lies above all else.
+      if (document.fullscreenElement) {
+        this.layer.popover = "manual";
+        this.layer.showPopover();
+      }
       // The content that the menu's place counts from begins below the window's bar, if it has one.
       const bar = document.querySelector("header")?.offsetHeight ?? 0;
       this.openList(menu.items, null, () => [menu.x, menu.y + bar]);

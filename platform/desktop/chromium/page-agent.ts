@@ -7,6 +7,7 @@ export type PageReport =
   | { type: "theme-color"; color: string | null }
   | { type: "background"; color: string; scheme: string }
   | { type: "focus" }
+  | { type: "filling"; fillsWindow: boolean }
   /** The place is one on the screen. */
   | { type: "mouse-down"; x: number; y: number }
   /** A key that can open a link. */
@@ -128,6 +129,10 @@ export function runPageAgent() {
   const [navigationTiming] = performance.getEntriesByType("navigation");
   const { responseStatus = 0 } = (navigationTiming ?? {}) as { responseStatus?: number };
   report({ type: "document", status: responseStatus });
+
+  document.addEventListener("fullscreenchange", () =>
+    report({ type: "filling", fillsWindow: document.fullscreenElement !== null }),
+  );
 
   let title = "";
   let color: string | null = null;

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test } from "vitest";
 import { installDialogPlaces } from "./dialog-places.ts";
+import { installFullScreen } from "./full-screen.ts";
 import { type DialogEvent, installPageDialogs } from "./page-dialog.ts";
 
 const buttons = () => Array.from(document.querySelectorAll<HTMLElement>(".ask button"));
@@ -8,6 +9,7 @@ const labels = () => buttons().map(({ textContent }) => textContent);
 
 /** A page that asks, and the answers that it has got. */
 function addPage() {
+  installFullScreen();
   installDialogPlaces();
   installPageDialogs();
   const { showPageDialog } = globalThis as unknown as {

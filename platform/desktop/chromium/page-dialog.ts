@@ -1,4 +1,5 @@
 import type { DialogPlaces } from "./dialog-places.ts";
+import type { FullScreen } from "./full-screen.ts";
 
 /** What a page asks by `alert`, `confirm` or `prompt`; it stands still until the answer. */
 export interface DialogEvent extends Event {
@@ -12,7 +13,10 @@ export interface DialogEvent extends Event {
  * nobody would see the question. The dialog lies above all frames of the window, or above its own alone.
  */
 export function installPageDialogs() {
-  const { dialogPlaces } = globalThis as unknown as { dialogPlaces: DialogPlaces };
+  const { dialogPlaces, fullScreen } = globalThis as unknown as {
+    dialogPlaces: DialogPlaces;
+    fullScreen: FullScreen;
+  };
   const style = `
     dialog.ask { box-sizing: border-box; width: 400px; margin-top: 60px; padding: 16px; border: 0;
       border-radius: 10px; font: 13px/20px system-ui, sans-serif; 
@@ -50,6 +54,7 @@ export function installPageDialogs() {
 
   const showPageDialog = (frame: HTMLElement, event: DialogEvent) => {
     event.preventDefault();
+    if (fullScreen.isFilledBy(frame)) void fullScreen.leave();
     if (silenced.has(frame)) return event.dialog.cancel();
     const place = frame.hasAttribute("asks-in-place") ? dialogPlaces.over(frame) : null;
     const isAnswered = place !== null && answerUnseen(frame, event);

@@ -32,6 +32,7 @@ function originOf(url: string): string {
 export class PageReports {
   title = "";
   isAudible = false;
+  private fillsWindow = false;
   /** Of the embedded frame that has got the keyboard last; null stands for the page's own document. */
   focus: { frame: string | null } = { frame: null };
 
@@ -60,6 +61,7 @@ export class PageReports {
     switch (report.type) {
       case "document":
         this.title = "";
+        this.fill(false);
         // Otherwise media would wait for the user's first click in this document.
         if (page.options.autoplay) page.target.run(() => {});
         page.loads.tellArrival(report.status);
@@ -73,6 +75,9 @@ export class PageReports {
         break;
       case "background":
         page.place.window.matchPage(page, report);
+        break;
+      case "filling":
+        this.fill(report.fillsWindow);
         break;
       case "focus":
         this.focus = { frame };
@@ -146,6 +151,16 @@ export class PageReports {
       default:
         page.fire(report.type);
     }
+  }
+
+  /** An element of the page fills the window; the host page makes room, and takes it back. */
+  fill(fillsWindow: boolean) {
+    if (fillsWindow === this.fillsWindow) return;
+    this.fillsWindow = fillsWindow;
+    const { link } = this.page.place.window;
+    const change = fillsWindow ? `enterFullScreen(${this.page.id})` : "leaveFullScreen()";
+    link.evaluate(`hostPage.${change}`, true).catch(() => {});
+    this.page.fire("filling-changed", fillsWindow);
   }
 
   receiveConsole({ type, args, stackTrace }: Protocol.Runtime.ConsoleAPICalledEvent) {

@@ -93,6 +93,7 @@ export class PageTarget {
     if (this.hasCrashed) return;
     this.hasCrashed = true;
     this.page.loads.end();
+    this.page.reports.fill(false);
     this.page.fire("render-process-gone", details);
     this.host.app.fire("render-process-gone", this.page, details);
   }

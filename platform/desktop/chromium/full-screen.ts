@@ -1,0 +1,49 @@
+/** The page that fills the window, and what lies above it all the same. */
+export interface FullScreen {
+  enter(frame: HTMLElement): Promise<void>;
+  leave(): Promise<void>;
+  isFilledBy(frame: HTMLElement): boolean;
+  /** Frames lie in another order by now. */
+  arrange(): void;
+}
+
+/** Runs in the host page. */
+export function installFullScreen() {
+  let filling: HTMLElement | null = null;
+  let raised: HTMLElement[] = [];
+  const layerOf = ({ style }: HTMLElement) => Number(style.zIndex);
+
+  // Chromium puts such a page above everything but popovers.
+  const arrange = () => {
+    if (!filling && raised.length === 0) return;
+    const lowest = filling ? layerOf(filling) : Number.POSITIVE_INFINITY;
+    const above = Array.from(document.querySelectorAll<HTMLElement>("controlledframe"))
+      .filter((frame) => layerOf(frame) > lowest && frame.style.visibility !== "hidden")
+      .sort((one, other) => layerOf(one) - layerOf(other));
+    if (above.length === raised.length && above.every((frame, i) => frame === raised[i])) return;
+    for (const frame of raised) frame.removeAttribute("popover");
+    for (const frame of above) {
+      frame.popover = "manual";
+      frame.showPopover();
+    }
+    raised = above;
+  };
+
+  const fullScreen: FullScreen = {
+    arrange,
+    isFilledBy: (frame) => frame === filling,
+    async enter(frame) {
+      filling = frame;
+      // Otherwise that page would still take the clicks of what lies above it.
+      await document.documentElement.requestFullscreen();
+      arrange();
+    },
+    async leave() {
+      filling = null;
+      arrange();
+      // One after the other: the host page's own, and that of the frame.
+      while (document.fullscreenElement) await document.exitFullscreen();
+    },
+  };
+  Object.assign(globalThis, { fullScreen });
+}
