@@ -133,12 +133,12 @@ journey("the divider sizes the chat column, and folds either pane", async ({ pag
   const width = async () => (await page.locator("[data-chat-pane]").boundingBox())?.width;
   const fullWidth = (await width()) ?? 0;
   const grab = async () => {
-    await page.locator("[data-chat-work-divider]").hover({ position: { x: 4, y: 300 } });
+    await page.locator("[data-chat-work-divider]").hover({ position: { x: 9, y: 300 } });
     await page.mouse.down();
   };
-  /** The pointer holds the divider 5 px left of the column's edge. */
+  /** The pointer holds the line itself, which begins where the column ends. */
   const dragTo = (size: number) =>
-    page.mouse.move((page.viewportSize()?.width ?? 0) - fullWidth + size - 5, 300, { steps: 10 });
+    page.mouse.move((page.viewportSize()?.width ?? 0) - fullWidth + size, 300, { steps: 10 });
 
   await page.keyboard.press("Control+p");
   await workArea(page).waitFor();

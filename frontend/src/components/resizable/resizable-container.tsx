@@ -16,6 +16,8 @@ const Outer = styled.div`
   flex-shrink: 0;
   /* A press on what still slides in would scroll a hidden overflow, and for good. */
   overflow: clip;
+  /* The line beside it can be grabbed too. */
+  overflow-clip-margin: 1px;
 
   &[data-axis="x"] {
     height: 100%;
