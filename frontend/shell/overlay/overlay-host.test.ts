@@ -14,6 +14,7 @@ const toast: PanelSpec = {
   ...{ id: "toast", kind: "widget", width: 396, height: 120 },
   ...{ focusOnOpen: false, preserveFocusOnInteraction: true },
 };
+const strip: PanelSpec = { id: "strip", kind: "widget", x: 0, y: 40, width: 10, height: 400 };
 const size = { width: 800, height: 600 };
 
 /** A window with panels, whose page mounts each at once while it `answers`. */
@@ -88,23 +89,31 @@ test("a menu that is never mounted leaves all as it was, and its page begins ane
   expect(events.at(-1)).toEqual({ type: "overlay:ready" });
 });
 
-test("from a tooltip to a menu the view moves once, and not at all to the dialog that follows", async () => {
-  const { host, page, open, bounds, moves, owner } = await openWindow();
-  await open(tooltip);
-  const before = moves();
-  await open(menu);
-  expect([moves() - before, bounds()]).toEqual([1, [0, 0, 800, 600]]);
-  await open(tooltip);
-  expect(page.opened).toEqual(["tip", "menu"]);
+test.each([
+  ["nothing else", []],
+  ["the strip of the divider", [strip]],
+])(
+  "beside %s the view moves once from a tooltip to a menu, and not at all to the dialog that follows",
+  async (_name, others) => {
+    const { host, page, open, bounds, moves, owner } = await openWindow();
+    for (const other of others) await open(other);
+    const rest = bounds();
+    await open(tooltip);
+    const before = moves();
+    await open(menu);
+    expect([moves() - before, bounds()]).toEqual([1, [0, 0, 800, 600]]);
+    await open(tooltip);
+    expect(page.opened.slice(others.length)).toEqual(["tip", "menu"]);
 
-  page.bridge?.emit({ type: "panel:close", panelId: "menu", reason: "select" });
-  expect(owner()).toBe("panels");
-  await open(dialog);
-  host.clock.advance(200);
-  expect([moves() - before, owner()]).toEqual([1, "panels"]);
-  page.bridge?.emit({ type: "panel:close", panelId: "dialog", reason: "escape" });
-  expect([bounds(), owner()]).toEqual([[0, 0, 0, 0], "client"]);
-});
+    page.bridge?.emit({ type: "panel:close", panelId: "menu", reason: "select" });
+    expect(owner()).toBe("panels");
+    await open(dialog);
+    host.clock.advance(200);
+    expect([moves() - before, owner()]).toEqual([1, "panels"]);
+    page.bridge?.emit({ type: "panel:close", panelId: "dialog", reason: "escape" });
+    expect([bounds(), owner()]).toEqual([rest, "client"]);
+  },
+);
 
 test.each(["nothing follows", "the window loses the keyboard"])(
   "after a choice the client gets the keyboard back when %s",

@@ -96,8 +96,8 @@ export class OverlayHost {
     const spec = this.panels.remove(panelId);
     this.noteOpened(panelId);
     if (!spec) return this.sync();
-    const isPassive = spec.kind === "tooltip" || spec.kind === "widget";
-    if (reason === "select" && !isPassive && this.panels.isEmpty && !this.place.isCollapsed) {
+    const wasLast = isInteractive(spec) && !this.panels.hasInteractive;
+    if (reason === "select" && wasLast && !this.place.isCollapsed) {
       this.cancelGrace = this.shell.clock.after(selectGraceMs, () => this.endGrace());
       return;
     }
