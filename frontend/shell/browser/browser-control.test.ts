@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
+import type { EngineTabStatus } from "#shared/types/browser-engine.ts";
 import type { BrowserProcedure } from "#shared/types/browser-procedures.ts";
 import { FIND_BROWSER_METHOD } from "#shared/types/computer-line.ts";
 import { servingShell, settle } from "../testing.ts";
@@ -68,7 +69,7 @@ test("the program of this device opens a page in a window that shows the space",
 });
 
 test("the program of this device learns which pages and spaces the windows show", async () => {
-  const { shell, open } = await openWindow();
+  const { shell, identityOf, open } = await openWindow();
   await open("a");
   await open("secret", { partition: "incognito-1" });
   const find = (wanted: object) =>
@@ -77,10 +78,20 @@ test("the program of this device learns which pages and spaces the windows show"
     { browserTabId: "a" },
     { browserTabId: "b", spaceId: "home" },
     { browserTabId: "secret" },
-    { spaceId: "x" },
+    { browserTabId: "a", spaceId: "x" },
     {},
   ];
   expect(wanted.map(find)).toEqual(["tab", "space", null, null, null]);
+
+  const list = async (params: object) => {
+    const listed = await shell.daemon.localMethods.get("browser.engine.lifecycle.list")?.({
+      ...params,
+    });
+    return (listed as { value: EngineTabStatus[] }).value.map(({ browserTabId }) => browserTabId);
+  };
+  expect([await list({}), await list({ spaceId: "x" })]).toEqual([["a"], []]);
+  const show = shell.daemon.localMethods.get("browser.engine.lifecycle.show");
+  expect(await show?.({ ...identityOf("a"), spaceId: "x" })).toMatchObject({ ok: false });
 });
 
 test("a page that is moved by name is told to both windows", async () => {

@@ -5,30 +5,41 @@ import type { BrowserControl } from "./browser-control.ts";
 import { notOpen } from "./tab-operations.ts";
 import { isIncognito } from "./tab-placements.ts";
 
-/** Lets the program of this device drive web pages. It, and through it the agent, learns nothing of incognito tabs. */
-export function serveDevice({ browser, daemon, registry }: Shell, control: BrowserControl) {
+/**
+ * Lets the program of this device drive web pages. It, and through it the agent, learns nothing of incognito tabs. Where
+ * it asks for a space, it names that, and learns nothing of the pages of others.
+ */
+export function serveDevice(
+  { browser, daemon, environment, registry }: Shell,
+  control: BrowserControl,
+) {
   const { localMethods } = daemon;
-  const isHidden = (browserTabId: unknown) => {
+  const isHidden = (browserTabId: unknown, spaceId: unknown) => {
     const placement = browser.placements.find(String(browserTabId));
-    return placement !== undefined && isIncognito(placement);
+    if (!placement) return false;
+    return isIncognito(placement) || (Boolean(spaceId) && spaceId !== placement.spaceId);
   };
 
   for (const method of control.methods) {
     localMethods.set(method, (params) => {
       const named = [params, recordOf(params.input)].map(({ browserTabId }) => browserTabId);
-      const hidden = named.find(isHidden);
+      const hidden = named.find((browserTabId) => isHidden(browserTabId, params.spaceId));
       return hidden ? notOpen(String(hidden)) : control.find(method)?.(params);
     });
   }
-  localMethods.set("browser.engine.lifecycle.list", async ({ sessionId }) => {
+  localMethods.set("browser.engine.lifecycle.list", async ({ sessionId, spaceId }) => {
     const listed = await browser.listTabs(textOf(sessionId));
     if (!listed.ok) return listed;
-    const value = listed.value.filter(({ browserTabId }) => !isHidden(browserTabId));
+    const value = listed.value.filter(({ browserTabId }) => !isHidden(browserTabId, spaceId));
     return { ok: true, value };
   });
   localMethods.set(FIND_BROWSER_METHOD, ({ browserTabId, spaceId }) => {
-    if (browser.getTabStatus(String(browserTabId)) && !isHidden(browserTabId)) return "tab";
-    const isShown = registry.getAll().some(({ currentSpaceId }) => currentSpaceId === spaceId);
+    const isOpen = browser.getTabStatus(String(browserTabId)) !== null;
+    if (isOpen && !isHidden(browserTabId, spaceId)) return "tab";
+    const isShown = registry.getAll().some(({ currentSpaceId }) => {
+      // The one window of a computer is for all its spaces.
+      return currentSpaceId === spaceId || environment.isComputerMode;
+    });
     return spaceId && isShown ? "space" : null;
   });
 }
