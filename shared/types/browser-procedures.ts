@@ -76,8 +76,9 @@ export interface NewBrowserTab extends EngineTabIdentity {
   browserWindowId?: string;
 }
 
-/** One that is open already keeps its session and profile, and is named by them from now on. */
-export interface PreparedTab extends Pick<EngineTabIdentity, "sessionId" | "profileId"> {
+/** A tab that is open already keeps its profile, whichever the caller has named. */
+export interface PreparedTab
+  extends Pick<NewBrowserTab, "sessionId" | "profileId" | "partition" | "spaceId"> {
   browserWindowId: string;
 }
 

@@ -74,8 +74,10 @@ export class BrowserControl {
     const browserTabId = requireText(params, "browserTabId");
     const shellWindow = this.windowFor(params);
     await browser.prepareEngineTab(params, shellWindow);
-    const { sessionId, profileId } = browser.placements.placementFor(browserTabId);
-    return { ok: true, value: { browserWindowId: shellWindow.id, sessionId, profileId } };
+    const { sessionId, profileId, partition, spaceId } =
+      browser.placements.placementFor(browserTabId);
+    const place = { sessionId, profileId, partition, spaceId };
+    return { ok: true, value: { browserWindowId: shellWindow.id, ...place } };
   }
 
   private windowFor(params: Params): ShellWindow {

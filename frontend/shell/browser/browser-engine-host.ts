@@ -148,10 +148,10 @@ export class BrowserEngineHost {
   }
 
   private forget(placement: TabPlacement) {
-    const { browserTabId, partition, profileId, shellWindow } = placement;
+    const { browserTabId, profileId, shellWindow } = placement;
     shellWindow.browserTabs.forgetTab(browserTabId);
     this.placements.remove(browserTabId);
-    if (isIncognito(placement) && !this.placements.isInUse(partition))
+    if (isIncognito(placement) && !this.placements.isProfileInUse(profileId))
       void this.engine.profile.removeProfile(profileId);
   }
 

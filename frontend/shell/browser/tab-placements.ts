@@ -48,8 +48,8 @@ export class TabPlacements {
     return this.all().filter((placement) => placement.shellWindow === shellWindow);
   }
 
-  isInUse(partition: string): boolean {
-    return this.all().some((placement) => placement.partition === partition);
+  isProfileInUse(profileId: string): boolean {
+    return this.all().some((placement) => placement.profileId === profileId);
   }
 
   private all(): TabPlacement[] {

@@ -18,6 +18,7 @@ function startBrowser() {
     if (partition) places.set(String(browserTabId), String(partition));
     if (refusals.delete(name)) return { ok: false, code: "failed", message: "Out of memory" };
     if (answers.has(name)) return { ok: true, value: answers.get(name) };
+    if (name === "tab.prepare") return { ok: true, value: params };
     const { url = "" } = (input ?? {}) as { url?: string };
     const status = { title: "", loading: false, canGoBack: false, canGoForward: false };
     return { ok: true, value: { ...status, browserTabId, url, navigationGeneration: 1 } };
@@ -102,6 +103,17 @@ test("only a page that an incognito page opens shares its cookies", async () => 
   expect(first).toMatch(/^incognito-/);
   expect(second).not.toBe(first);
   expect(usual).toMatch(/^persist:tovane-local-browser-profile-/);
+});
+
+test("an incognito page that is open already keeps its cookies, and shares them as before", async () => {
+  const { answers, browser, pageTab, places, tell } = startBrowser();
+  const place = { sessionId: "s", profileId: "p", partition: "incognito-p", spaceId: "home" };
+  answers.set("tab.prepare", place);
+  await browser.openUrl({ url: "https://a.test/", incognito: true });
+  const { browserTabId: sourceBrowserTabId, page } = pageTab(0);
+  await vi.waitFor(() => expect(page.isLive).toBe(true));
+  tell("onNewTabRequested", { url: "https://b.test/", sourceBrowserTabId, incognito: true });
+  await vi.waitFor(() => expect([...places.values()][1]).toBe("incognito-p"));
 });
 
 test("a page with something typed in it goes only when the user agrees", async () => {

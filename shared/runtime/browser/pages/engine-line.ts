@@ -1,5 +1,6 @@
 import type { BrowserBridge } from "../../../types/browser-bridge.ts";
 import type { BrowserResult, EngineTabStatus } from "../../../types/browser-engine.ts";
+import type { PreparedTab } from "../../../types/browser-procedures.ts";
 import type { PagePlace } from "./page-place.ts";
 
 /** What the engine has refused, with its reason. */
@@ -19,13 +20,21 @@ export class EngineLine {
     private readonly windowId: string,
   ) {}
 
+  /** Settles that the page opens in this window. Answers its place, which one that is open already keeps. */
+  async prepare(browserTabId: string, place: PagePlace): Promise<PagePlace> {
+    const request = { ...identityOf(browserTabId, place, 0), ...place };
+    const { sessionId, profileId, partition, spaceId } = readValue<PreparedTab>(
+      await this.bridge.productInvoke("browser.product.tab.prepare", {
+        ...request,
+        browserWindowId: this.windowId,
+      }),
+    );
+    return { sessionId, profileId, partition, spaceId };
+  }
+
   /** A page that is open already stays as it is, and the answer tells how that is. */
   async create(browserTabId: string, place: PagePlace, url: string): Promise<EngineTabStatus> {
-    const { partition, spaceId } = place;
-    const identity = identityOf(browserTabId, place, 0);
-    const prepared = { ...identity, partition, spaceId, browserWindowId: this.windowId };
-    readValue(await this.bridge.productInvoke("browser.product.tab.prepare", prepared));
-    const request = { ...identity, input: { url } };
+    const request = { ...identityOf(browserTabId, place, 0), input: { url } };
     return readValue(await this.bridge.engineInvoke("browser.engine.lifecycle.create", request));
   }
 

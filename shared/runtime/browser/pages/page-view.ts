@@ -79,7 +79,7 @@ export class PageView {
     const { browserTabId, page } = this;
     if (!page.isBlank) page.beginLoading();
     try {
-      const place = await this.findPlace();
+      const place = await this.line.prepare(browserTabId, await this.findPlace());
       this.place = place;
       this.adopt(await this.line.create(browserTabId, place, page.url || BLANK_PAGE));
     } catch (error) {
