@@ -4,7 +4,6 @@ import { signIn as signInAtService } from "#platform/service/sync/testing.ts";
 import { post } from "../../bench/meters/remote-threads.ts";
 import type { Fiber } from "../../bench/meters/render-count.ts";
 import { uploadChats } from "../../helpers/many-chats.ts";
-import { waitForUploads } from "../../helpers/page/local-database.ts";
 import {
   chatRow,
   chatRows,
@@ -161,12 +160,19 @@ journey(
     await post(url, user, String(ids[4]), "[mock:text-only,100]");
     await unreadMark(page, "Chat 5").waitFor();
     await send(page, "[mock:text-only,600000]");
-    await waitForUploads(page);
-    // By then the service has told that the chat is at work.
-    await transcript(page).getByText("99 100").waitFor();
-    expect((await redrawn()).sort()).toEqual(["Chat 3", "Chat 5"]);
-    await transcript(page).getByText("139 140").waitFor();
-    expect(await redrawn()).toEqual([]);
+    const answerLength = async () => (await transcript(page).innerText()).length;
+    const changed = new Set<unknown>();
+    // The service tells in steps that the chat is at work. From then on the answer alone grows.
+    await expect
+      .poll(async () => {
+        const length = await answerLength();
+        await expect.poll(answerLength).toBeGreaterThan(length + 100);
+        const titles = await redrawn();
+        for (const title of titles) changed.add(title);
+        return titles;
+      })
+      .toEqual([]);
+    expect([...changed].sort()).toEqual(["Chat 3", "Chat 5"]);
   },
 );
 
