@@ -121,7 +121,9 @@ copyingJourney(
     await expect.poll(() => isInView(card)).toBe(true);
     const field = card.getByRole("group", { name: "macOS / Linux" });
     await field.getByRole("button", { name: "Copy" }).click();
-    const command = await page.evaluate(() => navigator.clipboard.readText());
+    const copied = () => page.evaluate(() => navigator.clipboard.readText());
+    await expect.poll(copied).toMatch(/^curl /);
+    const command = await copied();
 
     await paste(command);
     await says("Online");

@@ -41,7 +41,7 @@ journey(
     await otherPage.getByText(weekly).click();
 
     await button(otherPage, "Schedule").click();
-    expect(await otherPage.locator("[aria-pressed=true]").allInnerTexts()).toContain("Wed");
+    await button(otherPage, "Wed").and(otherPage.locator("[aria-pressed=true]")).waitFor();
     await otherPage.getByRole("option", { name: "Custom" }).click();
     await field(otherPage, "Cron expression").fill("0 9 * * 1#2");
     await otherPage.keyboard.press("Enter");

@@ -133,7 +133,7 @@ journey("pins are sorted by dragging, and outlast a reload", async ({ page, expe
   await page.getByRole("tab", { name: "Vault", selected: true }).waitFor();
   await pins.first().hover();
   await button(page, "Unpin").click();
-  expect(await firstLines(pins)).toEqual(["Vault"]);
+  await expect.poll(() => firstLines(pins)).toEqual(["Vault"]);
   expect(await page.getByRole("tab").count()).toBe(1);
 });
 
