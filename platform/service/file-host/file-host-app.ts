@@ -1,4 +1,4 @@
-import { Hono } from "hono";
+import { Hono, type MiddlewareHandler } from "hono";
 import { closedPolicy, isClosedHost } from "#shared/file-host-bridge/closed-hosts.ts";
 import { attachmentNamed } from "#shared/url/attachment-header.ts";
 import { refuseOutsiders } from "../computers/reach.ts";
@@ -16,7 +16,7 @@ import { pictureDocument, withBridge } from "./previewed-document.ts";
 /** All that answers under the origins of file hosts: the files of one container each, as documents see them. */
 export function fileHostApp(parts: ServiceParts): Hono<ServiceEnv> {
   const app = new Hono<ServiceEnv>();
-  return app.use(withFaults(parts.faults)).get("/:path{.+}", async (c) => {
+  return app.use(withSilentFailures, withFaults(parts.faults)).get("/:path{.+}", async (c) => {
     const name = fileHostName(c.req.header("Host")) ?? "";
     const host = parts.fileHosts.find(name);
     // A worker of a previewed site would go on answering with what it has kept, whatever is saved since.
@@ -37,6 +37,16 @@ export function fileHostApp(parts: ServiceParts): Hono<ServiceEnv> {
     return serveFile(c, await asRead(file, c.req.header("Sec-Fetch-Dest")), headers);
   });
 }
+
+/**
+ * A browser keeps an answer in words from a player of another origin. That would take it for a broken line, and ask again
+ * for most of a minute before it says that it fails.
+ */
+const withSilentFailures: MiddlewareHandler = async (c, next) => {
+  await next();
+  const isPlayed = /^(audio|video)$/.test(c.req.header("Sec-Fetch-Dest") ?? "");
+  if (isPlayed && c.res.status >= 400) c.res = new Response(null, { status: c.res.status });
+};
 
 /** What a script of a document fetches, and what is no document, is served as it lies. */
 async function asRead(file: OpenFile, destination: string | undefined): Promise<OpenFile> {

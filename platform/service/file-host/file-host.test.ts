@@ -112,6 +112,12 @@ test("a document of any length and encoding gets the script of its frame, and is
   );
 });
 
+test("a player learns at once that a film is gone", async () => {
+  const { origin } = await hostOf();
+  const played = await read(`${origin}/gone.mp4`, { "Sec-Fetch-Dest": "video" });
+  expect(played).toMatchObject({ status: 404, text: "" });
+});
+
 test("a drawing comes within a document where a frame asks for it", async () => {
   const { origin } = await hostOf();
   writeFileSync(join(folder, "a.svg"), "<svg/>");
