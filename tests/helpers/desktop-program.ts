@@ -227,7 +227,8 @@ export class DesktopProgram {
   }
 
   private async until<Found>(what: string, find: () => Promise<Found | null>): Promise<Found> {
-    for (const end = Date.now() + patienceMs; Date.now() < end; await wait(50)) {
+    // A start is many steps in one.
+    for (const end = Date.now() + 3 * patienceMs; Date.now() < end; await wait(50)) {
       const found = await find();
       if (found) return found;
       if (this.process?.exitCode !== null) break;
