@@ -52,6 +52,13 @@ async function jumpInFilm(page: Page, second: number): Promise<() => Promise<num
     });
 }
 
+/** The player may have found already that there is no more of it. */
+const jumpInLostFilm = (page: Page) =>
+  page.evaluate(() => {
+    const film = document.querySelector("video");
+    if (film) film.currentTime = 190;
+  });
+
 const reportIn = (page: Page) => {
   const preview = page.locator("iframe[title='report.html']").contentFrame();
   return preview.locator("iframe").contentFrame();
@@ -97,7 +104,7 @@ journey(
 
     await jumpInFilm(page, 20);
     renameSync(folder, `${folder} 2`);
-    await jumpInFilm(page, 180);
+    await jumpInLostFilm(page);
     await page.getByText("File not found").waitFor();
   },
 );
@@ -114,7 +121,7 @@ journey(
 
     await jumpInFilm(browser, 10);
     await desktop.quit();
-    await jumpInFilm(browser, 190);
+    await jumpInLostFilm(browser);
     await browser.getByText("Computer is offline").waitFor();
   },
 );
