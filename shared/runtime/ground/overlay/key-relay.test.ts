@@ -62,7 +62,8 @@ test("what comes with the keyboard stands before what is typed next", async () =
   page.isReady = false;
   fire("focus");
   type("cd");
-  sendHere("ab");
+  sendHere("a");
+  sendHere("b");
   expect(typed()).toBe("");
   page.isReady = true;
   window.dispatchEvent(new Event("focusin"));

@@ -22,8 +22,9 @@ interface RelayedPage {
  * goes along with it, ahead of the next key.
  */
 export class KeyRelay {
-  /** In the order in which they were typed. */
-  private kept: TypedKey[] = [];
+  /** From another page. They were typed before all that was kept back here. */
+  private readonly arrived: TypedKey[] = [];
+  private readonly kept: TypedKey[] = [];
   /** The page that had the keyboard last may still send what it has kept. */
   private isWaiting = false;
   /** The keyboard is with another page, which gives it back together with what was typed there last. */
@@ -54,7 +55,8 @@ export class KeyRelay {
     };
     window.addEventListener("pointerdown", onPress, options);
     const stopHearing = this.bridge.onArrival((keys) => {
-      this.kept.unshift(...keys);
+      // A page may send them bit by bit.
+      this.arrived.push(...keys);
       // They may come before the keyboard itself.
       this.isLent = false;
       this.stopWaiting();
@@ -70,8 +72,8 @@ export class KeyRelay {
   async replay() {
     if (this.isReplaying) return;
     this.isReplaying = true;
-    while (this.kept.length > 0 && this.mayType) {
-      const key = this.kept.shift() as TypedKey;
+    while (this.hasKeys && this.mayType) {
+      const key = (this.arrived.shift() ?? this.kept.shift()) as TypedKey;
       this.isTyping = true;
       typeHere(key);
       this.isTyping = false;
@@ -81,12 +83,16 @@ export class KeyRelay {
     this.isReplaying = false;
   }
 
+  private get hasKeys(): boolean {
+    return this.arrived.length + this.kept.length > 0;
+  }
+
   private get mayType(): boolean {
     return !this.isWaiting && this.page.isForHere() && this.page.isReady();
   }
 
   private onKeyDown(event: KeyboardEvent) {
-    const isBehindOthers = this.kept.length > 0 && !this.isTyping;
+    const isBehindOthers = this.hasKeys && !this.isTyping;
     const isHeldBack = this.isWaiting || isBehindOthers || !this.page.isForHere();
     // An Escape that has just closed a panel is for nobody else.
     if (event.defaultPrevented || !isHeldBack || !isPlainKey(event)) return;
@@ -94,7 +100,7 @@ export class KeyRelay {
     event.stopImmediatePropagation();
     const { key, code, shiftKey } = event;
     // One that was kept before, and has just opened a panel with the key before it, stays ahead of the others.
-    if (this.isTyping) this.kept.unshift({ key, code, shiftKey });
+    if (this.isTyping) this.arrived.unshift({ key, code, shiftKey });
     else this.kept.push({ key, code, shiftKey });
     if (!this.page.isForHere()) this.page.onStray?.();
   }
@@ -102,7 +108,7 @@ export class KeyRelay {
   private leave() {
     this.isLent = !this.page.isForHere();
     this.stopWaiting();
-    this.bridge.send(this.kept.splice(0));
+    this.bridge.send([...this.arrived.splice(0), ...this.kept.splice(0)]);
     this.page.onSettled?.();
   }
 
