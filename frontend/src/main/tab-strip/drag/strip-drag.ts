@@ -24,6 +24,7 @@ interface Press {
   items: DraggedItems;
   x: number;
   y: number;
+  pointerId: number;
   onDrop(targetId: string): void;
   listening: AbortController;
 }
@@ -55,8 +56,8 @@ export class StripDrag {
     if ((event.target as Element).closest("button")) return;
     this.abort();
     const listening = new AbortController();
-    const { currentTarget: chip, clientX: x, clientY: y } = event;
-    this.pressed = { chip, items, x, y, onDrop, listening };
+    const { currentTarget: chip, clientX: x, clientY: y, pointerId } = event;
+    this.pressed = { chip, items, x, y, pointerId, onDrop, listening };
     const options = { signal: listening.signal, capture: true };
     window.addEventListener("pointermove", (move) => this.onMove(move), options);
     window.addEventListener("pointerup", () => this.drop(), options);
@@ -92,11 +93,13 @@ export class StripDrag {
     this.cancel();
   }
 
-  private lift({ chip, items, x }: Press) {
+  private lift({ chip, items, x, pointerId }: Press) {
     const rowElement = chip.closest<HTMLElement>("[data-sort-list]");
     const ids = "pin" in items ? [items.pin.id] : items.tabs.map(({ id }) => id);
     const [leadId] = ids;
     if (!rowElement || !leadId) return this.abort();
+    // A native view below the strip would take the release, and the chips would float on.
+    rowElement.setPointerCapture(pointerId);
     const { left, top, width } = chip.getBoundingClientRect();
     const before = ids.indexOf(chip.closest<HTMLElement>("[data-sort-id]")?.dataset.sortId ?? "");
     this.drag = {
