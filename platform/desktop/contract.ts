@@ -343,6 +343,8 @@ export interface WebContents extends Emitter<PageEvents> {
 
   focus(): void;
   isFocused(): boolean;
+  /** By which the user is told who asks, when the page calls `alert` and the like. */
+  setName(name: string): void;
   setAudioMuted(on: boolean): void;
   isAudioMuted(): boolean;
   isCurrentlyAudible(): boolean;

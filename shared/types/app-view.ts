@@ -60,6 +60,8 @@ export interface AppViewsBridge {
   /** In pixels of the client's page. */
   resize(request: { tabId: string; bounds: AppViewPlace }): Promise<AppViewAnswer>;
   loadURL(request: { tabId: string; url: string }): Promise<AppViewAnswer>;
+  /** What the user knows the app by, for when it asks something. */
+  setName(request: { tabId: string; name: string }): Promise<AppViewAnswer>;
   reload(request: { tabId: string }): Promise<AppViewAnswer>;
   stop(request: { tabId: string }): Promise<AppViewAnswer>;
   goBack(request: { tabId: string }): Promise<AppViewAnswer>;

@@ -23,6 +23,7 @@ export function createViewApis(transport: BridgeTransport): ShellBridge {
       setActiveViewSuspended: (options) => transport.message("app:setActiveViewSuspended", options),
       resize: (options) => request(transport, "app:resize", options),
       loadURL: (options) => request(transport, "app:loadURL", options),
+      setName: (options) => request(transport, "app:setName", options),
       reload: (options) => request(transport, "app:reload", options),
       stop: (options) => request(transport, "app:stop", options),
       goBack: (options) => request(transport, "app:goBack", options),

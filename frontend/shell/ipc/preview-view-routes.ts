@@ -9,6 +9,7 @@ interface ViewRequest {
   tabId: string;
   bounds?: Rect;
   url?: string;
+  name?: string;
 }
 
 const done = { ok: true };
@@ -63,6 +64,7 @@ export function registerPreviewViewRoutes({ calls, viewSuspensions }: Shell) {
     // How it goes is told by events.
     if (url) page.loadURL(url).catch(() => {});
   });
+  handleInPage("setName", (page, { name }) => page.setName(name ?? ""));
   handleInPage("reload", (page) => page.reload());
   handleInPage("stop", (page) => page.stop());
   handleInPage("goBack", (page) => page.canGoBack() && page.goBack());

@@ -50,6 +50,7 @@ export interface HostPage {
   /** Only as if the user had caused it. */
   enterFullScreen(id: number): Promise<void>;
   leaveFullScreen(): Promise<void>;
+  setName(id: number, name: string): void;
   /** Of the frame's whole partition. */
   clearCache(id: number): Promise<void>;
   answerPermission(request: number, isAllowed: boolean): void;
@@ -197,6 +198,10 @@ export function runHostPage() {
       if (frame) await fullScreen.enter(frame);
     },
     leaveFullScreen: () => fullScreen.leave(),
+    setName(id, name) {
+      const frame = frames.get(id);
+      if (frame) frame.ariaLabel = name;
+    },
     async clearCache(id) {
       await frames.get(id)?.clearData({ since: 0 }, { cache: true });
     },

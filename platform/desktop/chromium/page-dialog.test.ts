@@ -17,9 +17,12 @@ function addPage() {
   };
   const frame = document.body.appendChild(document.createElement("div"));
   const answers: string[] = [];
-  const ask = (messageType = "confirm") => {
-    const dialog = { ok: () => answers.push("ok"), cancel: () => answers.push("cancel") };
-    const question = { messageType, messageText: "Really?", dialog };
+  const ask = (messageType = "confirm", defaultPromptText = "") => {
+    const dialog = {
+      ok: (text?: string) => answers.push(text || "ok"),
+      cancel: () => answers.push("cancel"),
+    };
+    const question = { messageType, messageText: "Really?", defaultPromptText, dialog };
     showPageDialog(frame, Object.assign(new Event("dialog"), question) as unknown as DialogEvent);
   };
   return { frame, answers, ask };
@@ -40,6 +43,16 @@ test("a page that asks again and again can be silenced until it shows another do
   frame.dispatchEvent(new Event("loadcommit"));
   ask();
   expect(labels()).toHaveLength(3);
+});
+
+test("a question bears the name of who asks, and can propose its answer", () => {
+  document.body.replaceChildren();
+  const { frame, answers, ask } = addPage();
+  frame.ariaLabel = "Board";
+  ask("prompt", "Idea 7");
+  expect(document.querySelector(".ask h1")?.textContent).toBe("Board");
+  buttons()[1]?.click();
+  expect(answers).toEqual(["Idea 7"]);
 });
 
 test("of what an unseen page says only the first waits for nobody, and all of it shows with the page", () => {

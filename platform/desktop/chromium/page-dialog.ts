@@ -5,6 +5,7 @@ import type { FullScreen } from "./full-screen.ts";
 export interface DialogEvent extends Event {
   messageType: "alert" | "confirm" | "prompt";
   messageText: string;
+  defaultPromptText?: string;
   dialog: { ok(text?: string): void; cancel(): void };
 }
 
@@ -26,6 +27,8 @@ export function installPageDialogs() {
     .asks { position: absolute; overflow: auto; background: #0003 }
     .asks .ask { max-width: calc(100% - 32px); margin-top: 16px }
     .asks .ask ~ .ask { display: none }
+    .ask h1 { margin: 0 0 4px; overflow: hidden; font: 600 13px/20px system-ui, sans-serif;
+      text-overflow: ellipsis; white-space: nowrap }
     .ask p { max-height: 300px; margin: 0 0 12px; overflow: auto; white-space: pre-wrap;
       overflow-wrap: anywhere }
     .ask input { box-sizing: border-box; width: 100%; margin-bottom: 12px; font: inherit }
@@ -61,6 +64,7 @@ export function installPageDialogs() {
     const layer = element("dialog");
     layer.className = "ask";
     const text = element("input");
+    text.value = event.defaultPromptText ?? "";
     const confirm = element("button", "OK");
     const cancel = element("button", "Cancel");
     const footer = element("footer");
@@ -74,7 +78,9 @@ export function installPageDialogs() {
       footer.prepend(silence);
     }
     known.add(frame);
-    layer.append(element("style", style), element("p", event.messageText));
+    layer.append(element("style", style));
+    if (frame.ariaLabel) layer.append(element("h1", frame.ariaLabel));
+    layer.append(element("p", event.messageText));
     if (event.messageType === "prompt") layer.append(text);
     layer.append(footer);
 
@@ -121,7 +127,8 @@ export function installPageDialogs() {
     }
     document.body.append(layer);
     layer.showModal();
-    (event.messageType === "prompt" ? text : confirm).focus();
+    if (event.messageType === "prompt") text.select();
+    else confirm.focus();
   };
   Object.assign(globalThis, { showPageDialog });
 }

@@ -64,6 +64,7 @@ export class ChromiumPage implements WebContents {
   private isGone = false;
   private isMuted = false;
   private zoom = 1;
+  private name = "";
   decideWindowOpen: (request: WindowOpenRequest) => "deny" | "allow" = () => "deny";
 
   constructor(
@@ -222,6 +223,11 @@ export class ChromiumPage implements WebContents {
     return this.isMuted;
   }
 
+  setName(name: string) {
+    this.name = name;
+    this.place.window.link.call("setName", this.id, name);
+  }
+
   isCurrentlyAudible() {
     return this.reports.isAudible;
   }
@@ -332,6 +338,7 @@ export class ChromiumPage implements WebContents {
     const { link } = this.place.window;
     if (this.isMuted) link.call("setMuted", this.id, true);
     if (this.zoom !== 1) link.call("setZoom", this.id, this.zoom);
+    if (this.name) link.call("setName", this.id, this.name);
   }
 
   /** For the window or the view that shows it: the page goes along. */

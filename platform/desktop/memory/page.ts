@@ -163,6 +163,8 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
     return this.memory.focus.page === this;
   }
 
+  setName() {}
+
   setAudioMuted(on: boolean) {
     this.isMuted = on;
   }
