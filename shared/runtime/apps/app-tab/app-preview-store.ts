@@ -46,13 +46,15 @@ export class AppPreviewStore {
     const { appViews, panes } = app.runtime;
     this.nativePage =
       appViews &&
-      new NativeAppPage(
-        appViews,
-        app.tab.id,
-        this.view,
-        () => previewPartition(app),
-        () => panes.setActivePane("work"),
-      );
+      new NativeAppPage(appViews, app.tab.id, this.view, {
+        get name() {
+          return app.name;
+        },
+        get partition() {
+          return previewPartition(app);
+        },
+        activatePane: () => panes.setActivePane("work"),
+      });
   }
 
   init() {

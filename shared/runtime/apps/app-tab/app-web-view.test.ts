@@ -21,9 +21,9 @@ const unavailable: AppViewReport = {
   kind: "http-error",
   payload: { statusCode: 503, statusText: "", url },
 };
-const failure = (isMainFrame: boolean, errorCode = -105): AppViewReport => ({
+const failure = (isMainFrame: boolean, errorCode = -310): AppViewReport => ({
   kind: "did-fail-load",
-  payload: { errorCode, errorDescription: "No such host", validatedURL: url, isMainFrame },
+  payload: { errorCode, errorDescription: "Too many redirects", validatedURL: url, isMainFrame },
 });
 
 test("a page behind a failing gateway is loaded again, ever later, and fails in the end", () => {
@@ -57,7 +57,10 @@ test("only the page itself can fail, or not come at all", () => {
   expect([view.loadStatus, view.lastError]).toEqual(["error", "Draft preview load timed out"]);
   view.reload();
   tell(failure(true));
-  expect(view.lastError).toBe("No such host");
+  expect(view.lastError).toBe("Too many redirects");
+  view.reload();
+  tell(failure(true, -102));
+  expect(view.lastError).toBe("The app does not answer.");
   close();
   vi.advanceTimersByTime(60_000);
   expect([view.loadStatus, view.currentUrl]).toEqual(["idle", null]);

@@ -27,6 +27,11 @@ export function isGatewayStatus(status: number | null): boolean {
   return status !== null && gatewayStatuses.includes(status);
 }
 
+/** By Chromium's codes for a request that has timed out, an empty answer, and a connection that fails. */
+function isServerSilent(errorCode: number): boolean {
+  return errorCode === -7 || errorCode === -324 || (errorCode <= -100 && errorCode > -200);
+}
+
 /** The page in which an app is tried, as its host tells of it. */
 export class AppWebView {
   @observable accessor loadStatus: "idle" | "loading" | "ready" | "error" = "idle";
@@ -113,7 +118,11 @@ export class AppWebView {
         if (!event.payload.isMainFrame) return;
         this.isNavigating = false;
         if (event.payload.errorCode === abortedCode) return;
-        this.fail(event.payload.errorDescription || t`Load failed`);
+        this.fail(
+          isServerSilent(event.payload.errorCode)
+            ? t`The app does not answer.`
+            : event.payload.errorDescription || t`Load failed`,
+        );
         return;
       case "http-error":
         return this.handleHttpError(event.payload.statusCode);

@@ -1,3 +1,4 @@
+import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { AppViewEvent, AppViewState, AppViewsBridge } from "../../../types/app-view.ts";
 import { Listeners } from "../../ground/stores/listeners.ts";
@@ -25,10 +26,11 @@ function nativePage(state?: AppViewState) {
   });
   const view = new AppWebView();
   const activatePane = vi.fn();
-  const page = new NativeAppPage(views, "tab", view, () => "persist:apps", activatePane);
+  const owner = observable({ name: "Board", partition: "persist:apps", activatePane });
+  const page = new NativeAppPage(views, "tab", view, owner);
   const tell = (event: object) => events.send({ tabId: "tab", ...event } as AppViewEvent);
   const askedSince = () => asked.splice(0).map(([operation]) => operation);
-  return { activatePane, asked, askedSince, page, tell, view };
+  return { activatePane, asked, askedSince, owner, page, tell, view };
 }
 
 const failure = {
@@ -39,7 +41,10 @@ const failure = {
 test("the view loads what is another page, and hears of each place once", () => {
   const { activatePane, asked, askedSince, page, tell, view } = nativePage();
   page.open(url, 0);
-  expect(asked).toEqual([["createView", { tabId: "tab", url, partition: "persist:apps" }]]);
+  expect(asked).toEqual([
+    ["createView", { tabId: "tab", url, partition: "persist:apps" }],
+    ["setName", { tabId: "tab", name: "Board" }],
+  ]);
   askedSince();
   tell({ kind: "did-finish-load" });
   expect(activatePane).not.toHaveBeenCalled();
@@ -61,7 +66,25 @@ test("the view loads what is another page, and hears of each place once", () => 
   expect([askedSince(), view.loadStatus]).toEqual([["destroyView"], "idle"]);
   page.open(url, 1);
   page.setBounds(bounds);
-  expect(askedSince()).toEqual(["createView", "resize"]);
+  expect(askedSince()).toEqual(["createView", "setName", "resize"]);
+});
+
+test("the view hears of another name, and leads back from another site when it is refreshed", () => {
+  const { asked, askedSince, owner, page, tell, view } = nativePage();
+  page.open(url, 0);
+  askedSince();
+  runInAction(() => {
+    owner.name = "Ideas";
+  });
+  tell({ kind: "url-updated", payload: { url: "http://board.localhost/7" } });
+  view.reload();
+  tell({ kind: "url-updated", payload: { url: "https://elsewhere.example/" } });
+  view.reload();
+  expect(asked).toEqual([
+    ["setName", { tabId: "tab", name: "Ideas" }],
+    ["reload", { tabId: "tab" }],
+    ["loadURL", { tabId: "tab", url }],
+  ]);
 });
 
 test("a page that was there before stays, and counts as used", async () => {
@@ -74,7 +97,7 @@ test("a page that was there before stays, and counts as used", async () => {
   expect([view.isUsed, view.isDevToolsOpen, ready.askedSince()]).toEqual([
     true,
     true,
-    ["createView"],
+    ["createView", "setName"],
   ]);
 
   const payload = { statusCode: 404, statusText: "", url };
@@ -83,6 +106,14 @@ test("a page that was there before stays, and counts as used", async () => {
   failed.page.open(url, 0);
   await vi.advanceTimersByTimeAsync(0);
   expect(failed.view.lastError).toBe("Server returned 404.");
+});
+
+test("a page that has failed before the client was there is loaded once more too", async () => {
+  const state = { url, title: "", isLoading: false, isDevToolsOpen: false };
+  const { askedSince, page, view } = nativePage({ ...state, failure });
+  page.open(url, 0);
+  await vi.advanceTimersByTimeAsync(0);
+  expect([askedSince(), view.loadStatus]).toEqual([["createView", "setName", "reload"], "loading"]);
 });
 
 test("a page that fails is loaded once more, and again when it has stood for a while", () => {

@@ -1,12 +1,20 @@
-import { runInAction } from "mobx";
+import { autorun, runInAction } from "mobx";
 import type {
   AppViewEvent,
   AppViewPlace,
   AppViewState,
   AppViewsBridge,
 } from "../../../types/app-view.ts";
-import type { Disposer } from "../../ground/stores/disposers.ts";
+import { Disposers } from "../../ground/stores/disposers.ts";
 import type { AppPageHost, AppWebView } from "./app-web-view.ts";
+
+/** The app whose page it is. */
+export interface AppPageOwner {
+  readonly name: string;
+  readonly partition: string;
+  /** The keys of the program are for the tab then. */
+  activatePane(): void;
+}
 
 /** A page that fails again so soon would only fail once more. */
 const recoveryIntervalMs = 30_000;
@@ -21,30 +29,29 @@ export class NativeAppPage implements AppPageHost {
   private place = "";
   private isVisible = false;
   private recoveredAt = 0;
-  private stopListening: Disposer | null = null;
+  private readonly disposers = new Disposers();
 
   constructor(
     private readonly views: AppViewsBridge,
     private readonly tabId: string,
     private readonly view: AppWebView,
-    private readonly getPartition: () => string,
-    /** The keys of the program are for the tab then. */
-    private readonly activatePane: () => void,
+    private readonly owner: AppPageOwner,
   ) {}
 
   /** Another `pageKey` stands for a page that is loaded anew, wherever the last one has got to. */
   open(url: string, pageKey: number) {
-    const { shown, tabId, views } = this;
+    const { owner, shown, tabId, views } = this;
     const page = { url, pageKey };
     this.shown = page;
     if (shown?.pageKey === pageKey && isSameDocument(shown.url, url)) return;
     this.view.open(url, this);
     if (shown) return void views.loadURL({ tabId, url });
 
-    this.stopListening = views.onEvent((event) => event.tabId === tabId && this.receive(event));
-    void views.createView({ tabId, url, partition: this.getPartition() }).then((answer) => {
+    this.disposers.add(views.onEvent((event) => event.tabId === tabId && this.receive(event)));
+    void views.createView({ tabId, url, partition: owner.partition }).then((answer) => {
       if (answer.ok && answer.state && this.shown === page) this.resume(answer.state);
     });
+    this.disposers.add(autorun(() => void views.setName({ tabId, name: owner.name })));
   }
 
   close() {
@@ -52,13 +59,17 @@ export class NativeAppPage implements AppPageHost {
     this.shown = null;
     this.place = "";
     this.isVisible = false;
-    this.stopListening?.();
+    this.disposers.dispose();
     this.view.reset();
     void this.views.destroyView({ tabId: this.tabId });
   }
 
+  /** A link may have led to another site, from which nothing else leads back. */
   reload() {
-    void this.views.reload({ tabId: this.tabId });
+    const { shown, tabId, view, views } = this;
+    const isElsewhere = shown && view.currentUrl && !isSameSite(view.currentUrl, shown.url);
+    if (isElsewhere) void views.loadURL({ tabId, url: shown.url });
+    else void views.reload({ tabId });
   }
 
   stop() {
@@ -84,15 +95,18 @@ export class NativeAppPage implements AppPageHost {
   }
 
   private receive(event: AppViewEvent) {
-    const { view } = this;
     runInAction(() => {
-      if (event.kind === "focus") this.activatePane();
-      view.handleEvent(event);
-      if (event.kind !== "did-fail-load" || view.loadStatus !== "error") return;
-      if (Date.now() - this.recoveredAt < recoveryIntervalMs) return;
-      this.recoveredAt = Date.now();
-      view.reload();
+      if (event.kind === "focus") this.owner.activatePane();
+      this.view.handleEvent(event);
+      if (event.kind === "did-fail-load") this.recover();
     });
+  }
+
+  private recover() {
+    const { view } = this;
+    if (view.loadStatus !== "error" || Date.now() - this.recoveredAt < recoveryIntervalMs) return;
+    this.recoveredAt = Date.now();
+    view.reload();
   }
 
   /** The view was there before this page, which has missed how it got there. */
@@ -101,11 +115,17 @@ export class NativeAppPage implements AppPageHost {
     if (url) view.handleEvent({ kind: "url-updated", payload: { url } });
     view.handleEvent({ kind: "page-title-updated", payload: { title } });
     if (isDevToolsOpen) view.handleEvent({ kind: "devtools-opened" });
-    if (failure) view.handleEvent(failure);
-    else if (!isLoading) view.handleEvent({ kind: "did-finish-load" });
+    if (failure) {
+      view.handleEvent(failure);
+      if (failure.kind === "did-fail-load") this.recover();
+    } else if (!isLoading) view.handleEvent({ kind: "did-finish-load" });
     // Nobody knows any more whether something was typed there.
     view.noteUse();
   }
+}
+
+function isSameSite(address: string, other: string): boolean {
+  return new URL(address).origin === new URL(other).origin;
 }
 
 /** The address of a preview gets a new token now and then, which opens no other page. */
