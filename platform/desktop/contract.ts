@@ -456,6 +456,8 @@ export type PageEvents = {
   focus: [];
   blur: [];
   "console-message": [level: ConsoleLevel, text: string, source: string, line: number];
+  /** Goes into the user's folder for downloads. Resolves with the path, or with null when it has failed. */
+  download: [fileName: string, saved: Promise<string | null>];
   "devtools-opened": [];
   "devtools-closed": [];
   "mouse-down": [];

@@ -23,7 +23,7 @@ import type { AuthBridge } from "./sign-in.ts";
 import type { TabsBridge } from "./tab-drag.ts";
 import type { TabSignalsBridge } from "./tab-signals.ts";
 import type { UpdateBridge } from "./updates.ts";
-import type { WindowsBridge } from "./windows.ts";
+import type { DownloadReport, WindowsBridge } from "./windows.ts";
 
 /** What the desktop shell offers a page; a family or call that a shell lacks is skipped. */
 export interface ShellBridge extends ShellShortcuts, Partial<TabSignalsBridge> {
@@ -164,6 +164,8 @@ export interface HostWindow extends Partial<WindowsBridge> {
   onMaximizedChange?(listener: (isMaximized: boolean) => void): () => void;
   /** The pointer enters or leaves the left edge of a native view, where the page cannot see it. */
   onEdgePeek?(listener: (isEntering: boolean) => void): () => void;
+  /** A page of the window saves a file. */
+  onDownload?(listener: (report: DownloadReport) => void): () => void;
 }
 
 /** Native views lie above the page: while a source suspends them, page content shows there. */

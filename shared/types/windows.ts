@@ -31,6 +31,12 @@ export interface NewWindowRequest {
   initialTab: { config: TabConfig; sourceSpaceId: string; targetPaneId: "work" };
 }
 
+/** A file that a page of the window saves; a quick one is never "running". */
+export interface DownloadReport {
+  fileName: string;
+  state: "running" | "saved" | "failed";
+}
+
 /** The calls of the family `window` that concern more than the window's own frame. */
 export interface WindowsBridge {
   /** What a restored window had; a reload of its page finds none. */

@@ -70,6 +70,7 @@ function windowFamily(transport: BridgeTransport, initial: InitialValues): Requi
     onMaximizedChange: (callback) => subscribe(transport, "window:maximized", callback),
     onEdgePeek: (callback) =>
       subscribe(transport, "window:edgePeek", callback, (_, peek) => !!recordOf(peek).entering),
+    onDownload: (callback) => subscribe(transport, "window:download", callback),
     notifySnapshot: (snapshot) => transport.message("window:notifySnapshot", snapshot),
     getRecentlyClosed: () => request(transport, "window:getRecentlyClosed"),
     restoreClosed: (sessionId) =>

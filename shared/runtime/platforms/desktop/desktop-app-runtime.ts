@@ -27,6 +27,7 @@ import { wireDebugGlobal } from "./debug-global.ts";
 import { DesktopRuntimeUtils } from "./desktop-runtime-utils.ts";
 import { savePdf } from "./save-pdf.ts";
 import { installTabDragHandlers } from "./tab-drag-handlers.ts";
+import { tellOfDownload } from "./tell-of-download.ts";
 
 /** The layers of keys that belong to panels. */
 const panelLayers = ["panels", "command-palette", "shortcut-panel"];
@@ -154,6 +155,7 @@ export class DesktopAppRuntime extends PageRuntime {
       pushContextMenuLabels(this.locale),
       this.reportFocus(),
       installTabDragHandlers(this),
+      bridge().window?.onDownload?.((report) => tellOfDownload(report, this.toast)) ?? null,
       bridge().onOpenFromOS?.(({ url }) => this.urlIntake.captureLaunchUrl(url)) ?? null,
     );
   }
