@@ -167,6 +167,26 @@ test("a page opens others only where the user has pressed something in it", asyn
   expect(argumentsOf(host, "openExternal")).toEqual([[`${url}?true`], ["mailto:a@b.example"]]);
 });
 
+test("the client hears of the files that an app saves, sooner of those that take their time", async () => {
+  const { host, tovane, create } = await openWindow();
+  const heard: string[] = [];
+  tovane.window.onDownload(({ fileName, state }) => heard.push(`${fileName} ${state}`));
+  const { page } = await create("a");
+  host.fire(page, "download", "ideas.txt", Promise.resolve("/home/ideas (1).txt"));
+  await settle();
+  host.fire(
+    page,
+    "download",
+    "film.mp4",
+    new Promise<null>((end) => host.clock.after(1001, () => end(null))),
+  );
+  host.clock.advance(1000);
+  expect(heard).toEqual(["ideas (1).txt saved", "film.mp4 running"]);
+  host.clock.advance(1);
+  await settle();
+  expect(heard.at(-1)).toBe("film.mp4 failed");
+});
+
 test("the client hears of a pointer at the window's left edge, where a view covers it", async () => {
   const { host, window, tovane, show } = await openWindow();
   const heard: boolean[] = [];

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
+import { panelsOf } from "../../helpers/page/panels.ts";
 import { signIn } from "../../helpers/page/sign-in.ts";
 import { button, emptyThread, openMainThread, send } from "../../helpers/page/thread-pane.ts";
 import { journey } from "../journey.ts";
@@ -56,6 +57,7 @@ journey("the desktop program saves files itself", async ({ desktop, expect }) =>
   await openDamagedFilm(page, desktop.serviceUrl);
   await button(page, "Download").click();
   await expect.poll(() => existsSync(join(downloads, "film.mp4"))).toBe(true);
+  await (await panelsOf(page)).getByText("Saved film.mp4").waitFor();
   expect(desktop.openedOutside).toEqual([]);
 });
 

@@ -118,6 +118,11 @@ journey("selects, drags and closes several tabs at once", async ({ page, expect 
   await page.mouse.up();
   expect(await boxes(page)).toBe("2 3 1 4 5 6 7 8");
   expect(await boxes(page, { selected: true })).toBe("8");
+  // A page of the desktop program that lies above this one may get the release.
+  await carry(page, "Box 1", "Box 6");
+  await page.evaluate(() => dispatchEvent(new PointerEvent("pointermove")));
+  await page.mouse.up();
+  expect(await boxes(page)).toBe("2 3 1 4 5 6 7 8");
 
   await tabNamed(page, "Box 3").click();
   await tabNamed(page, "Box 4").click({ modifiers: ["Shift"] });

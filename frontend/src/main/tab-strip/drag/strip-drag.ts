@@ -76,8 +76,10 @@ export class StripDrag {
   }
 
   private onMove(event: PointerEvent) {
-    const { clientX, clientY } = event;
+    const { buttons, clientX, clientY } = event;
     const { pressed } = this;
+    // One that was quick enough to be over a native view at once has been let go there.
+    if (buttons === 0) return this.cancel();
     this.pointerX = clientX;
     // What else follows the pointer, as a teammate's eyes do, would have the page laid out at each move.
     if (this.drag) return event.stopPropagation();
@@ -98,7 +100,7 @@ export class StripDrag {
     const ids = "pin" in items ? [items.pin.id] : items.tabs.map(({ id }) => id);
     const [leadId] = ids;
     if (!rowElement || !leadId) return this.abort();
-    // A native view below the strip would take the release, and the chips would float on.
+    // Else a native view below the strip would take the moves and the release.
     rowElement.setPointerCapture(pointerId);
     const { left, top, width } = chip.getBoundingClientRect();
     const before = ids.indexOf(chip.closest<HTMLElement>("[data-sort-id]")?.dataset.sortId ?? "");
