@@ -1,3 +1,4 @@
+import { action } from "mobx";
 import { afterEach, expect, test, vi } from "vitest";
 import type { SqlRow } from "../../../sync/engine.ts";
 import { previewIntentControl, previewPhase, previewToolbarStatus } from "./preview-phase.ts";
@@ -49,6 +50,22 @@ test.each<[string, SqlRow, string[]]>([
   const opened = openTestApp();
   opened.tell(row);
   expect(shown(opened)).toEqual([text, `Draft preview ${label}`, control]);
+});
+
+test("a page that failed while the service was away comes back with it", async () => {
+  const opened = openTestApp();
+  opened.tell(running);
+  await showPage(opened);
+  const { preview, runtime } = opened.app;
+  const setOutage = action((isOut: boolean) => {
+    runtime.syncStatus.connectionOutageConfirmed = isOut;
+  });
+  setOutage(true);
+  const payload = { errorCode: -102, errorDescription: "", validatedURL: "", isMainFrame: true };
+  preview.view.handleEvent({ kind: "did-fail-load", payload });
+  expect(preview.view.loadStatus).toBe("error");
+  setOutage(false);
+  expect(preview.view.loadStatus).toBe("loading");
 });
 
 test("the page stays while its computer is away, and goes with a stop", async () => {

@@ -72,6 +72,13 @@ export class AppPreviewStore {
         },
       ),
       reaction(
+        () => this.app.runtime.syncStatus.connectionOutageConfirmed,
+        (isOut) => {
+          const { httpStatus, loadStatus } = this.view;
+          if (!isOut && loadStatus === "error" && httpStatus === null) this.view.reload();
+        },
+      ),
+      reaction(
         () => this.recoverableError,
         (error) => {
           if (error) void this.restart();
