@@ -118,6 +118,11 @@ test("the first page of a desktop program takes the place of what was made up, a
   const rows = [
     { table: "browser_profiles", id: profile, data: { ...place, name: "Tovane browser" } },
     { table: "browser_sessions", id: session, data: { ...place, profile_id: profile } },
+    {
+      table: "browser_windows",
+      id: window,
+      data: { ...place, session_id: session, provider_window_id: "1" },
+    },
   ];
   const openTab = (id = "") => {
     const data = { ...place, session_id: session, window_id: window };
@@ -134,7 +139,7 @@ test("the first page of a desktop program takes the place of what was made up, a
   await askAs(anna, `DELETE sessions/${session}`);
   expect(endings()).toEqual([{ ended_at: expect.any(Number) }]);
   await upload([openTab(tabs[1])]);
-  expect(endings()).toEqual([{ ended_at: null }]);
+  expect([endings(), ids("browser_windows")]).toEqual([[{ ended_at: null }], [window]]);
 
   // Another account of the device leaves the first one its browser, whatever was made up there since.
   await askAs(anna, "POST sessions", { computerId });

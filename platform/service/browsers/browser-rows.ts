@@ -79,7 +79,9 @@ export class BrowserRows {
   endSession(session: SqlRow): void {
     this.database.transaction(() => {
       this.removeBelow("browser_tabs", "session_id", session);
-      this.removeBelow("browser_windows", "session_id", session);
+      // The windows of a desktop program are still there, and open their next tab in the same session.
+      const isReal = session.provider === BUILT_IN && !session.url;
+      if (!isReal) this.removeBelow("browser_windows", "session_id", session);
       this.write("browser_sessions", String(session.id), { ended_at: this.clock.now() });
     });
   }
@@ -88,6 +90,7 @@ export class BrowserRows {
     this.database.transaction(() => {
       for (const session of this.below("browser_sessions", "profile_id", profile)) {
         this.endSession(session);
+        this.removeBelow("browser_windows", "session_id", session);
       }
       this.removeBelow("browser_sessions", "profile_id", profile);
       this.rows.write("browser_profiles", String(profile.id), null);
