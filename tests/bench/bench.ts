@@ -45,6 +45,7 @@ import { measureMarkdown } from "./markdown.ts";
 import { measureMenus } from "./menus.ts";
 import { measureMovingScreen } from "./moving-screen.ts";
 import { measurePalette } from "./palette.ts";
+import { measurePanels } from "./panels.ts";
 import { measurePreferences } from "./preferences.ts";
 import { measurePreviewedPage } from "./previewed-page.ts";
 import { measurePreviews } from "./previews.ts";
@@ -130,6 +131,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "app-releases": () => measureAppReleases(service.url),
   "app-log": () => measureAppLog(service.url),
   "app-views": () => measureAppViews(service),
+  panels: () => measurePanels(browser, service),
   "agent-page": () => measureAgentPage(service.url),
   automations: () => measureAutomations(browser),
   "automation-form": () => measureAutomationForm(service.url),

@@ -75,11 +75,16 @@ export function runPageAgent() {
     if (hasKeys) soon();
     else addEventListener("focus", soon, { once: true });
   });
-  addEventListener(
-    "keydown",
-    ({ isTrusted, key }) => isTrusted && /^(Enter| )$/.test(key) && report({ type: "press" }),
-    true,
-  );
+  const onKeyDown = (event: KeyboardEvent) => {
+    const [target] = event.composedPath();
+    const isInText =
+      target instanceof HTMLElement &&
+      (target.isContentEditable || (target as HTMLInputElement).selectionStart != null);
+    // A blank in a text presses nothing.
+    const isPress = event.key === "Enter" || (event.key === " " && !isInText);
+    if (event.isTrusted && isPress) report({ type: "press" });
+  };
+  addEventListener("keydown", onKeyDown, true);
 
   // Such a click would replace the page by an error document, and no request is made for it.
   const { navigation } = window as unknown as { navigation?: EventTarget };

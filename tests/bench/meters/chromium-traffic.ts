@@ -1,0 +1,64 @@
+import { setTimeout as wait } from "node:timers/promises";
+import type { DesktopProgram } from "../../helpers/desktop-program.ts";
+
+export interface Traffic {
+  /** Messages to Chromium. */
+  sent: number;
+  /** What it has told unasked, such as each message of a page to the shell. */
+  told: number;
+}
+
+/** Runs in the program before its own code. */
+const meter = `
+import childProcess from "node:child_process";
+import { syncBuiltinESMExports } from "node:module";
+const { spawn } = childProcess;
+const counted = { sent: 0, told: 0 };
+childProcess.spawn = (...request) => {
+  const child = spawn(...request);
+  const [, , , output, input] = child.stdio;
+  if (!output || !input) return child;
+  const write = output.write;
+  output.write = (...parts) => {
+    counted.sent++;
+    return write.apply(output, parts);
+  };
+  input.on("data", (data) => {
+    counted.told += String(data).split('{"method":').length - 1;
+  });
+  return child;
+};
+syncBuiltinESMExports();
+process.on("SIGUSR2", () => console.log("traffic " + JSON.stringify(counted)));
+`;
+
+/** Counts what the program, once it is started, and its Chromium say to each other. */
+export function chromiumTraffic(program: DesktopProgram) {
+  program.env.NODE_OPTIONS = `--import data:text/javascript,${encodeURIComponent(meter)}`;
+
+  const read = async (): Promise<Traffic> => {
+    const from = program.output.length;
+    program.process?.kill("SIGUSR2");
+    for (;;) {
+      const [, counted] = /traffic (.*)\n/.exec(program.output.slice(from)) ?? [];
+      if (counted) return JSON.parse(counted);
+      await wait(20);
+    }
+  };
+  return {
+    /** Begins once nothing else is said. Whatever `act` causes comes within half a second. */
+    async during(act: () => Promise<unknown>): Promise<Traffic> {
+      let before = await read();
+      for (let isQuiet = false; !isQuiet; ) {
+        await wait(1000);
+        const now = await read();
+        isQuiet = now.sent === before.sent && now.told === before.told;
+        before = now;
+      }
+      await act();
+      await wait(500);
+      const { sent, told } = await read();
+      return { sent: sent - before.sent, told: told - before.told };
+    },
+  };
+}
