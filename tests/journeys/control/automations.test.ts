@@ -14,6 +14,7 @@ import { journey } from "../journey.ts";
 const field = (page: Page, name: string) => page.getByRole("textbox", { name, exact: true });
 
 async function openAssistant(page: Page) {
+  await page.waitForFunction(() => window.__TOVANE_RUNTIME__?.agents.spaceAssistant);
   await page.evaluate(() => window.__TOVANE_RUNTIME__?.actions.openAutomations());
   await page.getByRole("button", { name: /^Scheduled/ }).waitFor();
 }
