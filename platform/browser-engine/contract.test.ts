@@ -353,4 +353,13 @@ describe.each([
     await eventually(() => expect(typesOf(id)).toContain("download_refused"));
     expect(engine.getTabStatus(id)).toMatchObject({ url, loading: false });
   });
+
+  test("a profile that is removed takes its tabs along, and all their pages", async () => {
+    const id = await openTab();
+    await valueIn(engine.profile.removeProfile("profile"));
+    expect(typesOf(id).at(-1)).toBe("tab_destroyed");
+    expect(await valueIn(engine.lifecycle.listTabs())).toEqual([]);
+    // Clearing its storage may take one that nobody sees.
+    await eventually(() => expect(stage.host.windows.pages()).toEqual([window.page]));
+  });
 });

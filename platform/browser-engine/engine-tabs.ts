@@ -28,8 +28,14 @@ export class EngineTabs {
   end(tab: EngineTab) {
     this.remove(tab);
     this.hooks.detachView(tab.status.browserTabId);
-    tab.close();
+    this.closePage(tab);
     tab.events.tell("tab_destroyed", undefined);
+  }
+
+  closePage(tab: EngineTab) {
+    const session = tab.view?.page.session;
+    tab.close();
+    if (!this.all.some(({ view }) => view?.page.session === session)) session?.keepReady(false);
   }
 
   /** Throws for a tab that is not open, or belongs to somebody else. */

@@ -49,7 +49,7 @@ export function createLifecycle(
       atOnce(context, (tab) => {
         if (!tab.view) return;
         hooks.detachDiscardedView(tab.status.browserTabId);
-        tab.close();
+        tabs.closePage(tab);
       }),
     destroyTab: (context) => tabs.run(context, (tab) => tabs.end(tab)),
     destroyTabSync: (context) => atOnce(context, (tab) => tabs.end(tab)),

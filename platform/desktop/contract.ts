@@ -588,6 +588,8 @@ export interface Session {
   onBeforeDocument(urls: string[], mayCome: (url: string) => Promise<boolean>): void;
   onPermissionRequest(decide: (request: PermissionRequest) => boolean): void;
   clearStorageData(): Promise<void>;
+  /** Its further pages open in half the time, at the price of a process. Ends with the window; set it again then. */
+  keepReady(isReady: boolean): void;
 
   // Remembered
   extensions: { id: string }[];
