@@ -16,6 +16,6 @@ export default defineConfig({
     // takes ten times as long.
     testTimeout: 400_000,
     hookTimeout: 60_000,
-    expect: { poll: { timeout: patienceMs } },
+    expect: { poll: { timeout: patienceMs, interval: 100 } },
   },
 });

@@ -13,6 +13,20 @@ const names = [
 /** Profiles of tests live for seconds, in which code that is compiled for speed does not pay. */
 export const quickScripts = "--js-flags=--liftoff-only --no-maglev --no-turbofan";
 
+/**
+ * Code that is still there from an earlier page would be compiled beside it all the same while it arrives. The other
+ * names are those that Playwright leaves out; of two such flags, the last holds.
+ */
+const withoutFeatures = `--disable-features=${[
+  "ScriptStreaming",
+  "AvoidCorsURLLoaderRestartOnRedirect",
+  "AvoidUnnecessaryBeforeUnloadCheckSync",
+  "HttpsUpgrades",
+  "PaintHolding",
+  "SuppressFullscreenFromUnfocusedView",
+  "ThirdPartyStoragePartitioning",
+]}`;
+
 /** Flags by which pages get a microphone that beeps, without being asked. */
 export const fakeMicrophone = [
   "--use-fake-device-for-media-stream",
@@ -27,7 +41,7 @@ export function findChromium(): string | undefined {
 /** How the browser of a journey starts. */
 export const journeyBrowser = () => ({
   executablePath: findChromium(),
-  args: [quickScripts, ...fakeMicrophone],
+  args: [quickScripts, ...fakeMicrophone, withoutFeatures],
   ignoreDefaultArgs: ["--hide-scrollbars"],
 });
 

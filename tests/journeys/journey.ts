@@ -8,9 +8,12 @@ import { journeyBrowser } from "../helpers/chromium.ts";
 import { DesktopProgram } from "../helpers/desktop-program.ts";
 import { patienceMs } from "../helpers/patience.ts";
 import { type ServiceProcess, startService } from "../helpers/service-process.ts";
+import { UsedProfiles } from "./used-profiles.ts";
 
 const serviceUrl = inject("serviceUrl");
-const sharedBrowser = chromium.connect(inject("browserEndpoint"));
+const galleryUrl = inject("galleryUrl");
+/** One for each worker: to share one, all that happens in a page would pass through a further process. */
+const sharedBrowser = chromium.launch(journeyBrowser());
 
 interface OwnService extends ServiceProcess {
   /** After a stop, with the same data at the same address. */
@@ -19,8 +22,9 @@ interface OwnService extends ServiceProcess {
 
 interface Journey {
   browser: Browser;
-  /** A browser profile of this journey's own; its pages open at the service's address. */
+  /** A new browser profile; its pages open at the service's address. */
   context: BrowserContext;
+  /** Alone in an empty profile, or in `context` if the journey asks for that too. */
   page: Page;
   /** A page in a second browser profile, as on another device. */
   otherPage: Page;
@@ -44,6 +48,13 @@ async function newProfile(browser: Browser): Promise<BrowserContext> {
   return context;
 }
 
+const openProfile = async () => newProfile(await sharedBrowser);
+const clientProfiles = new UsedProfiles(`${serviceUrl}/dev/inbox`, openProfile);
+const galleryProfiles = new UsedProfiles(new URL("/none", galleryUrl).href, openProfile);
+
+/** Of the journeys that ask for their profile. */
+const ownProfiles = new WeakMap<object, BrowserContext>();
+
 /** Nobody can look at the pages of a journey that failed on another machine. */
 async function tellWhenFailed({ result }: TestContext["task"], pages: Page[]) {
   if (result?.state !== "fail") return;
@@ -54,6 +65,35 @@ async function tellWhenFailed({ result }: TestContext["task"], pages: Page[]) {
       .catch(String);
     console.error(`${page.url()} showed:\n${shown}\nThe keyboard was on ${focused}`);
   }
+}
+
+async function lendPage(
+  profiles: UsedProfiles,
+  task: TestContext["task"],
+  use: (page: Page) => Promise<void>,
+) {
+  const page = await profiles.openPage();
+  await use(page);
+  await tellWhenFailed(task, [page]);
+  await profiles.giveBack(page, task.result?.state === "fail");
+}
+
+/** In the journey's own profile if it asks for that too: the runner has made it by then. */
+async function usePage(
+  profiles: UsedProfiles,
+  task: TestContext["task"],
+  use: (page: Page) => Promise<void>,
+) {
+  const context = ownProfiles.get(task);
+  if (context) await use(await context.newPage());
+  else await lendPage(profiles, task, use);
+}
+
+async function openGallery(page: Page): Promise<Page> {
+  await page.goto(galleryUrl);
+  // Dozens of spinners at once would keep a core busy.
+  await page.addStyleTag({ content: "main * { animation: none !important }" });
+  return page;
 }
 
 async function useDesktop(
@@ -74,26 +114,15 @@ export const journey = base.extend<Journey>({
   },
   context: async ({ browser, task }, use) => {
     const context = await newProfile(browser);
+    ownProfiles.set(task, context);
     await use(context);
     await tellWhenFailed(task, context.pages());
     await context.close();
   },
-  page: async ({ context }, use) => {
-    await use(await context.newPage());
-  },
-  otherPage: async ({ browser, task }, use) => {
-    const context = await newProfile(browser);
-    await use(await context.newPage());
-    await tellWhenFailed(task, context.pages());
-    await context.close();
-  },
-  gallery: async ({ context }, use) => {
-    const page = await context.newPage();
-    await page.goto(inject("galleryUrl"));
-    // Dozens of spinners at once would keep a core busy.
-    await page.addStyleTag({ content: "main * { animation: none !important }" });
-    await use(page);
-  },
+  page: ({ task }, use) => usePage(clientProfiles, task, use),
+  otherPage: ({ task }, use) => lendPage(clientProfiles, task, use),
+  gallery: ({ task }, use) =>
+    usePage(galleryProfiles, task, async (page) => use(await openGallery(page))),
   // biome-ignore lint/correctness/noEmptyPattern: the runner reads the names a fixture asks for
   ownService: async ({}, use) => {
     const data = mkdtempSync(join(tmpdir(), "own-service-"));
@@ -124,7 +153,9 @@ export const journey = base.extend<Journey>({
  * One that copies and pastes. All pages of a browser share a clipboard, so it has a browser of its own: a paste finds
  * nothing when another page copies meanwhile.
  */
-export const copyingJourney = journey.extend<Pick<Journey, "browser" | "context">>({
+export const copyingJourney = journey.extend<
+  Pick<Journey, "browser" | "context" | "page" | "gallery">
+>({
   // biome-ignore lint/correctness/noEmptyPattern: the runner reads the names a fixture asks for
   browser: async ({}, use) => {
     const browser = await chromium.launch(journeyBrowser());
@@ -135,4 +166,6 @@ export const copyingJourney = journey.extend<Pick<Journey, "browser" | "context"
     await context.grantPermissions(["clipboard-read", "clipboard-write"]);
     await use(context);
   },
+  page: async ({ context }, use) => use(await context.newPage()),
+  gallery: async ({ context }, use) => use(await openGallery(await context.newPage())),
 });

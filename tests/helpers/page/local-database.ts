@@ -3,10 +3,12 @@ import type {} from "#shared/runtime/platforms/page-runtime.ts";
 
 /** Before its database is open, a page writes nothing and says nothing of it. */
 export async function waitForSync(page: Page) {
-  await page.waitForFunction(() => {
+  const isInStep = () => {
     const { connected, hasSynced } = window.__TOVANE_RUNTIME__?.db.syncStatus ?? {};
     return connected && hasSynced;
-  });
+  };
+  // By default it would ask in each frame, and so have the whole start drawn in sixty frames a second.
+  await page.waitForFunction(isInStep, null, { polling: 100 });
 }
 
 /** Adds a bookmark for each title, one after the other. */
