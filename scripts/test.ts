@@ -1,4 +1,4 @@
-import { spawn } from "node:child_process";
+import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
@@ -6,15 +6,16 @@ import { join, relative } from "node:path";
 import { ensureChromium } from "../tests/helpers/chromium.ts";
 import { countTests, type TestInFile } from "./test-report.ts";
 
-// Runs all checks: first those of the code together with the build, then the unit tests beside the journeys.
-// With "quick" it leaves out the build and the journeys. A failed check of the code ends the run. A few tests that
-// failed while all the others ran too run once more by themselves, and the last lines name those that passed then.
+// Runs all checks: those of the code and the build, then the journeys, and the unit tests beside both. With "quick" it
+// leaves out the build and the journeys. A failed check of the code ends the run. A few tests that failed while all the
+// others ran too run once more by themselves, and the last lines name those that passed then.
 
 const isQuick = process.argv[2] === "quick";
 const journeyOptions = ["--config", "tests/vitest.config.ts"];
 /** With more of them, the fault hardly lies in how busy the machine was. */
 const maxRepeated = 8;
 const reportFolder = mkdtempSync(join(tmpdir(), "test-report-"));
+const running = new Set<ChildProcess>();
 let passed = 0;
 let failed = 0;
 
@@ -30,15 +31,18 @@ async function run(program: string, args: string[], output: "live" | "at its end
   for (const stream of [child.stdout, child.stderr]) {
     stream?.on("data", (data) => printed.push(data));
   }
+  running.add(child);
   const [status] = await once(child, "close");
+  running.delete(child);
   process.stdout.write(Buffer.concat(printed));
   return status === 0;
 }
 
-async function check(name: string, program: string, ...args: string[]): Promise<void> {
-  if (await run(program, args, "at its end")) return;
+async function check(name: string, program: string, ...args: string[]): Promise<boolean> {
+  if (await run(program, args, "at its end")) return true;
   console.error(`${name} failed`);
   failed++;
+  return false;
 }
 
 /** Answers the tests that failed, and can be repeated. */
@@ -77,24 +81,29 @@ async function repeatAlone(tests: TestInFile[]) {
   for (const name of recovered) console.log(`Failed beside others, and passed alone: ${name}`);
 }
 
-async function runAll() {
-  ensureChromium();
-  await Promise.all([
+async function checkCode(): Promise<boolean> {
+  const results = await Promise.all([
     check("Format and lint", "biome", "check", "."),
     check("Import table", "node", "--import", "tsx", "scripts/check-imports.ts"),
     check("Types", "tsc"),
     isQuick || check("Build", "node", "--import", "tsx", "scripts/build.ts"),
   ]);
-  if (failed) return;
+  return results.every(Boolean);
+}
+
+async function runAll() {
+  ensureChromium();
   if (isQuick) {
-    await runTests("units", "live");
+    if (await checkCode()) await runTests("units", "live");
     return;
   }
-  const failures = await Promise.all([
-    runTests("journeys", "live", ...journeyOptions),
-    // They need fewer cores, since the journeys last longer.
-    runTests("units", "at its end", "--maxWorkers=2"),
-  ]);
+  // They need no build, and fewer cores than there are, since the journeys last longer.
+  const units = runTests("units", "at its end", "--maxWorkers=2");
+  if (!(await checkCode())) {
+    for (const child of running) child.kill("SIGINT");
+    return;
+  }
+  const failures = await Promise.all([runTests("journeys", "live", ...journeyOptions), units]);
   await repeatAlone(failures.flat());
 }
 
@@ -104,4 +113,5 @@ await runAll().catch((error: Error) => {
 });
 rmSync(reportFolder, { recursive: true });
 console.log(`${passed} passed, ${failed} failed`);
-process.exitCode = failed ? 1 : 0;
+// What a failed check of the code has ended prints nothing more.
+process.exit(failed ? 1 : 0);
