@@ -269,6 +269,11 @@ describe.each([
     const run = (world?: "page") =>
       valueIn(engine.page.runScript(contextOf(id), { script, world }));
     expect([await run(), await run("page")]).toEqual(["functionfunction0", "undefinedundefined0"]);
+    const readBrands = {
+      script: "navigator.userAgentData.brands.map(({ brand }) => brand).sort()",
+    };
+    const brands = await valueIn(engine.page.runScript(contextOf(id), readBrands));
+    expect(brands).toEqual(["Chromium", "Google Chrome", "Not:A-Brand"]);
     await valueIn(engine.page.setZoom(contextOf(id), 1));
     const ratio = { script: "devicePixelRatio.toFixed(1)" };
     await eventually(async () =>

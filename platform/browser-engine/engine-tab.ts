@@ -58,6 +58,7 @@ export class EngineTab {
       partition,
       spellcheck: true,
       asksInPlace: true,
+      isOrdinary: true,
       besideScripts: [scriptOf(watchPage), ...(this.tab.documentStartScripts ?? [])],
     });
     this.view = view;

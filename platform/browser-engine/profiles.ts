@@ -41,6 +41,9 @@ export class EngineProfiles implements Profiles {
       tab?.events.tell("download_refused", undefined);
       return false;
     }
-    return this.hooks.sitePermissions.decision(origin, permission);
+    const allows = (name: string) => this.hooks.sitePermissions.decision(origin, name);
+    // Chromium doesn't say which of the two the page wants.
+    const hasBoth = permission === "media" && allows("camera") && allows("microphone");
+    return hasBoth || allows(permission);
   }
 }

@@ -215,6 +215,8 @@ export interface PageOptions {
    * the whole window.
    */
   asksInPlace?: boolean;
+  /** Its sites learn no more of the program than that Google Chrome shows them. */
+  isOrdinary?: boolean;
 }
 
 export interface Window extends Emitter<WindowEvents> {

@@ -3,6 +3,7 @@ import { setImmediate, setTimeout as wait } from "node:timers/promises";
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.d.ts";
 import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import type { Cookie, PageGone } from "../contract.ts";
+import { presentAsChrome } from "./browser-identity.ts";
 import { answerFilePaths, pathForFile } from "./file-paths.ts";
 import { followForeignFrames } from "./foreign-frames.ts";
 import type { ChromiumHost } from "./host.ts";
@@ -223,6 +224,11 @@ export class PageTarget {
     ]);
   }
 
+  private async presentAsChrome(session: DevToolsSession) {
+    const { runtimeVersion, userAgentFallback } = this.host.app;
+    if (runtimeVersion) await presentAsChrome(session, runtimeVersion, userAgentFallback);
+  }
+
   /** What all documents have, those of embedded pages too. */
   private async watchDocuments(session: DevToolsSession) {
     const source = [muteBrowserKeys, muteZoomWheel, runPageAgent]
@@ -234,6 +240,7 @@ export class PageTarget {
       session.send("Runtime.addBinding", { name: agentBinding, executionContextName: agentWorld }),
       this.keys.follow(session),
       this.page.beside.follow(session),
+      this.page.options.isOrdinary && this.presentAsChrome(session),
       session.send("Page.addScriptToEvaluateOnNewDocument", { source, worldName: agentWorld }),
     ]);
   }
