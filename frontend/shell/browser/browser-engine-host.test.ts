@@ -59,6 +59,20 @@ test("a client that has loaded anew takes an open tab at whatever address it is"
   await expect(run("lifecycle.create", "a")).rejects.toThrow("No placement registered");
 });
 
+test("a client that has loaded anew is told of its incognito pages, whose tabs it does not store", async () => {
+  const { windows } = await openWindows("anna", "anna");
+  const [{ open, tovane }, second] = windows;
+  await open("a");
+  await open("secret", { partition: "incognito-1" });
+  const url = "https://secret.example/";
+  const config = { type: "browser", browserTabId: "secret", url, title: "", incognito: true };
+  const offered = [{ tabs: [{ config }], targetPaneId: null, sourceSpaceId: "home" }];
+  expect(await tovane.tabs.flushPendingAttached()).toEqual(offered);
+  expect(await second.tovane.tabs.flushPendingAttached()).toEqual([]);
+  await tovane.browser.moveTabToWindow({ tabId: "secret" });
+  expect(await tovane.tabs.flushPendingAttached()).toEqual([]);
+});
+
 test("a page goes to another window with its mute, and ends with that one", async () => {
   const { host, windows, openTabs } = await openWindows("anna", "anna");
   const [first, second] = windows;

@@ -66,6 +66,7 @@ test("the tab that a window was opened for waits for a space, and is acknowledge
   const tabs: Partial<TabsBridge> = {
     flushPendingAttached: vi.fn(async () => [
       { ...pending, tabs: [{ config: { type: "vault" as const } }] },
+      { tabs: [{ config: { type: "skills" as const } }], targetPaneId: null, sourceSpaceId: "s" },
     ]),
     ackPendingAttached: vi.fn(),
   };
@@ -79,7 +80,9 @@ test("the tab that a window was opened for waits for a space, and is acknowledge
   await vi.waitFor(() =>
     expect(tabs.ackPendingAttached).toHaveBeenCalledWith({ pendingAttachId: "p" }),
   );
-  expect(runtime.panes.work).toMatchObject({ visible: true, activeTab: { type: "vault" } });
+  const { work } = runtime.panes;
+  await vi.waitFor(() => expect(work.tabs.tabs).toHaveLength(2));
+  expect(work).toMatchObject({ visible: true, activeTab: { type: "vault" } });
 });
 
 test.each([

@@ -24,7 +24,9 @@ async function openPendingTabs({ panes }: AppRuntime, bridge: TabsBridge): Promi
     for (const tab of tabs) {
       const config = parseStoredTabConfig(tab.config);
       const target = pane.accepts(config) ? pane.id : undefined;
-      panes.navigation.openResource({ config, target, animate: false });
+      // One that only comes back does not take the place of what the user sees.
+      const activate = targetPaneId !== null;
+      panes.navigation.openResource({ config, target, activate, animate: false });
     }
     if (pendingAttachId) await bridge.ackPendingAttached({ pendingAttachId });
   }
