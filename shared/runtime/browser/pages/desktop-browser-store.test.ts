@@ -8,7 +8,7 @@ import { DesktopBrowserStore } from "./desktop-browser-store.ts";
 function startBrowser() {
   const calls: string[] = [];
   const refusals = new Set<string>();
-  const answers = new Map<string, unknown>();
+  const answers = new Map<string, unknown>([["lifecycle.list", []]]);
   const places = new Map<string, string>();
   const listeners = new Map<string, (event: unknown) => void>();
   const invoke = async (method: string, params: Record<string, unknown> = {}) => {
@@ -77,6 +77,15 @@ test("a page that is closed while it is still being made does not stay behind", 
   await browser.openUrl({ url: "https://a.test/" });
   await browser.closeBrowserTab(pageTab(0).browserTabId);
   expect(calls).toEqual(["tab.prepare", "lifecycle.create", "lifecycle.destroy"]);
+});
+
+test("a tab that has not shown since its client loaded anew takes its page along", async () => {
+  const { answers, browser, calls } = startBrowser();
+  answers.set("lifecycle.list", [{ browserTabId: "left", sessionId: "s", profileId: "p" }]);
+  await browser.closeBrowserTab("never");
+  expect(calls).toEqual(["lifecycle.list"]);
+  await browser.closeBrowserTab("left");
+  expect(calls.at(-1)).toBe("lifecycle.destroy");
 });
 
 test("a page that could not be made says why, and is made when it is reloaded", async () => {

@@ -88,7 +88,8 @@ export class DesktopBrowserStore extends BrowserStore {
   override async closeBrowserTab(browserTabId: string): Promise<void> {
     const view = this.views.get(browserTabId);
     this.forget(browserTabId);
-    await view?.close();
+    // The page may be left from before this one has loaded anew.
+    await (view ? view.close() : this.line.destroy(browserTabId));
     await this.rows.remove(browserTabId);
   }
 

@@ -38,6 +38,17 @@ export class EngineLine {
     return readValue(await this.bridge.engineInvoke("browser.engine.lifecycle.create", request));
   }
 
+  /** For a page whose place nobody knows here. One that is not open costs nothing. */
+  async destroy(browserTabId: string): Promise<void> {
+    const pages = readValue<EngineTabStatus[]>(
+      await this.bridge.engineInvoke("browser.engine.lifecycle.list"),
+    );
+    const page = pages.find((each) => each.browserTabId === browserTabId);
+    if (!page) return;
+    const identity = identityOf(browserTabId, page, page.navigationGeneration);
+    await this.bridge.engineInvoke("browser.engine.lifecycle.destroy", identity);
+  }
+
   async run<Value = undefined>(
     operation: string,
     {
@@ -52,8 +63,11 @@ export class EngineLine {
   }
 }
 
-function identityOf(browserTabId: string, place: PagePlace, navigationGeneration: number) {
-  const { sessionId, profileId } = place;
+function identityOf(
+  browserTabId: string,
+  { sessionId, profileId }: Pick<PagePlace, "sessionId" | "profileId">,
+  navigationGeneration: number,
+) {
   const operationId = crypto.randomUUID();
   return { browserTabId, sessionId, profileId, operationId, navigationGeneration };
 }
