@@ -133,6 +133,7 @@ export class PageTarget {
     const [browser] = await Promise.all([host.browser, page.place.window.options.opensAfter]);
     // Whoever has made the page names its first address in the same turn, or in a microtask after it.
     await setImmediate();
+    if (page.isDestroyed()) throw new Error("The page has been closed.");
     const address = `${firstOrigin(page.loads.nextUrl)}${programPath}${randomUUID()}/frame`;
     const found = browser.findFrame(address);
     const { link, layout } = page.place.window;

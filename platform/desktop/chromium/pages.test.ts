@@ -227,6 +227,21 @@ test("a choice in a menu counts as a press in the window's page", async () => {
   window.close();
 });
 
+test("a view that is closed as soon as it is made leaves nothing in its window", async () => {
+  const window = openWindow();
+  await window.page.loadURL("app://tovane/");
+  const { link } = window as ChromiumWindow;
+  const countFrames = () => link.evaluate("document.querySelectorAll('controlledframe').length");
+  const before = await countFrames();
+  for (const isClosed of [true, false]) {
+    const { page } = host.windows.createView(window, { role: "guest", partition: "brief" });
+    if (isClosed) page.close();
+    else await page.loadURL("about:blank").finally(() => page.close());
+  }
+  expect(await countFrames()).toBe(before);
+  window.close();
+});
+
 test("pictures are saved and copied, wherever they come from", async () => {
   const { page } = openWindow();
   await page.loadURL("app://tovane/");
