@@ -1,5 +1,5 @@
 interface FindWorld {
-  matches?: Range[];
+  matches?: StaticRange[];
   style?: CSSStyleSheet;
 }
 
@@ -12,7 +12,8 @@ export interface MarkedText {
 /** Marks the text wherever the document shows it. */
 export function markText(query: string): MarkedText {
   const world = globalThis as FindWorld;
-  const matches: Range[] = [];
+  // Others would have to follow each change of the page, thousands of them.
+  const matches: StaticRange[] = [];
   world.matches = matches;
   CSS.highlights.delete("program-found");
   CSS.highlights.delete("program-found-now");
@@ -48,19 +49,22 @@ export function markText(query: string): MarkedText {
   const pattern = new RegExp(escaped.join("\\s+"), "giu");
   for (const texts of paragraphs) {
     const whole = texts.map(({ data }) => data).join("");
-    for (const { index, 0: found } of whole.matchAll(pattern)) {
-      const range = new Range();
-      let start = 0;
-      for (const text of texts) {
-        const end = start + text.length;
-        if (index >= start && index < end) range.setStart(text, index - start);
-        if (index + found.length > start && index + found.length <= end) {
-          range.setEnd(text, index + found.length - start);
-          break;
-        }
-        start = end;
+    let at = 0;
+    let passed = 0;
+    /** Matches follow each other, so each search goes on where the last one has ended. */
+    const locate = (offset: number, isEnd: boolean) => {
+      for (; at < texts.length - 1; at++) {
+        const { length } = texts[at] as Text;
+        if (offset < passed + length || (isEnd && offset === passed + length)) break;
+        passed += length;
       }
-      matches.push(range);
+      return [texts[at] as Text, offset - passed] as const;
+    };
+    for (const { index, 0: found } of whole.matchAll(pattern)) {
+      const [startContainer, startOffset] = locate(index, false);
+      const [endContainer, endOffset] = locate(index + found.length, true);
+      const place = { startContainer, startOffset, endContainer, endOffset };
+      matches.push(new StaticRange(place));
     }
   }
   CSS.highlights.set("program-found", new Highlight(...matches));
@@ -71,7 +75,9 @@ export function markText(query: string): MarkedText {
       ::highlight(program-found-now) { color: #000; background: #ff9b3d }`);
     document.adoptedStyleSheets.push(world.style);
   }
-  const first = matches.findIndex((match) => match.getBoundingClientRect().bottom > 0);
+  const isAhead = ({ startContainer }: StaticRange) =>
+    Number(startContainer.parentElement?.getBoundingClientRect().bottom) > 0;
+  const first = matches.findIndex(isAhead);
   return { total: matches.length, first };
 }
 
@@ -83,8 +89,17 @@ export function showMatch(index: number | null) {
   const highlight = new Highlight(match);
   highlight.priority = 1;
   CSS.highlights.set("program-found-now", highlight);
-  const { top, bottom, left, right } = match.getBoundingClientRect();
-  const isInView = top >= 0 && left >= 0 && bottom <= innerHeight && right <= innerWidth;
-  const element = match.startContainer.parentElement;
-  if (!isInView || window.top !== window) element?.scrollIntoView({ block: "center" });
+
+  const text = match.startContainer as Text;
+  const range = new Range();
+  // The page may have changed its text meanwhile.
+  range.setStart(text, Math.min(match.startOffset, text.length));
+  range.setEnd(text, Math.min(match.startOffset + 1, text.length));
+  const isInView = () => {
+    const { top, bottom, left, right } = range.getBoundingClientRect();
+    return top >= 0 && left >= 0 && bottom <= innerHeight && right <= innerWidth;
+  };
+  if (!isInView() || window.top !== window) text.parentElement?.scrollIntoView({ block: "center" });
+  // The element may be longer than the window.
+  if (!isInView()) scrollBy(0, range.getBoundingClientRect().top - innerHeight / 2);
 }

@@ -71,7 +71,10 @@ export function watchPage() {
   addEventListener("DOMContentLoaded", () => {
     look();
     const changes = { childList: true, attributes: true };
-    const observer = new MutationObserver(lookSoon);
+    // Some sites let their title run.
+    const observer = new MutationObserver((records) => {
+      if (records.some(({ target }) => target.nodeName !== "TITLE")) lookSoon();
+    });
     if (document.head) observer.observe(document.head, { ...changes, subtree: true });
     observer.observe(document.documentElement, { attributes: true });
     if (document.body) observer.observe(document.body, { attributes: true });
