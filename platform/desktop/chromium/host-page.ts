@@ -45,6 +45,8 @@ export interface HostPage {
   place(places: FramePlace[]): void;
   focus(id: number, isElsewhere: boolean): void;
   reload(id: number): void;
+  /** What the page asks has no answer any more: the user leads it elsewhere. */
+  endQuestions(id: number): void;
   setMuted(id: number, isMuted: boolean): void;
   setZoom(id: number, factor: number): void;
   /** Only as if the user had caused it. */
@@ -187,6 +189,7 @@ export function runHostPage() {
       frame?.focus();
     },
     reload: (id) => frames.get(id)?.reload(),
+    endQuestions: (id) => void frames.get(id)?.dispatchEvent(new Event("leave")),
     setMuted: (id, isMuted) => frames.get(id)?.setAudioMuted(isMuted),
     setZoom(id, factor) {
       zooms.set(id, factor);

@@ -43,6 +43,11 @@ test("a page that asks again and again can be silenced until it shows another do
   frame.dispatchEvent(new Event("loadcommit"));
   ask();
   expect(labels()).toHaveLength(3);
+
+  // The user leads it elsewhere, where it can go only without further questions.
+  frame.dispatchEvent(new Event("leave"));
+  ask();
+  expect([labels(), answers.length]).toEqual([[], 5]);
 });
 
 test("a question bears the name of who asks, and can propose its answer", () => {

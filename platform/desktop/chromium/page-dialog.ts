@@ -115,6 +115,12 @@ export function installPageDialogs() {
     };
     // Its next document may ask anew.
     frame.addEventListener("loadcommit", forget, { once: true });
+    // It may have more to ask, and could not leave before that.
+    const leave = () => {
+      silenced.add(frame);
+      layer.close();
+    };
+    frame.addEventListener("leave", leave, { once: true });
     // Nobody waits for an answer any more.
     for (const name of ["loadcommit", "removed"]) {
       frame.addEventListener(name, () => layer.close(), { once: true });

@@ -33,6 +33,8 @@ export class PageReports {
   title = "";
   isAudible = false;
   private fillsWindow = false;
+  /** Its document has asked something, and stands still until the answer. */
+  private mayStandStill = false;
   /** Of the embedded frame that has got the keyboard last; null stands for the page's own document. */
   focus: { frame: string | null } = { frame: null };
 
@@ -62,6 +64,7 @@ export class PageReports {
       case "document":
         this.title = "";
         this.fill(false);
+        this.mayStandStill = false;
         // Otherwise media would wait for the user's first click in this document.
         if (page.options.autoplay) page.target.run(() => {});
         page.loads.tellArrival(report.status);
@@ -118,6 +121,7 @@ export class PageReports {
         page.loads.fail(report, report.isMainFrame);
         break;
       case "asks":
+        this.mayStandStill = true;
         // Only the program knows which page has the keyboard.
         if (page.options.asksInPlace && page.isFocused()) {
           page.place.window.link.call("focus", page.id, false);
@@ -151,6 +155,11 @@ export class PageReports {
       default:
         page.fire(report.type);
     }
+  }
+
+  /** A page that stands still could go nowhere on its own site. */
+  endQuestions() {
+    if (this.mayStandStill) this.page.place.window.link.call("endQuestions", this.page.id);
   }
 
   /** An element of the page fills the window; the host page makes room, and takes it back. */

@@ -130,10 +130,12 @@ export class ChromiumPage implements WebContents {
   }
 
   loadURL(url: string) {
+    this.reports.endQuestions();
     return this.loads.load(url);
   }
 
   reload() {
+    this.reports.endQuestions();
     if (!this.loads.url) return;
     this.loads.expectReload();
     this.place.window.link.call("reload", this.id);
@@ -162,10 +164,12 @@ export class ChromiumPage implements WebContents {
   }
 
   goBack() {
+    this.reports.endQuestions();
     this.loads.move(-1);
   }
 
   goForward() {
+    this.reports.endQuestions();
     this.loads.move(1);
   }
 
@@ -175,6 +179,7 @@ export class ChromiumPage implements WebContents {
   }
 
   restoreHistory(history: PageHistory) {
+    this.reports.endQuestions();
     return this.loads.restore(history);
   }
 
