@@ -22,6 +22,7 @@ const pages: Record<string, string> = {
     <body style="background: #eee">${words}<div style="height: 3000px"></div><iframe></iframe>
     <script>document.querySelector("iframe").src = \`//two.localhost:\${location.port}/inner\`</script>`,
   "/inner": words,
+  "/untitled": "<p>Text</p>",
   "/film":
     "<button style='position: fixed; inset: 0' onclick='this.requestFullscreen()'>Film</button>",
   "/form": `<input style="position: fixed; inset: 0"><script>
@@ -274,6 +275,11 @@ describe.each([
     };
     const brands = await valueIn(engine.page.runScript(contextOf(id), readBrands));
     expect(brands).toEqual(["Chromium", "Google Chrome", "Not:A-Brand"]);
+
+    const url = stage.addressOf("/untitled");
+    await valueIn(engine.navigation.navigate(contextOf(id), { url, waitUntil: "commit" }));
+    const title = url.replace("http://", "");
+    await eventually(() => expect(lastOf(id, "title_changed")).toEqual({ title }));
     await valueIn(engine.page.setZoom(contextOf(id), 1));
     const ratio = { script: "devicePixelRatio.toFixed(1)" };
     await eventually(async () =>

@@ -34,9 +34,10 @@ export class TabEvents {
       this.finish(page);
       this.tell("crash", { reason });
     });
-    page.on("page-title-updated", (title) => {
-      this.tab.status.title = title;
-      this.tell("title_changed", { title });
+    page.on("page-title-updated", (title) => this.entitle(title));
+    // Of a page without a title nothing is told, and it would go by that of the page before.
+    page.on("dom-ready", () => {
+      if (!page.getTitle()) this.entitle(withoutScheme(page.getURL()));
     });
     page.on("audible-changed", (playing) => this.tell("media_changed", { playing }));
     page.on("filling-changed", (isFullScreen) =>
@@ -61,6 +62,11 @@ export class TabEvents {
     const { browserTabId, sessionId, profileId, navigationGeneration } = this.tab.status;
     const identity = { browserTabId, sessionId, profileId, navigationGeneration };
     return { type, ...identity, at: Date.now(), payload } as EngineEvent;
+  }
+
+  private entitle(title: string) {
+    this.tab.status.title = title;
+    this.tell("title_changed", { title });
   }
 
   private start() {
@@ -116,4 +122,10 @@ export class TabEvents {
         return this.tell("tab_message", { message: word.message });
     }
   }
+}
+
+/** Empty for an address that is not on the web. */
+function withoutScheme(url: string): string {
+  const [, address = ""] = /^https?:\/\/(?:www\.)?(.*?)\/?$/.exec(url) ?? [];
+  return address;
 }

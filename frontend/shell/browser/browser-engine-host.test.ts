@@ -65,7 +65,13 @@ test("a client that has loaded anew is told of its incognito pages, whose tabs i
   await open("a");
   await open("secret", { partition: "incognito-1" });
   const url = "https://secret.example/";
-  const config = { type: "browser", browserTabId: "secret", url, title: "", incognito: true };
+  const config = {
+    type: "browser",
+    browserTabId: "secret",
+    url,
+    title: "secret.example",
+    incognito: true,
+  };
   const offered = [{ tabs: [{ config }], targetPaneId: null, sourceSpaceId: "home" }];
   expect(await tovane.tabs.flushPendingAttached()).toEqual(offered);
   expect(await second.tovane.tabs.flushPendingAttached()).toEqual([]);
