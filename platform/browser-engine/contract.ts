@@ -141,9 +141,9 @@ export type CreateBrowserEngine = (host: DesktopHost, hooks: BrowserEngineHooks)
 export interface BrowserEngineHooks {
   /** In which the view of a tab is made. */
   windowOf(browserTabId: string): Window;
-  /** While a tab is created, and when one that was discarded or has crashed is opened anew. */
+  /** While a tab is created, and when one that was discarded is opened anew. A crash keeps the view. */
   attachView(tab: EngineTabView): void;
-  /** Before a tab is destroyed or opened anew. */
+  /** Before a tab is destroyed. */
   detachView(browserTabId: string): void;
   detachDiscardedView(browserTabId: string): void;
   showView(browserTabId: string): void;
