@@ -23,7 +23,7 @@ export function createLifecycle(
   return {
     createTab: (created) =>
       answer({}, () => {
-        const { partition } = profiles.find(created.profileId);
+        const { partitionOrStoreId: partition } = profiles.find(created.profileId);
         const tab = new EngineTab(host, hooks, created, partition);
         tabs.add(tab);
         try {

@@ -5,7 +5,10 @@ import { answer, Refusal } from "./operations.ts";
 
 /** Each profile has a partition of its own, with its cookies and storage. */
 export class EngineProfiles implements Profiles {
-  private readonly known = new Map<string, { partition: string }>();
+  private readonly known = new Map<
+    string,
+    Pick<EngineProfile, "persistence" | "partitionOrStoreId">
+  >();
 
   constructor(
     private readonly host: DesktopHost,
@@ -19,20 +22,22 @@ export class EngineProfiles implements Profiles {
     return profile;
   }
 
-  readonly ensureProfile = ({ profileId, partitionOrStoreId: partition }: EngineProfile) =>
+  readonly ensureProfile = ({ profileId, ...profile }: EngineProfile) =>
     answer({}, () => {
       if (this.known.has(profileId)) return;
-      this.known.set(profileId, { partition });
-      const session = this.host.sessions.fromPartition(partition);
+      this.known.set(profileId, profile);
+      const session = this.host.sessions.fromPartition(profile.partitionOrStoreId);
       session.onPermissionRequest((request) => this.allows(request));
     });
 
   readonly removeProfile = (profileId: string) =>
     answer({}, async () => {
-      const { partition } = this.find(profileId);
+      const { persistence, partitionOrStoreId } = this.find(profileId);
       for (const tab of this.tabs.all) if (tab.status.profileId === profileId) this.tabs.end(tab);
       this.known.delete(profileId);
-      await this.host.sessions.fromPartition(partition).clearStorageData();
+      // Nobody else gets to what lies in memory. Clearing that when its last page has gone can crash Chromium.
+      if (persistence === "persistent")
+        await this.host.sessions.fromPartition(partitionOrStoreId).clearStorageData();
     });
 
   private allows({ page, origin, permission }: PermissionRequest): boolean {

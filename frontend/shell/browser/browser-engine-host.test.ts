@@ -154,12 +154,12 @@ test("incognito pages are told to nobody outside, and forgotten with the last of
   const hidden = { ...identityOf("none"), input: { browserTabId: "a" } };
   expect(await ask("page.setAudioMuted", hidden)).toMatchObject({ code: "tab_not_found" });
 
-  const cleared = vi.spyOn(host.sessions.fromPartition(partition), "clearStorageData");
+  const removed = vi.spyOn(shell.browser.engine.profile, "removeProfile");
   await run<EngineTabStatus>("lifecycle.destroy", "a");
   await settle();
-  expect(cleared).not.toHaveBeenCalled();
+  expect(removed).not.toHaveBeenCalled();
   await run("lifecycle.destroy", "b");
   await settle();
-  expect(cleared).toHaveBeenCalledOnce();
+  expect(removed).toHaveBeenCalledOnce();
   expect(shell.userPartitions.ofUser("anna")).toEqual([]);
 });
