@@ -69,6 +69,7 @@ import { measureChangesMemory, measureStreamingMemory } from "./thread-memory.ts
 import { measureTurns } from "./turns.ts";
 import { measureTyping } from "./typing.ts";
 import { measureVault } from "./vault.ts";
+import { measureWebPages } from "./web-pages.ts";
 
 /** A measured value and the most that it may be. */
 export interface Figure {
@@ -131,6 +132,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "app-releases": () => measureAppReleases(service.url),
   "app-log": () => measureAppLog(service.url),
   "app-views": () => measureAppViews(service),
+  "web-pages": () => measureWebPages(browser, service),
   panels: () => measurePanels(browser, service),
   "agent-page": () => measureAgentPage(service.url),
   automations: () => measureAutomations(browser),

@@ -1,0 +1,149 @@
+import type { Browser, Page } from "playwright-core";
+import { DesktopProgram } from "../helpers/desktop-program.ts";
+import { emptyThread } from "../helpers/page/thread-pane.ts";
+import type { ServiceProcess } from "../helpers/service-process.ts";
+import type { Figure } from "./bench.ts";
+
+/** The best of several counts: other programs can only make one slower. */
+const openings = 9;
+const backgroundPages = 10;
+
+/** How soon a web page opens in a tab of the desktop program, and what others cost the one in view meanwhile. */
+export async function measureWebPages(
+  browser: Browser,
+  { url, data }: ServiceProcess,
+): Promise<Figure[]> {
+  const site = `http://one.localhost:${new URL(url).port}`;
+  const program = new DesktopProgram(url, data);
+  try {
+    await program.storeAccount();
+    const page = await program.start();
+    await emptyThread(page).waitFor();
+    await page.evaluate("globalThis.__name = (value) => value");
+    await offerTabs(page);
+    const own = await openInTurn(page, `${site}/form`);
+    const plain = await openPlainly(browser, `${site}/form`);
+    return [
+      {
+        name: "Time in which a web page opens to a plain tab's",
+        value: Math.min(...own) / Math.min(...plain),
+        limit: 1.3,
+      },
+      {
+        name: `Frames that a page loses while ${backgroundPages} others load`,
+        value: await countLostFrames(page, site),
+        limit: 10,
+        unit: "%",
+      },
+    ];
+  } finally {
+    await program.remove();
+  }
+}
+
+interface Tabs {
+  /** Answers how long it took to load. */
+  open(url: string, tabId: string, isShown: boolean): Promise<number>;
+  run(tabId: string, operation: string, input?: object): Promise<unknown>;
+}
+
+type Client = Window & { tabs: Tabs };
+
+/** What the client does for its tabs, without any. */
+function offerTabs(page: Page) {
+  return page.evaluate(() => {
+    const { browser, window: own } = window.tovane ?? {};
+    const loaded = new Map<string, () => void>();
+    browser?.onLoadingChanged?.(({ tabId, loading }) => {
+      if (!loading) loaded.get(tabId)?.();
+    });
+    const identityOf = (browserTabId: string) => {
+      const ids = { browserTabId, sessionId: "bench", profileId: "bench" };
+      return { ...ids, operationId: crypto.randomUUID(), navigationGeneration: 0 };
+    };
+    const run: Tabs["run"] = async (tabId, operation, input) =>
+      browser?.engineInvoke?.(`browser.engine.${operation}`, { ...identityOf(tabId), input });
+    const open: Tabs["open"] = async (url, tabId, isShown) => {
+      const from = performance.now();
+      const isLoaded = new Promise<void>((resolve) => loaded.set(tabId, resolve));
+      const place = { partition: "incognito-bench", spaceId: "bench", browserWindowId: own?.id };
+      const tab = { ...identityOf(tabId), ...place };
+      await browser?.productInvoke?.("browser.product.tab.prepare", tab);
+      await run(tabId, "lifecycle.create", { url });
+      if (isShown) {
+        const bounds = { x: 700, y: 80, width: 450, height: 600 };
+        await browser?.setBounds?.({ tabId, bounds });
+        await run(tabId, "lifecycle.show");
+      }
+      await isLoaded;
+      return performance.now() - from;
+    };
+    Object.assign(window, { tabs: { open, run } satisfies Tabs });
+  });
+}
+
+/** The first ones start the processes, in either program. */
+async function openInTurn(page: Page, url: string): Promise<number[]> {
+  const times = await page.evaluate(
+    async ([url, openings]) => {
+      const { tabs } = window as unknown as Client;
+      const times: number[] = [];
+      // A user has others open beside it.
+      await tabs.open(url, "first", false);
+      for (let opening = 0; opening < openings + 2; opening++) {
+        times.push(await tabs.open(url, `tab-${opening}`, true));
+        await tabs.run(`tab-${opening}`, "lifecycle.destroy");
+      }
+      return times;
+    },
+    [url, openings] as const,
+  );
+  return times.slice(2);
+}
+
+async function openPlainly(browser: Browser, url: string): Promise<number[]> {
+  const context = await browser.newContext();
+  const times: number[] = [];
+  for (let opening = 0; opening < openings + 2; opening++) {
+    const from = performance.now();
+    const page = await context.newPage();
+    await page.goto(url);
+    times.push(performance.now() - from);
+    await page.close();
+  }
+  await context.close();
+  return times.slice(2);
+}
+
+/** In per cent of those that it draws otherwise. */
+async function countLostFrames(page: Page, site: string): Promise<number> {
+  return page.evaluate(
+    async ([site, count]) => {
+      const { tabs } = window as unknown as Client;
+      await tabs.open(`${site}/long`, "long", true);
+      const script = `globalThis.frames = 0; (function draw() {
+        scrollBy(0, 4); frames++; requestAnimationFrame(draw);
+      })()`;
+      await tabs.run("long", "page.runScript", { script });
+      const countFrames = async () => {
+        const answer = await tabs.run("long", "page.runScript", { script: "frames" });
+        return (answer as { value: number }).value;
+      };
+      const rateDuring = async (work: () => Promise<unknown>) => {
+        const [from, before] = [performance.now(), await countFrames()];
+        await work();
+        return ((await countFrames()) - before) / (performance.now() - from);
+      };
+      const usual = await rateDuring(() => new Promise((resolve) => setTimeout(resolve, 3000)));
+      const busy = await rateDuring(() =>
+        Promise.all(
+          Array.from({ length: count }, (_, tab) =>
+            tabs.open(`${site}/long`, `behind-${tab}`, false),
+          ),
+        ),
+      );
+      return Math.max(0, 100 * (1 - busy / usual));
+    },
+    [site, backgroundPages] as const,
+  );
+}
