@@ -231,8 +231,8 @@ journey(
           },
         },
       };
-      Object.assign(runtime?.browser ?? {}, { viewTabs: new Map([["page", { memoryKB: 1536 }]]) });
       runtime?.panes.work.tabs.openBrowserTab({ browserTabId: "page", title: "Box of news" });
+      runtime?.browser.viewTabs.get("page")?.update({ memoryKB: 1536 });
       return asked;
     });
     await tabNamed(page, "Box of news").hover();

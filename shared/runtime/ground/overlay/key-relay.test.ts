@@ -72,6 +72,20 @@ test("what comes with the keyboard stands before what is typed next", async () =
   expect(typed()).toBe("abcde");
 });
 
+test("a panel that has the keyboard and no focus yet loses no key, and one without any gets them all", async () => {
+  const { page, type, sendHere, fire, typed } = openPage({ isForHere: false });
+  page.isForHere = true;
+  page.isReady = false;
+  fire("focus");
+  sendHere("");
+  type("a");
+  expect(typed()).toBe("");
+  vi.advanceTimersByTime(300);
+  type("b");
+  await settle();
+  expect(typed()).toBe("ab");
+});
+
 test.each(["a press", "no word for a while"])("after %s nothing is waited for", async (end) => {
   const { page, type, fire, typed } = openPage({ isForHere: false });
   page.isForHere = true;

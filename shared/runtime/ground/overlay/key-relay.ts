@@ -29,6 +29,10 @@ export class KeyRelay {
   private isWaiting = false;
   /** The keyboard is with another page, which gives it back together with what was typed there last. */
   private isLent: boolean;
+  /** What was typed elsewhere has come. Only the focus may still be on its way. */
+  private isComplete = false;
+  /** Nothing here takes the focus, so the keys go to the page as it is. */
+  private isLeftAlone = false;
   private isReplaying = false;
   /** A kept key is on its way through the page. */
   private isTyping = false;
@@ -47,7 +51,7 @@ export class KeyRelay {
     window.addEventListener("keydown", (event) => this.onKeyDown(event), options);
     window.addEventListener("blur", (event) => isOfWindow(event) && this.leave(), options);
     window.addEventListener("focus", (event) => isOfWindow(event) && this.arrive(), options);
-    window.addEventListener("focusin", () => void this.replay(), options);
+    window.addEventListener("focusin", () => this.noteFocus(), options);
     // Whoever has pressed something here has taken the keyboard, and nothing comes with it.
     const onPress = () => {
       this.page.onSettled?.();
@@ -59,7 +63,9 @@ export class KeyRelay {
       this.arrived.push(...keys);
       // They may come before the keyboard itself.
       this.isLent = false;
-      this.stopWaiting();
+      this.isComplete = true;
+      if (this.page.isReady()) this.stopWaiting();
+      else this.waitAWhile();
     });
     return () => {
       listening.abort();
@@ -88,7 +94,8 @@ export class KeyRelay {
   }
 
   private get mayType(): boolean {
-    return !this.isWaiting && this.page.isForHere() && this.page.isReady();
+    const isReady = this.isLeftAlone || this.page.isReady();
+    return !this.isWaiting && this.page.isForHere() && isReady;
   }
 
   private onKeyDown(event: KeyboardEvent) {
@@ -115,8 +122,23 @@ export class KeyRelay {
   private arrive() {
     if (!this.isLent) return;
     this.isLent = false;
+    this.isComplete = false;
+    this.waitAWhile();
+  }
+
+  private waitAWhile() {
+    clearTimeout(this.timer);
+    this.isLeftAlone = false;
     this.isWaiting = true;
-    this.timer = setTimeout(() => this.stopWaiting(), longestWaitMs);
+    this.timer = setTimeout(() => {
+      this.isLeftAlone = true;
+      this.stopWaiting();
+    }, longestWaitMs);
+  }
+
+  private noteFocus() {
+    if (this.isWaiting && this.isComplete && this.page.isReady()) this.stopWaiting();
+    else void this.replay();
   }
 
   private stopWaiting() {
