@@ -675,6 +675,11 @@ export interface KeyPress {
 export interface KeyDecision {
   prevent: boolean;
   action?: string;
+  /**
+   * What is typed next is for whatever the key opens elsewhere: the page does not get it, and listeners are told with
+   * the action "kept". It ends when the page loses the keyboard, or soon.
+   */
+  keepsNext?: boolean;
 }
 
 // --------------------------------------------------------------------------- menus and dialogs

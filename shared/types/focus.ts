@@ -13,5 +13,8 @@ export interface FocusBridge {
   reportState(state: RendererFocusState): void;
   /** After a key that a view has handed on: whether what that has opened here has the focus. */
   settle(isTaken: boolean): void;
+  /** A key in a view is about to open something here. The keyboard and the key come once they are asked for. */
+  onLent(listener: () => void): () => void;
+  borrow(): void;
   onFocusOmnibox(listener: () => void): () => void;
 }

@@ -59,7 +59,7 @@ export async function connectToDesktopPages(endpoint: string): Promise<Browser> 
     send(message: Message) {
       // Only the shell gives panels the keyboard. With that of every page emulated, it would never leave them.
       if (message.method === "Emulation.setFocusEmulationEnabled") {
-        if (panelSessions.has(message.sessionId ?? "")) message.params = { enabled: false };
+        message.params = { enabled: false };
       }
       if (message.method !== "Target.setAutoAttach" || message.sessionId) return post(message);
       post({ ...message, method: "Target.setDiscoverTargets", params: { discover: true } });

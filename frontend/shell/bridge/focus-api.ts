@@ -6,6 +6,8 @@ export function createFocusApi(transport: BridgeTransport): FocusBridge {
   return {
     reportState: (state) => transport.message("focus:reportState", state),
     settle: (isTaken) => transport.message("focus:settle", isTaken),
+    borrow: () => transport.message("focus:borrow"),
+    onLent: (listener) => subscribeSignal(transport, "focus:lent", listener),
     onFocusOmnibox: (listener) => subscribeSignal(transport, "tovane:focus-omnibox", listener),
   };
 }

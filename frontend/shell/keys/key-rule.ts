@@ -75,5 +75,6 @@ export const decideKey: KeyRule = (press, state) => {
   if (!alt && !shift && /^([acvxzs]|backspace|delete|arrowleft|arrowright)$/i.test(key)) {
     return pass;
   }
-  return chords?.includes(chord) ? { prevent: true, action: "forward" } : pass;
+  if (!chords?.includes(chord)) return pass;
+  return { prevent: true, action: "forward", keepsNext: !isOwnPage };
 };

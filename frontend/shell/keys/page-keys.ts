@@ -1,7 +1,9 @@
 import type { KeyPress, WebContents } from "#platform/desktop/contract.ts";
 import { listOf } from "#shared/json.ts";
 import type { ForwardedShortcut, HeldShortcutSession } from "#shared/types/shell-shortcuts.ts";
+import type { TypedKey } from "#shared/types/typed-keys.ts";
 import { toggleDevTools, togglePageTools } from "../menus/application-menu.ts";
+import { TYPED_KEYS_CHANNEL } from "../overlay/panel-keyboard.ts";
 import type { Shell } from "../shell.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
 import { decideKey, type KeySurface } from "./key-rule.ts";
@@ -24,12 +26,19 @@ export function registerPageKeys(shell: Shell) {
     const shellWindow = registry.fromWebContents(page);
     if (!shellWindow) return;
     const [name, heldChord] = action.split(" ");
+    if (name === "kept") return passOn(shellWindow, key);
     if (name === "forward") return forward(shellWindow, page, key);
     if (name === "hold" && heldChord) return hold(shellWindow, page, key, heldChord);
     if (name === "release") return shellWindow.heldKeys.release(key.key.toLowerCase());
     pageActions[action]?.(page, shellWindow);
   });
 
+  calls.registerWindowIpcOneWay("focus:borrow", ({ focusReconciler, keys, window }) => {
+    // Whatever the key opens in the client could else not be typed into.
+    focusReconciler.lendToClient();
+    window.page.send(TYPED_KEYS_CHANNEL, []);
+    for (const key of keys.forwarded.splice(0)) window.page.send("shortcut:forward", key);
+  });
   calls.registerWindowIpcOneWay<string[]>("shortcut:sync-keys", ({ keys }, _, chords) =>
     keys.setChords(listOf(chords).map(String)),
   );
@@ -50,9 +59,18 @@ const pageActions: Record<string, (page: WebContents, shellWindow: ShellWindow) 
 };
 
 function forward(shellWindow: ShellWindow, page: WebContents, key: KeyPress) {
-  // Whatever the key opens in the client could else not be typed into.
-  shellWindow.focusReconciler.lendToClient();
-  shellWindow.window.page.send("shortcut:forward", describe(shellWindow, page, key));
+  const client = shellWindow.window.page;
+  const pressed = describe(shellWindow, page, key);
+  if (pressed.sourceSurface === "shell-iframe") return client.send("shortcut:forward", pressed);
+  // Until the client expects the keyboard, the view keeps what is typed.
+  shellWindow.keys.forwarded.push(pressed);
+  client.send("focus:lent");
+}
+
+/** What is typed right after a key belongs to what that opens. */
+function passOn({ window }: ShellWindow, { key, code, shift: shiftKey }: KeyPress) {
+  const typed: TypedKey[] = [{ key, code, shiftKey }];
+  window.page.send(TYPED_KEYS_CHANNEL, typed);
 }
 
 function hold(shellWindow: ShellWindow, page: WebContents, key: KeyPress, chord: string) {

@@ -26,7 +26,9 @@ export function relayKeys(panels: OpenPanels): Disposer | null {
     if (key === "F6") panels.emit({ type: "panel:yield-focus", panelId: "" });
     panels.emit({ type: "panel:shortcut", input });
   };
+  const onEscape = ({ key }: KeyboardEvent) => key === "Escape" && relay.expectClose();
   window.addEventListener("keydown", onKeyDown);
+  window.addEventListener("keydown", onEscape, { capture: true });
 
   /** Whoever comes to the notices without a mouse begins at the first button. */
   const enterNotices = () => {
@@ -46,6 +48,7 @@ export function relayKeys(panels: OpenPanels): Disposer | null {
     }),
     () => {
       window.removeEventListener("keydown", onKeyDown);
+      window.removeEventListener("keydown", onEscape, { capture: true });
       window.removeEventListener("focus", enterNotices);
     },
   );

@@ -23,11 +23,17 @@ export const RemotePanels = observer(function RemotePanels() {
     const typedKeys = window.tovane?.overlay?.typedKeys;
     if (!client || !typedKeys) return;
     const relay = new KeyRelay(typedKeys, {
-      isForHere: () => !client.isTypingForPanel,
+      isForHere: () => !client.isTypingForPanel && !runtime.shortcut.borrowedKeyboard.isUndecided,
       isReady: () => true,
       onSettled: () => client.noteKeyboardSettled(),
     });
     const stopRelay = relay.start();
+    const { borrowedKeyboard } = runtime.shortcut;
+    borrowedKeyboard.onDecided = () => void relay.replay();
+    const stopLoans = window.tovane?.focus?.onLent(() => {
+      borrowedKeyboard.expect();
+      window.tovane?.focus?.borrow();
+    });
     const stopEvents = client.onEvent((event) => {
       carryOut(event);
       if ("panelId" in event && event.panelId === noticesId) {
@@ -37,6 +43,8 @@ export const RemotePanels = observer(function RemotePanels() {
       setTimeout(() => relay.replay());
     });
     return () => {
+      borrowedKeyboard.onDecided = null;
+      stopLoans?.();
       stopEvents();
       stopRelay();
     };

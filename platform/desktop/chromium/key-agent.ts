@@ -26,6 +26,12 @@ export function runKeyAgent(...agent: KeyAgent) {
   world.keyAgent = agent;
   if (!isFirstRun) return;
 
+  const longestKeepMs = 300;
+  let keepsUntil = 0;
+  /** Neither a chord nor a modifier. */
+  const isTyped = ({ key, altKey, ctrlKey, metaKey }: KeyboardEvent) =>
+    (key.length === 1 || key === "Enter" || key === "Backspace") && !altKey && !ctrlKey && !metaKey;
+
   const press = (event: KeyboardEvent) => {
     // Keys that a page makes up are not the user's.
     if (!event.isTrusted) return;
@@ -45,7 +51,9 @@ export function runKeyAgent(...agent: KeyAgent) {
         target instanceof HTMLElement &&
         (target.isContentEditable || /^(INPUT|TEXTAREA|SELECT)$/.test(target.tagName)),
     };
-    const decision = decide(key, state);
+    const isKept = event.type === "keydown" && Date.now() < keepsUntil && isTyped(event);
+    const decision = isKept ? { prevent: true, action: "kept" } : decide(key, state);
+    if (decision.keepsNext) keepsUntil = Date.now() + longestKeepMs;
     const chord = chordOf(key);
     const isMenuKey = !decision.prevent && event.type === "keydown" && menuChords.includes(chord);
     if (decision.prevent || isMenuKey) {
@@ -58,6 +66,9 @@ export function runKeyAgent(...agent: KeyAgent) {
   };
   addEventListener("keydown", press, true);
   addEventListener("keyup", press, true);
+  addEventListener("blur", ({ target, currentTarget }) => {
+    if (target === currentTarget) keepsUntil = 0;
+  });
 }
 
 /**

@@ -1,4 +1,5 @@
 import { DesktopKeyboard } from "../../helpers/desktop-keyboard.ts";
+import { panelsOf } from "../../helpers/page/panels.ts";
 import { startWithApp } from "../../helpers/page/sample-app.ts";
 import { editorOf, messageBox, textIn } from "../../helpers/page/thread-pane.ts";
 import { journey } from "../journey.ts";
@@ -24,12 +25,25 @@ journey(
     await keyboard.type("to the app");
     await expect.poll(() => field.inputValue()).toBe("to the app");
 
+    // What is typed right after a key belongs to what that opens, and else to the app.
+    const search = (await panelsOf(page)).getByRole("dialog").getByRole("combobox");
+    await keyboard.press("Control+k");
+    await keyboard.type("vault");
+    await expect.poll(() => search.inputValue()).toBe("vault");
+    await keyboard.press("Escape");
+    await keyboard.type(" as ");
+    await expect.poll(() => field.inputValue()).toBe("to the app as ");
+    await keyboard.press("Control+e");
+    await keyboard.type("before");
+    await expect.poll(() => field.inputValue()).toBe("to the app as before");
+    expect(await textIn(box)).toBe("to the agent");
+
     // What a key of the program opens gets the keyboard.
     await keyboard.press("Control+i");
     await expect.poll(() => textIn(box)).toContain("Improve yourself");
     await keyboard.type("learn");
     await expect.poll(() => textIn(box)).toContain("learn");
-    expect(await field.inputValue()).toBe("to the app");
+    expect(await field.inputValue()).toBe("to the app as before");
     keyboard.close();
   },
 );

@@ -6,6 +6,8 @@ import type { Disposer } from "../stores/disposers.ts";
 /** Another page may have had the keyboard without keeping anything back. */
 const longestWaitMs = 300;
 
+const closingMs = 100;
+
 interface RelayedPage {
   /** Whether what is typed now is for this page. */
   isForHere(): boolean;
@@ -74,6 +76,11 @@ export class KeyRelay {
     };
   }
 
+  /** What is typed after an Escape is not for the panel that this closes, in a moment. */
+  expectClose() {
+    if (this.page.isForHere()) this.waitAWhile(closingMs);
+  }
+
   /** For when something has opened or closed here. */
   async replay() {
     if (this.isReplaying) return;
@@ -126,14 +133,14 @@ export class KeyRelay {
     this.waitAWhile();
   }
 
-  private waitAWhile() {
+  private waitAWhile(limitMs = longestWaitMs) {
     clearTimeout(this.timer);
     this.isLeftAlone = false;
     this.isWaiting = true;
     this.timer = setTimeout(() => {
       this.isLeftAlone = true;
       this.stopWaiting();
-    }, longestWaitMs);
+    }, limitMs);
   }
 
   private noteFocus() {

@@ -10,7 +10,15 @@ test.each<[what: string, open: (fields: HTMLElement[]) => void, isTaken: boolean
 ])("a key that a view has handed on focuses %s", (_, open, isTaken) => {
   vi.useFakeTimers();
   const settle = vi.fn();
-  window.tovane = { focus: { settle, reportState() {}, onFocusOmnibox: () => () => {} } };
+  window.tovane = {
+    focus: {
+      settle,
+      reportState() {},
+      borrow() {},
+      onLent: () => () => {},
+      onFocusOmnibox: () => () => {},
+    },
+  };
   const fields = [0, 1].map(() => document.body.appendChild(document.createElement("input")));
   onTestFinished(() => {
     vi.useRealTimers();
@@ -26,7 +34,11 @@ test.each<[what: string, open: (fields: HTMLElement[]) => void, isTaken: boolean
 
   keyboard.carryOut(() => open(fields));
   vi.advanceTimersByTime(300);
-  expect([keyboard.isUndecided, settle.mock.calls]).toEqual([false, [[isTaken]]]);
+  // What is typed before the keyboard has gone back goes along.
+  expect([keyboard.isUndecided, settle.mock.calls]).toEqual([!isTaken, [[isTaken]]]);
+  window.dispatchEvent(new Event("blur"));
+  vi.advanceTimersByTime(0);
+  expect(keyboard.isUndecided).toBe(false);
   fields[0]?.focus();
   vi.advanceTimersByTime(300);
   expect(settle).toHaveBeenCalledTimes(1);

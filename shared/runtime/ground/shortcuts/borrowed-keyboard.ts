@@ -9,11 +9,18 @@ const longestWaitMs = 300;
  * nothing has come, nobody knows whom the next letters are for.
  */
 export class BorrowedKeyboard {
+  /** From now on what is typed here is for this page again. */
+  onDecided: (() => void) | null = null;
   private stopWatching: Disposer | null = null;
 
-  /** False again once the shell knows where the keyboard stays. */
+  /** False again once the keyboard is where it stays. */
   get isUndecided(): boolean {
     return this.stopWatching !== null;
+  }
+
+  /** The keyboard may come before the key. */
+  expect() {
+    if (!this.isUndecided) this.waitForLeave();
   }
 
   /** While keys are held, what they open is still to come. */
@@ -22,7 +29,9 @@ export class BorrowedKeyboard {
     const settleIn = (ms: number, isTaken: boolean) =>
       setTimeout(() => {
         this.stopWatching?.();
+        if (!isTaken) this.waitForLeave();
         window.tovane?.focus?.settle(isTaken);
+        if (isTaken) this.onDecided?.();
       }, ms);
     let timer = isHeld ? undefined : settleIn(longestWaitMs, false);
     const stopFollowing = followFocus(() => {
@@ -30,12 +39,38 @@ export class BorrowedKeyboard {
       // What covers the view says so in the same turn, and then gives the keyboard back with it.
       timer = settleIn(0, true);
     });
-    this.stopWatching = () => {
-      this.stopWatching = null;
+    this.watchUntil(() => {
       stopFollowing();
       clearTimeout(timer);
-    };
+    });
     act();
+  }
+
+  /** What is typed until then goes along. */
+  private waitForLeave() {
+    const end = () => {
+      this.stopWatching?.();
+      this.onDecided?.();
+    };
+    const timer = setTimeout(end, longestWaitMs);
+    const onBlur = ({ target, currentTarget }: Event) => {
+      // Whoever sends the keys on hears of it first.
+      if (target === currentTarget) setTimeout(() => this.stopWatching === stop && stop());
+    };
+    window.addEventListener("blur", onBlur);
+    const stop = this.watchUntil(() => {
+      clearTimeout(timer);
+      window.removeEventListener("blur", onBlur);
+    });
+  }
+
+  private watchUntil(end: Disposer): Disposer {
+    const stop = () => {
+      this.stopWatching = null;
+      end();
+    };
+    this.stopWatching = stop;
+    return stop;
   }
 }
 
