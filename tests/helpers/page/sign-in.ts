@@ -43,7 +43,9 @@ export async function openSignedIn(page: Page, url = "/") {
 export async function storeAccount(page: Page, options: SignInOptions = {}): Promise<TestAccount> {
   const { email = `${crypto.randomUUID().slice(0, 13)}@test.example` } = options;
   // A page of the program's origin that starts nothing.
-  await page.goto(options.url ? new URL("/dev/inbox", options.url).href : "/dev/inbox");
+  const address = options.url ? new URL("/dev/inbox", options.url).href : "/dev/inbox";
+  // The page that follows a log-out may load in its place.
+  await page.goto(address).catch(() => page.goto(address));
   const url = new URL(page.url()).origin;
   for (const name of options.spaces ?? (options.email ? [] : ["Home"])) {
     await ask(url, "POST /dev/spaces", { email, name });

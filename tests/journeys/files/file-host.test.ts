@@ -40,7 +40,8 @@ journey("a previewed document reaches nothing of the program", async ({ page, ex
     document.body.append(frame);
     return new Promise((resolve) => {
       addEventListener("message", ({ origin, data }) => {
-        if (origin === new URL(src).origin && !("__tovane_height" in data)) resolve(data);
+        // The file host also tells of the document's height, and of what it has refused.
+        if (origin === new URL(src).origin && "call the API" in data) resolve(data);
       });
     });
   }, `${origin}/prying.html?client=${url}`);
