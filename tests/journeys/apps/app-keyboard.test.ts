@@ -25,12 +25,16 @@ journey(
     await keyboard.type("to the app");
     await expect.poll(() => field.inputValue()).toBe("to the app");
 
-    // What is typed right after a key belongs to what that opens, and else to the app.
-    const search = (await panelsOf(page)).getByRole("dialog").getByRole("combobox");
+    // What a key opens gets the keyboard, and gives it back to the app.
+    const panels = await panelsOf(page);
+    const search = panels.getByRole("dialog").getByRole("combobox");
     await keyboard.press("Control+k");
+    await search.and(panels.locator(":focus")).waitFor();
     await keyboard.type("vault");
     await expect.poll(() => search.inputValue()).toBe("vault");
     await keyboard.press("Escape");
+    await search.waitFor({ state: "detached" });
+    await expect.poll(() => app.evaluate(() => document.hasFocus())).toBe(true);
     await keyboard.type(" as ");
     await expect.poll(() => field.inputValue()).toBe("to the app as ");
     await keyboard.press("Control+e");
