@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
-import { pageErrorView } from "#shared/runtime/browser/pages/page-events.ts";
+import { pageErrorView } from "#shared/runtime/browser/pages/page-error.ts";
 import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
 import { Button } from "../../components/button/button.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
