@@ -1,3 +1,5 @@
+import type { ForwardedShortcut } from "./shell-shortcuts.ts";
+
 /** What the active pane of the client's page shows, as far as it says who gets the keyboard. */
 export interface RendererFocusState {
   activeTabKind: string | null;
@@ -14,7 +16,7 @@ export interface FocusBridge {
   /** After a key that a view has handed on: whether what that has opened here has the focus. */
   settle(isTaken: boolean): void;
   /** A key in a view is about to open something here. The keyboard and the key come once they are asked for. */
-  onLent(listener: () => void): () => void;
-  borrow(): void;
+  onLent(listener: (key: ForwardedShortcut) => void): () => void;
+  borrow(key: ForwardedShortcut): void;
   onFocusOmnibox(listener: () => void): () => void;
 }

@@ -1,13 +1,13 @@
 import type { BridgeTransport } from "#platform/desktop/contract.ts";
 import type { FocusBridge } from "#shared/types/focus.ts";
-import { subscribeSignal } from "./calls.ts";
+import { subscribe, subscribeSignal } from "./calls.ts";
 
 export function createFocusApi(transport: BridgeTransport): FocusBridge {
   return {
     reportState: (state) => transport.message("focus:reportState", state),
     settle: (isTaken) => transport.message("focus:settle", isTaken),
-    borrow: () => transport.message("focus:borrow"),
-    onLent: (listener) => subscribeSignal(transport, "focus:lent", listener),
+    borrow: (key) => transport.message("focus:borrow", key),
+    onLent: (listener) => subscribe(transport, "focus:lent", listener),
     onFocusOmnibox: (listener) => subscribeSignal(transport, "tovane:focus-omnibox", listener),
   };
 }

@@ -43,7 +43,7 @@ test("frames and views hand on the keys that the program knows, and keep all oth
   const { host, tovane, window, view } = await openWindow("app");
   const forwarded: string[] = [];
   tovane.onShortcutForward(({ key }) => forwarded.push(key));
-  tovane.focus.onLent(() => tovane.focus.borrow());
+  tovane.focus.onLent((key) => tovane.focus.borrow(key));
   const chords = ["ctrl+k", "ctrl+shift+[", "ctrl+s", "ctrl+c", "ctrl+alt+b", "alt+a", "f6"];
   tovane.syncShortcutKeys([...chords, "escape"]);
   const inFrame = { control: true, isMainFrame: false };

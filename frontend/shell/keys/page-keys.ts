@@ -33,12 +33,15 @@ export function registerPageKeys(shell: Shell) {
     pageActions[action]?.(page, shellWindow);
   });
 
-  calls.registerWindowIpcOneWay("focus:borrow", ({ focusReconciler, keys, window }) => {
-    // Whatever the key opens in the client could else not be typed into.
-    focusReconciler.lendToClient();
-    window.page.send(TYPED_KEYS_CHANNEL, []);
-    for (const key of keys.forwarded.splice(0)) window.page.send("shortcut:forward", key);
-  });
+  calls.registerWindowIpcOneWay<ForwardedShortcut>(
+    "focus:borrow",
+    ({ focusReconciler, window }, _, key) => {
+      // Whatever the key opens in the client could else not be typed into.
+      focusReconciler.lendToClient();
+      window.page.send(TYPED_KEYS_CHANNEL, []);
+      window.page.send("shortcut:forward", key);
+    },
+  );
   calls.registerWindowIpcOneWay<string[]>("shortcut:sync-keys", ({ keys }, _, chords) =>
     keys.setChords(listOf(chords).map(String)),
   );
@@ -59,12 +62,10 @@ const pageActions: Record<string, (page: WebContents, shellWindow: ShellWindow) 
 };
 
 function forward(shellWindow: ShellWindow, page: WebContents, key: KeyPress) {
-  const client = shellWindow.window.page;
   const pressed = describe(shellWindow, page, key);
-  if (pressed.sourceSurface === "shell-iframe") return client.send("shortcut:forward", pressed);
+  const isInClient = pressed.sourceSurface === "shell-iframe";
   // Until the client expects the keyboard, the view keeps what is typed.
-  shellWindow.keys.forwarded.push(pressed);
-  client.send("focus:lent");
+  shellWindow.window.page.send(isInClient ? "shortcut:forward" : "focus:lent", pressed);
 }
 
 /** What is typed right after a key belongs to what that opens. */

@@ -1,11 +1,9 @@
 import type { Keys, WebContents } from "#platform/desktop/contract.ts";
-import type { ForwardedShortcut, HeldShortcutSession } from "#shared/types/shell-shortcuts.ts";
+import type { HeldShortcutSession } from "#shared/types/shell-shortcuts.ts";
 import type { KeyRuleState, KeySurface } from "./key-rule.ts";
 
 /** The keys that the client of one window acts on, in all pages of that window and in no others. */
 export class WindowKeys {
-  /** Keys of views, until the client expects the keyboard with them. */
-  readonly forwarded: ForwardedShortcut[] = [];
   private readonly surfaces = new Map<WebContents, KeySurface>();
   private readonly fullScreenPages = new WeakSet<WebContents>();
   private chords: string[] = [];

@@ -30,9 +30,9 @@ export const RemotePanels = observer(function RemotePanels() {
     const stopRelay = relay.start();
     const { borrowedKeyboard } = runtime.shortcut;
     borrowedKeyboard.onDecided = () => void relay.replay();
-    const stopLoans = window.tovane?.focus?.onLent(() => {
+    const stopLoans = window.tovane?.focus?.onLent((key) => {
       borrowedKeyboard.expect();
-      window.tovane?.focus?.borrow();
+      window.tovane?.focus?.borrow(key);
     });
     const stopEvents = client.onEvent((event) => {
       carryOut(event);

@@ -3,16 +3,6 @@ import type { BrowserResult, EngineTabStatus } from "../../../types/browser-engi
 import type { PreparedTab } from "../../../types/browser-procedures.ts";
 import type { PagePlace } from "./page-place.ts";
 
-/** What the engine has refused, with its reason. */
-export class EngineError extends Error {
-  constructor(
-    readonly code: string,
-    message: string,
-  ) {
-    super(message);
-  }
-}
-
 /** Names one page to the engine, and has it do what it is asked. */
 export class EngineLine {
   constructor(
@@ -75,5 +65,5 @@ function identityOf(
 function readValue<Value>(answer: unknown): Value {
   const result = answer as BrowserResult<Value>;
   if (result.ok) return result.value;
-  throw new EngineError(result.code, result.message);
+  throw new Error(result.message);
 }
