@@ -1,8 +1,8 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { Page } from "playwright-core";
 import { DesktopProgram } from "../helpers/desktop-program.ts";
-import { appLink, askForApp } from "../helpers/page/sample-app.ts";
-import { emptyThread, send, waitForSavedReply } from "../helpers/page/thread-pane.ts";
+import { startWithApp } from "../helpers/page/sample-app.ts";
+import { send, waitForSavedReply } from "../helpers/page/thread-pane.ts";
 import type { ServiceProcess } from "../helpers/service-process.ts";
 import type { Figure } from "./bench.ts";
 
@@ -12,12 +12,7 @@ const previews = 50;
 export async function measureAppViews({ url, data }: ServiceProcess): Promise<Figure[]> {
   const program = new DesktopProgram(url, data);
   try {
-    await program.storeAccount();
-    const page = await program.start();
-    await emptyThread(page).waitFor();
-    await askForApp(page);
-    await appLink(page).click();
-    const app = await program.view();
+    const { page, app } = await startWithApp(program);
     await app.getByRole("textbox").waitFor();
     await countCalls(page);
 

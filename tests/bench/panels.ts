@@ -4,7 +4,7 @@ import { PanelContentKey, type PanelSpec } from "#shared/types/overlay.ts";
 import { DesktopKeyboard } from "../helpers/desktop-keyboard.ts";
 import { DesktopProgram } from "../helpers/desktop-program.ts";
 import { panelsOf } from "../helpers/page/panels.ts";
-import { appLink, askForApp } from "../helpers/page/sample-app.ts";
+import { startWithApp } from "../helpers/page/sample-app.ts";
 import { signIn } from "../helpers/page/sign-in.ts";
 import { emptyThread, messageBox } from "../helpers/page/thread-pane.ts";
 import type { ServiceProcess } from "../helpers/service-process.ts";
@@ -32,12 +32,7 @@ export async function measurePanels(browser: Browser, service: ServiceProcess): 
   const traffic = chromiumTraffic(program);
   const context = await browser.newContext({ baseURL: service.url });
   try {
-    await program.storeAccount();
-    const page = await program.start();
-    await emptyThread(page).waitFor();
-    await askForApp(page);
-    await appLink(page).click();
-    const app = await program.view();
+    const { page, app } = await startWithApp(program);
     await app.getByRole("textbox").waitFor();
     const web = await context.newPage();
     await signIn(web);
