@@ -236,6 +236,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
     syncRoutes(parts, [
       chat.uploadRules,
       new AutomationUploads(parts),
+      parts.browserHistory,
       new DeviceRemovals(parts.database),
       new SkillUploads(parts),
     ]),

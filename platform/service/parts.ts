@@ -16,6 +16,7 @@ import { MachineTokens } from "./auth/machine-tokens.ts";
 import { SignInCodes } from "./auth/sign-in-codes.ts";
 import { Tokens } from "./auth/tokens.ts";
 import { Users } from "./auth/users.ts";
+import { BrowserHistory } from "./browsers/browser-history.ts";
 import { BrowserRows } from "./browsers/browser-rows.ts";
 import { DesktopBrowsers } from "./browsers/desktop-browsers.ts";
 import { AppCatalog } from "./catalog/app-catalog.ts";
@@ -91,6 +92,7 @@ export interface ServiceParts extends ServiceBasis {
   appRepositories: AppRepositories;
   appRuns: AppRuns;
   broadcasts: Broadcasts;
+  browserHistory: BrowserHistory;
   browsers: BrowserRows;
   callers: Callers;
   checkouts: Checkouts;
@@ -225,6 +227,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     appRepositories: new AppRepositories({ checkouts, clock, database, folderWatches, rows }),
     appRuns,
     broadcasts,
+    browserHistory: new BrowserHistory({ database, rows }),
     browsers,
     callers,
     checkouts,

@@ -3,9 +3,11 @@ import { z } from "zod";
 import { computerOf } from "../computers/refusals.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
-import { Refusal, readBody } from "../refusal.ts";
-import { requireMember } from "../spaces/require-member.ts";
+import { parseBody, Refusal, readBody } from "../refusal.ts";
+import { requireMember, requirePerson } from "../spaces/require-member.ts";
 import type { ManagedProxies } from "./managed-proxies.ts";
+
+const time = z.coerce.number().int().nonnegative().optional();
 
 /** What members do with the browsers of a space's computers. */
 export function browserRoutes(parts: ServiceParts, proxies: ManagedProxies): Hono<ServiceEnv> {
@@ -65,6 +67,11 @@ export function browserRoutes(parts: ServiceParts, proxies: ManagedProxies): Hon
     .post("/profiles/:profileId/proxy/:way{retry|rotate}", member, (c) => {
       const { spaceId, profileId } = c.req.param();
       proxies.reconnect(profileOf(spaceId, profileId));
+      return c.json({});
+    })
+    .delete("/history", member, requirePerson(parts), (c) => {
+      const span = parseBody(z.object({ from: time, to: time }), c.req.query());
+      parts.browserHistory.clear(c.get("identity"), c.req.param("spaceId"), span);
       return c.json({});
     })
     .post("/tabs/:tabId/focus", member, async (c) => {

@@ -117,7 +117,9 @@ export const browser_history_urls = syncedTable(
     by_typed_count: ["typed_count"],
     by_visit_count: ["visit_count"],
     by_url_scope: ["space_id", "user_id", "url"],
+    by_listed: ["space_id", "hidden", "last_visit_time"],
   },
+  { trackedColumns: ["visit_count", "typed_count"] },
 );
 
 export const browser_history_visits = syncedTable(
