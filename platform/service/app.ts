@@ -115,6 +115,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   new RowPushes(parts);
   parts.appCatalog.start();
   parts.containers.addMissing();
+  parts.bookmarkRoots.addMissing();
   moveOldFiles(parts);
   parts.connectedComputers.start();
   parts.hostedComputers.start();

@@ -123,7 +123,8 @@ test.concurrent("goes on after it was killed, with all that it had answered", as
   const { token } = anna;
   const returned = await again.follow({ bookmarks: {}, space_info: {} }, { token, from: follower });
   await returned.caughtUp();
-  expect(returned.rowsOf("bookmarks")).toMatchObject([{ title: "Second" }]);
+  const bookmarks = returned.rowsOf("bookmarks").filter(({ root_kind }) => !root_kind);
+  expect(bookmarks).toMatchObject([{ title: "Second" }]);
   expect(returned.sentRows).toBe(1);
 });
 
@@ -131,7 +132,7 @@ test.concurrent("goes on after it was killed, with all that it had answered", as
 function lookInto(file: string): string {
   const script = `import sqlite3
 database = sqlite3.connect("${file}")
-print(*database.execute("SELECT title FROM bookmarks"))
+print(*database.execute("SELECT title FROM bookmarks WHERE root_kind IS NULL"))
 database.close()`;
   return String(execFileSync("python3", ["-c", script], { cwd: folder }));
 }

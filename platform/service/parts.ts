@@ -16,6 +16,7 @@ import { MachineTokens } from "./auth/machine-tokens.ts";
 import { SignInCodes } from "./auth/sign-in-codes.ts";
 import { Tokens } from "./auth/tokens.ts";
 import { Users } from "./auth/users.ts";
+import { BookmarkRoots } from "./browsers/bookmark-roots.ts";
 import { BrowserHistory } from "./browsers/browser-history.ts";
 import { BrowserRows } from "./browsers/browser-rows.ts";
 import { DesktopBrowsers } from "./browsers/desktop-browsers.ts";
@@ -91,6 +92,7 @@ export interface ServiceParts extends ServiceBasis {
   appPreviews: AppPreviews;
   appRepositories: AppRepositories;
   appRuns: AppRuns;
+  bookmarkRoots: BookmarkRoots;
   broadcasts: Broadcasts;
   browserHistory: BrowserHistory;
   browsers: BrowserRows;
@@ -158,7 +160,8 @@ export function createParts(basis: ServiceBasis): ServiceParts {
   const faults = new Faults();
   const staged = new StagedWrites(database, dataFolder);
   const containers = new Containers(database, rows, clock, staged, dataFolder);
-  const spaces = new Spaces(database, rows, callers, containers, clock);
+  const bookmarkRoots = new BookmarkRoots(database, rows, clock);
+  const spaces = new Spaces(database, rows, callers, containers, bookmarkRoots, clock);
   const broadcasts = new Broadcasts(callers, faults, clock);
   const folderWatches = new FolderWatches(broadcasts, clock);
   const skills = new SkillRows(database, rows, containers, clock);
@@ -226,6 +229,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     appPreviews,
     appRepositories: new AppRepositories({ checkouts, clock, database, folderWatches, rows }),
     appRuns,
+    bookmarkRoots,
     broadcasts,
     browserHistory: new BrowserHistory({ database, rows }),
     browsers,

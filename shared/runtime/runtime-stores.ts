@@ -4,9 +4,10 @@ import { ConnectionsStore } from "./apps/connections/connections-store.ts";
 import { CustomizeStore } from "./apps/customize/customize-store.ts";
 import type { DatabaseCredentialsStore } from "./apps/databases/database-credentials-store.ts";
 import { DatabasesPlace } from "./apps/databases/databases-place.ts";
+import { BookmarksStore } from "./browser/bookmarks/bookmarks-store.ts";
 import { DefaultBrowserStore } from "./browser/default-browser/default-browser-store.ts";
 import { BrowserStore } from "./browser/pages/browser-store.ts";
-import { BookmarksPlaceholder } from "./browser/placeholders/bookmarks.ts";
+
 import { BrowserHistoryPlaceholder } from "./browser/placeholders/browser-history.ts";
 import { BrowserImportPlaceholder } from "./browser/placeholders/browser-import.ts";
 import { ComputerStore } from "./computers/computer-store.ts";
@@ -141,7 +142,7 @@ export const storeFactories = {
   settings: (runtime) => new SettingsStore(runtime),
   customize: (runtime) => new CustomizeStore(runtime),
   browserHistory: () => new BrowserHistoryPlaceholder(),
-  bookmarks: () => new BookmarksPlaceholder(),
+  bookmarks: (runtime) => new BookmarksStore(runtime),
   defaultBrowser: (runtime) => new DefaultBrowserStore(runtime),
   recents: (runtime) => new RecentsStore(runtime),
   homeScreen: () => new EmptyModule(),

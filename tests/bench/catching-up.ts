@@ -58,7 +58,9 @@ function catchUp(page: Page, rows: number) {
     const reads: number[] = [];
     while (isRunning) {
       const readAt = performance.now();
-      const [row] = await db.getAll("SELECT count(*) AS count FROM bookmarks");
+      const [row] = await db.getAll(
+        "SELECT count(*) AS count FROM bookmarks WHERE root_kind IS NULL",
+      );
       reads.push(performance.now() - readAt);
       isRunning = row?.count !== expected;
       await new Promise((resolve) => setTimeout(resolve, 20));

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { SpaceSummary } from "#shared/types/accounts.ts";
 import type { MemberRole } from "#shared/types/member.ts";
+import type { BookmarkRoots } from "../browsers/bookmark-roots.ts";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
 import type { Containers } from "../files/containers.ts";
@@ -27,6 +28,7 @@ export class Spaces {
     private readonly rows: SyncedRows,
     private readonly callers: Callers,
     private readonly containers: Containers,
+    private readonly bookmarkRoots: BookmarkRoots,
     private readonly clock: Clock,
   ) {}
 
@@ -107,6 +109,7 @@ export class Spaces {
     if (this.membershipOf(spaceId, userId)) return;
     const membership = { space_id: spaceId, user_id: userId, role, ...this.newTimes() };
     this.rows.write("user_space_memberships", randomUUID(), membership);
+    this.bookmarkRoots.add(spaceId, userId);
   }
 
   leave(spaceId: string, userId: string): void {

@@ -24,24 +24,31 @@ function bookmark({ userId, spaceId }: TestUser, title = "A"): SyncUploadOp {
   return { table: "bookmarks", op: "PUT", id: randomUUID(), data: { ...owner, ...data } };
 }
 
+/** The root folders, which each user has from the start. */
+const roots = 3;
+
+function bookmarksOf(follower: TestFollower) {
+  return follower.rowsOf("bookmarks").filter(({ root_kind }) => !root_kind);
+}
+
 test("sends what there is, then each change, and after a break only what has changed", async () => {
   const [first, second] = [bookmark(anna), bookmark(anna)];
   await anna.upload([first, second]);
   const follower = await anna.follow({ bookmarks: {}, user_settings: {} });
   await follower.caughtUp();
-  expect(follower.rowsOf("bookmarks")).toHaveLength(2);
+  expect(bookmarksOf(follower)).toHaveLength(2);
 
   await anna.upload([{ table: "bookmarks", op: "DELETE", id: first.id }, bookmark(anna, "B")]);
   await follower.caughtUp();
-  expect(follower.rowsOf("bookmarks").map(({ title }) => title)).toEqual(["A", "B"]);
-  expect(follower.sentRows).toBe(3);
+  expect(bookmarksOf(follower).map(({ title }) => title)).toEqual(["A", "B"]);
+  expect(follower.sentRows).toBe(roots + 3);
   follower.leave();
   await follower.closed;
 
   await anna.upload([{ table: "bookmarks", op: "PATCH", id: second.id, data: { title: "C" } }]);
   const returned = await anna.follow({ bookmarks: {}, user_settings: {} }, { from: follower });
   await returned.caughtUp();
-  expect(returned.rowsOf("bookmarks").map(({ title }) => title)).toEqual(["C", "B"]);
+  expect(bookmarksOf(returned).map(({ title }) => title)).toEqual(["C", "B"]);
   expect(returned.sentRows).toBe(1);
 });
 
@@ -78,7 +85,7 @@ test("sends a long stream in parts, and a more urgent one before it", async () =
     [1, 1, true],
     [0, 999, false],
     [0, 1_000, false],
-    [0, 501, true],
+    [0, roots + 501, true],
   ]);
 });
 
@@ -87,7 +94,7 @@ test("sends few long rows at once", async () => {
   const follower = await anna.follow({ bookmarks: {} });
   await follower.caughtUp();
   const parts = follower.changes.map(({ streams }) => streams[0]?.puts[0]?.rows.length);
-  expect(parts.slice(0, 2)).toEqual([2, 2]);
+  expect(parts.slice(0, 2)).toEqual([roots + 2, 2]);
 });
 
 test("takes rows back with a membership, and gives them again with it", async () => {
@@ -145,8 +152,8 @@ test("shows nobody the rows of others, whatever parameters he names", async () =
     counts.push(Object.keys(streams).map((name) => follower.rowsOf(name).length));
   }
   expect(counts).toEqual([
-    [1, 2, 1, 1, 1, 3],
-    [0, 1, 0, 0, 0, 0],
+    [roots + 1, 2, 1, 1, 1, 3],
+    [roots, 1, 0, 0, 0, 0],
   ]);
 });
 
@@ -178,7 +185,7 @@ test("begins anew for a client that comes from another data folder", async () =>
   const moved = await annaThere.follow({ bookmarks: {} }, { from: follower });
   await moved.caughtUp();
   expect(moved.changes[0]?.streams).toMatchObject([{ reset: true, synced: true }]);
-  expect(moved.rowsOf("bookmarks")).toHaveLength(1);
+  expect(bookmarksOf(moved)).toHaveLength(1);
   await other.close();
 });
 
@@ -209,13 +216,13 @@ test("goes on after a restart, and begins anew after a backup was restored", asy
 
   await restart(port);
   const second = await follow(first);
-  expect([second.sentRows, second.rowsOf("bookmarks").length]).toEqual([0, 2]);
+  expect([second.sentRows, bookmarksOf(second).length]).toEqual([0, 2]);
 
   await restart(port, () => {
     for (const end of ["", "-wal"]) cpSync(backup + end, file + end);
   });
   for (const before of [first, second]) {
-    expect((await follow(before)).rowsOf("bookmarks").map(({ title }) => title)).toEqual(["A"]);
+    expect(bookmarksOf(await follow(before)).map(({ title }) => title)).toEqual(["A"]);
   }
 });
 
@@ -241,6 +248,6 @@ test("ends a connection whose token is false or has run out, unless a newer one 
   service.clock.time += 60_000;
   service.writeRow("bookmarks", randomUUID(), { user_id: anna.userId, space_id: anna.spaceId });
   expect(await forgotten.closed).toBe(CLOSE_UNAUTHORIZED);
-  expect(forgotten.sentRows).toBe(0);
+  expect(forgotten.sentRows).toBe(roots);
   await renewed.caughtUp();
 });

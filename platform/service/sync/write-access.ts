@@ -42,6 +42,8 @@ export function mayWrite(rows: SyncedRows, caller: Caller, write: RowWrite): boo
   // With a space's assistant all members' conversations with it would go.
   const isAssistant = table === "agents" && before?.kind === "space_assistant";
   const isMainStorage = table === "drive_items" && before !== null && isManaged(rows, before);
+  // Without its root folders a user has no place for bookmarks.
+  if (table === "bookmarks" && [before, after].some((row) => row?.root_kind)) return false;
   // Accounts have routes of their own, which keep and forget the credentials too.
   if (table === "drive_items" && [before, after].some((row) => row && isAccount(row))) return false;
   if (!after) return !isAssistant && !isMainStorage;

@@ -3,13 +3,28 @@ import { type Maybe, type Query, type Statement, sql, sqlIfGiven } from "./sql.t
 export function selectBookmarks(userId: Maybe, spaceId: Maybe): Query {
   return sqlIfGiven`
     SELECT * FROM bookmarks WHERE user_id = ${userId} AND space_id = ${spaceId}
-    ORDER BY parent_id NULLS FIRST, position ASC, created_at ASC`;
+    ORDER BY parent_id NULLS FIRST, position ASC, created_at ASC, id ASC`;
 }
 
 export function selectBookmarksForUrl(userId: string, spaceId: string, url: string): Statement {
   return sql`
     SELECT * FROM bookmarks
     WHERE user_id = ${userId} AND space_id = ${spaceId} AND url = ${url} AND kind = 'item'`;
+}
+
+export function selectLastBookmarkPosition(folderId: string): Statement {
+  return sql`SELECT max(position) AS position FROM bookmarks WHERE parent_id = ${folderId}`;
+}
+
+export function placeBookmark(
+  bookmarkId: string,
+  folderId: string,
+  position: number,
+  time: number,
+): Statement {
+  return sql`
+    UPDATE bookmarks SET parent_id = ${folderId}, position = ${position}, updated_at = ${time}
+    WHERE id = ${bookmarkId}`;
 }
 
 export function deleteBookmark(bookmarkId: string): Statement {

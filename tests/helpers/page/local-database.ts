@@ -24,10 +24,15 @@ export function addBookmarks(page: Page, titles: string[]): Promise<void> {
   }, titles);
 }
 
+/** All but the root folders, which each user has from the start. */
+export const selectBookmarkTitles =
+  "SELECT title FROM bookmarks WHERE root_kind IS NULL ORDER BY title";
+
 /** The titles of all bookmarks in the local database. */
 export async function bookmarksIn(page: Page): Promise<unknown[]> {
-  const rows = await page.evaluate(() =>
-    window.__TOVANE_RUNTIME__?.db.getAll("SELECT title FROM bookmarks ORDER BY title"),
+  const rows = await page.evaluate(
+    (select) => window.__TOVANE_RUNTIME__?.db.getAll(select),
+    selectBookmarkTitles,
   );
   return rows?.map(({ title }) => title) ?? [];
 }

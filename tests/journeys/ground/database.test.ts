@@ -3,6 +3,7 @@ import { expect } from "vitest";
 import {
   addBookmarks,
   bookmarksIn,
+  selectBookmarkTitles,
   waitForRows,
   waitForSync,
   waitForUploads,
@@ -39,10 +40,10 @@ journey(
 
     const more = Array.from({ length: 20 }, (_, index) => `c${index + 10}`);
     const writing = addBookmarks(second, more);
-    await second.waitForFunction(async () => {
-      const rows = await window.__TOVANE_RUNTIME__?.db.getAll("SELECT 1 FROM bookmarks");
+    await second.waitForFunction(async (select) => {
+      const rows = await window.__TOVANE_RUNTIME__?.db.getAll(select);
       return rows && rows.length > 6;
-    });
+    }, selectBookmarkTitles);
     page.goto("chrome://crash").catch(() => {});
     await writing;
     expect(await bookmarksIn(second)).toEqual([...written, ...more]);
@@ -136,7 +137,7 @@ journey("users have databases of their own, side by side", async ({ context, pag
 
   // Whoever signs in again starts anew.
   await page.reload();
-  await waitForRows(page, 1, "SELECT id FROM bookmarks");
+  await waitForRows(page, 1, selectBookmarkTitles);
 });
 
 journey("a page that ended while it made its database leaves a sound one", async ({ page }) => {

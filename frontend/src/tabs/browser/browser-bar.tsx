@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import { ArrowClockwiseIcon } from "@phosphor-icons/react/ArrowClockwise";
 import { ArrowLeftIcon } from "@phosphor-icons/react/ArrowLeft";
 import { ArrowRightIcon } from "@phosphor-icons/react/ArrowRight";
+import { StarIcon } from "@phosphor-icons/react/Star";
 import { XIcon } from "@phosphor-icons/react/X";
 import { observer } from "mobx-react-lite";
 import { type KeyboardEvent, useEffect, useRef } from "react";
@@ -101,6 +102,20 @@ export const BrowserBar = observer(function BrowserBar({ tab }: { tab: BrowserTa
         onBlur={() => tab.setAddressBarFocused(false)}
         onKeyDown={onKeyDown}
       />
+      {tab.canBookmarkCurrentUrl && (
+        <IconButton
+          $variant="plain"
+          aria-label={t`Bookmark this page`}
+          aria-pressed={tab.isCurrentUrlBookmarked}
+          onClick={() => tab.toggleBookmark()}
+        >
+          {tab.isCurrentUrlBookmarked ? (
+            <StarIcon size={16} weight="fill" />
+          ) : (
+            <StarIcon size={16} />
+          )}
+        </IconButton>
+      )}
     </Bar>
   );
 });

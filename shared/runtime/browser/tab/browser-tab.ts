@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import { action, computed, observable } from "mobx";
 import type { BrowserTabConfig } from "../../../types/tab-config.ts";
 import { browseUrlFor, classifyInput } from "../../../url/typed-address.ts";
@@ -5,10 +6,10 @@ import { upgradeToHttps } from "../../../url/upgrade-to-https.ts";
 import { webSearchUrl } from "../../../url/web-search.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { defaultTabTitle } from "../../conversation/thread/context/tab-context.ts";
+import { failureText } from "../../ground/api/failure-text.ts";
 import { type TabIcon, tabIconForConfig } from "../../ground/icons/tab-icon.ts";
 import { hostLabel } from "../../workspace/recents/recent-sites.ts";
 import { BLANK_PAGE, type WebPage } from "../pages/web-page.ts";
-import { sayNotThereYet } from "../placeholders/not-there-yet.ts";
 
 /** A tab with a web page, and the address field above it. */
 export class BrowserTab {
@@ -69,8 +70,27 @@ export class BrowserTab {
     this.runtime.browser.setAudioMuted(this.browserTabId, !this.page.isAudioMuted);
   }
 
-  toggleBookmark() {
-    sayNotThereYet(this.runtime);
+  get canBookmarkCurrentUrl(): boolean {
+    const { barNode, otherNode } = this.runtime.bookmarks;
+    return /^https?:/i.test(this.url) && (barNode ?? otherNode) !== null;
+  }
+
+  get isCurrentUrlBookmarked(): boolean {
+    return this.runtime.bookmarks.isBookmarked(this.url);
+  }
+
+  async toggleBookmark(): Promise<void> {
+    const { bookmarks, toast } = this.runtime;
+    if (!this.canBookmarkCurrentUrl) {
+      toast.error(t`Bookmarks aren't ready yet — try again in a moment`);
+      return;
+    }
+    const { favicon: faviconUrl, title, url } = this.page;
+    try {
+      await bookmarks.togglePage({ url, title, faviconUrl });
+    } catch (error) {
+      toast.error(failureText(error, t`Failed to toggle bookmark`));
+    }
   }
 
   get isEmptyPage(): boolean {

@@ -15,7 +15,7 @@ export class SpaceRows<Row extends SqlRow = SqlRow> {
 
   constructor(
     private readonly runtime: AppRuntime,
-    private readonly select: (spaceId: Maybe) => Query,
+    private readonly select: (spaceId: Maybe, userId: Maybe) => Query,
   ) {}
 
   close() {

@@ -1,0 +1,317 @@
+import { t } from "@lingui/core/macro";
+import { action, computed, observable } from "mobx";
+import {
+  deleteBookmarks,
+  placeBookmark,
+  selectBookmarks,
+  selectBookmarksForUrl,
+  selectLastBookmarkPosition,
+} from "../../../sync/queries/bookmarks.ts";
+import type { Statement } from "../../../sync/queries/sql.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { writeAll } from "../../ground/db/sql-writer.ts";
+import { insertSyncedRow } from "../../ground/db/synced-rows.ts";
+import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
+import { Turns } from "../../ground/stores/turns.ts";
+import { SpaceRows } from "../../ground/sync/space-rows.ts";
+import { type BookmarkDisplayItem, bookmarkDisplayItem, pagesBelow } from "./bookmark-display.ts";
+import {
+  type BookmarkNode,
+  type BookmarkRow,
+  BookmarkTree,
+  isBelow,
+  withAllBelow,
+} from "./bookmark-tree.ts";
+import { DialogRequest } from "./dialog-request.ts";
+import { type BookmarkSuggestion, suggestBookmarks } from "./suggest-bookmarks.ts";
+
+const barKey = "bookmarks-bar-visible";
+
+/** Positions are so far apart. */
+const positionStep = 1024;
+
+interface NewBookmark {
+  parentId: string;
+  title: string;
+  url?: string;
+  faviconUrl?: string | null;
+}
+
+/** The bookmarks of the user in the open space. They are followed once something shows them. */
+export class BookmarksStore implements RuntimeModule {
+  @observable accessor showBar = false;
+  /** Which folder the list of bookmarks shows. */
+  @observable accessor currentFolderId: string | null = null;
+  private readonly edit = new DialogRequest();
+  private readonly folderCreation = new DialogRequest();
+  private readonly bookmarks: SpaceRows<BookmarkRow>;
+  /** A change goes by what the one before it has left. */
+  private readonly changes = new Turns();
+
+  constructor(private readonly runtime: AppRuntime) {
+    this.bookmarks = new SpaceRows(runtime, (spaceId, userId) => selectBookmarks(userId, spaceId));
+  }
+
+  @action init() {
+    this.showBar = this.runtime.storage.get(barKey) === "1";
+  }
+
+  close() {
+    this.bookmarks.close();
+    this.cancelEdit();
+    this.cancelCreateFolder();
+  }
+
+  // ---- what there is
+
+  get isReady(): boolean {
+    return this.bookmarks.isRead;
+  }
+
+  get rows(): readonly BookmarkRow[] {
+    return this.bookmarks.rows;
+  }
+
+  /** The root folders. */
+  get tree(): readonly BookmarkNode[] {
+    return this.nodes.roots;
+  }
+
+  @computed get flatItems(): BookmarkRow[] {
+    return this.rows.filter(({ kind }) => kind !== "folder");
+  }
+
+  findById(id: string): BookmarkNode | null {
+    return this.nodes.find(id) ?? null;
+  }
+
+  get barNode(): BookmarkNode | null {
+    return this.nodes.root("bar");
+  }
+
+  get otherNode(): BookmarkNode | null {
+    return this.nodes.root("other");
+  }
+
+  @computed get barDisplayItems(): BookmarkDisplayItem[] {
+    return this.barNode ? this.displayItems(this.barNode.children) : [];
+  }
+
+  folderChildrenDisplay(folderId: string): BookmarkDisplayItem[] {
+    return this.displayItems(this.findById(folderId)?.children ?? []);
+  }
+
+  /** The newest come first. */
+  recentDisplayItems(limit = 5): BookmarkDisplayItem[] {
+    const { newestItems, nodes } = this;
+    return this.displayItems(newestItems.slice(0, limit).flatMap(({ id }) => nodes.find(id) ?? []));
+  }
+
+  suggest(query: string, limit = 5): BookmarkSuggestion[] {
+    return suggestBookmarks(this.flatItems, query, limit);
+  }
+
+  isBookmarked(url: string): boolean {
+    return this.bookmarkedUrls.has(url);
+  }
+
+  // ---- the bar
+
+  @action toggleBarVisible() {
+    this.showBar = !this.showBar;
+    this.runtime.storage.set(barKey, this.showBar ? "1" : "0");
+  }
+
+  @action open({ id, isFolder, url }: BookmarkDisplayItem, { newTab = false } = {}) {
+    const { browser, panes } = this.runtime;
+    if (isFolder) this.currentFolderId = id;
+    if (!url) return;
+    const tab = panes.activePane.activeTab;
+    if (newTab || tab?.type !== "browser") return void browser.openUrl({ url });
+    const { browserTabId } = tab;
+    if (!browser.hasLiveView(browserTabId)) return void browser.openUrl({ url, browserTabId });
+    browser.markTypedNavigation(browserTabId);
+    void browser.navigateView(browserTabId, url);
+  }
+
+  openAllInFolder({ id }: BookmarkDisplayItem) {
+    const folder = this.findById(id);
+    for (const { row } of folder ? pagesBelow(folder) : []) {
+      if (row.url) void this.runtime.browser.openUrl({ url: row.url });
+    }
+  }
+
+  // ---- changes
+
+  /** Answers the id. */
+  createFolder(folder: { parentId: string; title: string }): Promise<string> {
+    return this.changes.take(() => this.insert(folder));
+  }
+
+  /** Answers the id. */
+  createItem(item: NewBookmark & { url: string }): Promise<string> {
+    return this.changes.take(() => this.insert(item));
+  }
+
+  /** Adds a page to the bar, or takes it out of wherever it is. */
+  togglePage({ url, title, faviconUrl }: Omit<NewBookmark, "parentId"> & { url: string }) {
+    return this.changes.take(async () => {
+      const { userId, spaceId } = this.owner;
+      const known = await this.runtime.db.getAll(...selectBookmarksForUrl(userId, spaceId, url));
+      if (known.length > 0) return this.write([deleteBookmarks(known.map(({ id }) => String(id)))]);
+      const folder = this.barNode ?? this.otherNode;
+      if (!folder) throw new Error("There is no folder for bookmarks");
+      const isFirst = folder.row.root_kind === "bar" && folder.children.length === 0;
+      await this.insert({ parentId: folder.row.id, title, url, faviconUrl });
+      if (isFirst && !this.showBar) this.toggleBarVisible();
+    });
+  }
+
+  async update(id: string, fields: { title?: string; url?: string }): Promise<void> {
+    await this.runtime.db.update("bookmarks", fields, "id = ? AND root_kind IS NULL", [id]);
+  }
+
+  /** Without an index it comes last. */
+  move(id: string, { parentId, index }: { parentId?: string; index?: number }): Promise<void> {
+    return this.changes.take(async () => {
+      const tree = await this.readTree();
+      const node = tree.find(id);
+      const folder = parentId === undefined ? node?.parent : tree.find(parentId);
+      if (!node?.parent || folder?.row.kind !== "folder") return;
+      if (folder === node || isBelow(folder, node)) return;
+      const order = folder.children.filter((child) => child !== node);
+      order.splice(Math.max(0, index ?? order.length), 0, node);
+      const now = Date.now();
+      await this.write(
+        order.flatMap(({ row }, place) => {
+          const position = (place + 1) * positionStep;
+          const isInPlace = row.position === position && row.parent_id === folder.row.id;
+          return isInPlace ? [] : [placeBookmark(row.id, folder.row.id, position, now)];
+        }),
+      );
+    });
+  }
+
+  /** A folder goes with all that it holds. */
+  remove(id: string): Promise<void> {
+    return this.changes.take(async () => {
+      const node = (await this.readTree()).find(id);
+      if (!node?.parent) return;
+      await this.write([deleteBookmarks(withAllBelow(node).map(({ row }) => row.id))]);
+    });
+  }
+
+  // ---- what the dialog for bookmarks asks
+
+  @computed get pendingEdit(): BookmarkDisplayItem | null {
+    return this.displayItem(this.edit.id);
+  }
+
+  get pendingEditBusy(): boolean {
+    return this.edit.isBusy;
+  }
+
+  /** Where a new folder shall lie. */
+  @computed get pendingCreateFolderParent(): BookmarkDisplayItem | null {
+    return this.displayItem(this.folderCreation.id);
+  }
+
+  get pendingCreateFolderBusy(): boolean {
+    return this.folderCreation.isBusy;
+  }
+
+  requestEdit(id: string) {
+    this.edit.begin(id);
+  }
+
+  cancelEdit() {
+    this.edit.cancel();
+  }
+
+  async confirmEdit(typed: { title: string; url?: string | null }): Promise<void> {
+    const edited = this.pendingEdit;
+    const [title, url] = [typed.title.trim(), typed.url?.trim()];
+    if (!edited || !title || !(edited.isFolder || url)) return;
+    await this.edit.save(() =>
+      this.update(edited.id, edited.isFolder ? { title } : { title, url }),
+    );
+  }
+
+  requestCreateFolder(parentId: string) {
+    this.folderCreation.begin(parentId);
+  }
+
+  cancelCreateFolder() {
+    this.folderCreation.cancel();
+  }
+
+  async confirmCreateFolder(typed: { title: string }): Promise<void> {
+    const parent = this.pendingCreateFolderParent;
+    const title = typed.title.trim();
+    if (!parent || !title) return;
+    await this.folderCreation.save(() => this.createFolder({ parentId: parent.id, title }));
+  }
+
+  // ---- steps of these
+
+  @computed private get nodes(): BookmarkTree {
+    return new BookmarkTree(this.rows);
+  }
+
+  @computed private get bookmarkedUrls(): ReadonlySet<string | null> {
+    return new Set(this.flatItems.map(({ url }) => url));
+  }
+
+  @computed private get newestItems(): BookmarkRow[] {
+    return this.flatItems.toSorted((a, b) => b.date_added - a.date_added);
+  }
+
+  private get owner(): { userId: string; spaceId: string } {
+    const { session, space } = this.runtime;
+    const [userId, spaceId] = [session.user?.id, space.currentSpaceId];
+    if (!userId) throw new Error("No active user");
+    if (!spaceId) throw new Error("No active space");
+    return { userId, spaceId };
+  }
+
+  private displayItem(id: string | null): BookmarkDisplayItem | null {
+    void this.runtime.locale.currentLocale;
+    const node = this.nodes.find(id);
+    return node ? bookmarkDisplayItem(node) : null;
+  }
+
+  private displayItems(nodes: readonly BookmarkNode[]): BookmarkDisplayItem[] {
+    void this.runtime.locale.currentLocale;
+    return nodes.map(bookmarkDisplayItem);
+  }
+
+  /** As the database has it now. What is shown may lag behind. */
+  private async readTree(): Promise<BookmarkTree> {
+    const { userId, spaceId } = this.owner;
+    const [select, values] = selectBookmarks(userId, spaceId);
+    return new BookmarkTree((await this.runtime.db.getAll(select ?? "", values)) as BookmarkRow[]);
+  }
+
+  private async insert({ parentId, title, url, faviconUrl }: NewBookmark): Promise<string> {
+    const { userId, spaceId } = this.owner;
+    const [last] = await this.runtime.db.getAll(...selectLastBookmarkPosition(parentId));
+    const id = crypto.randomUUID();
+    await insertSyncedRow(this.runtime, "bookmarks", {
+      id,
+      user_id: userId,
+      space_id: spaceId,
+      parent_id: parentId,
+      kind: url ? "item" : "folder",
+      title: title || url || t`Untitled`,
+      url: url ?? null,
+      favicon_url: faviconUrl ?? null,
+      position: Number(last?.position ?? 0) + positionStep,
+      date_added: Date.now(),
+    });
+    return id;
+  }
+
+  private write(statements: Statement[]): Promise<void> {
+    return writeAll(this.runtime.db, statements);
+  }
+}

@@ -1,5 +1,0 @@
-import { EmptyModule } from "../../ground/stores/runtime-module.ts";
-
-export class BookmarksPlaceholder extends EmptyModule {
-  toggleBarVisible() {}
-}
