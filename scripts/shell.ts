@@ -20,10 +20,12 @@ export async function bundleShell(folder: string, { isPackaged }: { isPackaged: 
     build({
       ...common,
       entryPoints: ["frontend/shell/main.ts"],
-      outfile: join(folder, "shell/main.js"),
+      outdir: join(folder, "shell"),
       platform: "node",
       format: "esm",
       target: "node20",
+      // What comes by `import()` costs a start nothing.
+      splitting: true,
     }),
     build({
       ...common,

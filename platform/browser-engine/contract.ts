@@ -9,6 +9,7 @@ import type {
   Window,
 } from "#platform/desktop/contract.ts";
 import type {
+  AdblockSettings,
   BrowserResult,
   EditAction,
   EngineEvent,
@@ -27,6 +28,7 @@ export interface BrowserEngine {
   capture: Capture;
   find: Find;
   profile: Profiles;
+  adblock: Adblock;
   siteInfo: SiteInfo;
   /** Null for a tab that is not open, or discarded. */
   getView(browserTabId: string): View | null;
@@ -121,6 +123,18 @@ export interface EngineProfile {
 }
 
 /** Answers its values directly, and rejects where it can't. */
+export interface Adblock {
+  /** One text for each address, in the same order. */
+  fetchFilterLists(urls: string[]): Promise<string[]>;
+  /** Lists that `@ghostery/adblocker` has compiled. They hold from now on, and after the next start. */
+  updateSerializedRules(bytes: Uint8Array, rulesArtifactId: string): Promise<void>;
+  /** Of the rules that hold. Null when there are none, or the kept ones can't be read. */
+  getRulesArtifactId(): Promise<string | null>;
+  /** Before any are given, nothing is refused. */
+  updateSettings(settings: AdblockSettings): void;
+}
+
+/** Answers its values directly, and rejects where it can't. */
 export interface SiteInfo {
   getInfo(context: OperationContext): Promise<SiteInfoRecord>;
   clearSiteData(context: OperationContext): Promise<void>;
@@ -154,6 +168,7 @@ export interface BrowserEngineHooks {
   onContextMenu(browserTabId: string, details: ContextMenuDetails): void;
   onEvent(event: EngineEvent): void;
   sitePermissions: SitePermissions;
+  adblockRules: KeptAdblockRules;
 }
 
 export interface EngineTabView {
@@ -176,4 +191,11 @@ export interface SitePermissions {
   list(origin: string): Record<string, SitePermission>;
   set(origin: string, permission: string, value: SitePermission): void;
   clear(origin: string): void;
+}
+
+/** For the next start. */
+export interface KeptAdblockRules {
+  /** Rejects when there are none. */
+  read(): Promise<{ bytes: Uint8Array; rulesArtifactId: string }>;
+  write(bytes: Uint8Array): Promise<void>;
 }

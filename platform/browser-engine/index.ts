@@ -1,4 +1,5 @@
 import type { DesktopHost } from "#platform/desktop/contract.ts";
+import { EngineAdblock } from "./adblock.ts";
 import { createCapture } from "./capture.ts";
 import type { BrowserEngine, BrowserEngineHooks } from "./contract.ts";
 import { EngineTabs } from "./engine-tabs.ts";
@@ -19,6 +20,7 @@ export function createBrowserEngine(host: DesktopHost, hooks: BrowserEngineHooks
     capture: createCapture(tabs),
     find: createFind(tabs),
     profile: profiles,
+    adblock: new EngineAdblock(host, hooks, tabs),
     siteInfo: createSiteInfo(tabs, hooks),
     getView: (browserTabId) => tabs.find(browserTabId)?.view ?? null,
     getTabStatus(browserTabId) {

@@ -35,9 +35,10 @@ export class EngineProfiles implements Profiles {
       const { persistence, partitionOrStoreId } = this.find(profileId);
       for (const tab of this.tabs.all) if (tab.status.profileId === profileId) this.tabs.end(tab);
       this.known.delete(profileId);
+      const session = this.host.sessions.fromPartition(partitionOrStoreId);
+      session.onBeforeRequest(null);
       // Nobody else gets to what lies in memory. Clearing that when its last page has gone can crash Chromium.
-      if (persistence === "persistent")
-        await this.host.sessions.fromPartition(partitionOrStoreId).clearStorageData();
+      if (persistence === "persistent") await session.clearStorageData();
     });
 
   private allows({ page, origin, permission }: PermissionRequest): boolean {

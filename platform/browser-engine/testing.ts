@@ -19,6 +19,8 @@ export interface Stage {
   /** The page opens a window of its own will, or because the user has pressed its link. */
   openWindow(page: WebContents, url: string, isPressed: boolean): Promise<void>;
   kill(page: WebContents): Promise<void>;
+  /** Whether the page gets what it asks for. */
+  load(page: WebContents, url: string): Promise<boolean>;
 }
 
 export function memoryStage(): Stage {
@@ -37,6 +39,7 @@ export function memoryStage(): Stage {
     async kill(page) {
       host.fire(page, "render-process-gone", { reason: "killed", exitCode: 9 });
     },
+    load: (page, url) => host.load(page, { url, type: "fetch" }),
   };
 }
 
@@ -86,6 +89,10 @@ export function chromiumStage(
       while (!page.getOSProcessId()) await new Promise((resolve) => setTimeout(resolve, 20));
       process.kill(page.getOSProcessId(), "SIGKILL");
     },
+    load: (page, url) =>
+      page.executeJavaScript(
+        `fetch(${JSON.stringify(url)}).then(() => true, () => false)`,
+      ) as Promise<boolean>,
   };
 }
 

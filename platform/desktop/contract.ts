@@ -588,6 +588,11 @@ export interface Session {
   ): void;
   /** Asked before a document comes from such an address, whoever has begun its load; false blocks it. */
   onBeforeDocument(urls: string[], mayCome: (url: string) => Promise<boolean>): void;
+  /**
+   * Asked before anything but a page's own document comes from the web. True refuses it. Each request waits for the
+   * answer, so null takes the rule back when there is nothing to refuse.
+   */
+  onBeforeRequest(refuses: RequestRule | null): void;
   onPermissionRequest(decide: (request: PermissionRequest) => boolean): void;
   clearStorageData(): Promise<void>;
   /** Its further pages open in half the time, at the price of a process. Ends with the window; set it again then. */
@@ -610,6 +615,20 @@ export interface SchemeRequest {
   isMainFrame: boolean;
   /** It is to be shown as a document. The first one of a frame is asked for by the document around that. */
   isDocument: boolean;
+}
+
+export type RequestRule = (request: PageRequest) => boolean | Promise<boolean>;
+
+export interface PageRequest {
+  url: string;
+  /** What it is for, in Chromium's words: "image", "script", "document" for a frame, "fetch". */
+  type: string;
+  /** For a worker one of those that it serves. */
+  page: WebContents;
+  /** Whether the page's own document asks, and no document in a frame of it, nor a worker. */
+  isMainFrame: boolean;
+  /** Of the document that asks. A site may name no more than its origin. */
+  documentUrl: string;
 }
 
 export interface OutgoingRequest {

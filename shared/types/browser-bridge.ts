@@ -1,4 +1,5 @@
 import type {
+  AdblockSettings,
   EngineEventPayloads,
   SiteInfoRecord,
   SitePermission,
@@ -20,7 +21,16 @@ export interface BrowserBridge {
   getZoom(request: { tabId: string }): Promise<number>;
   executeFind(request: FindRequest): Promise<void>;
   stopFind(request: { tabId: string }): Promise<void>;
+  /** One text for each address, in the same order. */
+  adblockFetchLists(urls: string[]): Promise<string[]>;
+  /** Null when the ad blocker has no rules. */
+  adblockRulesArtifactId(): Promise<string | null>;
+  /** Takes filter lists that `@ghostery/adblocker` has compiled. */
+  adblockUpdateEngine(serializedBytes: Uint8Array): Promise<{ rulesArtifactId: string }>;
+  adblockUpdateSettings(settings: AdblockSettings): Promise<void>;
 
+  /** Once for each request that was refused. */
+  onAdblockBlocked(listener: (event: { url: string; browserTabId: string }) => void): () => void;
   onFindResult(listener: (result: BrowserFindResult) => void): () => void;
   onNavigated(listener: (event: Navigated) => void): () => void;
   onLoadingChanged(listener: (event: OfTab<{ loading: boolean }>) => void): () => void;

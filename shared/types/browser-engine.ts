@@ -60,6 +60,8 @@ export interface EngineEventPayloads {
   tab_message: { message: TabMessage };
   /** The site has sent a file instead of a page. */
   download_refused: undefined;
+  /** The ad blocker has kept something away from the page. */
+  adblock_blocked: { url: string };
   crash: { reason: string };
   tab_focused: undefined;
   tab_destroyed: undefined;
@@ -82,6 +84,14 @@ export interface TabMessage {
   __tovane_tab_msg__: true;
   type: string;
   payload: unknown;
+}
+
+/** For the pages of one partition. */
+export interface AdblockSettings {
+  partition: string;
+  enabled: boolean;
+  /** Hosts whose pages load everything. */
+  allowlist: string[];
 }
 
 export type SitePermission = "allow" | "deny" | "ask";

@@ -33,7 +33,12 @@ export function createBrowserApi(
     stopFind: ask("findbar:stopFind"),
     requestMemoryPoll: () => void request(transport, "browser:requestMemoryPoll"),
     moveTabToWindow: ask("browser:moveTabToWindow"),
+    adblockFetchLists: ask("adblock:fetchLists"),
+    adblockRulesArtifactId: () => request(transport, "adblock:rulesArtifactId"),
+    adblockUpdateEngine: ask("adblock:updateEngine"),
+    adblockUpdateSettings: ask("adblock:updateSettings"),
 
+    onAdblockBlocked: on("adblock:blocked"),
     onFindResult: on("findbar:onResult"),
     onNavigated: on("browser:onNavigated"),
     onLoadingChanged: on("browser:onLoadingChanged"),

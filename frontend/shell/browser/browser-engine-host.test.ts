@@ -1,7 +1,9 @@
 // @vitest-environment happy-dom
+import { FiltersEngine } from "@ghostery/adblocker";
 import { expect, test, vi } from "vitest";
 import type { EngineTabStatus } from "#shared/types/browser-engine.ts";
 import { argumentsOf, printedLines, servingShell, settle } from "../testing.ts";
+import { AdblockRulesFile } from "./adblock-rules-file.ts";
 import { pagesOf, place } from "./testing.ts";
 
 async function openWindows(...users: string[]) {
@@ -162,4 +164,24 @@ test("incognito pages are told to nobody outside, and forgotten with the last of
   await settle();
   expect(removed).toHaveBeenCalledOnce();
   expect(shell.userPartitions.ofUser("anna")).toEqual([]);
+});
+
+test("the ad blocker's rules last, and its window hears what they have refused", async () => {
+  const { host, shell, windows } = await openWindows("anna", "ben");
+  const [anna, ben] = windows;
+  const rules = FiltersEngine.parse("||ads.example^").serialize();
+  const { rulesArtifactId } = await anna.tovane.browser.adblockUpdateEngine(rules);
+  expect(await ben.tovane.browser.adblockRulesArtifactId()).toBe(rulesArtifactId);
+  const kept = new AdblockRulesFile(() => shell.appData.global.adblockRulesFile());
+  expect(await kept.read()).toMatchObject({ rulesArtifactId });
+
+  await anna.open("a");
+  const heard = vi.fn();
+  for (const { tovane } of windows) tovane.browser.onAdblockBlocked(heard);
+  const settings = { partition: "persist:profile", enabled: true, allowlist: [] };
+  await anna.tovane.browser.adblockUpdateSettings(settings);
+  const url = "https://ads.example/banner";
+  expect(await host.load(anna.viewOf("a").page, { url, type: "image" })).toBe(false);
+  await settle();
+  expect(heard).toHaveBeenCalledExactlyOnceWith({ url, browserTabId: "a" });
 });

@@ -87,6 +87,8 @@ export class BrowserTabsHost extends ViewManager {
     const color = this.colorBehind(browserTabId);
     if (event.type === "html_fullscreen_changed")
       this.setHtmlFullscreen(browserTabId, event.payload.isFullScreen);
+    if (event.type === "adblock_blocked")
+      this.sendToRenderer("adblock:blocked", { ...event.payload, browserTabId });
     for (const message of messagesOf(placement, event)) this.tell(browserTabId, ...message);
     if (this.colorBehind(browserTabId) !== color) this.paintUnderlay(browserTabId);
   }

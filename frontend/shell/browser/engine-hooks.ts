@@ -1,6 +1,7 @@
 import type { BrowserEngineHooks, TabRequest } from "#platform/browser-engine/contract.ts";
 import type { NewTabRequest } from "#shared/types/browser-bridge.ts";
 import type { Shell } from "../shell.ts";
+import { AdblockRulesFile } from "./adblock-rules-file.ts";
 import type { BrowserEngineHost } from "./browser-engine-host.ts";
 import { SitePermissionStore } from "./site-permission-store.ts";
 import { isIncognito } from "./tab-placements.ts";
@@ -39,5 +40,6 @@ export function engineHooks(shell: Shell, engineHost: BrowserEngineHost): Browse
     onContextMenu: () => {},
     onEvent: (event) => engineHost.handleEngineEvent(event),
     sitePermissions: new SitePermissionStore(() => shell.appData.global.sitePermissionsFile()),
+    adblockRules: new AdblockRulesFile(() => shell.appData.global.adblockRulesFile()),
   };
 }

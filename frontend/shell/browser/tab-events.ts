@@ -52,6 +52,8 @@ export function messagesOf(placement: TabPlacement, event: EngineEvent): Message
       return [["onDownloadRefused"]];
     case "crash":
       return [["onRendererCrashed", event.payload]];
+    // On a channel of its own.
+    case "adblock_blocked":
     case "tab_focused":
     case "tab_destroyed":
       return [];

@@ -4,6 +4,7 @@ import { registerMenuRoutes } from "../menus/menu-routes.ts";
 import { registerOverlayRoutes } from "../overlay/overlay-routes.ts";
 import type { Shell } from "../shell.ts";
 import * as later from "../start/later-steps.ts";
+import { registerAdblockRoutes } from "./adblock-routes.ts";
 import { registerBrowserPageRoutes } from "./browser-page-routes.ts";
 import { registerBrowserRoutes } from "./browser-routes.ts";
 import { registerFileRoutes } from "./file-routes.ts";
@@ -20,6 +21,7 @@ export function registerRoutes(shell: Shell) {
   registerBrowserRoutes(shell);
   registerBrowserPageRoutes(shell);
   later.registerDownloadAndPolicyRoutes(shell);
+  registerAdblockRoutes(shell);
   later.registerExtensionRoutes(shell);
   later.registerExtensionUiRoutes(shell);
   registerOverlayRoutes(shell);

@@ -30,6 +30,7 @@ export class AppData {
     computerSpacesFile: (): string => join(this.global.root(), "computer-spaces.json"),
     deviceIdFile: (): string => deviceIdFile(this.global.root()),
     sitePermissionsFile: (): string => join(this.global.root(), "site-permissions.json"),
+    adblockRulesFile: (): string => join(this.global.root(), "adblock-rules"),
     windowSessionsFile: (): string => join(this.global.root(), "window-sessions.json"),
     extensionBundlesRoot: (): string => folder(this.global.root(), "extension-bundles"),
     extensionBundleDir: ({ extensionId, version, hash }: ExtensionBundle): string => {

@@ -53,6 +53,7 @@ export class Requests {
         { urlPattern: "https://*.invalid/*" },
         ...sent.map((urlPattern) => ({ urlPattern })),
         ...received.map((urlPattern) => ({ urlPattern, requestStage: "Response" as const })),
+        ...(sessions.some(({ refuses }) => refuses) ? [{ urlPattern: "http*://*" }] : []),
       ],
     });
   }
@@ -92,6 +93,9 @@ export class Requests {
       return browser.tell("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });
     }
     if (url !== request.url) return this.serve(browser, paused, url, page);
+    if (page && (await this.isRefused(paused, page, owner))) {
+      return browser.tell("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });
+    }
 
     const headers = session?.beforeSend?.matches(url)
       ? session.beforeSend.change({
@@ -104,6 +108,23 @@ export class Requests {
     browser.tell("Fetch.continueRequest", {
       requestId,
       ...(headers && { headers: toEntries(headers) }),
+    });
+  }
+
+  private isRefused(
+    { request, resourceType }: PausedRequest,
+    page: ChromiumPage,
+    owner: FrameOwner | null,
+  ): boolean | Promise<boolean> {
+    const { refuses } = page.session;
+    const isDocument = resourceType === "Document";
+    if (!refuses || (isDocument && owner?.isMainFrame)) return false;
+    return refuses({
+      url: request.url,
+      type: resourceType.toLowerCase(),
+      page,
+      isMainFrame: !isDocument && owner?.isMainFrame === true,
+      documentUrl: request.headers.Referer ?? (owner?.url || page.getURL()),
     });
   }
 

@@ -5,6 +5,7 @@ import type {
   IncomingResponse,
   OutgoingRequest,
   PermissionRequest,
+  RequestRule,
   SchemeRequest,
   Session,
   Sessions,
@@ -33,6 +34,7 @@ export class ChromiumSession implements Session {
   readonly schemes = new Map<string, SchemeHandler>();
   beforeSend: HeaderRule<OutgoingRequest> | null = null;
   received: HeaderRule<IncomingResponse> | null = null;
+  refuses: RequestRule | null = null;
   private documentRule: DocumentRule | null = null;
   extensions: { id: string }[] = [];
   private decidePermission: ((request: PermissionRequest) => boolean) | null = null;
@@ -70,6 +72,12 @@ export class ChromiumSession implements Session {
 
   onBeforeDocument(urls: string[], mayCome: (url: string) => Promise<boolean>) {
     this.documentRule = { matches: urlMatcher(urls), mayCome };
+  }
+
+  onBeforeRequest(refuses: RequestRule | null) {
+    const changesWaiting = !this.refuses !== !refuses;
+    this.refuses = refuses;
+    if (changesWaiting) this.changeRules();
   }
 
   async mayOpen(url: string): Promise<boolean> {

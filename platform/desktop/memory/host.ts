@@ -55,6 +55,8 @@ export interface MemoryHost extends DesktopHost {
   /** The page asks for something, and the shell's handler answers. */
   askForWindow(page: WebContents, request: WindowOpenRequest): "deny" | "allow";
   askPermission(page: WebContents, origin: string, permission: string): boolean;
+  /** Its own document wants to load something from the web. Answers whether that comes. */
+  load(page: WebContents, request: { url: string; type: string }): Promise<boolean>;
 }
 
 interface FireEvent {
@@ -148,6 +150,11 @@ export class Memory implements MemoryHost {
 
   askPermission(page: WebContents, origin: string, permission: string) {
     return (page.session as MemorySession).decidePermission({ page, origin, permission });
+  }
+
+  async load(page: WebContents, request: { url: string; type: string }) {
+    const asked = { ...request, page, isMainFrame: true, documentUrl: page.getURL() };
+    return !(await (page.session as MemorySession).refuses?.(asked));
   }
 }
 

@@ -2,6 +2,7 @@ import { toPageUrl } from "#shared/url/scheme-url.ts";
 import type {
   Cookie,
   PermissionRequest,
+  RequestRule,
   SchemeRequest,
   Session,
   Sessions,
@@ -17,6 +18,7 @@ export class MemorySession extends Noted implements Session {
   readonly cookies: Session["cookies"];
   readonly schemes = new Map<string, SchemeHandler>();
   mayOpen = async (_url: string) => true;
+  refuses: RequestRule | null = null;
   decidePermission: (request: PermissionRequest) => boolean = () => false;
   extensions: { id: string }[] = [];
 
@@ -40,6 +42,10 @@ export class MemorySession extends Noted implements Session {
   onBeforeDocument(urls: string[], mayCome: (url: string) => Promise<boolean>) {
     const matches = urlMatcher(urls);
     this.mayOpen = async (url) => !matches(url) || mayCome(url);
+  }
+
+  onBeforeRequest(refuses: RequestRule | null) {
+    this.refuses = refuses;
   }
 
   onPermissionRequest(decide: (request: PermissionRequest) => boolean) {

@@ -1,0 +1,18 @@
+import type { PageRequest } from "#platform/desktop/contract.ts";
+
+export type IsListed = (request: PageRequest) => boolean;
+
+type RequestType = Parameters<
+  typeof import("@ghostery/adblocker").Request.fromRawDetails
+>[0]["type"];
+
+/** Rejects where the bytes are no compiled lists, or those of another version. */
+export async function readRules(bytes: Uint8Array): Promise<IsListed> {
+  // Large, and of no use to who opens no web page.
+  const { FiltersEngine, Request } = await import("@ghostery/adblocker");
+  const rules = FiltersEngine.deserialize(bytes);
+  return ({ url, type, documentUrl }) => {
+    const kind = type === "document" ? "sub_frame" : (type as RequestType);
+    return rules.match(Request.fromRawDetails({ url, sourceUrl: documentUrl, type: kind })).match;
+  };
+}
