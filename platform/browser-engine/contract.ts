@@ -30,6 +30,7 @@ export interface BrowserEngine {
   profile: Profiles;
   adblock: Adblock;
   siteInfo: SiteInfo;
+  files: Files;
   /** Null for a tab that is not open, or discarded. */
   getView(browserTabId: string): View | null;
   /** Null for a tab that is not open. */
@@ -144,6 +145,20 @@ export interface SiteInfo {
     permission: string,
     value: SitePermission,
   ): Promise<void>;
+}
+
+/** What pages have saved in this run of the program. An event tells of each step. */
+export interface Files {
+  cancelDownload(id: string): void;
+  /** Replaces what lies there. */
+  moveDownload(id: string, path: string): Promise<void>;
+  /** By its `tempPath`, also when it has been moved since. Throws for any other path. */
+  downloadIdForPath(tempPath: string): string;
+  /** Where it lies now. */
+  pathOfDownload(id: string): string;
+  readDownloadFile(id: string): Promise<Uint8Array>;
+  /** Those that were moved stay. */
+  cleanupDownloads(): Promise<void>;
 }
 
 // ------------------------------------------------------------------------------------ the shell

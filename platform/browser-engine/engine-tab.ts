@@ -11,6 +11,7 @@ import { scriptOf } from "./beside/script-of.ts";
 import { watchPage } from "./beside/watch-page.ts";
 import { TabCertificate } from "./certificate.ts";
 import type { BrowserEngineHooks, NewTab } from "./contract.ts";
+import type { EngineFiles } from "./files.ts";
 import { aborted, cancellation, notArrived, Refusal } from "./operations.ts";
 import { TabEvents } from "./tab-events.ts";
 
@@ -34,6 +35,7 @@ export class EngineTab {
   constructor(
     private readonly host: DesktopHost,
     private readonly hooks: BrowserEngineHooks,
+    private readonly files: EngineFiles,
     private readonly tab: NewTab,
     private readonly partition: string,
   ) {
@@ -74,6 +76,7 @@ export class EngineTab {
     });
     this.events.follow(page);
     this.certificate.follow(page);
+    this.files.follow(page, this.events);
     if (this.zoomLevel) page.setZoom(zoomStep ** this.zoomLevel);
     if (this.isMuted) page.setAudioMuted(true);
     hooks.attachView({ browserTabId, view, sessionId, profileId, navigationGeneration, url });

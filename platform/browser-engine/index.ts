@@ -3,6 +3,7 @@ import { EngineAdblock } from "./adblock.ts";
 import { createCapture } from "./capture.ts";
 import type { BrowserEngine, BrowserEngineHooks } from "./contract.ts";
 import { EngineTabs } from "./engine-tabs.ts";
+import { EngineFiles } from "./files.ts";
 import { createFind } from "./find.ts";
 import { createLifecycle } from "./lifecycle.ts";
 import { createNavigation } from "./navigation.ts";
@@ -13,8 +14,9 @@ import { createSiteInfo } from "./site-info.ts";
 export function createBrowserEngine(host: DesktopHost, hooks: BrowserEngineHooks): BrowserEngine {
   const tabs = new EngineTabs(hooks);
   const profiles = new EngineProfiles(host, hooks, tabs);
+  const files = new EngineFiles();
   return {
-    lifecycle: createLifecycle(host, hooks, tabs, profiles),
+    lifecycle: createLifecycle(host, hooks, tabs, profiles, files),
     navigation: createNavigation(tabs),
     page: createPageOperations(tabs),
     capture: createCapture(tabs),
@@ -22,6 +24,7 @@ export function createBrowserEngine(host: DesktopHost, hooks: BrowserEngineHooks
     profile: profiles,
     adblock: new EngineAdblock(host, hooks, tabs),
     siteInfo: createSiteInfo(tabs, hooks),
+    files,
     getView: (browserTabId) => tabs.find(browserTabId)?.view ?? null,
     getTabStatus(browserTabId) {
       const status = tabs.find(browserTabId)?.status;

@@ -2,6 +2,7 @@ import type { DesktopHost } from "#platform/desktop/contract.ts";
 import type { BrowserEngineHooks, Lifecycle, OperationContext } from "./contract.ts";
 import { EngineTab } from "./engine-tab.ts";
 import type { EngineTabs } from "./engine-tabs.ts";
+import type { EngineFiles } from "./files.ts";
 import { answer, failureOf } from "./operations.ts";
 import type { EngineProfiles } from "./profiles.ts";
 
@@ -10,6 +11,7 @@ export function createLifecycle(
   hooks: BrowserEngineHooks,
   tabs: EngineTabs,
   profiles: EngineProfiles,
+  files: EngineFiles,
 ): Lifecycle {
   const atOnce = (context: OperationContext, work: (tab: EngineTab) => void) => {
     try {
@@ -24,7 +26,7 @@ export function createLifecycle(
     createTab: (created) =>
       answer({}, () => {
         const { partitionOrStoreId: partition } = profiles.find(created.profileId);
-        const tab = new EngineTab(host, hooks, created, partition);
+        const tab = new EngineTab(host, hooks, files, created, partition);
         tabs.add(tab);
         try {
           tab.open();

@@ -41,12 +41,9 @@ export class EngineProfiles implements Profiles {
       if (persistence === "persistent") await session.clearStorageData();
     });
 
-  private allows({ page, origin, permission }: PermissionRequest): boolean {
-    if (permission === "download") {
-      const tab = this.tabs.all.find(({ view }) => view?.page === page);
-      tab?.events.tell("download_refused", undefined);
-      return false;
-    }
+  private allows({ origin, permission }: PermissionRequest): boolean {
+    // What a page saves leads nowhere until the user has chosen a place for it.
+    if (permission === "download") return true;
     const allows = (name: string) => this.hooks.sitePermissions.decision(origin, name);
     // Chromium doesn't say which of the two the page wants.
     const hasBoth = permission === "media" && allows("camera") && allows("microphone");

@@ -18,10 +18,15 @@ export interface Stage {
   push(page: WebContents, url: string): Promise<void>;
   /** The page opens a window of its own will, or because the user has pressed its link. */
   openWindow(page: WebContents, url: string, isPressed: boolean): Promise<void>;
+  /** The page saves a file of the site, which arrives once this is resolved. */
+  save(page: WebContents, path: string, arrival: Promise<void>): Promise<void>;
   kill(page: WebContents): Promise<void>;
   /** Whether the page gets what it asks for. */
   load(page: WebContents, url: string): Promise<boolean>;
 }
+
+/** What the site has in a file. */
+export const contentOf = (path: string) => `The file ${path}`;
 
 export function memoryStage(): Stage {
   const host = createMemoryHost();
@@ -35,6 +40,11 @@ export function memoryStage(): Stage {
     },
     async openWindow(page, url, isPressed) {
       host.askForWindow(page, { url, isPressed, disposition: "background-tab" });
+    },
+    async save(page, path, arrival) {
+      const name = path.slice(1);
+      const file = host.download(page, `http://one.example${path}`, name, contentOf(path));
+      void arrival.then(() => file.end(true));
     },
     async kill(page) {
       host.fire(page, "render-process-gone", { reason: "killed", exitCode: 9 });
@@ -53,11 +63,14 @@ export function chromiumStage(
   host.app.setUserDataPath(userData);
   // Nobody vouches for the site.
   host.app.setSwitch("ignore-certificate-errors");
-  const answer: RequestListener = ({ url = "" }, response) => {
+  const arrivals = new Map<string, Promise<void>>();
+  const answer: RequestListener = async ({ url = "" }, response) => {
     if (url === "/slow") return;
-    const type = url.endsWith(".zip") ? "application/zip" : "text/html";
-    response.writeHead(200, { "Content-Type": type });
-    response.end(pages[url] ?? `<title>${url}</title>`);
+    const arrival = arrivals.get(url);
+    response.writeHead(200, { "Content-Type": arrival ? "application/zip" : "text/html" });
+    if (arrival) response.write(contentOf(url));
+    await arrival;
+    response.end(arrival ? "" : (pages[url] ?? `<title>${url}</title>`));
   };
   const site = createServer(answer).listen(0, "127.0.0.1").unref();
   const secureSite = createSecureServer(makeCertificate(userData), answer);
@@ -84,6 +97,10 @@ export function chromiumStage(
         const press = { type, x: 50, y: 50, button: "left", clickCount: 1 };
         await page.debugger.send("Input.dispatchMouseEvent", press);
       }
+    },
+    save(page, path, arrival) {
+      arrivals.set(path, arrival);
+      return this.follow(page, this.addressOf(path));
     },
     async kill(page) {
       while (!page.getOSProcessId()) await new Promise((resolve) => setTimeout(resolve, 20));

@@ -458,14 +458,38 @@ export type PageEvents = {
   focus: [];
   blur: [];
   "console-message": [level: ConsoleLevel, text: string, source: string, line: number];
-  /** Goes into the user's folder for downloads. Resolves with the path, or with null when it has failed. */
-  download: [fileName: string, saved: Promise<string | null>];
+  /** The page saves a file. */
+  download: [file: Download];
   "devtools-opened": [];
   "devtools-closed": [];
   "mouse-down": [];
   "input-event": [type: PointerEventType, x: number, y: number];
   "context-menu": [details: ContextMenuDetails];
 };
+
+/** It lies in a folder of the program's. What is not moved from there goes with the program. */
+export interface Download extends Emitter<DownloadEvents> {
+  readonly id: string;
+  readonly url: string;
+  /** One that a folder can have, whatever the site has wished for. */
+  readonly fileName: string;
+  readonly receivedBytes: number;
+  /** 0 unless the site tells. */
+  readonly totalBytes: number;
+  /** Null until it is whole. */
+  readonly path: string | null;
+  /** Goes on when the page that has begun it is closed. */
+  readonly ended: Promise<DownloadEnd>;
+  cancel(): void;
+  /** Replaces what lies there. When it rejects, both files are as they were. */
+  moveTo(path: string): Promise<void>;
+  /** Under its own name, or with a number when that is taken. Answers where. */
+  moveInto(folder: string): Promise<string>;
+}
+
+export type DownloadEvents = { progress: [] };
+
+export type DownloadEnd = "completed" | "cancelled" | "interrupted";
 
 export interface FrameNavigation {
   isMainFrame: boolean;

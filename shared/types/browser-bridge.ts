@@ -1,3 +1,4 @@
+import type { DownloadsBridge } from "./browser-downloads.ts";
 import type {
   AdblockSettings,
   EngineEventPayloads,
@@ -8,7 +9,7 @@ import type {
 import type { PanelRect } from "./overlay.ts";
 
 /** The web pages of the window's tabs, each by the id of its page. */
-export interface BrowserBridge {
+export interface BrowserBridge extends DownloadsBridge {
   /** Runs a procedure whose name begins with "browser.engine." or "browser.product.". */
   engineInvoke(method: string, params?: object): Promise<unknown>;
   productInvoke(method: string, params?: object): Promise<unknown>;
@@ -50,8 +51,6 @@ export interface BrowserBridge {
   onPageFocused(listener: (event: OfTab) => void): () => void;
   onHtmlFullScreen(listener: (event: OfTab<{ isFullScreen: boolean }>) => void): () => void;
   onTabMessage(listener: (event: OfTab<{ msg: TabMessage }>) => void): () => void;
-  /** Its site has sent a file, which nobody can save yet. */
-  onDownloadRefused(listener: (event: OfTab) => void): () => void;
   /** In kilobytes, by tab. */
   onMemoryStats(listener: (stats: Record<string, number>) => void): () => void;
   onNewTabRequested(listener: (request: NewTabRequest) => void): () => void;

@@ -58,14 +58,31 @@ export interface EngineEventPayloads {
   media_changed: { playing: boolean };
   html_fullscreen_changed: { isFullScreen: boolean };
   tab_message: { message: TabMessage };
-  /** The site has sent a file instead of a page. */
-  download_refused: undefined;
   /** The ad blocker has kept something away from the page. */
   adblock_blocked: { url: string };
+  /** The page saves a file, also after its tab has closed. */
+  download: PageDownload;
   crash: { reason: string };
   tab_focused: undefined;
   tab_destroyed: undefined;
 }
+
+export interface PageDownload {
+  id: string;
+  state: DownloadState;
+  fileName: string;
+  url: string;
+  mimeType?: string;
+  /** 0 unless the site tells. */
+  totalBytes: number;
+  bytesReceived: number;
+  /** Where it lies once it is whole. */
+  tempPath: string | null;
+}
+
+export type DownloadState = "started" | "progress" | DownloadEnd;
+
+export type DownloadEnd = "completed" | "cancelled" | "interrupted";
 
 export type EngineEvent = {
   [Type in keyof EngineEventPayloads]: {

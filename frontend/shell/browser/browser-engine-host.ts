@@ -15,6 +15,7 @@ import type { Shell } from "../shell.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
 import { engineHooks } from "./engine-hooks.ts";
 import { TabCreations } from "./tab-creations.ts";
+import { TabDownloads } from "./tab-downloads.ts";
 import { requireIdentity, requireText } from "./tab-identity.ts";
 import { contextOf, isIncognito, type TabPlacement, TabPlacements } from "./tab-placements.ts";
 
@@ -24,13 +25,16 @@ const TAB_STEP_SLOW_MS = 250;
 /** Has the one engine of web pages, and settles which window each of its tabs lies in. */
 export class BrowserEngineHost {
   readonly placements = new TabPlacements();
+  readonly downloads: TabDownloads;
   private readonly creations = new TabCreations();
   private madeEngine: BrowserEngine | null = null;
 
   constructor(
     private readonly shell: Shell,
     private readonly createEngine: CreateBrowserEngine,
-  ) {}
+  ) {
+    this.downloads = new TabDownloads(shell);
+  }
 
   /** Made when a page first asks for it: many starts show no web page. */
   get engine(): BrowserEngine {
@@ -127,9 +131,11 @@ export class BrowserEngineHost {
   }
 
   handleEngineEvent(event: EngineEvent) {
-    const placement = this.placements.find(event.browserTabId);
+    const found = this.placements.find(event.browserTabId);
     // The last words of a tab that another user has taken over come late.
-    if (placement?.profileId !== event.profileId) return;
+    const placement = found?.profileId === event.profileId ? found : undefined;
+    if (event.type === "download") return this.downloads.handle(event, placement);
+    if (!placement) return;
     placement.navigationGeneration = event.navigationGeneration;
     placement.shellWindow.browserTabs.handleEngineEvent(placement, event);
     if (event.type === "tab_destroyed") this.forget(placement);

@@ -48,12 +48,11 @@ export function messagesOf(placement: TabPlacement, event: EngineEvent): Message
       return [["onHtmlFullScreen", event.payload]];
     case "tab_message":
       return [["onTabMessage", { msg: event.payload.message }]];
-    case "download_refused":
-      return [["onDownloadRefused"]];
     case "crash":
       return [["onRendererCrashed", event.payload]];
     // On a channel of its own.
     case "adblock_blocked":
+    case "download":
     case "tab_focused":
     case "tab_destroyed":
       return [];

@@ -7,6 +7,7 @@ import * as later from "../start/later-steps.ts";
 import { registerAdblockRoutes } from "./adblock-routes.ts";
 import { registerBrowserPageRoutes } from "./browser-page-routes.ts";
 import { registerBrowserRoutes } from "./browser-routes.ts";
+import { registerDownloadRoutes } from "./download-routes.ts";
 import { registerFileRoutes } from "./file-routes.ts";
 import { registerPdfExport } from "./pdf-export.ts";
 import { registerPreviewViewRoutes } from "./preview-view-routes.ts";
@@ -20,7 +21,7 @@ export function registerRoutes(shell: Shell) {
   registerFocusRoutes(shell);
   registerBrowserRoutes(shell);
   registerBrowserPageRoutes(shell);
-  later.registerDownloadAndPolicyRoutes(shell);
+  registerDownloadRoutes(shell);
   registerAdblockRoutes(shell);
   later.registerExtensionRoutes(shell);
   later.registerExtensionUiRoutes(shell);

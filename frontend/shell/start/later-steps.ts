@@ -8,7 +8,6 @@ function nothingYet(_shell: Shell) {}
 export const registerOnePasswordNudgeIpc = nothingYet;
 export const registerUpdateIpc = nothingYet;
 export const registerBrowserWebAuthnIpc = nothingYet;
-export const registerDownloadAndPolicyRoutes = nothingYet;
 export const registerExtensionRoutes = nothingYet;
 export const registerExtensionUiRoutes = nothingYet;
 export const registerAmbientRoutes = nothingYet;

@@ -1,5 +1,3 @@
-import { lstatSync, readdirSync, unlinkSync } from "node:fs";
-import { join } from "node:path";
 import { attempt } from "#shared/attempt.ts";
 import type { Shell } from "../shell.ts";
 import { closeAmbientOverlay } from "./later-steps.ts";
@@ -17,12 +15,5 @@ export function followProgramEnd(shell: Shell) {
   app.on("before-quit", () => windowSessions.saveForNextStart());
   app.on("will-quit", () => {
     attempt(() => closeAmbientOverlay(shell));
-    attempt(() => emptyFolder(join(app.getPath("temp"), "tovane-downloads")));
   });
-}
-
-/** Of its files. Anybody may have put a link to another folder there. */
-function emptyFolder(folder: string) {
-  if (!lstatSync(folder).isDirectory()) return;
-  for (const name of readdirSync(folder)) attempt(() => unlinkSync(join(folder, name)));
 }

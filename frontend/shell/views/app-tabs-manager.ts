@@ -1,7 +1,7 @@
 import type { Session, WebContents } from "#platform/desktop/contract.ts";
 import type { AppViewAnswer, AppViewEvent } from "#shared/types/app-view.ts";
 import type { Shell } from "../shell.ts";
-import { reportDownloads } from "../windows/report-downloads.ts";
+import { saveDownloads } from "../windows/save-downloads.ts";
 import { AppView } from "./app-view.ts";
 import { ViewManager } from "./view-manager.ts";
 
@@ -50,7 +50,7 @@ export class AppTabsManager extends ViewManager {
     this.takeView(tabId, view);
     this.keepInPlace(view.page);
     allowAppPermissions(view.page.session);
-    reportDownloads(view.page, window.page, this.shell.clock);
+    saveDownloads(view.page, window.page, this.shell);
     this.shell.appIdentities.stampRequests(view.page.session);
     const appView = new AppView(view, this.shell.clock, (report) =>
       this.tell({ tabId, ...report }),

@@ -18,7 +18,7 @@ import { primeTopmostContentPointer } from "../views/prime-pointer.ts";
 import { PageLoader } from "./loading/page-loader.ts";
 import { isShellPageUrl } from "./loading/shell-page-url.ts";
 import { bindComputerModeDisplayFill, createPlatformWindow } from "./platform-window.ts";
-import { reportDownloads } from "./report-downloads.ts";
+import { saveDownloads } from "./save-downloads.ts";
 import { EmptyModule, type ShellWindowModule } from "./window-modules.ts";
 
 export interface ShellWindowOptions {
@@ -91,7 +91,7 @@ export class ShellWindow {
     this.keys.follow(this.window.page, "client");
     this.heldKeys = new HeldKeys(this.window.page);
     offerPageMenu(shell, this.window, this.window.page);
-    reportDownloads(this.window.page, this.window.page, shell.clock);
+    saveDownloads(this.window.page, this.window.page, shell);
     const { debugAppInstanceName } = options;
     if (debugAppInstanceName) this.window.setTitle(`Tovane — ${debugAppInstanceName}`);
     this.disposers.add(bindComputerModeDisplayFill(shell, this.window));

@@ -102,6 +102,7 @@ export class ChromiumApp implements App {
     this.fire("will-quit");
     await this.host.windows.farewells;
     await this.endBrowser();
+    await this.host.downloads.clear();
     this.end(0);
   }
 

@@ -10,7 +10,7 @@ import { ChromiumApp } from "./app.ts";
 import { Browser, pageGone } from "./browser.ts";
 import { browserEnvironment, findDisplay } from "./browser-environment.ts";
 import { ChromiumDialogs } from "./dialogs.ts";
-import { followDownloads } from "./downloads.ts";
+import { Downloads } from "./downloads.ts";
 import { Frames } from "./frames.ts";
 import { HeadlessWindows } from "./headless-windows.ts";
 import type { HostPageReport } from "./host-page.ts";
@@ -68,6 +68,7 @@ export class ChromiumHost implements DesktopHost {
   readonly keys = new ChromiumKeys(this.pages);
   readonly menus = new ChromiumMenus(this);
   readonly updates = new ChromiumUpdates();
+  readonly downloads = new Downloads(this);
   private readonly requests: Requests;
 
   constructor(private readonly options: HostOptions) {
@@ -136,7 +137,7 @@ export class ChromiumHost implements DesktopHost {
     this.prepared.opened.catch(() => {});
     const { browser: session } = browser.devTools;
     this.frames.followBrowser(session);
-    followDownloads(session, this.frames);
+    this.downloads.follow(session);
     session.on("Target.targetCrashed", (event) => {
       const page = [...this.pages].find(({ target }) => target.id === event.targetId);
       page?.target.crash(pageGone(event));

@@ -1,3 +1,5 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import type {
   App,
   AppEvents,
@@ -21,6 +23,7 @@ import type {
   WindowEvents,
   WindowOpenRequest,
 } from "../contract.ts";
+import { DownloadedFile } from "../downloaded-file.ts";
 import { Focus } from "../focus.ts";
 import { images } from "../images.ts";
 import { IpcRegistry } from "../ipc-registry.ts";
@@ -57,6 +60,8 @@ export interface MemoryHost extends DesktopHost {
   askPermission(page: WebContents, origin: string, permission: string): boolean;
   /** Its own document wants to load something from the web. Answers whether that comes. */
   load(page: WebContents, request: { url: string; type: string }): Promise<boolean>;
+  /** The page saves a file with this text. The test says by `receive` and `end` how it comes. */
+  download(page: WebContents, url: string, fileName: string, text?: string): DownloadedFile;
 }
 
 interface FireEvent {
@@ -155,6 +160,16 @@ export class Memory implements MemoryHost {
   async load(page: WebContents, request: { url: string; type: string }) {
     const asked = { ...request, page, isMainFrame: true, documentUrl: page.getURL() };
     return !(await (page.session as MemorySession).refuses?.(asked));
+  }
+
+  download(page: WebContents, url: string, fileName: string, text = "") {
+    const folder = join(this.app.getPath("userData"), "Downloads");
+    const id = `download-${this.nextId()}`;
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(join(folder, id), text);
+    const file = new DownloadedFile({ id, url, fileName }, folder, () => void file.end(false));
+    (page as MemoryPage).fire("download", file);
+    return file;
   }
 }
 

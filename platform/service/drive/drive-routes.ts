@@ -16,8 +16,10 @@ const transfer = containers.extend({ sourcePath: z.string(), targetPath: z.strin
 const transfers = containers.extend({ moves: z.array(z.tuple([z.string(), z.string()])) });
 
 const uploadedFile = z.object({
-  containerId: z.string(),
+  containerId: z.string().optional(),
   path: z.string(),
+  /** A name that is taken gets a number. */
+  keepsOther: z.literal("true").optional(),
   /** It may have been renamed or deleted while the file came in. */
   folder: z.string().optional(),
 });
@@ -26,7 +28,7 @@ const newSkill = z.object({ name: z.string() });
 
 /** What members do with the items of a drive beyond changing their rows. */
 export function driveRoutes(parts: ServiceParts): Hono<ServiceEnv> {
-  const { deviceFolders, driveItems, entries, rows, settings, staged } = parts;
+  const { containers, deviceFolders, driveItems, entries, rows, settings, staged } = parts;
   const member = requireMember(parts);
   const once = answerOnce(parts.clock);
   const routes = new Hono<ServiceEnv>().basePath("/:spaceId");
@@ -53,15 +55,17 @@ export function driveRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     const received = staged.newPlace();
     try {
       const fields = await receiveFile(c.req.raw, received, settings.maxUploadBytes);
-      const { folder, ...place } = parseBody(uploadedFile, fields);
-      const { path } = place;
+      const { folder, keepsOther, ...wished } = parseBody(uploadedFile, fields);
       const { spaceId } = c.req.param();
-      const onDevice = deviceFolders.find(spaceId, place.containerId);
+      const { containerId = containers.main(spaceId).id } = wished;
+      const onDevice = deviceFolders.find(spaceId, containerId);
+      const place = { spaceId, containerId, path: wished.path };
+      const path = keepsOther && !onDevice ? entries.freePath(place) : wished.path;
       if (onDevice) {
         await refuseOutsiders(settings.computers, c);
         await deviceFolders.putInPlace(onDevice, path, received, folder);
-      } else entries.putInPlace({ spaceId, ...place }, received, folder);
-      return c.json({ path });
+      } else entries.putInPlace({ ...place, path }, received, folder);
+      return c.json({ containerId, path });
     } finally {
       await rm(received, { force: true });
     }

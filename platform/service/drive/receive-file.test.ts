@@ -21,10 +21,15 @@ beforeAll(async () => {
 });
 afterAll(() => service.close());
 
-async function upload(path: string, content: BlobPart, user = anna) {
+async function upload(
+  path: string,
+  content: BlobPart,
+  user = anna,
+  place: object = { containerId },
+) {
   const form = new FormData();
   form.append("file", new File([content], "name"));
-  form.append("containerId", containerId);
+  for (const [name, value] of Object.entries(place)) form.append(name, value);
   form.append("path", path);
   const route = `POST /spaces/${anna.spaceId}/drive/upload`;
   const { status, body } = await ask(service.url, route, form, user.token);
@@ -45,6 +50,15 @@ test("a file comes into its place with the folders above it, and replaces nothin
   const ben = await signIn(service.url, "ben");
   expect(await upload("bens", "", ben)).toBe("404 There is no such space.");
   expect([readdirSync(folder), readdirSync(unfinished)]).toEqual([["neu"], []]);
+});
+
+test("a file without a container goes to the storage of the space, and beside one of its name if told", async () => {
+  const keepsOther = { keepsOther: "true" };
+  const names = ["report.pdf", "report 2.pdf", "report 3.pdf"];
+  for (const name of names) expect(await upload("report.pdf", name, anna, keepsOther)).toBe(name);
+  expect(await upload("report.pdf", "new", anna, {})).toMatch(/^409/);
+  const contents = names.map((name) => readFileSync(join(folder, name), "utf8"));
+  expect(contents).toEqual(names);
 });
 
 test("a file that is too large leaves nothing, whether or not its length was told", async () => {

@@ -111,6 +111,13 @@ export class ContainerEntries {
     return null;
   }
 
+  /** This path, or one with a number in its name where something lies already. */
+  freePath(address: EntryAddress): string {
+    const { dir, name, ext } = posix.parse(address.path);
+    const isTaken = (path: string) => !!entryAt(this.find({ ...address, path }).place);
+    return firstFreeName(posix.join(dir, name), isTaken, ext);
+  }
+
   /** Puts a file that is complete into its place, with the folders above it but `folder`, which has to be there. */
   putInPlace(address: EntryAddress, file: string, folder = ""): void {
     const entry = this.find(address);

@@ -7,6 +7,7 @@ import { serveFile } from "../files/serve-file.ts";
 import type { ServiceParts } from "../parts.ts";
 import { clipWebm, toneWav } from "../samples/media.ts";
 import { searchEngine, searchResults, searchStart } from "./search-pages.ts";
+import { largeFile, smallFile } from "./site-files.ts";
 import { type Site, type SiteFile, siteIcon, sitePage, villages } from "./site-page.ts";
 import { villagePages, waitOf } from "./village-pages.ts";
 
@@ -45,6 +46,9 @@ function villageSite({ clock, faults }: ServiceParts, site: Site, other: Site): 
     host.get(path, (c) => serveFile(c, openStoredFile({ mimeType, content: bytes() }), {}));
   }
   host.get("/icon.svg", (c) => c.body(siteIcon(site), 200, { "Content-Type": "image/svg+xml" }));
+
+  host.get("/files/small.txt", (c) => smallFile(c, site));
+  host.get("/files/big.bin", (c) => largeFile(c, { clock }));
 
   host.use("/slow", async (c, next) => {
     await new Promise<void>((resolve) => clock.after(waitOf(c.req.query()), resolve));

@@ -76,6 +76,8 @@ export const villagePages: Record<string, (visit: Visit) => PageContent> = {
         <li><a href="/slow?ms=3000">The slow road</a></li>
         <li><a href="/long">Our history</a></li>
         <li><a href="/dark">The village at night</a></li>
+        <li><a href="/files/small.txt">The bus timetable, to keep</a></li>
+        <li><a href="/files/big.bin?seconds=20&amp;mb=20">All our photographs, a large file</a></li>
         <li><a href="${other.origin}/">${other.name}, the next village</a></li>
         <li><a href="${other.origin}/" target="_blank">${other.name} in a new tab</a></li>
         <li><a href="mailto:mayor@village.example">Write to the mayor</a></li>

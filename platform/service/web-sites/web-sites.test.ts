@@ -38,7 +38,7 @@ test("every link of the sites leads to a page, and nothing else of the service i
   for (const address of left) {
     if (seen.has(address) || !address.startsWith("http")) continue;
     seen.add(address);
-    const { status, page, headers } = await visit(address.replace(/ms=\d+/, "ms=0"));
+    const { status, page, headers } = await visit(address.replace(/(ms|seconds)=\d+/, "$1=0"));
     expect([address, status]).toEqual([address, 200]);
     if (!headers["content-type"]?.startsWith("text/html")) continue;
     left.push(...linksOf(page).map((link) => new URL(link as string, address).href));

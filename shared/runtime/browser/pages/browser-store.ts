@@ -3,6 +3,7 @@ import type { BrowserTabConfig } from "../../../types/tab-config.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
 import type { OpenOptions } from "../../workspace/panes/open-defaults.ts";
+import { BrowserDownloadsStore } from "../downloads/downloads-store.ts";
 import type { BrowserTab } from "../tab/browser-tab.ts";
 import type { PageView } from "./page-view.ts";
 import { WebPage } from "./web-page.ts";
@@ -20,10 +21,18 @@ export class BrowserStore implements RuntimeModule {
   @observable accessor focusedBrowserTabId: string | null = null;
   @observable accessor htmlFullScreenTabId: string | null = null;
 
-  constructor(protected readonly runtime: AppRuntime) {}
+  constructor(
+    protected readonly runtime: AppRuntime,
+    readonly downloads = new BrowserDownloadsStore(runtime),
+  ) {}
 
-  init() {}
-  close() {}
+  init() {
+    this.downloads.init();
+  }
+
+  close() {
+    this.downloads.close();
+  }
 
   /** Of a tab that has just been made, or of another that shows the same page already. */
   @action pageOf(browserTabId: string, config: Partial<BrowserTabConfig>): WebPage {

@@ -6,6 +6,7 @@ import { upgradeToHttps } from "../../../url/upgrade-to-https.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { waitAtMost } from "../../ground/db/time-limit.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
+import { DesktopDownloadsStore } from "../downloads/desktop-downloads-store.ts";
 import type { BrowserTab } from "../tab/browser-tab.ts";
 import { BrowserRows } from "./browser-rows.ts";
 import { BrowserStore, type PageRequest } from "./browser-store.ts";
@@ -32,12 +33,13 @@ export class DesktopBrowserStore extends BrowserStore {
     private readonly windowId: string,
     private readonly getDeviceId: () => Promise<string | null>,
   ) {
-    super(runtime);
+    super(runtime, new DesktopDownloadsStore(runtime, bridge));
     this.line = new EngineLine(bridge, windowId);
     this.rows = new BrowserRows(runtime, windowId);
   }
 
   override init() {
+    super.init();
     const { bridge, runtime } = this;
     this.disposers.add(
       followPages(bridge, this.viewTabs, (callback) => runtime.scheduleFrame(callback)),
@@ -52,6 +54,7 @@ export class DesktopBrowserStore extends BrowserStore {
   }
 
   override close() {
+    super.close();
     this.disposers.dispose();
   }
 

@@ -1,0 +1,130 @@
+import { randomUUID } from "node:crypto";
+import { constants, copyFile, link, mkdir, rename, rm } from "node:fs/promises";
+import { dirname, extname, join } from "node:path";
+import type { Download, DownloadEnd, DownloadEvents } from "./contract.ts";
+import { Listeners } from "./listeners.ts";
+
+/** Of a name, as disks have it. Some of it is left for a number. */
+const longestName = 240;
+const longestEnding = 20;
+
+/** Both hosts have it: what theirs tells of the file comes by `receive` and `end`. */
+export class DownloadedFile implements Download {
+  readonly id: string;
+  readonly url: string;
+  readonly fileName: string;
+  receivedBytes = 0;
+  totalBytes = 0;
+  path: string | null = null;
+  readonly ended: Promise<DownloadEnd>;
+  private settle: (end: DownloadEnd) => void = () => {};
+  private isCancelled = false;
+  private readonly listeners = new Listeners<DownloadEvents>();
+
+  constructor(
+    { id, url, fileName }: Pick<Download, "id" | "url" | "fileName">,
+    /** The file grows there, under its id. */
+    private readonly folder: string,
+    private readonly stop: () => void,
+  ) {
+    this.id = id;
+    this.url = url;
+    this.fileName = shortened(fileName);
+    this.ended = new Promise((resolve) => {
+      this.settle = resolve;
+    });
+  }
+
+  on<Name extends keyof DownloadEvents>(name: Name, listener: () => void) {
+    return this.listeners.add(name, listener);
+  }
+
+  cancel() {
+    this.isCancelled = true;
+    this.stop();
+  }
+
+  receive(receivedBytes: number, totalBytes: number) {
+    this.receivedBytes = receivedBytes;
+    this.totalBytes = totalBytes;
+    this.listeners.emit("progress");
+  }
+
+  async end(isWhole: boolean): Promise<void> {
+    if (!isWhole) return this.settle(this.isCancelled ? "cancelled" : "interrupted");
+    try {
+      // Other programs go by its name.
+      const place = join(this.folder, `${this.id}-file`, this.fileName);
+      await mkdir(dirname(place));
+      await rename(join(this.folder, this.id), place);
+      this.path = place;
+      this.settle("completed");
+    } catch {
+      this.settle("interrupted");
+    }
+  }
+
+  async moveTo(path: string): Promise<void> {
+    const from = this.requirePath();
+    if (path === from) return;
+    try {
+      await rename(from, path);
+    } catch (error) {
+      if (codeOf(error) !== "EXDEV") throw error;
+      // It may not fit there. What the user has in that place goes only for a whole file.
+      const copy = join(dirname(path), `${randomUUID()}.tmp`);
+      await copyFile(from, copy)
+        .then(() => rename(copy, path))
+        .finally(() => rm(copy, { force: true }));
+      await rm(from);
+    }
+    this.path = path;
+  }
+
+  async moveInto(folder: string): Promise<string> {
+    const from = this.requirePath();
+    await mkdir(folder, { recursive: true });
+    const ending = extname(this.fileName);
+    const name = this.fileName.slice(0, this.fileName.length - ending.length);
+    for (let number = 0; ; number++) {
+      const path = join(folder, number ? `${name} (${number})${ending}` : this.fileName);
+      try {
+        await putNew(from, path);
+        await rm(from);
+        this.path = path;
+        return path;
+      } catch (error) {
+        if (codeOf(error) !== "EEXIST") throw error;
+      }
+    }
+  }
+
+  private requirePath(): string {
+    if (!this.path) throw new Error(`${this.fileName} has not arrived.`);
+    return this.path;
+  }
+}
+
+/** Fails where something lies already. */
+async function putNew(from: string, path: string): Promise<void> {
+  try {
+    await link(from, path);
+  } catch (error) {
+    if (codeOf(error) === "EEXIST") throw error;
+    // Another disk, or one without links.
+    await copyFile(from, path, constants.COPYFILE_EXCL);
+  }
+}
+
+/** A site may wish for a name that no disk takes. */
+function shortened(name: string): string {
+  if (Buffer.byteLength(name) <= longestName) return name;
+  const ending = extname(name).length > longestEnding ? "" : extname(name);
+  const letters = [...name.slice(0, name.length - ending.length)];
+  while (Buffer.byteLength(letters.join("") + ending) > longestName) letters.pop();
+  return letters.join("") + ending;
+}
+
+function codeOf(error: unknown): string | undefined {
+  return (error as NodeJS.ErrnoException).code;
+}

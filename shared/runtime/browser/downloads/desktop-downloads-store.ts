@@ -1,0 +1,231 @@
+import { t } from "@lingui/core/macro";
+import { action, reaction } from "mobx";
+import type { SqlRow } from "../../../sync/engine.ts";
+import { actorIdOf } from "../../../types/active-session.ts";
+import type {
+  DownloadNews,
+  DownloadsBridge,
+  TabDownload,
+} from "../../../types/browser-downloads.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { failureText } from "../../ground/api/failure-text.ts";
+import { upsertSyncedRow } from "../../ground/db/synced-rows.ts";
+import { whenIdle } from "../../ground/page/when-idle.ts";
+import { Disposers } from "../../ground/stores/disposers.ts";
+import { Turns } from "../../ground/stores/turns.ts";
+import { type DownloadRow, isOfDevice } from "./browser-download.ts";
+import { BrowserDownloadsStore, type DriveDestination } from "./downloads-store.ts";
+
+/** In which the user can say what becomes of a file. */
+const offerMs = 8000;
+
+/** The shell has the files until the user puts them somewhere; the rows tell all devices of them. */
+export class DesktopDownloadsStore extends BrowserDownloadsStore {
+  private readonly disposers = new Disposers();
+  private readonly writes = new Turns();
+
+  constructor(
+    runtime: AppRuntime,
+    private readonly bridge: DownloadsBridge,
+  ) {
+    super(runtime);
+  }
+
+  override init() {
+    const { bridge } = this;
+    this.disposers.add(
+      bridge.onDownloadStarted((news) => this.begin(news)),
+      bridge.onDownloadProgress((news) => this.note(news)),
+      bridge.onDownloadDone((news) => this.finish(news)),
+      whenIdle(() => this.disposers.add(this.followRows())),
+    );
+  }
+
+  override close() {
+    this.disposers.dispose();
+    super.close();
+  }
+
+  override async cancelDownload(downloadId: string): Promise<void> {
+    await this.bridge.cancelDownload({ downloadId });
+  }
+
+  override async handleSaveToDevice(downloadId: string): Promise<boolean> {
+    const { toast, computer } = this.runtime;
+    const { filename = "" } = this.live.get(downloadId) ?? {};
+    const saved = await this.bridge.saveDownloadToDevice({ downloadId, filename });
+    if (!saved.saved) {
+      if (saved.error) toast.error(t`Could not save to this computer`);
+      return false;
+    }
+    toast.success(t`Saved to this computer`);
+    const place = { computer_id: computer.deviceComputerId, computer_file_path: saved.savedPath };
+    await this.change(downloadId, place);
+    return true;
+  }
+
+  override async handleSaveToDrive(
+    downloadId: string,
+    { containerId, parentPath }: DriveDestination,
+  ): Promise<boolean> {
+    const { api, space, toast } = this.runtime;
+    const spaceId = space.currentSpaceId;
+    const download = this.live.get(downloadId);
+    const fail = (reason: string) => {
+      toast.error(reason);
+      return false;
+    };
+    if ((download ?? this.find(downloadId))?.state !== "completed")
+      return fail(t`Download is not ready to save`);
+    if (!download?.tempPath)
+      return fail(t`File is no longer available. Download it again to save to space.`);
+    if (!spaceId) return fail(t`No active space selected`);
+
+    const { tempPath, filename, mimeType } = download;
+    const path = [parentPath, filename].filter(Boolean).join("/");
+    const target = { tempPath, filename, mimeType, spaceId, containerId, path };
+    try {
+      const authHeaders = await api.getHeadersForRequest();
+      const apiUrl = api.baseUrl;
+      const saved = await this.bridge.saveDownloadToDrive({ ...target, apiUrl, authHeaders });
+      if (!saved.ok) return fail(saved.message || t`Could not save to space`);
+      toast.success(t`Saved to space`);
+      await this.change(downloadId, {
+        container_drive_item_id: saved.containerId ?? containerId,
+        container_file_path: saved.path ?? path,
+      });
+      return true;
+    } catch (error) {
+      return fail(`${t`Could not save to space`}: ${failureText(error)}`);
+    }
+  }
+
+  override async handleOpenDownload(downloadId: string): Promise<void> {
+    const row = this.find(downloadId);
+    const isHere = row && isOfDevice(row, this.runtime.computer.deviceComputerId);
+    const savedPath = isHere ? row.computer_file_path : null;
+    const filePath = savedPath ?? this.live.get(downloadId)?.tempPath;
+    if (filePath) return this.bridge.openDownloadFile({ filePath });
+    this.runtime.toast.error(t`File is no longer available. Download it again to open it.`);
+  }
+
+  override async revealFile(filePath: string): Promise<void> {
+    await this.bridge.revealDownloadFile({ filePath });
+  }
+
+  override async openDownloadsFolder(): Promise<void> {
+    await this.bridge.openDownloadsFolder();
+  }
+
+  private find(downloadId: string): DownloadRow | undefined {
+    return this.secret.get(downloadId) ?? this.table.rows.find(({ id }) => id === downloadId);
+  }
+
+  private begin(news: DownloadNews) {
+    this.note(news);
+    if (news.isOwn && !news.incognito) void this.write(news);
+  }
+
+  private finish(news: DownloadNews) {
+    this.note(news);
+    if (!news.isOwn) return;
+    if (!news.incognito) void this.write(news);
+    const { downloadId, filename, state } = news;
+    const { toast } = this.runtime;
+    if (state === "interrupted") toast.error(t`Couldn't download ${filename}`);
+    if (state !== "completed") return;
+    const save = {
+      id: "save",
+      label: t`Save to this computer`,
+      primary: true,
+      onClick: () => void this.handleSaveToDevice(downloadId),
+    };
+    toast.custom({
+      type: "success",
+      title: filename,
+      message: filename,
+      description: t`Download complete`,
+      duration: offerMs,
+      actions: [save],
+    });
+  }
+
+  @action private note(download: TabDownload) {
+    const { downloadId, incognito } = download;
+    this.live.set(downloadId, download);
+    if (!incognito) return;
+    const known = this.secret.get(downloadId);
+    const fields = this.fieldsOf(download);
+    const empty = { container_drive_item_id: null, container_file_path: null };
+    const begun = { ...empty, computer_file_path: null, started_at: Date.now() };
+    this.secret.set(downloadId, { ...begun, ...known, ...fields, id: downloadId } as DownloadRow);
+  }
+
+  /** Whatever was written of it before. */
+  private async write(download: TabDownload): Promise<void> {
+    const { downloadId, state, totalBytes } = download;
+    const fields = this.fieldsOf(download);
+    const { activeSession } = this.runtime.session;
+    if (!activeSession) return;
+    const changed = { state, total_bytes: totalBytes, completed_at: fields.completed_at };
+    const whole = {
+      ...fields,
+      space_id: download.spaceId,
+      user_id: actorIdOf(activeSession),
+      started_at: Date.now(),
+    };
+    // The next start makes up for what could not be written.
+    await this.writes
+      .take(() => upsertSyncedRow(this.runtime, "browser_downloads", downloadId, changed, whole))
+      .catch(() => {});
+  }
+
+  private fieldsOf({ browserTabId, filename, url, mimeType, totalBytes, state }: TabDownload) {
+    return {
+      browser_tab_id: browserTabId,
+      filename,
+      url,
+      mime_type: mimeType ?? null,
+      total_bytes: totalBytes,
+      state,
+      computer_id: this.runtime.computer.deviceComputerId,
+      completed_at: state === "in_progress" ? null : Date.now(),
+    };
+  }
+
+  @action private async change(downloadId: string, fields: SqlRow): Promise<void> {
+    const secret = this.secret.get(downloadId);
+    if (secret) this.secret.set(downloadId, { ...secret, ...fields } as DownloadRow);
+    else await this.runtime.db.update("browser_downloads", fields, "id = ?", [downloadId]);
+  }
+
+  /** A row may say that its file is on the way, while the program has ended since or this page has loaded anew. */
+  private followRows() {
+    const { computer } = this.runtime;
+    void this.askShell();
+    return reaction(
+      () => {
+        const running = this.table.rows.filter(({ state }) => state === "in_progress");
+        return running.filter((row) => isOfDevice(row, computer.deviceComputerId));
+      },
+      (running) => {
+        if (running.some(({ id }) => !this.live.has(id))) void this.settle(running);
+      },
+      { fireImmediately: true },
+    );
+  }
+
+  private async settle(running: readonly DownloadRow[]): Promise<void> {
+    const unknown = running.filter(({ id }) => !this.live.has(id));
+    await this.askShell();
+    for (const { id } of unknown) {
+      const state = this.live.get(id)?.state ?? "interrupted";
+      if (state !== "in_progress") await this.change(id, { state, completed_at: Date.now() });
+    }
+  }
+
+  private async askShell(): Promise<void> {
+    const downloads = await this.bridge.listDownloads();
+    for (const download of downloads ?? []) this.note(download);
+  }
+}

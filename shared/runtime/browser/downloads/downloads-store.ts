@@ -1,0 +1,120 @@
+import { t } from "@lingui/core/macro";
+import { action, computed, observable } from "mobx";
+import { selectBrowserDownloads } from "../../../sync/queries/browser.ts";
+import type { TabDownload } from "../../../types/browser-downloads.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
+import { SpaceRows } from "../../ground/sync/space-rows.ts";
+import { groupByTime } from "../time-groups.ts";
+import { type BrowserDownload, type DownloadRow, toBrowserDownload } from "./browser-download.ts";
+
+export interface DriveDestination {
+  /** Null for the files that every space has. */
+  containerId: string | null;
+  parentPath: string;
+}
+
+export type DownloadListItem =
+  | { kind: "header"; label: string; key: string }
+  | { kind: "download"; dl: BrowserDownload; first: boolean; last: boolean; key: string };
+
+/** What web pages of the open space have saved. Only the desktop program has the files themselves. */
+export class BrowserDownloadsStore implements RuntimeModule {
+  @observable accessor searchQuery = "";
+  protected readonly table: SpaceRows<DownloadRow>;
+  /** Of this run of the program, by id. */
+  protected readonly live = observable.map<string, TabDownload>([], { deep: false });
+  /** Incognito pages leave no rows in the space. */
+  protected readonly secret = observable.map<string, DownloadRow>([], { deep: false });
+
+  constructor(protected readonly runtime: AppRuntime) {
+    this.table = new SpaceRows(runtime, selectBrowserDownloads);
+  }
+
+  init() {}
+
+  close() {
+    this.table.close();
+  }
+
+  @computed get downloads(): readonly BrowserDownload[] {
+    return this.table.rows.map((row) => this.toDownload(row));
+  }
+
+  get isReady(): boolean {
+    return this.table.isRead;
+  }
+
+  @computed get hasCompleted(): boolean {
+    return this.downloads.some(({ state }) => state === "completed");
+  }
+
+  @computed get flatItems(): readonly DownloadListItem[] {
+    const wanted = this.searchQuery.toLowerCase();
+    const found = this.downloads.filter(({ filename, url }) =>
+      `${filename}\n${url}`.toLowerCase().includes(wanted),
+    );
+    const groups = groupByTime(found, ({ startedAt }) => startedAt, Date.now());
+    return groups.flatMap(({ label, rows }) => [
+      { kind: "header" as const, label, key: `h-${label}` },
+      ...rows.map((dl, index) => ({
+        kind: "download" as const,
+        dl,
+        first: index === 0,
+        last: index === rows.length - 1,
+        key: dl.id,
+      })),
+    ]);
+  }
+
+  @action setSearchQuery(query: string) {
+    this.searchQuery = query;
+  }
+
+  /** Those that have begun since then, also of an incognito tab. */
+  downloadsForTab(browserTabId: string, since: number): BrowserDownload[] {
+    const secret = Array.from(this.secret.values(), (row) => this.toDownload(row));
+    return [...secret, ...this.downloads].filter(
+      (one) => one.browserTabId === browserTabId && one.startedAt >= since,
+    );
+  }
+
+  hasActivityForTab(browserTabId: string, since: number): boolean {
+    return this.downloadsForTab(browserTabId, since).some(
+      ({ state, savedToSpace, savedToComputer }) =>
+        state === "in_progress" || (state === "completed" && !savedToSpace && !savedToComputer),
+    );
+  }
+
+  async cancelDownload(_id: string): Promise<void> {}
+
+  /** Asks where. False when the user cancels, or when it fails. */
+  async handleSaveToDevice(_id: string): Promise<boolean> {
+    return false;
+  }
+
+  async handleSaveToDrive(_id: string, _destination: DriveDestination): Promise<boolean> {
+    return false;
+  }
+
+  async handleOpenDownload(_id: string): Promise<void> {}
+  async revealFile(_path: string): Promise<void> {}
+  async openDownloadsFolder(): Promise<void> {}
+
+  async handleRemoveDownload(id: string): Promise<void> {
+    await this.runtime.db.delete("browser_downloads", "id = ?", [id]);
+    this.runtime.toast.success(t`Removed from downloads`);
+  }
+
+  /** Also those that have failed. */
+  async clearCompleted(): Promise<void> {
+    const { currentSpaceId } = this.runtime.space;
+    const ended = "space_id = ? AND state <> 'in_progress'";
+    await this.runtime.db.delete("browser_downloads", ended, [currentSpaceId]);
+  }
+
+  private toDownload(row: DownloadRow): BrowserDownload {
+    const { deviceComputerId } = this.runtime.computer;
+    return toBrowserDownload(row, this.live.get(row.id), deviceComputerId);
+  }
+}
