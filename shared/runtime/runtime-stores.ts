@@ -10,6 +10,7 @@ import { BrowserStore } from "./browser/pages/browser-store.ts";
 
 import { BrowserHistoryPlaceholder } from "./browser/placeholders/browser-history.ts";
 import { BrowserImportPlaceholder } from "./browser/placeholders/browser-import.ts";
+import { OmniboxPlaceholder } from "./browser/placeholders/omnibox.ts";
 import { ComputerStore } from "./computers/computer-store.ts";
 import { CurrentDeviceStateStore } from "./computers/current-device-state.ts";
 import { ComputerSettingsStore } from "./computers/list/computer-settings-store.ts";
@@ -148,7 +149,7 @@ export const storeFactories = {
   homeScreen: () => new EmptyModule(),
   passwordFill: () => new EmptyModule(),
   browserChallenge: () => new EmptyModule(),
-  omnibox: () => new EmptyModule(),
+  omnibox: () => new OmniboxPlaceholder(),
   browserImport: (runtime) => new BrowserImportPlaceholder(runtime),
   modelPreferences: (runtime) => new ModelPreferencesStore(runtime),
   urlIntake: (runtime) => new UrlIntakeStore(runtime),

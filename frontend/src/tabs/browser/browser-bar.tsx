@@ -37,18 +37,17 @@ const Address = styled.input`
 
 /** The way through a page's history, and its address. */
 export const BrowserBar = observer(function BrowserBar({ tab }: { tab: BrowserTab }) {
-  const { browserTabId, inputUrl, isAddressBarFocused, page } = tab;
+  const { browserTabId, inputUrl, addressBarFocused, page } = tab;
   const { browser } = runtime;
   const field = useRef<HTMLInputElement>(null);
   useEffect(() => {
-    if (isAddressBarFocused) field.current?.focus();
-  }, [isAddressBarFocused]);
+    if (addressBarFocused) field.current?.focus();
+  }, [addressBarFocused]);
 
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     if (event.nativeEvent.isComposing) return;
     if (event.key === "Enter") {
-      void tab.submitAddressInput();
-      tab.setAddressBarFocused(false);
+      void tab.openTypedAddress();
     } else if (event.key === "Escape") {
       tab.resetAddress();
     }

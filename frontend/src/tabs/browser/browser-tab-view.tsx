@@ -2,9 +2,9 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
-import { pageErrorView } from "#shared/runtime/browser/pages/page-error.ts";
 import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
 import { Button } from "../../components/button/button.tsx";
+import { useFindBar } from "../../components/find/use-find-bar.ts";
 import { spacing } from "../../components/tokens/sizes.ts";
 import { runtime } from "../../runtime.ts";
 import { bindNativeView } from "../native-view/bind-native-view.ts";
@@ -46,11 +46,14 @@ const Notice = styled.div`
 
 export const BrowserTabView = observer(function BrowserTabView({ tab }: { tab: BrowserTab }) {
   const { browserTabId, page } = tab;
-  const { htmlFullScreenTabId } = runtime.browser;
+  const { browser, panes } = runtime;
   const place = useRef<HTMLDivElement>(null);
-  const error = pageErrorView(page);
+  const error = tab.pageErrorView;
+  const isShown = panes.isTabShown(tab.id);
+  const takesKeys = () => isShown && panes.isActivePaneTab(tab.id);
+  useFindBar(tab, { boxRef: place, name: t`Find in page`, takesKeys, isShown });
   useLayoutEffect(() => {
-    const view = runtime.browser.ensureBrowserTab(browserTabId);
+    const view = browser.ensureBrowserTab(browserTabId);
     if (!view || !place.current) return;
     void view.open();
     return bindNativeView(place.current, view);
@@ -58,16 +61,14 @@ export const BrowserTabView = observer(function BrowserTabView({ tab }: { tab: B
 
   return (
     <Page>
-      {htmlFullScreenTabId !== browserTabId && <BrowserBar tab={tab} />}
+      {browser.htmlFullScreenTabId !== browserTabId && <BrowserBar tab={tab} />}
       <Content>
         <Place ref={place} data-webcontents-host="" aria-hidden={error !== null || page.isBlank} />
         {error && (
           <Notice role="alert">
             <PanelTitle>{error.title}</PanelTitle>
             <PanelText>{error.detail}</PanelText>
-            <Button onClick={() => runtime.browser.reload(browserTabId)}>
-              {error.reloadLabel}
-            </Button>
+            <Button onClick={() => tab.reloadAfterPageError()}>{error.reloadLabel}</Button>
           </Notice>
         )}
         {page.isBlank && (

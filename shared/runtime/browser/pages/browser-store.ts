@@ -2,6 +2,7 @@ import { action, observable } from "mobx";
 import type { BrowserTabConfig } from "../../../types/tab-config.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
+import type { FindDriver } from "../../workspace/find/find-bar-store.ts";
 import type { OpenOptions } from "../../workspace/panes/open-defaults.ts";
 import { BrowserDownloadsStore } from "../downloads/downloads-store.ts";
 import type { BrowserTab } from "../tab/browser-tab.ts";
@@ -73,6 +74,27 @@ export class BrowserStore implements RuntimeModule {
     return true;
   }
 
+  /** What searches the page, and tells its tabs what it finds. */
+  finderOf(_browserTabId: string): FindDriver | null {
+    return null;
+  }
+
+  /** The partition of the open space's profile. Fails while that is not known. */
+  resolvePartition(): string {
+    throw new Error("Cannot resolve browser partition: there is no browser");
+  }
+
+  /** Null for a space whose profile is not known. */
+  getProfileIdForSpace(_spaceId: string): string | null {
+    return null;
+  }
+
+  async profilePartitionForSpace(_spaceId: string): Promise<string> {
+    return this.resolvePartition();
+  }
+
+  setZoom(_browserTabId: string, _level: number) {}
+  openDevTools(_browserTabId: string) {}
   setAudioMuted(_browserTabId: string, _muted: boolean) {}
   goBack(_browserTabId: string) {}
   goForward(_browserTabId: string) {}

@@ -23,7 +23,7 @@ export class PageView {
     readonly page: WebPage,
     private readonly findPlace: () => Promise<PagePlace>,
     private readonly line: EngineLine,
-    private readonly bridge: Pick<BrowserBridge, "setBounds">,
+    private readonly bridge: Pick<BrowserBridge, "getZoom" | "setBounds">,
   ) {}
 
   /** Makes the page, once. Never rejects: the tab shows why there is none. */
@@ -110,5 +110,10 @@ export class PageView {
       navigationGeneration,
     });
     if (this.isVisible && !this.isClosed) this.act("lifecycle.show");
+    // It may have been open before this client was loaded.
+    this.bridge.getZoom({ tabId: this.browserTabId }).then(
+      (zoomLevel) => this.page.update({ zoomLevel }),
+      () => {},
+    );
   }
 }

@@ -19,6 +19,9 @@ export class WebPage {
   /** The engine has it, in this window. */
   @observable accessor isLive = false;
   @observable accessor isLoading = false;
+  /** Something of it has been seen since its tab was empty. */
+  @observable accessor hasLoaded = false;
+  @observable accessor zoomLevel = 0;
   @observable accessor canGoBack = false;
   @observable accessor canGoForward = false;
   @observable accessor isMediaPlaying = false;
@@ -44,6 +47,8 @@ export class WebPage {
 
   @action update(fields: Partial<WebPage>) {
     Object.assign(this, fields);
+    if (this.isBlank) this.hasLoaded = false;
+    else if (fields.isLoading === false) this.hasLoaded = true;
   }
 
   @action beginLoading() {
@@ -53,7 +58,6 @@ export class WebPage {
   }
 
   @action fail(failure: LoadFailure) {
-    this.isLoading = false;
-    this.failure = failure;
+    this.update({ isLoading: false, failure });
   }
 }

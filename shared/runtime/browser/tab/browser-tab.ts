@@ -1,134 +1,247 @@
-import { t } from "@lingui/core/macro";
-import { action, computed, observable } from "mobx";
-import type { BrowserTabConfig } from "../../../types/tab-config.ts";
-import { browseUrlFor, classifyInput } from "../../../url/typed-address.ts";
-import { upgradeToHttps } from "../../../url/upgrade-to-https.ts";
-import { webSearchUrl } from "../../../url/web-search.ts";
-import type { AppRuntime } from "../../app-runtime.ts";
-import { defaultTabTitle } from "../../conversation/thread/context/tab-context.ts";
-import { failureText } from "../../ground/api/failure-text.ts";
-import { type TabIcon, tabIconForConfig } from "../../ground/icons/tab-icon.ts";
-import { hostLabel } from "../../workspace/recents/recent-sites.ts";
-import { BLANK_PAGE, type WebPage } from "../pages/web-page.ts";
+import { action, computed, observable, reaction } from "mobx";
+import { addressFieldUrl } from "../../../url/address-field-url.ts";
+import { displayUrl } from "../../../url/display-url.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
+import { type OmniboxIdleSurface, omniboxIdleSurfaceFor } from "../omnibox/idle-surface.ts";
+import {
+  ghostBackspace,
+  ghostPartsOf,
+  type InlineCompletion,
+  resolveInlineCompletion,
+  trackGhostDismissal,
+} from "../omnibox/inline-completion.ts";
+import type { OmniboxSuggestion } from "../omnibox/suggestion.ts";
+import {
+  displayIndexFor,
+  initialSuggestionIndex,
+  stepSuggestionIndex,
+  suggestionAtIndex,
+} from "../omnibox/suggestion-index.ts";
+import { SuggestionsEnginePlaceholder } from "../placeholders/suggestions-engine.ts";
+import { ToolbarTab } from "./toolbar-tab.ts";
+
+const idleBookmarks = 50;
+const noIdleSurface: OmniboxIdleSurface = {
+  showRecents: false,
+  showBookmarks: false,
+  showFocusPager: false,
+  showPromptChips: false,
+};
 
 /** A tab with a web page, and the address field above it. */
-export class BrowserTab {
-  readonly type = "browser";
-  readonly browserTabId: string;
-  readonly page: WebPage;
-  @observable accessor isAddressBarFocused = false;
+export class BrowserTab extends ToolbarTab {
+  @observable accessor addressBarFocused = false;
+  /** Grows whenever a reload takes back what was typed. */
+  @observable accessor addressBarResetNonce = 0;
   /** What stands in the address field in place of the page's address. */
-  @observable accessor typedAddress: string | null = null;
+  @observable private accessor typedAddress: string | null = null;
+  /** Which navigation of the page was the last when the field was left. */
+  private leftAt = 0;
+  @observable private accessor suggestionIndex = -1;
+  @observable private accessor isGhostArmed = false;
+  @observable private accessor isGhostDismissed = false;
+  private readonly suggestionsEngine = new SuggestionsEnginePlaceholder();
+  private stopSuggesting: Disposer | null = null;
 
-  constructor(
-    readonly id: string,
-    private readonly initialConfig: BrowserTabConfig,
-    readonly runtime: AppRuntime,
-  ) {
-    this.browserTabId = initialConfig.browserTabId || crypto.randomUUID();
-    const url = upgradeToHttps(initialConfig.url ?? "") || BLANK_PAGE;
-    this.page = runtime.browser.pageOf(this.browserTabId, { ...initialConfig, url });
+  dispose() {
+    this.stopSuggesting?.();
+    this.suggestionsEngine.close();
   }
 
-  @computed get config(): BrowserTabConfig {
-    const { url, title, favicon, themeColor } = this.page;
-    return {
-      ...this.initialConfig,
-      browserTabId: this.browserTabId,
-      url,
-      title: title || undefined,
-      favicon: favicon ?? undefined,
-      themeColor: themeColor ?? undefined,
-    };
+  discussWithAi() {
+    this.closeMenu();
+    void this.runtime.tabs.discussTabWithAi(this);
   }
 
-  get url(): string {
-    return this.page.url;
-  }
+  // ---- what stands in the address field
 
-  get title(): string {
-    return defaultTabTitle(this.config);
-  }
-
-  get displayTitle(): string {
-    return this.title;
-  }
-
-  get tabSubtitle(): string {
-    return hostLabel(this.url);
-  }
-
-  @computed get tabIcon(): TabIcon {
-    const { favicon, incognito, isBlank, isLoading } = this.page;
-    if (isLoading) return { kind: "spinner" };
-    if (incognito) return { kind: "static", icon: "incognito" };
-    if (!favicon && isBlank) return { kind: "static", icon: "globe" };
-    return tabIconForConfig(this.config);
-  }
-
-  toggleAudioMute() {
-    this.runtime.browser.setAudioMuted(this.browserTabId, !this.page.isAudioMuted);
-  }
-
-  get canBookmarkCurrentUrl(): boolean {
-    const { barNode, otherNode } = this.runtime.bookmarks;
-    return /^https?:/i.test(this.url) && (barNode ?? otherNode) !== null;
-  }
-
-  get isCurrentUrlBookmarked(): boolean {
-    return this.runtime.bookmarks.isBookmarked(this.url);
-  }
-
-  async toggleBookmark(): Promise<void> {
-    const { bookmarks, toast } = this.runtime;
-    if (!this.canBookmarkCurrentUrl) {
-      toast.error(t`Bookmarks aren't ready yet — try again in a moment`);
-      return;
-    }
-    const { favicon: faviconUrl, title, url } = this.page;
-    try {
-      await bookmarks.togglePage({ url, title, faviconUrl });
-    } catch (error) {
-      toast.error(failureText(error, t`Failed to toggle bookmark`));
-    }
-  }
-
-  get isEmptyPage(): boolean {
-    return this.page.isBlank;
-  }
-
+  /** What was typed stays until it is opened or taken back, or the page goes on after the user has left the field. */
   get inputUrl(): string {
-    return this.typedAddress ?? (this.page.isBlank ? "" : this.page.url);
+    const { isBlank, url } = this.page;
+    const typed = this.isTypedKept ? this.typedAddress : null;
+    return typed ?? (isBlank ? "" : url);
+  }
+
+  formatAddressBarValue(isFocused: boolean): string {
+    return isFocused ? this.inputUrl : displayUrl(this.inputUrl);
   }
 
   @action setInputUrl(text: string) {
+    const { dismissed } = trackGhostDismissal(this.isGhostDismissed, this.inputUrl, text);
+    this.isGhostDismissed = dismissed;
     this.typedAddress = text;
+    if (!this.addressBarFocused) this.leftAt = this.page.navigationGeneration;
   }
 
-  /** What was typed stays until it is opened, or taken back. */
+  @action handleOmniboxInput() {
+    this.isGhostArmed = true;
+    this.runtime.omnibox.handleAddressInput(this.inputUrl).catch(() => {});
+  }
+
+  updateAddressInput(text: string) {
+    this.setInputUrl(text);
+    this.handleOmniboxInput();
+  }
+
   @action setAddressBarFocused(isFocused: boolean) {
-    this.isAddressBarFocused = isFocused;
+    if (!this.isTypedKept) this.resetAddress();
+    if (this.addressBarFocused) this.leftAt = this.page.navigationGeneration;
+    this.addressBarFocused = isFocused;
+    this.isGhostArmed = false;
+    if (isFocused) this.stopSuggesting ??= this.suggest();
+    else this.endSuggestions();
   }
 
   @action resetAddress() {
     this.typedAddress = null;
   }
 
-  /** Opens the address that was typed, or searches the web for the words. */
-  async submitAddressInput(): Promise<void> {
-    const typed = this.inputUrl.trim();
-    if (!typed) return;
-    const { api, browser } = this.runtime;
-    const isAddress = classifyInput(typed) === "browse";
-    const url = isAddress ? browseUrlFor(typed) : webSearchUrl(typed, api.baseUrl);
-    const hasLeft = await browser.navigateView(this.browserTabId, url ?? typed);
-    if (hasLeft && this.inputUrl.trim() === typed) this.resetAddress();
+  /** The page is loaded anew, and its address shows again. */
+  @action resetAddressBar() {
+    const { omnibox } = this.runtime;
+    if (omnibox.inOmniboxMode) omnibox.handleCancel().catch(() => {});
+    this.setAddressBarFocused(false);
+    this.resetAddress();
+    this.addressBarResetNonce++;
   }
 
-  /** A request for the same page that names another address goes there. */
-  setUrl(address: string) {
-    const url = upgradeToHttps(address);
-    if (url && url !== this.page.url)
-      void this.runtime.browser.navigateView(this.browserTabId, url);
+  /** Answers the address to open. There is none for an empty text, or one that goes to an extension. */
+  submitAddressInput(text: string): string | null {
+    const { api, omnibox } = this.runtime;
+    if (omnibox.inOmniboxMode) {
+      const query = omnibox.stripKeywordPrefix(text);
+      omnibox.handleSubmit({ text: query, disposition: "currentTab" }).catch(() => {});
+      this.setAddressBarFocused(false);
+      return null;
+    }
+    const url = addressFieldUrl(text, api.baseUrl);
+    if (!url) return null;
+    this.setInputUrl(url);
+    this.setAddressBarFocused(false);
+    return url;
+  }
+
+  /** Opens what was typed. It goes on standing there when the user stays on the page. */
+  async openTypedAddress(text = this.inputUrl): Promise<void> {
+    const { browser } = this.runtime;
+    const url = this.submitAddressInput(text);
+    if (!url) return;
+    browser.markTypedNavigation(this.browserTabId);
+    await browser.navigateView(this.browserTabId, url);
+  }
+
+  // ---- what it proposes
+
+  get unifiedSuggestions(): readonly OmniboxSuggestion[] {
+    return this.suggestionsEngine.results;
+  }
+
+  get hasOmniboxSuggestions(): boolean {
+    return this.unifiedSuggestions.length > 0;
+  }
+
+  get selectedUnifiedSuggestion(): OmniboxSuggestion | null {
+    return suggestionAtIndex(this.unifiedSuggestions, this.suggestionIndex);
+  }
+
+  /** For the list of suggestions, which lies above the page. */
+  @computed get omniboxOverlayData() {
+    const { incognito, themeColor, unifiedSuggestions: suggestions } = this;
+    if (!this.addressBarFocused || suggestions.length === 0) return null;
+    const selectedIndex = displayIndexFor(this.suggestionIndex, suggestions.length);
+    return { selectedIndex, themeColor, incognito, suggestions };
+  }
+
+  /** What an idle field shows in place of suggestions. */
+  @computed get omniboxIdleSurface(): OmniboxIdleSurface {
+    const { bookmarks, recents } = this.runtime;
+    if (!this.hasOmniboxSuggestions && this.suggestedText) return noIdleSurface;
+    const isReady = recents.isReady && bookmarks.isReady;
+    return omniboxIdleSurfaceFor(
+      this.hasOmniboxSuggestions,
+      isReady ? recents.items.length : 0,
+      isReady ? bookmarks.recentDisplayItems(idleBookmarks).length : 0,
+    );
+  }
+
+  @action moveSuggestion(delta: number) {
+    const count = this.unifiedSuggestions.length;
+    this.suggestionIndex = stepSuggestionIndex(this.suggestionIndex, count, delta);
+  }
+
+  @action resetSuggestionIndex() {
+    const isEmpty = !this.inputUrl.trim();
+    this.suggestionIndex = isEmpty ? -1 : initialSuggestionIndex(this.unifiedSuggestions.length);
+  }
+
+  // ---- its completion in grey
+
+  @computed get inlineGhostParts() {
+    return ghostPartsOf(this.shownCompletion);
+  }
+
+  /** Whether the key has taken the completion away, and so no character. */
+  @action handleInlineGhostBackspace(): boolean {
+    const { dismissed, consumed } = ghostBackspace(this.isGhostDismissed, this.shownCompletion);
+    this.isGhostDismissed = dismissed;
+    return consumed;
+  }
+
+  @action acceptInlineCompletion(): boolean {
+    const { completion } = this;
+    if (!completion) return false;
+    this.isGhostDismissed = false;
+    this.updateAddressInput(completion.acceptedText);
+    return true;
+  }
+
+  private get isTypedKept(): boolean {
+    return this.addressBarFocused || this.page.navigationGeneration === this.leftAt;
+  }
+
+  private get completion(): InlineCompletion | null {
+    const { inputUrl, selectedUnifiedSuggestion, suggestionIndex, unifiedSuggestions } = this;
+    return resolveInlineCompletion(
+      inputUrl,
+      suggestionIndex,
+      selectedUnifiedSuggestion,
+      unifiedSuggestions,
+    );
+  }
+
+  private get shownCompletion(): InlineCompletion | null {
+    return this.isGhostArmed && !this.isGhostDismissed ? this.completion : null;
+  }
+
+  /** Empty for what the page shows already. */
+  private get suggestedText(): string {
+    const typed = this.inputUrl.trim();
+    return typed === this.url ? "" : this.inputUrl;
+  }
+
+  private suggest(): Disposer {
+    const { runtime, suggestionsEngine } = this;
+    suggestionsEngine.setRuntime(runtime, runtime.canBrowse);
+    const disposers = [
+      reaction(
+        () => this.suggestedText,
+        (text) => suggestionsEngine.setText(text),
+        { fireImmediately: true },
+      ),
+      reaction(
+        () => [this.inputUrl.trim(), this.unifiedSuggestions.length].join(" "),
+        () => this.resetSuggestionIndex(),
+      ),
+    ];
+    return () => {
+      for (const dispose of disposers) dispose();
+    };
+  }
+
+  private endSuggestions() {
+    this.stopSuggesting?.();
+    this.stopSuggesting = null;
+    this.suggestionsEngine.setText("");
+    this.suggestionIndex = -1;
   }
 }

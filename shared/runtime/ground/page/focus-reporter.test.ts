@@ -13,7 +13,7 @@ test("the shell hears of each change that concerns the keyboard, and of no other
   show({ type: "app", id: "board", viewMode: "preview", title: "Board" });
   show({ type: "app", id: "board", viewMode: "preview", title: "Board (1)" });
   show({ type: "app", id: "board", viewMode: "manage" });
-  show({ type: "browser", id: "tab", browserTabId: "site", isAddressBarFocused: true });
+  show({ type: "browser", id: "tab", browserTabId: "site", addressBarFocused: true });
   stop();
   show(null);
 

@@ -26,7 +26,7 @@ export class FocusReporter {
       activeTabKind: tab?.type ?? null,
       browserTabId: browserTab?.browserTabId ?? null,
       previewId: isPreview ? tab.id : null,
-      omniboxFocused: browserTab?.isAddressBarFocused === true,
+      omniboxFocused: browserTab?.addressBarFocused === true,
     };
   }
 }

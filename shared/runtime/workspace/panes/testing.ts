@@ -24,7 +24,7 @@ export function startPanes(storage: RuntimeStorage = memoryStorage(), fakes: Fak
         requireAuth: () => true,
       },
       sync: { watch: () => ({ dispose() {} }) as SyncWatchHandle },
-      api: { fetch: async () => new Response("on the drive") },
+      api: { baseUrl: "https://api.test", fetch: async () => new Response("on the drive") },
       ...fakes,
     },
     { storage },

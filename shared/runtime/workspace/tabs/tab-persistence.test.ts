@@ -58,7 +58,7 @@ test("an entry that cannot be read costs no other", () => {
     { id: "vault-tab:work" },
     { id: "restored-file-5", title: "SKILL.md" },
     { appId: "x" },
-    { url: "about:blank", browserTabId: expect.any(String) },
+    { url: expect.stringMatching(/^https?:\/\/search\./), browserTabId: expect.any(String) },
   ]);
   expect(tabs.activeTabId).toBe("vault-tab:work");
 });

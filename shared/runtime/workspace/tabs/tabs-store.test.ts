@@ -62,15 +62,15 @@ test("a thread takes the place and the id of an empty new tab, and is closed onl
 test("a page gets an id and an address; closing ends its record, moving it does not", async () => {
   const { runtime, tabs } = startPanes();
   const closed = vi.spyOn(runtime.browser, "closeBrowserTab");
-  const blank = tabs.openBrowserTab();
+  const start = tabs.openBrowserTab();
   const page = tabs.openBrowserTab({ url: "http://a.test/" });
   const nearby = tabs.openBrowserTab({ url: "http://192.168.0.2/" });
-  expect([blank, page, nearby].map(({ url }) => url)).toEqual([
-    "about:blank",
+  expect([start, page, nearby].map(({ url }) => url)).toEqual([
+    expect.stringMatching(/^https?:\/\/search\./),
     "https://a.test/",
     "http://192.168.0.2/",
   ]);
-  tabs.detachTab(blank.id);
+  tabs.detachTab(start.id);
   tabs.closeTab(page.id);
   await vi.waitFor(() => expect(closed).toHaveBeenCalledOnce());
   expect(closed).toHaveBeenCalledWith(page.browserTabId);

@@ -1,0 +1,108 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from "vitest";
+import { startBrowser } from "../testing.ts";
+
+async function openPage(url = "https://a.test/") {
+  const started = startBrowser();
+  await started.browser.openUrl({ url });
+  const tab = started.pageTab(0);
+  await vi.waitFor(() => expect(tab.page.isLive).toBe(true));
+  const { browserTabId: tabId } = tab;
+  let navigationGeneration = 1;
+  const goOn = (next: string) =>
+    started.tell("onNavigated", { tabId, url: next, navigationGeneration: ++navigationGeneration });
+  return { ...started, tab, tabId, goOn };
+}
+
+test("what is being typed stays when the page goes on, and gives way once the field is left", async () => {
+  const { goOn, tab } = await openPage();
+  tab.setAddressBarFocused(true);
+  tab.updateAddressInput("two wor");
+  goOn("https://a.test/late");
+  expect(tab.inputUrl).toBe("two wor");
+  tab.setAddressBarFocused(false);
+  expect(tab.inputUrl).toBe("two wor");
+  goOn("https://a.test/next");
+  expect(tab.inputUrl).toBe("https://a.test/next");
+  goOn("https://a.test/late");
+  tab.setAddressBarFocused(true);
+  expect(tab.inputUrl).toBe("https://a.test/late");
+});
+
+test("an opened address shows until the page has one, and the lock is that of the page", async () => {
+  const { calls, goOn, tab } = await openPage("http://localhost:1/");
+  tab.setInputUrl("https://b.test");
+  expect(tab.isSecure).toBe(false);
+  await tab.openTypedAddress();
+  expect(tab.inputUrl).toBe("https://b.test");
+  await vi.waitFor(() => expect(calls.at(-1)).toBe("navigation.navigate"));
+  goOn("https://b.test/home");
+  expect([tab.inputUrl, tab.isSecure]).toEqual(["https://b.test/home", true]);
+});
+
+test("a reload takes back what was typed", async () => {
+  const { browser, tab, tabId } = await openPage();
+  tab.setAddressBarFocused(true);
+  tab.setInputUrl("b");
+  await browser.reload(tabId);
+  expect([tab.inputUrl, tab.addressBarFocused]).toEqual([tab.url, false]);
+  expect(tab.addressBarResetNonce).toBe(1);
+});
+
+test("the find bar searches the page and shows what it finds", async () => {
+  const { requests, tab, tabId, tell } = await openPage();
+  tab.openMenu();
+  tab.openFind({ x: 0, y: 0, width: 9, height: 9 });
+  expect(tab.menuOpen).toBe(false);
+  tab.find.setQuery("word");
+  tell("onFindResult", { tabId, active: 1, total: 3, finalUpdate: true });
+  expect(tab.find.matchLabel).toBe("1 of 3");
+  tab.find.prev();
+  tab.closeFind();
+  const asked = requests.filter(({ name }) => /find/i.test(name));
+  expect(asked).toEqual([
+    { name: "executeFind", request: { tabId, text: "word" } },
+    {
+      name: "executeFind",
+      request: { tabId, text: "word", options: { findNext: true, forward: false } },
+    },
+    { name: "stopFind", request: { tabId } },
+  ]);
+});
+
+test("zooms in steps between 40 and 249 percent, and goes on from what the page has", async () => {
+  const { answers, browser, pageTab, requests, tab } = await openPage();
+  for (let step = 0; step < 12; step++) tab.zoomIn();
+  expect(tab.zoomPercent).toBe(249);
+  for (let step = 0; step < 30; step++) tab.zoomOut();
+  expect(tab.zoomPercent).toBe(40);
+  tab.zoomReset();
+  expect(requests.at(-1)?.request).toMatchObject({ level: 0 });
+
+  answers.set("getZoom", 1);
+  await browser.openUrl({ url: "https://b.test/" });
+  await vi.waitFor(() => expect(pageTab(1).zoomPercent).toBe(120));
+});
+
+test("only one panel is open, and the menu offers an extension on its page alone", async () => {
+  const { goOn, tab } = await openPage();
+  const anchor = { x: 1, y: 2, width: 3, height: 4 };
+  tab.openExtensionsMenu(anchor);
+  expect([tab.extensionsMenuOpen, tab.extensionsMenuAnchor]).toEqual([true, anchor]);
+  tab.toggleSiteInfo();
+  expect([tab.siteInfoOpen, tab.extensionsMenuOpen]).toEqual([true, false]);
+  expect(tab.extensionsMenuAnchor).toBeNull();
+  tab.closeMenu();
+  expect(tab.siteInfoOpen).toBe(true);
+
+  const offered = () => tab.menuItems.find(({ id }) => id === "addExtension")?.available;
+  expect(offered()).toBe(false);
+  goOn(`https://store.test/detail/name/${"a".repeat(32)}?hl=en`);
+  expect(offered()).toBe(true);
+});
+
+test("a tab without an address opens the start page of the search", () => {
+  const { pageTab, panes } = startBrowser();
+  panes.navigation.openResource({ config: { type: "browser" } });
+  expect(pageTab(0).url).toMatch(/^https?:\/\/search\./);
+});

@@ -1,0 +1,65 @@
+import type { BrowserBridge } from "../../types/browser-bridge.ts";
+import { replaceMembers } from "../testing.ts";
+import { startPanes } from "../workspace/panes/testing.ts";
+import { DesktopBrowserStore } from "./pages/desktop-browser-store.ts";
+
+/** An engine that holds pages and does as it is told. */
+export function startBrowser() {
+  const calls: string[] = [];
+  const requests: { name: string; request: unknown }[] = [];
+  const refusals = new Set<string>();
+  const answers = new Map<string, unknown>([
+    ["lifecycle.list", []],
+    ["getZoom", 0],
+  ]);
+  const places = new Map<string, string>();
+  const listeners = new Map<string, (event: unknown) => void>();
+  const invoke = async (method: string, params: Record<string, unknown> = {}) => {
+    const { browserTabId, partition, input } = params;
+    const name = method.replace(/^browser\.(engine|product)\./, "");
+    calls.push(name);
+    if (partition) places.set(String(browserTabId), String(partition));
+    if (refusals.delete(name)) return { ok: false, code: "failed", message: "Out of memory" };
+    if (answers.has(name)) return { ok: true, value: answers.get(name) };
+    if (name === "tab.prepare") return { ok: true, value: params };
+    const { url = "" } = (input ?? {}) as { url?: string };
+    const status = { title: "", loading: false, canGoBack: false, canGoForward: false };
+    return { ok: true, value: { ...status, browserTabId, url, navigationGeneration: 1 } };
+  };
+  const bridge = new Proxy({ engineInvoke: invoke, productInvoke: invoke } as object, {
+    get: (known, name: string) =>
+      Reflect.get(known, name) ??
+      (name.startsWith("on")
+        ? (listener: (event: unknown) => void) => {
+            listeners.set(name, listener);
+            return () => listeners.delete(name);
+          }
+        : async (request: unknown) => {
+            requests.push({ name, request });
+            return answers.get(name);
+          }),
+  }) as BrowserBridge;
+  const { panes, runtime, tabs } = startPanes();
+  const browser = new DesktopBrowserStore(runtime, bridge, "window", async () => "device");
+  Object.defineProperty(runtime, "browser", { value: browser });
+  replaceMembers(runtime, { canBrowse: true });
+  browser.init();
+  return {
+    answers,
+    browser,
+    calls,
+    panes,
+    places,
+    refusals,
+    /** What was asked without the engine's procedures. */
+    requests,
+    runtime,
+    tabs,
+    tell: (name: string, event: object) => listeners.get(name)?.(event),
+    pageTab: (at: number) => {
+      const tab = tabs.tabsOfType("browser")[at];
+      if (!tab) throw new Error("No such tab");
+      return tab;
+    },
+  };
+}
