@@ -24,6 +24,9 @@ const pages: Record<string, string> = {
     <script>document.querySelector("iframe").src = \`//two.localhost:\${location.port}/inner\`</script>`,
   "/inner": words,
   "/untitled": "<p>Text</p>",
+  "/moving": `<button style="position: fixed; inset: 0" onclick="go('pressed')">Go</button><script>
+    const go = (name) => history.pushState(null, "", "#" + name);
+  </script>`,
   "/film":
     "<button style='position: fixed; inset: 0' onclick='this.requestFullscreen()'>Film</button>",
   "/form": `<input style="position: fixed; inset: 0"><script>
@@ -357,6 +360,35 @@ describe.each([
       expect(await valueIn(engine.page.runScript(contextOf(id), ratio))).toBe("1.2"),
     );
   });
+
+  testOfContent(
+    "tells an address that the user has led to from one that the page took",
+    async () => {
+      const id = await openTab();
+      const page = pageOf(id);
+      const arriveBy = async (url: string, go: () => unknown) => {
+        await go();
+        const committed = () => lastOf(id, "navigation_committed") as { isByItself: boolean };
+        await eventually(() => expect(committed()).toMatchObject({ url }));
+        return committed().isByItself;
+      };
+      const [two, moving] = [stage.addressOf("/two"), stage.addressOf("/moving")];
+      const lead = () =>
+        engine.navigation.navigate(contextOf(id), { url: moving, waitUntil: "commit" });
+      const press = () => engine.page.click(contextOf(id), { x: 20, y: 20 });
+      const push = (url: string) => () => stage.push(page, url);
+      const steps = [
+        await arriveBy(two, () => stage.follow(page, two)),
+        await arriveBy(moving, lead),
+        await arriveBy(`${moving}#own`, push(`${moving}#own`)),
+        await arriveBy(`${moving}#pressed`, press),
+        // As pages do while they are scrolled.
+        await arriveBy(`${moving}#next`, push(`${moving}#next`)),
+        await arriveBy(`${moving}#pressed`, () => engine.navigation.back(contextOf(id))),
+      ];
+      expect(steps).toEqual([true, false, true, false, true, false]);
+    },
+  );
 
   testOfContent(
     "a search leads through all documents of a page, and to what it shows",

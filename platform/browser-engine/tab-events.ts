@@ -12,6 +12,9 @@ export class TabEvents {
   private readonly steps = new StepQueue();
   /** Told once the page shows its error. */
   private failure: EngineEventPayloads["navigation_failed"] | null = null;
+  /** The page wants to leave without the user's doing. */
+  private wantsToLeave = false;
+  private leavesByItself = false;
 
   constructor(
     private readonly tab: EngineTab,
@@ -23,8 +26,11 @@ export class TabEvents {
     page.on("did-start-navigation", ({ isMainFrame, isSameDocument }) => {
       if (isMainFrame && !isSameDocument) this.start();
     });
-    page.on("did-navigate", (url) => this.commit(page, url));
-    page.on("did-navigate-in-page", (url) => this.commit(page, url));
+    page.on("will-frame-navigate", ({ isMainFrame, isPressed }) => {
+      if (isMainFrame) this.wantsToLeave = !isPressed;
+    });
+    page.on("did-navigate", (url) => this.commit(page, url, this.leavesByItself));
+    page.on("did-navigate-in-page", (url, isLed) => this.commit(page, url, !isLed));
     page.on("did-fail-load", (errorCode, message, url, isMainFrame) => {
       if (isMainFrame && errorCode !== aborted) this.failure = { url, errorCode, message };
     });
@@ -71,18 +77,20 @@ export class TabEvents {
 
   private start() {
     this.failure = null;
+    this.leavesByItself = this.wantsToLeave;
+    this.wantsToLeave = false;
     this.tab.status.loading = true;
     this.arrivals.begin();
     this.tell("navigation_started", undefined);
   }
 
-  private commit(page: WebContents, url: string) {
+  private commit(page: WebContents, url: string, isByItself = false) {
     const { status } = this.tab;
     status.url = url;
     status.title = page.getTitle();
     status.navigationGeneration++;
     const tellArrival = this.arrivals.arrive();
-    const payload = { url, canGoBack: false, canGoForward: false };
+    const payload = { url, isByItself, canGoBack: false, canGoForward: false };
     const event = this.eventOf("navigation_committed", payload);
     this.steps.add(async () => {
       // Only Chromium knows whether the page has added an address or replaced one.

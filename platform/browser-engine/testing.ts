@@ -36,7 +36,7 @@ export function memoryStage(): Stage {
     secureAddressOf: (path) => `https://one.example${path}`,
     follow: (page, url) => page.loadURL(url),
     async push(page, url) {
-      host.fire(page, "did-navigate-in-page", url);
+      host.fire(page, "did-navigate-in-page", url, false);
     },
     async openWindow(page, url, isPressed) {
       host.askForWindow(page, { url, isPressed, disposition: "background-tab" });

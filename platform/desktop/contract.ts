@@ -439,7 +439,8 @@ export type PageEvents = {
   "did-fail-load": [code: number, text: string, url: string, isMainFrame: boolean];
   "did-start-navigation": [details: { isMainFrame: boolean; isSameDocument: boolean }];
   "did-navigate": [url: string, status: number, statusText: string];
-  "did-navigate-in-page": [url: string];
+  /** Unless the user or the program has led there, the page has changed its address by itself. */
+  "did-navigate-in-page": [url: string, isLed: boolean];
   /** Of the main frame, started by the page, never by `loadURL`. */
   "will-navigate": [url: string, prevent: () => void];
   /** A server sends the main frame on to another address, whoever has started the load. */

@@ -69,12 +69,9 @@ export interface SiteInfoBridge {
 
 type OfTab<Fields = unknown> = { tabId: string } & Fields;
 
-type Navigated = OfTab<{
-  url: string;
-  canGoBack: boolean;
-  canGoForward: boolean;
-  navigationGeneration: number;
-}>;
+type Navigated = OfTab<
+  EngineEventPayloads["navigation_committed"] & { navigationGeneration: number }
+>;
 
 /** A page that comes from another window, and what it has shown there. */
 export type AttachedBrowserTab = OfTab<{

@@ -49,7 +49,13 @@ export interface FindResult {
 /** Fields that a type does not name are absent. */
 export interface EngineEventPayloads {
   navigation_started: undefined;
-  navigation_committed: { url: string; canGoBack: boolean; canGoForward: boolean };
+  navigation_committed: {
+    url: string;
+    canGoBack: boolean;
+    canGoForward: boolean;
+    /** Neither the user nor the program has led the page there. */
+    isByItself: boolean;
+  };
   navigation_finished: undefined;
   navigation_failed: { url: string; errorCode: number; message: string };
   title_changed: { title: string };

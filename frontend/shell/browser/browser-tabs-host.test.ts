@@ -142,7 +142,12 @@ test("the client hears what a page does, and once more when it has loaded anew",
     ["failed", "a", failure],
   ]);
   const committed = (url: string) =>
-    tell("navigation_committed", { url, canGoBack: false, canGoForward: false });
+    tell("navigation_committed", {
+      url,
+      canGoBack: false,
+      canGoForward: false,
+      isByItself: false,
+    });
   const icon = (favicon: string | null) => tell("favicon_changed", { favicon });
   expect(icon("https://a.example/icon.png")).toHaveLength(1);
   committed("https://a.example/next");

@@ -5,6 +5,8 @@ const pressLastsMs = 5_000;
 export class FramePresses {
   /** Null stands for the page's own document. */
   private readonly pressedAt = new Map<string | null, number>();
+  /** The press that has led to the address of the page. */
+  private ledAt: number | undefined;
   /** Which frame has asked for which window. That is told apart from the question itself. */
   private openers: { url: string; frame: string | null }[] = [];
 
@@ -23,6 +25,14 @@ export class FramePresses {
 
   spend(frame: string | null) {
     this.pressedAt.delete(frame);
+  }
+
+  /** Whether the user has led the page to its new address. Many change theirs while they are scrolled. */
+  leadTo(): boolean {
+    const pressedAt = this.pressedAt.get(null);
+    const isNew = pressedAt !== this.ledAt;
+    this.ledAt = pressedAt;
+    return isNew && this.isPressed(null);
   }
 
   noteOpener(url: string, frame: string | null) {

@@ -81,10 +81,12 @@ export class PageLoads {
     session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
       if (frameId !== mainFrame) return;
       // Such a navigation makes no request, so nobody has asked whether it was expected.
-      if (this.isExpected(url)) this.expectedUrl = null;
+      const isExpected = this.isExpected(url);
+      if (isExpected) this.expectedUrl = null;
       this.isMoving = false;
       this.url = fromPageUrl(url);
-      this.page.fire("did-navigate-in-page", this.url);
+      const isPressed = this.page.presses.leadTo();
+      this.page.fire("did-navigate-in-page", this.url, isExpected || isPressed);
       this.history.read(session);
     });
     session.on("Page.domContentEventFired", () => {
@@ -269,6 +271,7 @@ export class PageLoads {
 
   private arrive(frame: Protocol.Page.Frame) {
     this.tellHeldStart();
+    this.page.presses.leadTo();
     // A document that the history has kept comes back without a request.
     this.isMoving = false;
     this.currentLoader = frame.loaderId;

@@ -50,7 +50,7 @@ export class PageLoads {
     const [address, part] = url.split("#");
     if (part !== undefined && revisited === null && address === this.url.split("#")[0]) {
       this.page.fire("did-start-navigation", { isMainFrame: true, isSameDocument: true });
-      return this.page.fire("did-navigate-in-page", url);
+      return this.page.fire("did-navigate-in-page", url, true);
     }
     const thisLoad = ++this.lastLoad;
     this.revisited = revisited;
