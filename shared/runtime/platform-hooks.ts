@@ -32,6 +32,9 @@ export interface CachedAsset {
 /** Carries the types of the stores; the runtime's constructor fills them in from a list. */
 const StoreHolder = class {} as new () => RuntimeStores;
 
+/** Types of tabs that have no content yet. */
+const tabsToCome = new Set(["browser-history", "browser-downloads", "browser-adblock"]);
+
 /**
  * What shared code asks of the platform. The answers here are those of a platform that offers
  * nothing; the runtime of a platform overrides what it can do.
@@ -54,7 +57,7 @@ export class PlatformHooks extends StoreHolder {
   readonly isLocalMountAvailable: boolean = false;
 
   canOpenTab(type: string): boolean {
-    return type !== "browser" || this.canBrowse;
+    return !tabsToCome.has(type) && (type !== "browser" || this.canBrowse);
   }
 
   /** Runs after a sign-out. */

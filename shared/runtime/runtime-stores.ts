@@ -6,9 +6,8 @@ import type { DatabaseCredentialsStore } from "./apps/databases/database-credent
 import { DatabasesPlace } from "./apps/databases/databases-place.ts";
 import { BookmarksStore } from "./browser/bookmarks/bookmarks-store.ts";
 import { DefaultBrowserStore } from "./browser/default-browser/default-browser-store.ts";
+import { BrowserHistoryStore } from "./browser/history/browser-history-store.ts";
 import { BrowserStore } from "./browser/pages/browser-store.ts";
-
-import { BrowserHistoryPlaceholder } from "./browser/placeholders/browser-history.ts";
 import { BrowserImportPlaceholder } from "./browser/placeholders/browser-import.ts";
 import { OmniboxPlaceholder } from "./browser/placeholders/omnibox.ts";
 import { ComputerStore } from "./computers/computer-store.ts";
@@ -142,7 +141,7 @@ export const storeFactories = {
   membership: (runtime) => new MembershipStore(runtime),
   settings: (runtime) => new SettingsStore(runtime),
   customize: (runtime) => new CustomizeStore(runtime),
-  browserHistory: () => new BrowserHistoryPlaceholder(),
+  browserHistory: (runtime) => new BrowserHistoryStore(runtime),
   bookmarks: (runtime) => new BookmarksStore(runtime),
   defaultBrowser: (runtime) => new DefaultBrowserStore(runtime),
   recents: (runtime) => new RecentsStore(runtime),

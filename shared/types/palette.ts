@@ -1,7 +1,7 @@
 import type { TabIcon } from "../runtime/ground/icons/tab-icon.ts";
 
 export type PaletteResultType =
-  "context" | "pinned" | "action" | "agent" | "file" | "content" | "skill" | "thread";
+  "context" | "pinned" | "action" | "agent" | "file" | "content" | "skill" | "thread" | "page";
 
 /** A row of the search inside files: the heading of a file, or one of its lines. */
 export type PaletteContentView =

@@ -1,5 +1,7 @@
-import type { TabConfig } from "../../types/tab-config.ts";
+import type { TabConfig, TabType } from "../../types/tab-config.ts";
 import type { AppRuntime } from "../app-runtime.ts";
+import type { HistoryAction } from "./history/browser-history-store.ts";
+import type { HistoryRange } from "./history/history-ranges.ts";
 
 export interface VisitedPage {
   id: string;
@@ -7,26 +9,31 @@ export interface VisitedPage {
   title: string | null;
 }
 
-/** What the settings of the embedded browser read and change. A runtime that offers such a browser has all of it. */
-export interface BrowserSettingsStores extends Pick<AppRuntime, "copyToClipboard"> {
-  toast: Pick<AppRuntime["toast"], "success">;
+/** What the settings of the embedded browser read and change. */
+export interface BrowserSettingsStores {
   panes: { navigation: { openResource(request: { config: TabConfig }): unknown } };
   defaultBrowser: Pick<
     AppRuntime["defaultBrowser"],
     "isAvailable" | "isDefault" | "openSystemSettings" | "requestDefault" | "requested"
   >;
-  browser: {
-    openUrl(page: { url: string; title?: string }): Promise<unknown>;
-    adblock: { enabled: boolean; toggle(): void };
-  };
   browserHistory: {
     /** The newest first, and ten at most. */
     recentUrls: readonly VisitedPage[];
     totalUrlCount: number;
-    deleteUrl(id: string): Promise<void>;
-    /** Without bounds all history of the space goes. */
-    clearHistory(from?: number, to?: number): Promise<void>;
+    handleRowAction(action: HistoryAction, page: VisitedPage): Promise<void>;
+    handleClearHistory(range: HistoryRange): Promise<void>;
   };
   browserImport: { open(): void };
-  passwordFill: { enabled: boolean; toggleEnabled(): void };
+  canOpenTab(type: TabType): boolean;
+}
+
+/** What no runtime has so far: it fills in passwords, and blocks ads. */
+export interface PasswordFill {
+  enabled: boolean;
+  toggleEnabled(): void;
+}
+
+export interface AdBlocker {
+  enabled: boolean;
+  toggle(): void;
 }

@@ -13,7 +13,7 @@ export function startBrowser() {
     ["getZoom", 0],
   ]);
   const places = new Map<string, string>();
-  const listeners = new Map<string, (event: unknown) => void>();
+  const listeners = new Set<[name: string, listener: (event: unknown) => void]>();
   const invoke = async (method: string, params: Record<string, unknown> = {}) => {
     const { browserTabId, partition, input } = params;
     const name = method.replace(/^browser\.(engine|product)\./, "");
@@ -31,8 +31,9 @@ export function startBrowser() {
       Reflect.get(known, name) ??
       (name.startsWith("on")
         ? (listener: (event: unknown) => void) => {
-            listeners.set(name, listener);
-            return () => listeners.delete(name);
+            const entry: [string, typeof listener] = [name, listener];
+            listeners.add(entry);
+            return () => listeners.delete(entry);
           }
         : async (request: unknown) => {
             requests.push({ name, request });
@@ -55,7 +56,9 @@ export function startBrowser() {
     requests,
     runtime,
     tabs,
-    tell: (name: string, event: object) => listeners.get(name)?.(event),
+    tell(name: string, event: object) {
+      for (const [type, listener] of listeners) if (type === name) listener(event);
+    },
     pageTab: (at: number) => {
       const tab = tabs.tabsOfType("browser")[at];
       if (!tab) throw new Error("No such tab");

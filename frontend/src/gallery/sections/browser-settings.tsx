@@ -1,6 +1,14 @@
 import { observable, runInAction } from "mobx";
 import styled from "styled-components";
-import type { BrowserSettingsStores } from "#shared/runtime/browser/browser-settings-stores.ts";
+import type {
+  BrowserSettingsStores,
+  VisitedPage,
+} from "#shared/runtime/browser/browser-settings-stores.ts";
+import type { HistoryAction } from "#shared/runtime/browser/history/browser-history-store.ts";
+import {
+  type HistoryRange,
+  historyClearRange,
+} from "#shared/runtime/browser/history/history-ranges.ts";
 import { AdblockSettings } from "../../main/settings/browser/adblock-settings.tsx";
 import { BrowserHistorySettings } from "../../main/settings/browser/browser-history-settings.tsx";
 import { BrowserImportSettings } from "../../main/settings/browser/browser-import-settings.tsx";
@@ -49,39 +57,38 @@ function sampleStores(): BrowserSettingsStores {
   const browserHistory = observable({
     recentUrls: pages,
     totalUrlCount: 42,
-    async deleteUrl(id: string) {
+    async handleRowAction(action: HistoryAction, { id, url }: VisitedPage) {
+      if (action !== "remove") return tell(`${action}: ${url}`);
       runInAction(() => {
         browserHistory.recentUrls = browserHistory.recentUrls.filter((page) => page.id !== id);
         browserHistory.totalUrlCount--;
       });
     },
-    async clearHistory(from?: number, to?: number) {
+    async handleClearHistory(range: HistoryRange) {
+      const { from, to } = historyClearRange(range, Date.now());
       const moments = [from, to].map((time) => time && new Date(time).toLocaleString());
       tell(from ? `clear history: ${moments.join(" to ")}` : "clear all history");
+      runtime.toast.success("History cleared");
     },
-  });
-  const adblock = observable({
-    enabled: true,
-    toggle: () => runInAction(() => (adblock.enabled = !adblock.enabled)),
-  });
-  const passwordFill = observable({
-    enabled: false,
-    toggleEnabled: () => runInAction(() => (passwordFill.enabled = !passwordFill.enabled)),
   });
   return {
-    browser: {
-      adblock,
-      openUrl: async ({ url, title }) => tell(`open browser tab: ${title} at ${url}`),
-    },
     browserHistory,
     defaultBrowser,
-    passwordFill,
     browserImport: { open: () => tell("import from another browser") },
-    copyToClipboard: (text) => tell(`copy: ${text}`),
     panes: { navigation: { openResource: ({ config }) => tell(`open tab: ${config.type}`) } },
-    toast: runtime.toast,
+    canOpenTab: () => true,
   };
 }
+
+const adblock = observable({
+  enabled: true,
+  toggle: () => runInAction(() => (adblock.enabled = !adblock.enabled)),
+});
+
+const passwordFill = observable({
+  enabled: false,
+  toggleEnabled: () => runInAction(() => (passwordFill.enabled = !passwordFill.enabled)),
+});
 
 const stores = sampleStores();
 
@@ -91,8 +98,8 @@ function Content() {
       <BrowserSettingsContext value={stores}>
         <Column>
           <DefaultBrowserSettings />
-          <PasswordAutofillSettings />
-          <AdblockSettings />
+          <PasswordAutofillSettings passwordFill={passwordFill} />
+          <AdblockSettings adblock={adblock} />
           <BrowserHistorySettings />
           <BrowserImportSettings />
         </Column>

@@ -4,6 +4,7 @@ import { BrowsersIcon } from "@phosphor-icons/react/Browsers";
 import { DatabaseIcon } from "@phosphor-icons/react/Database";
 import { DesktopTowerIcon } from "@phosphor-icons/react/DesktopTower";
 import { GearSixIcon } from "@phosphor-icons/react/GearSix";
+import { GlobeIcon } from "@phosphor-icons/react/Globe";
 import { HardDrivesIcon } from "@phosphor-icons/react/HardDrives";
 import { KeyIcon } from "@phosphor-icons/react/Key";
 import { ShieldCheckIcon } from "@phosphor-icons/react/ShieldCheck";
@@ -13,9 +14,11 @@ import { WarningIcon } from "@phosphor-icons/react/Warning";
 import type { ComponentType, ReactNode } from "react";
 import type { SettingsEntry } from "#shared/runtime/control/settings/settings-navigation.ts";
 import { keywordsOf } from "#shared/runtime/workspace/palette/global-actions.ts";
+import { runtime } from "../../runtime.ts";
 import { AiLimitsSection } from "./ai-safety/ai-limits-section.tsx";
 import { ToolPoliciesSection } from "./ai-safety/tool-policies-section.tsx";
 import { ApiKeysSection } from "./api-keys/api-keys-section.tsx";
+import { BrowserHistorySettings } from "./browser/browser-history-settings.tsx";
 import { BrowsersSection } from "./browsers/browsers-section.tsx";
 import { ComputersSection } from "./computers/computers-section.tsx";
 import { DatabasesSection } from "./databases/databases-section.tsx";
@@ -51,6 +54,13 @@ export type SettingsSection = SingleSection | SectionGroup;
 
 /** All that the settings show, in this order. The texts are in the language of the moment. */
 export function settingsSections(): readonly SettingsSection[] {
+  const browser: SettingsSection = {
+    id: "browser",
+    label: t`Browser`,
+    icon: <GlobeIcon />,
+    keywords: keywordsOf(t`history, browser, visited, websites, clear, browsing`),
+    children: [{ id: "browser-history", label: t`History`, Component: BrowserHistorySettings }],
+  };
   return [
     {
       id: "profile",
@@ -105,6 +115,7 @@ export function settingsSections(): readonly SettingsSection[] {
       keywords: keywordsOf(t`storage, s3, tigris, bucket, files, upload, object`),
       Component: StoragesSection,
     },
+    ...(runtime.canBrowse ? [browser] : []),
     {
       id: "api-keys",
       label: t`API keys`,

@@ -22,6 +22,8 @@ export interface ConfirmDialogFields {
   danger?: boolean;
   /** The answer is being carried out: nothing can be answered meanwhile. */
   loading?: boolean;
+  /** Why the last answer could not be carried out. */
+  failure?: string;
   /** Has to be typed exactly before the dialog can be confirmed. */
   confirmMatch?: string;
   /**
@@ -47,6 +49,10 @@ const Match = styled.div`
   }
 `;
 
+const Failure = styled(FieldError)`
+  margin-top: ${spacing.lg}px;
+`;
+
 const CancelButton = styled(Button)`
   &[data-apart] {
     margin-right: auto;
@@ -62,6 +68,7 @@ export function ConfirmDialog({
   secondaryLabel,
   danger = false,
   loading = false,
+  failure,
   confirmMatch,
   mismatchMessage,
   holdSeconds = 0,
@@ -145,6 +152,7 @@ export function ConfirmDialog({
             )}
           </Match>
         )}
+        {failure && !loading && <Failure role="alert">{failure}</Failure>}
         <DialogButtons>
           {!hideCancel && (
             <CancelButton

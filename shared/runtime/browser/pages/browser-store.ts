@@ -100,7 +100,10 @@ export class BrowserStore implements RuntimeModule {
   goForward(_browserTabId: string) {}
   stop(_browserTabId: string) {}
   async reload(_browserTabId: string): Promise<void> {}
+  /** Its next visit counts as typed. */
   markTypedNavigation(_browserTabId: string) {}
+
+  markBackForwardNavigation(_browserTabId: string) {}
 
   /** Answers what takes the element back. */
   registerTabContentElement(_tabId: string, _getElement: () => unknown): () => void {

@@ -13,6 +13,7 @@ import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
 import { Timer } from "../../ground/stores/timer.ts";
 import type { CachedAsset } from "../../platform-hooks.ts";
 import { type FaviconReference, faviconAddress } from "./favicon-address.ts";
+import { KnownFavicons } from "./known-favicons.ts";
 
 export interface AssetReference {
   kind: "favicon" | "image" | "icon";
@@ -61,7 +62,11 @@ export class AssetRenderCache implements RuntimeModule {
   private retryMs = RETRY_MS;
   private readonly disposers = new Disposers();
 
-  constructor(private readonly runtime: AppRuntime) {}
+  private readonly knownFavicons: KnownFavicons;
+
+  constructor(private readonly runtime: AppRuntime) {
+    this.knownFavicons = new KnownFavicons(runtime);
+  }
 
   init() {
     const daily = setInterval(() => void this.readRows(), DAY_MS);
@@ -261,7 +266,10 @@ export class AssetRenderCache implements RuntimeModule {
   }
 
   private faviconAsset(favicon: FaviconReference): AssetReference {
-    return { kind: "favicon", url: faviconAddress(favicon, this.runtime.theme.effectiveMode) };
+    const { url } = favicon;
+    const faviconUrl = favicon.faviconUrl || this.knownFavicons.find(url);
+    const address = faviconAddress({ url, faviconUrl }, this.runtime.theme.effectiveMode);
+    return { kind: "favicon", url: address };
   }
 
   /** Sites have other favicons for light pages. */

@@ -15,6 +15,8 @@ import type { PaletteAction, PalettePicker, PaletteResult } from "./palette-reco
 import { PaletteSearch } from "./palette-search.ts";
 import { tabPaletteActions } from "./tab-actions.ts";
 
+const maxPages = 5;
+
 /** What the palette lists for its mode and its query, and what choosing a row does. */
 export class PaletteList {
   private readonly palette: ActionsStore;
@@ -31,7 +33,14 @@ export class PaletteList {
     if (picker) return this.pickerResults(picker);
     const { files, skills, threads } = this.found;
     if (mode === "files") return hasQuery ? [...files, ...this.contentResults] : [];
-    return [...this.commandResults, ...this.agentResults, ...files, ...skills, ...threads];
+    return [
+      ...this.commandResults,
+      ...this.agentResults,
+      ...files,
+      ...skills,
+      ...threads,
+      ...this.pageResults,
+    ];
   }
 
   /** Knows nothing of the selection, so moving that leaves every row the same object. */
@@ -143,6 +152,22 @@ export class PaletteList {
       }));
   }
 
+  private get pageResults(): PaletteResult[] {
+    const { recents } = this.runtime;
+    const { query } = this.palette;
+    return recents.sites
+      .filter(({ id, title }) => matchesWordsInOrder(`${title} ${id}`, query))
+      .slice(0, maxPages)
+      .map((site) => ({
+        id: `page:${site.id}`,
+        type: "page",
+        label: site.title,
+        sublabel: site.subtitle === site.title ? undefined : site.subtitle,
+        tabIcon: { kind: "favicon", url: site.id },
+        onSelect: () => void recents.open(site),
+      }));
+  }
+
   /** Until the search has caught up, Enter must not open what only an earlier query has found. */
   private get found() {
     const { findings } = this.pools;
@@ -183,6 +208,8 @@ export class PaletteList {
         return t`Skills`;
       case "thread":
         return this.palette.hasQuery ? t`Threads` : t`Recent threads`;
+      case "page":
+        return this.palette.hasQuery ? t`Pages` : t`Recent pages`;
     }
   }
 }

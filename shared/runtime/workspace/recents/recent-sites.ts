@@ -1,5 +1,5 @@
 import { parseUrl } from "../../../url/own-addresses.ts";
-import type { HistoryRow } from "../../browser/placeholders/browser-history.ts";
+import type { HistoryRow } from "../../browser/history/visited-pages.ts";
 import type { RecentItem } from "./recent-item.ts";
 
 const trackingParam = /^(utm_|(fbclid|gclid|gbraid|mc_cid|mc_eid|msclkid|twclid|wbraid)$)/i;

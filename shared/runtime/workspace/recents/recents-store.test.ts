@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { TabConfig } from "../../../types/tab-config.ts";
-import type { HistoryRow } from "../../browser/placeholders/browser-history.ts";
+import type { HistoryRow } from "../../browser/history/visited-pages.ts";
 import type { RuntimeStorage } from "../../ground/storage/runtime-storage.ts";
 import { memoryStorage, testRuntime } from "../../testing.ts";
 import { createTab } from "../tabs/tab-factories.ts";
@@ -89,11 +89,13 @@ test("adds what is stored and sound to what was recorded before the storage was 
 
 test("sorts tabs, sites and threads together", () => {
   const visit = (url: string, minutesAgo: number, hidden = 0) => ({
+    id: url,
     url,
     title: "localhost",
     favicon_url: null,
     last_visit_time: Date.now() - minutesAgo * 60_000,
     visit_count: 1,
+    typed_count: 0,
     hidden,
   });
   const recentRows = [

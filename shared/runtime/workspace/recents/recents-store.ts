@@ -100,6 +100,16 @@ export class RecentsStore extends EmptyModule {
     this.store();
   }
 
+  /** Pages that have gone from the history of the open space. */
+  @action forgetSites(isGone: (site: RecentItem) => boolean) {
+    const { currentSpaceId } = this.runtime.space;
+    const isKept = (item: RecordedItem) =>
+      item.kind !== "site" || item.spaceId !== currentSpaceId || !isGone(item);
+    if (this.recorded.every(isKept)) return;
+    this.keep(this.recorded.filter(isKept));
+    this.store();
+  }
+
   /** The user has logged out. */
   @action forget(userId: string) {
     this.keep(this.recorded.filter((item) => item.userId !== userId));

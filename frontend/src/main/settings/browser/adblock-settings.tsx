@@ -1,14 +1,20 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
+import type { AdBlocker } from "#shared/runtime/browser/browser-settings-stores.ts";
 import { OutlineButton } from "../../../components/button/button.tsx";
 import { ToggleCardRow } from "../../../components/page/list-row.tsx";
 import { Section } from "../section.tsx";
 import { useBrowserSettings } from "./browser-settings-context.ts";
 import { SectionButtons } from "./section-buttons.ts";
 
-export const AdblockSettings = observer(function AdblockSettings() {
-  const { browser, panes } = useBrowserSettings();
-  const openAdblock = () => panes.navigation.openResource({ config: { type: "browser-adblock" } });
+export const AdblockSettings = observer(function AdblockSettings({
+  adblock,
+}: {
+  adblock: AdBlocker;
+}) {
+  const stores = useBrowserSettings();
+  const openAdblock = () =>
+    stores.panes.navigation.openResource({ config: { type: "browser-adblock" } });
   return (
     <Section
       title={t`Ad blocker`}
@@ -16,12 +22,14 @@ export const AdblockSettings = observer(function AdblockSettings() {
     >
       <ToggleCardRow
         title={t`Block ads and trackers`}
-        on={browser.adblock.enabled}
-        onClick={() => browser.adblock.toggle()}
+        on={adblock.enabled}
+        onClick={() => adblock.toggle()}
       />
-      <SectionButtons>
-        <OutlineButton onClick={openAdblock}>{t`Open ad blocker`}</OutlineButton>
-      </SectionButtons>
+      {stores.canOpenTab("browser-adblock") && (
+        <SectionButtons>
+          <OutlineButton onClick={openAdblock}>{t`Open ad blocker`}</OutlineButton>
+        </SectionButtons>
+      )}
     </Section>
   );
 });

@@ -4,11 +4,12 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { translate } from "#shared/locale/i18n.ts";
 import type { VisitedPage } from "#shared/runtime/browser/browser-settings-stores.ts";
+import type { HistoryAction } from "#shared/runtime/browser/history/browser-history-store.ts";
 import {
   HISTORY_CLEAR_RANGES,
   type HistoryRange,
-  historyClearRange,
-} from "#shared/runtime/browser/history-ranges.ts";
+} from "#shared/runtime/browser/history/history-ranges.ts";
+import { failureText } from "#shared/runtime/ground/api/failure-text.ts";
 import { linkHostname } from "#shared/url/link-checks.ts";
 import { OutlineButton } from "../../../components/button/button.tsx";
 import { Favicon } from "../../../components/icon/favicon.tsx";
@@ -29,10 +30,11 @@ import { useBrowserSettings } from "./browser-settings-context.ts";
 import { SectionButtons } from "./section-buttons.ts";
 
 export const BrowserHistorySettings = observer(function BrowserHistorySettings() {
-  const { browserHistory, panes } = useBrowserSettings();
-  const { recentUrls, totalUrlCount } = browserHistory;
+  const stores = useBrowserSettings();
+  const { recentUrls, totalUrlCount } = stores.browserHistory;
   const [asked, setAsked] = useState<HistoryRange | null>(null);
-  const openHistory = () => panes.navigation.openResource({ config: { type: "browser-history" } });
+  const openHistory = () =>
+    stores.panes.navigation.openResource({ config: { type: "browser-history" } });
   return (
     <Section
       title={t`History`}
@@ -52,7 +54,9 @@ export const BrowserHistorySettings = observer(function BrowserHistorySettings()
         <InfoCallout>{t`No browsing history yet.`}</InfoCallout>
       )}
       <SectionButtons>
-        <OutlineButton onClick={openHistory}>{t`Open history`}</OutlineButton>
+        {stores.canOpenTab("browser-history") && (
+          <OutlineButton onClick={openHistory}>{t`Open history`}</OutlineButton>
+        )}
         {recentUrls.length > 0 && <ClearMenu onChoose={setAsked} />}
       </SectionButtons>
       {asked && <ClearPrompt range={asked} onClose={() => setAsked(null)} />}
@@ -79,25 +83,26 @@ function ClearMenu({ onChoose }: { onChoose(range: HistoryRange): void }) {
 
 /** Stays open after a failure, to be tried again. */
 function ClearPrompt({ range, onClose }: { range: HistoryRange; onClose(): void }) {
-  const { browserHistory, toast } = useBrowserSettings();
+  const { browserHistory } = useBrowserSettings();
   const [isClearing, setClearing] = useState(false);
+  const [failure, setFailure] = useState<string>();
   const label = HISTORY_CLEAR_RANGES.find(({ key }) => key === range)?.label;
   const clearLabel = label ? translate(label) : "";
   const clear = async () => {
     setClearing(true);
     try {
-      const { from, to } = historyClearRange(range, Date.now());
-      await browserHistory.clearHistory(from, to);
-    } catch {
-      return setClearing(false);
+      await browserHistory.handleClearHistory(range);
+      onClose();
+    } catch (error) {
+      setFailure(failureText(error));
+      setClearing(false);
     }
-    onClose();
-    toast.success(range === "all" ? t`All browsing history cleared` : t`History cleared`);
   };
   return (
     <ConfirmPrompt
       danger
       loading={isClearing}
+      failure={failure}
       title={t`Clear browsing history`}
       description={t`Delete all browsing history from "${clearLabel}"? This cannot be undone.`}
       confirmLabel={t`Clear history`}
@@ -108,19 +113,12 @@ function ClearPrompt({ range, onClose }: { range: HistoryRange; onClose(): void 
 }
 
 function PageRow({ page }: { page: VisitedPage }) {
-  const stores = useBrowserSettings();
-  const { browser, browserHistory, toast } = stores;
-  const { id, url } = page;
+  const { browserHistory } = useBrowserSettings();
+  const { url } = page;
   const title = page.title || linkHostname(url) || url;
-  const copy = () => {
-    stores.copyToClipboard(url);
-    toast.success(t`Copied URL`);
+  const act = (action: HistoryAction) => () => {
+    browserHistory.handleRowAction(action, page).catch(() => {});
   };
-  const remove = () =>
-    browserHistory.deleteUrl(id).then(
-      () => toast.success(t`Removed from history`),
-      () => {},
-    );
   return (
     <SettingRow role="group" aria-label={title}>
       <RowIcon>
@@ -133,12 +131,10 @@ function PageRow({ page }: { page: VisitedPage }) {
         </ListRowText>
       </Tooltip>
       <RowMenu name={title}>
-        <BrowserMenuItem onSelect={() => void browser.openUrl({ url, title })}>
-          {t`Open in new tab`}
-        </BrowserMenuItem>
-        <BrowserMenuItem onSelect={copy}>{t`Copy URL`}</BrowserMenuItem>
+        <BrowserMenuItem onSelect={act("open-new-tab")}>{t`Open in new tab`}</BrowserMenuItem>
+        <BrowserMenuItem onSelect={act("copy-url")}>{t`Copy URL`}</BrowserMenuItem>
         <BrowserMenuSeparator />
-        <BrowserMenuItem onSelect={() => void remove()}>{t`Remove from history`}</BrowserMenuItem>
+        <BrowserMenuItem onSelect={act("remove")}>{t`Remove from history`}</BrowserMenuItem>
       </RowMenu>
     </SettingRow>
   );

@@ -1,11 +1,10 @@
 import { createContext, useContext } from "react";
 import type { BrowserSettingsStores } from "#shared/runtime/browser/browser-settings-stores.ts";
+import { runtime } from "../../../runtime.ts";
 
-/** No page offers an embedded browser so far. The page that does hands its runtime in here. */
-export const BrowserSettingsContext = createContext<BrowserSettingsStores | null>(null);
+/** The gallery puts samples in the place of the runtime's own stores. */
+export const BrowserSettingsContext = createContext<BrowserSettingsStores>(runtime);
 
 export function useBrowserSettings(): BrowserSettingsStores {
-  const stores = useContext(BrowserSettingsContext);
-  if (!stores) throw new Error("These settings need the stores of an embedded browser around them");
-  return stores;
+  return useContext(BrowserSettingsContext);
 }

@@ -1,0 +1,158 @@
+import { plural, t } from "@lingui/core/macro";
+import { action, computed, observable, observableRef, runInAction } from "mobx";
+import { selectHistoryUrlsPage } from "../../../sync/queries/browser-history.ts";
+import { linkHostname } from "../../../url/link-checks.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
+import { SelectionModel } from "../../ground/stores/selection-model.ts";
+import { type DayHeader, type GroupPlace, groupByDay } from "../day-groups.ts";
+import { type HistoryRange, historyClearRange } from "./history-ranges.ts";
+import { type HistoryRow, VisitedPages } from "./visited-pages.ts";
+
+export type HistoryAction = "open-new-tab" | "copy-url" | "remove";
+
+export interface HistoryItem extends GroupPlace {
+  kind: "url";
+  url: HistoryRow;
+  key: string;
+}
+
+const pageSize = 100;
+
+/** The browsing history, with the list in which it is searched and cleared. */
+export class BrowserHistoryStore extends VisitedPages {
+  @observable accessor searchQuery = "";
+  readonly selection: SelectionModel;
+  @observable private accessor pageLimit = pageSize;
+  @observableRef private accessor listed: readonly HistoryRow[] = [];
+  private stopList: Disposer | null = null;
+
+  constructor(runtime: AppRuntime) {
+    super(runtime);
+    this.selection = new SelectionModel(() => this.filteredUrls.map(({ id }) => id));
+  }
+
+  override close() {
+    this.leaveHistoryPage();
+    super.close();
+  }
+
+  enterHistoryPage() {
+    this.months.enter();
+    const { db, space } = this.runtime;
+    this.stopList ??= db.watchQuery(
+      () => selectHistoryUrlsPage(space.currentSpaceId, this.searchQuery, this.pageLimit),
+      (rows) => {
+        this.listed = rows as HistoryRow[];
+      },
+      runInAction,
+    );
+  }
+
+  @action leaveHistoryPage() {
+    this.stopList?.();
+    this.stopList = null;
+    this.listed = [];
+    this.pageLimit = pageSize;
+    this.selection.clear();
+    this.months.leave();
+  }
+
+  @action setSearchQuery(text: string) {
+    this.searchQuery = text;
+    this.pageLimit = pageSize;
+  }
+
+  /** The rows may still be those of another search or space, and what is selected here can be deleted. */
+  @computed get filteredUrls(): readonly HistoryRow[] {
+    const wanted = this.searchQuery.trim().toLowerCase();
+    const { currentSpaceId } = this.runtime.space;
+    return this.listed.filter(
+      ({ space_id, title, url }) =>
+        space_id === currentSpaceId && `${url}\n${title ?? ""}`.toLowerCase().includes(wanted),
+    );
+  }
+
+  @computed get flatItems(): readonly (DayHeader | HistoryItem)[] {
+    void this.runtime.locale.currentLocale;
+    return groupByDay(
+      this.filteredUrls,
+      ({ last_visit_time }) => last_visit_time,
+      (url, place): HistoryItem => ({ kind: "url", url, key: url.id, ...place }),
+    );
+  }
+
+  get hasMore(): boolean {
+    return this.isPageFull || this.months.hasOlder;
+  }
+
+  @action async loadMore(): Promise<void> {
+    if (this.isPageFull) this.pageLimit += pageSize;
+    else await this.months.loadOlder();
+  }
+
+  /** What is out of sight is not selected. */
+  @computed get selectedUrlIds(): readonly string[] {
+    const { selectedIds } = this.selection;
+    return this.filteredUrls.flatMap(({ id }) => (selectedIds.has(id) ? id : []));
+  }
+
+  get selectedCount(): number {
+    return this.selectedUrlIds.length;
+  }
+
+  get allVisibleSelected(): boolean {
+    return this.selectedCount > 0 && this.selectedCount === this.filteredUrls.length;
+  }
+
+  get selectButtonLabel(): string {
+    return this.allVisibleSelected ? t`Deselect all` : t`Select all`;
+  }
+
+  toggleSelectAll() {
+    if (this.allVisibleSelected) this.selection.clear();
+    else this.selection.selectMultiple(this.filteredUrls.map(({ id }) => id));
+  }
+
+  toggleSelection(urlId: string) {
+    this.selection.toggle(urlId);
+  }
+
+  async handleDeleteSelected(): Promise<void> {
+    const ids = this.selectedUrlIds;
+    await this.deleteUrls(ids);
+    this.selection.clear();
+    this.runtime.toast.success(
+      plural(ids.length, { one: "# item removed", other: "# items removed" }),
+    );
+  }
+
+  /** Fails with a sentence for the user, whose question then stays open. */
+  async handleClearHistory(range: HistoryRange): Promise<void> {
+    const { from, to } = historyClearRange(range, Date.now());
+    await this.clearHistory(from, to);
+    this.runtime.toast.success(
+      range === "all" ? t`All browsing history cleared` : t`History cleared`,
+    );
+  }
+
+  async handleRowAction(
+    action: HistoryAction,
+    { id, url, title }: Pick<HistoryRow, "id" | "url" | "title">,
+  ): Promise<void> {
+    const { browser, toast } = this.runtime;
+    if (action === "open-new-tab") {
+      await browser.openUrl({ url, title: title || linkHostname(url) || url });
+    } else if (action === "copy-url") {
+      this.runtime.copyToClipboard(url);
+      toast.success(t`Copied URL`);
+    } else {
+      await this.deleteUrl(id);
+      toast.success(t`Removed from history`);
+    }
+  }
+
+  private get isPageFull(): boolean {
+    return this.listed.length >= this.pageLimit;
+  }
+}

@@ -1,0 +1,101 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { BrowserBridge } from "../../../types/browser-bridge.ts";
+import { testRuntime } from "../../testing.ts";
+import { PageVisits } from "./page-visits.ts";
+import type { Visit } from "./visited-pages.ts";
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+function followTab({ spaceId = "home" as string | null } = {}) {
+  const listeners = new Map<string, (event: object) => void>();
+  const bridge = new Proxy({} as BrowserBridge, {
+    get: (_, name: string) => (listener: (event: object) => void) => {
+      listeners.set(name, listener);
+      return () => listeners.delete(name);
+    },
+  });
+  const noted: string[] = [];
+  const runtime = testRuntime({
+    session: { user: { id: "anna", email: "" } },
+    browserHistory: {
+      recordVisit: async ({ transition, title, url }: Visit) =>
+        void noted.push(`${transition} ${url} ${title}`),
+      renamePage: async ({ title, url }: Visit) => void noted.push(`now ${url} ${title}`),
+    },
+  });
+  const visits = new PageVisits(runtime, () => spaceId);
+  visits.follow(bridge);
+  const tell = (name: string, event: object) => listeners.get(name)?.({ tabId: "tab", ...event });
+  const move = (url: string, isByItself = false) => tell("onNavigated", { url, isByItself });
+  const load = (url: string, title: string, isByItself = false) => {
+    tell("onLoadingChanged", { loading: true });
+    move(url, isByItself);
+    tell("onTitleChanged", { title });
+    tell("onLoadingChanged", { loading: false });
+  };
+  const rest = () => vi.advanceTimersByTimeAsync(600);
+  return { load, move, noted, rest, runtime, tell, visits };
+}
+
+test("a page is noted with its title, and by how the user has come there", async () => {
+  const { load, move, noted, rest, tell, visits } = followTab();
+  load("/a", "A");
+  await rest();
+  load("/a", "A");
+  visits.mark("tab", "typed");
+  load("/b", "B");
+  // Nothing is loaded for a part of the same page.
+  move("/b#part");
+  visits.mark("tab", "back_forward");
+  load("/a", "A");
+  await rest();
+  tell("onTitleChanged", { title: "A, at last" });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(noted).toEqual([
+    "link /a A",
+    "reload /a A",
+    "typed /b B",
+    "link /b#part B",
+    "back_forward /a A",
+    "now /a A, at last",
+  ]);
+});
+
+test("a page that leads on at once is noted as where it leads, and later moves are no visits", async () => {
+  const { load, move, noted, rest } = followTab();
+  load("/short", "");
+  load("/article", "Article", true);
+  await rest();
+  for (const part of ["#1", "#2"]) move(`/article${part}`, true);
+  load("/next-slide", "Slide", true);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(noted).toEqual(["link /article Article"]);
+});
+
+test("a page is noted once it has loaded, or when its tab closes, and never for another user", async () => {
+  const { load, noted, rest, runtime, tell, visits } = followTab();
+  tell("onLoadingChanged", { loading: true });
+  tell("onNavigated", { url: "/slow", isByItself: false });
+  await rest();
+  expect(noted).toEqual([]);
+  visits.end("tab");
+  expect(noted).toEqual(["link /slow null"]);
+
+  load("/a", "A");
+  Object.assign(runtime.session, { user: { id: "ben", email: "" } });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(noted).toHaveLength(1);
+});
+
+test("neither incognito pages nor addresses that do not load are noted", async () => {
+  const incognito = followTab({ spaceId: null });
+  incognito.load("/a", "A");
+  incognito.load("/b", "B", true);
+  incognito.visits.end("tab");
+  const failing = followTab();
+  failing.load("/gone", "");
+  failing.tell("onLoadFailed", { errorCode: -105 });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect([...incognito.noted, ...failing.noted]).toEqual([]);
+});

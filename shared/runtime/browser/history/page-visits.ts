@@ -1,0 +1,137 @@
+import type { BrowserBridge } from "../../../types/browser-bridge.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
+import { Timer } from "../../ground/stores/timer.ts";
+import type { Visit, VisitTransition } from "./visited-pages.ts";
+
+/** By then a page has its title, and has led on where it only leads elsewhere. */
+const restMs = 500;
+const maxLoadMs = 10_000;
+/** Some pages find their name late. */
+const lateNameMs = 5_000;
+
+interface Stay extends Visit {
+  browserTabId: string;
+  userId: string | undefined;
+  arrivedAt: number;
+  isWritten: boolean;
+  timer: Timer;
+}
+
+/** Notes in the history where the pages of a window have been. */
+export class PageVisits {
+  /** By tab, the last one. */
+  private readonly stays = new Map<string, Stay>();
+  private readonly marks = new Map<string, VisitTransition>();
+  /** Tabs that load, and whether the new document has come. */
+  private readonly loading = new Map<string, { hasArrived: boolean }>();
+
+  constructor(
+    private readonly runtime: AppRuntime,
+    /** Null for a page that leaves no trace. */
+    private readonly spaceOf: (browserTabId: string) => string | null,
+  ) {}
+
+  follow(bridge: BrowserBridge): Disposer {
+    const disposers = [
+      bridge.onNavigated(({ tabId, url, isByItself }) => this.arrive(tabId, url, isByItself)),
+      bridge.onLoadingChanged(({ tabId, loading }) => {
+        if (loading) this.loading.set(tabId, { hasArrived: false });
+        else this.loading.delete(tabId);
+      }),
+      bridge.onLoadFailed(({ tabId }) => this.forget(tabId)),
+      bridge.onTitleChanged(({ tabId, title }) => this.describe(tabId, { title })),
+      bridge.onFaviconChanged(({ tabId, favicon }) =>
+        this.describe(tabId, { faviconUrl: favicon }),
+      ),
+    ];
+    return () => {
+      for (const dispose of disposers) dispose();
+      for (const browserTabId of [...this.stays.keys()]) this.forget(browserTabId);
+    };
+  }
+
+  /** Says how the tab comes to its next address. */
+  mark(browserTabId: string, transition: VisitTransition) {
+    this.marks.set(browserTabId, transition);
+  }
+
+  /** The tab closes. */
+  end(browserTabId: string) {
+    const stay = this.stays.get(browserTabId);
+    if (stay) this.write(stay);
+    this.forget(browserTabId);
+    this.marks.delete(browserTabId);
+    this.loading.delete(browserTabId);
+  }
+
+  private arrive(browserTabId: string, url: string, isByItself: boolean) {
+    const loading = this.loading.get(browserTabId);
+    const isNewDocument = loading?.hasArrived === false;
+    if (loading) loading.hasArrived = true;
+    const last = this.stays.get(browserTabId);
+    const looks = isNewDocument ? { title: null, faviconUrl: null } : {};
+    if (isByItself) {
+      // It is the same visit, which only ends elsewhere when that happens at once.
+      if (last) Object.assign(last, looks, { url });
+      return;
+    }
+    if (last) this.write(last);
+    const marked = this.marks.get(browserTabId);
+    this.marks.delete(browserTabId);
+    this.forget(browserTabId);
+    const spaceId = this.spaceOf(browserTabId);
+    if (!spaceId) return;
+    const stay: Stay = {
+      title: last?.title,
+      faviconUrl: last?.faviconUrl,
+      ...looks,
+      url,
+      transition: marked ?? (last?.url === url ? "reload" : "link"),
+      browserTabId,
+      spaceId,
+      userId: this.runtime.session.user?.id,
+      arrivedAt: Date.now(),
+      isWritten: false,
+      timer: new Timer(),
+    };
+    this.stays.set(browserTabId, stay);
+    this.writeAtRest(stay);
+  }
+
+  private writeAtRest(stay: Stay) {
+    stay.timer.start(restMs, () => {
+      const isLate = Date.now() - stay.arrivedAt >= maxLoadMs;
+      if (this.loading.has(stay.browserTabId) && !isLate) return this.writeAtRest(stay);
+      this.write(stay);
+      const { title, faviconUrl, url } = stay;
+      stay.timer.start(lateNameMs, () => {
+        const isRenamed = title !== stay.title || faviconUrl !== stay.faviconUrl;
+        if (isRenamed && url === stay.url && this.isOwn(stay)) {
+          this.runtime.browserHistory.renamePage(stay).catch(() => {});
+        }
+      });
+    });
+  }
+
+  /** Nobody waits for it, so a failure is no news either. */
+  private write(stay: Stay) {
+    if (stay.isWritten) return;
+    stay.isWritten = true;
+    if (this.isOwn(stay)) this.runtime.browserHistory.recordVisit(stay).catch(() => {});
+  }
+
+  private isOwn({ userId }: Stay): boolean {
+    return userId === this.runtime.session.user?.id;
+  }
+
+  private describe(browserTabId: string, looks: Pick<Visit, "title" | "faviconUrl">) {
+    const stay = this.stays.get(browserTabId);
+    if (stay) Object.assign(stay, looks);
+  }
+
+  private forget(browserTabId: string) {
+    this.stays.get(browserTabId)?.timer.stop();
+    this.stays.delete(browserTabId);
+  }
+}
