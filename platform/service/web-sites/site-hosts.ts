@@ -6,16 +6,17 @@ import { openStoredFile } from "../files/open-file.ts";
 import { serveFile } from "../files/serve-file.ts";
 import type { ServiceParts } from "../parts.ts";
 import { clipWebm, toneWav } from "../samples/media.ts";
+import { adSite } from "./ad-pages.ts";
 import { searchEngine, searchResults, searchStart } from "./search-pages.ts";
 import { largeFile, smallFile } from "./site-files.ts";
 import { type Site, type SiteFile, siteIcon, sitePage, villages } from "./site-page.ts";
 import { villagePages, waitOf } from "./village-pages.ts";
 
-const hostPattern = /^(one|two|search)\.localhost(:\d+)?$/i;
+const hostPattern = /^(one|two|search|ads)\.localhost(:\d+)?$/i;
 
 const YEAR_S = 365 * 24 * 3600;
 
-type WebSiteName = "one" | "two" | "search";
+type WebSiteName = "one" | "two" | "search" | "ads";
 
 /** The web site that a request's `Host` leads to. */
 export function webSiteName(host: string): WebSiteName | null {
@@ -30,6 +31,7 @@ export function webSites(parts: ServiceParts): Record<WebSiteName, Hono<ServiceE
     one: villageSite(parts, one, two),
     two: villageSite(parts, two, one),
     search: searchSite(parts, [one, two]),
+    ads: adSite(),
   };
 }
 

@@ -15,6 +15,8 @@ export interface SiteLook {
 /** A village in the hills, and its web site. */
 export interface Site extends SiteLook {
   origin: string;
+  /** Of the ads on its pages. */
+  adOrigin: string;
   picture: SiteFile;
 }
 
@@ -24,12 +26,14 @@ export function villages(originOf: (name: string) => string): Record<"one" | "tw
     one: {
       name: "One",
       origin: originOf("one"),
+      adOrigin: originOf("ads"),
       colour: "#2f6f4f",
       picture: ["image/jpeg", smallPhotoJpeg],
     },
     two: {
       name: "Two",
       origin: originOf("two"),
+      adOrigin: originOf("ads"),
       colour: "#a4502c",
       picture: ["image/png", picturePng],
     },

@@ -1,4 +1,5 @@
 import { html, raw } from "hono/html";
+import { adPictures } from "./ad-pages.ts";
 import { chronicle } from "./chronicle.ts";
 import type { PageContent, Site } from "./site-page.ts";
 
@@ -78,6 +79,7 @@ export const villagePages: Record<string, (visit: Visit) => PageContent> = {
         <li><a href="/dark">The village at night</a></li>
         <li><a href="/files/small.txt">The bus timetable, to keep</a></li>
         <li><a href="/files/big.bin?seconds=20&amp;mb=20">All our photographs, a large file</a></li>
+        <li><a href="/ads">The market</a></li>
         <li><a href="${other.origin}/">${other.name}, the next village</a></li>
         <li><a href="${other.origin}/" target="_blank">${other.name} in a new tab</a></li>
         <li><a href="mailto:mayor@village.example">Write to the mayor</a></li>
@@ -125,6 +127,15 @@ export const villagePages: Record<string, (visit: Visit) => PageContent> = {
       <p><output>Nothing was asked yet.</output></p>
       <label>A letter that should not get lost <textarea rows="5"></textarea></label>
       <script>${raw(asksScript(other.origin))}</script>`,
+  }),
+
+  "/ads": ({ site }) => ({
+    title: "The market",
+    lead: "Every Saturday in front of the church. This page is paid for by two ads.",
+    content: html`<p><img src="${site.adOrigin}${adPictures[0]}" alt="" /></p>
+      <img src="/picture" alt="Hills in the evening sun" />
+      <p>Cheese, bread and candles, from eight to noon.</p>
+      <p><img src="${site.adOrigin}${adPictures[1]}" alt="" /></p>`,
   }),
 
   "/slow": ({ query }) => ({

@@ -43,7 +43,7 @@ test("every link of the sites leads to a page, and nothing else of the service i
     if (!headers["content-type"]?.startsWith("text/html")) continue;
     left.push(...linksOf(page).map((link) => new URL(link as string, address).href));
   }
-  const paths = ["/", "/asks", "/dark", "/film", "/form", "/long"];
+  const paths = ["/", "/ads", "/asks", "/dark", "/film", "/form", "/long"];
   const pages = origins.flatMap((origin) => paths.map((path) => origin + path));
   expect([...seen]).toEqual(expect.arrayContaining(pages));
   for (const path of ["/dev/inbox", "/chat/models", "/samples/photo.jpg"]) {
