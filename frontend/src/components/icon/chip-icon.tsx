@@ -4,6 +4,7 @@ import { BookmarkSimpleIcon } from "@phosphor-icons/react/BookmarkSimple";
 import { BookOpenIcon } from "@phosphor-icons/react/BookOpen";
 import { BrainIcon } from "@phosphor-icons/react/Brain";
 import { BrowserIcon } from "@phosphor-icons/react/Browser";
+import { BugIcon } from "@phosphor-icons/react/Bug";
 import { ChatCircleIcon } from "@phosphor-icons/react/ChatCircle";
 import { ChatsCircleIcon } from "@phosphor-icons/react/ChatsCircle";
 import { CircleHalfIcon } from "@phosphor-icons/react/CircleHalf";
@@ -30,6 +31,7 @@ import { PaperclipIcon } from "@phosphor-icons/react/Paperclip";
 import { PlayIcon } from "@phosphor-icons/react/Play";
 import { PlusIcon } from "@phosphor-icons/react/Plus";
 import { RobotIcon } from "@phosphor-icons/react/Robot";
+import { ShieldIcon } from "@phosphor-icons/react/Shield";
 import { SignOutIcon } from "@phosphor-icons/react/SignOut";
 import { SparkleIcon } from "@phosphor-icons/react/Sparkle";
 import { StopIcon } from "@phosphor-icons/react/Stop";
@@ -53,6 +55,8 @@ const glyphs: Record<string, ReactElement<{ size?: number }>> = {
   "git-branch": <GitBranchIcon />,
   "hard-drives": <HardDrivesIcon />,
   stop: <StopIcon />,
+  shield: <ShieldIcon />,
+  bug: <BugIcon />,
   sparkle: <SparkleIcon weight="fill" />,
   play: <PlayIcon />,
   plus: <PlusIcon />,

@@ -4,6 +4,7 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
 import type { FindDriver } from "../../workspace/find/find-bar-store.ts";
 import type { OpenOptions } from "../../workspace/panes/open-defaults.ts";
+import { AdblockStore } from "../adblock/adblock-store.ts";
 import { BrowserDownloadsStore } from "../downloads/downloads-store.ts";
 import type { BrowserTab } from "../tab/browser-tab.ts";
 import type { PageView } from "./page-view.ts";
@@ -25,14 +26,17 @@ export class BrowserStore implements RuntimeModule {
   constructor(
     protected readonly runtime: AppRuntime,
     readonly downloads = new BrowserDownloadsStore(runtime),
+    readonly adblock = new AdblockStore(runtime),
   ) {}
 
   init() {
     this.downloads.init();
+    this.adblock.init();
   }
 
   close() {
     this.downloads.close();
+    this.adblock.close();
   }
 
   /** Of a tab that has just been made, or of another that shows the same page already. */

@@ -7,6 +7,7 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import { waitAtMost } from "../../ground/db/time-limit.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
 import type { FindDriver } from "../../workspace/find/find-bar-store.ts";
+import { DesktopAdblockStore } from "../adblock/desktop-adblock-store.ts";
 import { DesktopDownloadsStore } from "../downloads/desktop-downloads-store.ts";
 import { PageVisits } from "../history/page-visits.ts";
 import type { BrowserTab } from "../tab/browser-tab.ts";
@@ -38,8 +39,9 @@ export class DesktopBrowserStore extends BrowserStore {
     private readonly bridge: BrowserBridge,
     private readonly windowId: string,
     private readonly getDeviceId: () => Promise<string | null>,
+    override readonly adblock = new DesktopAdblockStore(runtime, bridge),
   ) {
-    super(runtime, new DesktopDownloadsStore(runtime, bridge));
+    super(runtime, new DesktopDownloadsStore(runtime, bridge), adblock);
     this.line = new EngineLine(bridge, windowId);
     this.rows = new BrowserRows(runtime, windowId);
     this.visits = new PageVisits(runtime, (browserTabId) => this.tracedSpaceOf(browserTabId));
@@ -87,7 +89,11 @@ export class DesktopBrowserStore extends BrowserStore {
     const known = this.views.get(browserTabId);
     if (known) return known;
     const page = this.pageOf(browserTabId, {});
-    const place = () => this.findPlace(browserTabId, page.incognito);
+    const place = async () => {
+      const found = await this.findPlace(browserTabId, page.incognito);
+      await this.adblock.guard(found, page.incognito);
+      return found;
+    };
     const view = new PageView(browserTabId, page, place, this.line, this.bridge);
     this.views.set(browserTabId, view);
     return view;

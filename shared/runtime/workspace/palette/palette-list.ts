@@ -9,6 +9,7 @@ import {
 } from "../../ground/shortcuts/shortcut-display.ts";
 import { matchesWordsInOrder, pickerOptionMatches } from "../search/search-text.ts";
 import type { ActionsStore } from "./actions-store.ts";
+import { browserPaletteActions } from "./browser-actions.ts";
 import { askDevice, devicePaletteActions } from "./device-actions.ts";
 import { contentResults, poolResults } from "./found-results.ts";
 import type { PaletteAction, PalettePicker, PaletteResult } from "./palette-records.ts";
@@ -120,7 +121,11 @@ export class PaletteList {
     return [
       ...listed("context", [...scopeActions, ...tabPaletteActions(this.runtime)]),
       ...this.pinnedResults.filter(({ label }) => matches(label)),
-      ...listed("action", [...shown, ...devicePaletteActions(this.runtime)]),
+      ...listed("action", [
+        ...shown,
+        ...browserPaletteActions(this.runtime),
+        ...devicePaletteActions(this.runtime),
+      ]),
     ];
   }
 
