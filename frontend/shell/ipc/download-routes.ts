@@ -1,12 +1,8 @@
-import { openAsBlob } from "node:fs";
 import { join } from "node:path";
 import { attempt } from "#shared/attempt.ts";
 import { toError } from "#shared/to-error.ts";
-import type {
-  DriveUpload,
-  DriveUploadResult,
-  SavedDownload,
-} from "#shared/types/browser-downloads.ts";
+import type { DriveUpload, SavedDownload } from "#shared/types/browser-downloads.ts";
+import { uploadToDrive } from "../browser/upload-to-drive.ts";
 import type { Shell } from "../shell.ts";
 
 /** What becomes of the files that web pages save. */
@@ -67,33 +63,4 @@ export function registerDownloadRoutes({ calls, browser, host }: Shell) {
   calls.registerWindowIpc("browser:cleanupDownloads", () =>
     browser.engine.files.cleanupDownloads(),
   );
-}
-
-async function uploadToDrive(
-  { tempPath, filename, mimeType, spaceId, containerId, path, apiUrl, authHeaders }: DriveUpload,
-  pathOf: (tempPath: string) => string,
-): Promise<DriveUploadResult> {
-  if (!apiUrl) return { ok: false, message: "Could not save to space: missing API URL" };
-  try {
-    const type = mimeType || "application/octet-stream";
-    const form = new FormData();
-    // Read piece by piece while it is sent.
-    form.set("file", await openAsBlob(pathOf(tempPath), { type }), filename);
-    if (containerId) form.set("containerId", containerId);
-    form.set("path", path);
-    form.set("keepsOther", "true");
-    const url = new URL(`/spaces/${encodeURIComponent(spaceId)}/drive/upload`, apiUrl);
-    const response = await fetch(url, { method: "POST", headers: authHeaders, body: form });
-    if (!response.ok) return { ok: false, message: `Could not save to space (${response.status})` };
-    const saved = (await response.json()) as { containerId?: string; path?: string };
-    return { ok: true, containerId: saved.containerId ?? null, path: saved.path ?? null };
-  } catch (error) {
-    return { ok: false, message: `Could not save to space${reasonOf(error)}` };
-  }
-}
-
-function reasonOf(error: unknown): string {
-  const { message, cause } = toError(error);
-  const because = cause instanceof Error && cause.message ? ` (${cause.message})` : "";
-  return (message && `: ${message}`) + because;
 }
