@@ -13,6 +13,7 @@ import { upsertSyncedRow } from "../../ground/db/synced-rows.ts";
 import { whenIdle } from "../../ground/page/when-idle.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
 import { Turns } from "../../ground/stores/turns.ts";
+import type { ToastAction } from "../../ground/toasts/toast-store.ts";
 import { type DownloadRow, isOfDevice } from "./browser-download.ts";
 import { BrowserDownloadsStore, type DriveDestination } from "./downloads-store.ts";
 
@@ -55,7 +56,10 @@ export class DesktopDownloadsStore extends BrowserDownloadsStore {
     const { filename = "" } = this.live.get(downloadId) ?? {};
     const saved = await this.bridge.saveDownloadToDevice({ downloadId, filename });
     if (!saved.saved) {
-      if (saved.error) toast.error(t`Could not save to this computer`);
+      const failure = t`Could not save to this computer`;
+      const actions = [this.offerToSave(downloadId)];
+      if (saved.error)
+        toast.custom({ type: "error", message: failure, duration: offerMs, actions });
       return false;
     }
     toast.success(t`Saved to this computer`);
@@ -134,20 +138,23 @@ export class DesktopDownloadsStore extends BrowserDownloadsStore {
     const { toast } = this.runtime;
     if (state === "interrupted") toast.error(t`Couldn't download ${filename}`);
     if (state !== "completed") return;
-    const save = {
-      id: "save",
-      label: t`Save to this computer`,
-      primary: true,
-      onClick: () => void this.handleSaveToDevice(downloadId),
-    };
     toast.custom({
       type: "success",
       title: filename,
       message: filename,
       description: t`Download complete`,
       duration: offerMs,
-      actions: [save],
+      actions: [this.offerToSave(downloadId)],
     });
+  }
+
+  private offerToSave(downloadId: string): ToastAction {
+    return {
+      id: "save",
+      label: t`Save to this computer`,
+      primary: true,
+      onClick: () => void this.handleSaveToDevice(downloadId),
+    };
   }
 
   @action private note(download: TabDownload) {
