@@ -105,7 +105,7 @@ export const BrowserBar = observer(function BrowserBar({ tab }: { tab: BrowserTa
         <IconButton
           $variant="plain"
           aria-label={t`Bookmark this page`}
-          aria-pressed={tab.isCurrentUrlBookmarked}
+          selected={tab.isCurrentUrlBookmarked}
           onClick={() => tab.toggleBookmark()}
         >
           {tab.isCurrentUrlBookmarked ? (
