@@ -325,6 +325,16 @@ describe.each([
     expect([existsSync(late), existsSync(target)]).toEqual([false, true]);
   });
 
+  test("a page saves what lies at an address, and stays as it is", async () => {
+    const id = await openTab();
+    const before = engine.getTabStatus(id);
+    const saved = await valueIn(engine.files.download(contextOf(id), stage.addressOf("/words")));
+    expect(existsSync(saved.path)).toBe(true);
+    const lost = await engine.files.download(contextOf(id), "http://nowhere.invalid/a.zip");
+    expect(lost).toMatchObject({ ok: false, message: expect.stringContaining("NameNotResolved") });
+    await eventually(() => expect(engine.getTabStatus(id)).toEqual(before));
+  });
+
   // Pages have no content in memory.
   const testOfContent = test.runIf(name === "in Chromium");
 

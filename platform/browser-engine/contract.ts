@@ -16,6 +16,7 @@ import type {
   EngineTabIdentity,
   EngineTabStatus,
   FindResult,
+  SavedPageFile,
   SiteInfoRecord,
   SitePermission,
 } from "#shared/types/browser-engine.ts";
@@ -149,6 +150,8 @@ export interface SiteInfo {
 
 /** What pages have saved in this run of the program. An event tells of each step. */
 export interface Files {
+  /** Has the page save what lies at an address, and waits until it is whole. */
+  download(context: OperationContext, url: string): Answer<SavedPageFile>;
   cancelDownload(id: string): void;
   /** Replaces what lies there. */
   moveDownload(id: string, path: string): Promise<void>;

@@ -1,7 +1,9 @@
 import { readFile, rm } from "node:fs/promises";
 import type { Download, WebContents } from "#platform/desktop/contract.ts";
-import type { DownloadState } from "#shared/types/browser-engine.ts";
-import type { Files } from "./contract.ts";
+import type { DownloadState, SavedPageFile } from "#shared/types/browser-engine.ts";
+import type { Files, OperationContext } from "./contract.ts";
+import type { EngineTabs } from "./engine-tabs.ts";
+import { Refusal } from "./operations.ts";
 import type { TabEvents } from "./tab-events.ts";
 
 /** What pages have saved in this run. */
@@ -9,6 +11,18 @@ export class EngineFiles implements Files {
   private readonly known = new Map<string, Download>();
   /** By the places where the files have first lain, under which others know them. */
   private readonly ids = new Map<string, string>();
+
+  constructor(private readonly tabs: EngineTabs) {}
+
+  readonly download = (context: OperationContext, url: string) =>
+    this.tabs.onPage(context, async (page): Promise<SavedPageFile> => {
+      const file = await page.saveURL(url);
+      context.signal?.addEventListener("abort", () => file.cancel());
+      const end = await file.ended;
+      const { id, fileName, path, receivedBytes: sizeBytes } = file;
+      if (path) return { id, fileName, path, sizeBytes };
+      throw new Refusal("failed", `${fileName} did not arrive: the download was ${end}`);
+    });
 
   follow(page: WebContents, events: TabEvents) {
     page.on("download", (file) => {

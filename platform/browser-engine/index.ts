@@ -14,7 +14,7 @@ import { createSiteInfo } from "./site-info.ts";
 export function createBrowserEngine(host: DesktopHost, hooks: BrowserEngineHooks): BrowserEngine {
   const tabs = new EngineTabs(hooks);
   const profiles = new EngineProfiles(host, hooks, tabs);
-  const files = new EngineFiles();
+  const files = new EngineFiles(tabs);
   return {
     lifecycle: createLifecycle(host, hooks, tabs, profiles, files),
     navigation: createNavigation(tabs),

@@ -369,6 +369,9 @@ export interface WebContents extends Emitter<PageEvents> {
   /** Asks where to save it. Rejects when it can't be had, or not be written. */
   downloadURL(url: string): Promise<void>;
 
+  /** Has the page save what lies at an address, as if it were a file there. Rejects when it can't be had. */
+  saveURL(url: string): Promise<Download>;
+
   /** A page that opens another gets a window object all the same, also when it is denied. */
   setWindowOpenHandler(handler: (request: WindowOpenRequest) => "deny" | "allow"): void;
   /** Off keeps the view at full speed when it is parked or hidden. */

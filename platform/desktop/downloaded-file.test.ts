@@ -8,7 +8,9 @@ async function saved(fileName: string) {
   const folder = mkdtempSync(join(tmpdir(), "downloaded-"));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   writeFileSync(join(folder, "id"), "text");
-  const file = new DownloadedFile({ id: "id", url: "", fileName }, folder, () => {});
+  const url = "data:text/plain;base64,dGV4dA==";
+  const file = new DownloadedFile({ id: "id", url, fileName }, folder, () => {});
+  expect(file.url).toBe("data:text/plain;base64");
   await file.end(true);
   expect(await file.ended).toBe("completed");
   return { file, target: join(folder, "target") };

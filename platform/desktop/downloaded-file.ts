@@ -28,7 +28,8 @@ export class DownloadedFile implements Download {
     private readonly stop: () => void,
   ) {
     this.id = id;
-    this.url = url;
+    // Such an address is the file itself.
+    this.url = url.replace(/^(data:[^,]*),.*/s, "$1");
     this.fileName = shortened(fileName);
     this.ended = new Promise((resolve) => {
       this.settle = resolve;

@@ -86,6 +86,15 @@ export interface PageDownload {
   tempPath: string | null;
 }
 
+/** One that has arrived. */
+export interface SavedPageFile {
+  id: string;
+  fileName: string;
+  /** On this device, until the program ends. */
+  path: string;
+  sizeBytes: number;
+}
+
 export type DownloadState = "started" | "progress" | DownloadEnd;
 
 export type DownloadEnd = "completed" | "cancelled" | "interrupted";

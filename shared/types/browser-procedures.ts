@@ -4,6 +4,7 @@ import type {
   EngineTabIdentity,
   EngineTabStatus,
   FindResult,
+  SavedPageFile,
 } from "./browser-engine.ts";
 
 /** What pages, and the program of this device, have the shell do with web pages: by name, what they send and get. */
@@ -46,6 +47,8 @@ export interface BrowserProcedures {
   "browser.engine.page.asksBeforeLeaving": OnTab<undefined, boolean>;
 
   "browser.engine.capture.screenshot": OnTab<undefined, { bytes: EncodedBytes }>;
+
+  "browser.engine.files.download": OnTab<{ url: string }, SavedPageFile>;
 
   "browser.engine.find.start": OnTab<{ query: string }, FindResult>;
   "browser.engine.find.navigate": OnTab<{ forward: boolean }, FindResult>;

@@ -59,6 +59,8 @@ export const tabOperations: { [Name in TabOperation]: Run<Name> } = {
     return taken.ok ? { ok: true, value: { bytes: encodeRpcBytes(taken.value.bytes) } } : taken;
   },
 
+  "browser.engine.files.download": ({ files }, context, { url }) => files.download(context, url),
+
   "browser.engine.find.start": ({ find }, context, { query }) => find.start(context, query),
   "browser.engine.find.navigate": ({ find }, context, { forward }) =>
     find.navigate(context, forward),

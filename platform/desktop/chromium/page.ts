@@ -21,6 +21,7 @@ import { ChromiumDebugger } from "./page-debugger.ts";
 import { PageLoads } from "./page-loads.ts";
 import { PagePictures } from "./page-pictures.ts";
 import { PageReports } from "./page-reports.ts";
+import { PageSaving } from "./page-saving.ts";
 import { PageTarget } from "./page-target.ts";
 import { PageTools } from "./page-tools.ts";
 import { evaluateValue } from "./page-values.ts";
@@ -57,6 +58,7 @@ export class ChromiumPage implements WebContents {
   readonly reports: PageReports;
   readonly tools: PageTools;
   readonly pictures: PagePictures;
+  readonly saving = new PageSaving(this);
   readonly presses: FramePresses;
   readonly beside: BesideWorld;
   readonly target: PageTarget;
@@ -294,6 +296,10 @@ export class ChromiumPage implements WebContents {
 
   downloadURL(url: string) {
     return this.pictures.save(url);
+  }
+
+  saveURL(url: string) {
+    return this.saving.save(url);
   }
 
   setWindowOpenHandler(handler: (request: WindowOpenRequest) => "deny" | "allow") {

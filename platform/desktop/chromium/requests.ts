@@ -67,6 +67,12 @@ export class Requests {
     const owner = this.frames.find(paused.frameId);
     const page = owner?.page ?? this.frames.findClient(paused.frameId);
     const session = page?.session;
+    const isSaved = isPageDocument(paused, owner) && owner.page.saving.isOn;
+    if (isSaved && (paused.responseStatusCode ?? paused.responseErrorReason) !== undefined) {
+      const change = owner.page.saving.change(paused);
+      if (change) return browser.tell("Fetch.continueResponse", { requestId, ...change });
+      return browser.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+    }
     if (paused.responseStatusCode !== undefined) {
       return browser.tell("Fetch.continueResponse", {
         requestId,
@@ -108,6 +114,7 @@ export class Requests {
     browser.tell("Fetch.continueRequest", {
       requestId,
       ...(headers && { headers: toEntries(headers) }),
+      ...(isSaved && { interceptResponse: true }),
     });
   }
 
@@ -181,6 +188,13 @@ export class Requests {
     });
     return headers && { responseCode: responseStatusCode, responseHeaders: toEntries(headers) };
   }
+}
+
+function isPageDocument(
+  { resourceType }: PausedRequest,
+  owner: FrameOwner | null,
+): owner is FrameOwner {
+  return resourceType === "Document" && owner?.isMainFrame === true;
 }
 
 const forAnyOrigin = {

@@ -1,3 +1,4 @@
+import { basename } from "node:path";
 import type {
   Image,
   PageDebugger,
@@ -197,6 +198,14 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
   selectAll() {}
   async copyImageAt() {}
   async downloadURL() {}
+
+  async saveURL(url: string) {
+    const { hostname, pathname } = new URL(url);
+    if (hostname.endsWith(".invalid")) throw new Error(`${url}: NameNotResolved`);
+    const file = this.memory.download(this, url, basename(pathname));
+    await file.end(true);
+    return file;
+  }
 
   setWindowOpenHandler(handler: (request: WindowOpenRequest) => "deny" | "allow") {
     this.decideWindowOpen = handler;
