@@ -1,9 +1,13 @@
 import { t } from "@lingui/core/macro";
 import { reaction } from "mobx";
 import { APP_ENV } from "../../../build-settings/build-settings.ts";
+import type { BrowserBridge } from "../../../types/browser-bridge.ts";
 import type { ShellBridge } from "../../../types/shell-bridge.ts";
 import type { PrintedSite } from "../../../types/shell-dialogs.ts";
 import { schemeUrl } from "../../../url/scheme-url.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { BrowserStore } from "../../browser/pages/browser-store.ts";
+import { DesktopBrowserStore } from "../../browser/pages/desktop-browser-store.ts";
 import { DesktopComputer } from "../../computers/device/desktop-computer.ts";
 import { DesktopLiveSessionStore } from "../../computers/live-session/desktop-live-session-store.ts";
 import { DesktopTerminalStore } from "../../computers/terminal/desktop-terminal-store.ts";
@@ -37,7 +41,7 @@ export class DesktopAppRuntime extends PageRuntime {
   override readonly utils = new DesktopRuntimeUtils();
   override readonly windowId = bridge().window?.id ?? "";
   override readonly platform = "desktop";
-  override readonly canBrowse = false;
+  override readonly canBrowse = browserBridge() !== null;
   override readonly canControlLocalComputer = true;
   override readonly appViews = bridge().app ?? null;
   override readonly isLocalMountAvailable = window.tovane !== undefined;
@@ -52,6 +56,7 @@ export class DesktopAppRuntime extends PageRuntime {
       modules,
       {
         accounts: () => new DesktopAccounts(),
+        browser: (runtime) => makeBrowser(runtime),
         computer: (runtime) => new DesktopComputer(runtime),
         terminal: (runtime) => new DesktopTerminalStore(runtime),
         liveSession: (runtime) => new DesktopLiveSessionStore(runtime),
@@ -188,6 +193,19 @@ export class DesktopAppRuntime extends PageRuntime {
       { fireImmediately: true },
     );
   }
+}
+
+/** Null where the shell has no engine. */
+function browserBridge(): BrowserBridge | null {
+  const { browser } = bridge();
+  return browser?.engineInvoke ? (browser as BrowserBridge) : null;
+}
+
+function makeBrowser(runtime: AppRuntime): BrowserStore {
+  const browser = browserBridge();
+  if (!browser) return new BrowserStore(runtime);
+  const getDeviceId = async () => (await bridge().device?.getId()) ?? null;
+  return new DesktopBrowserStore(runtime, browser, bridge().window?.id ?? "", getDeviceId);
 }
 
 function bridge(): ShellBridge {
