@@ -62,6 +62,11 @@ export class BrowserStore implements RuntimeModule {
     return false;
   }
 
+  /** Null for a page that has none of its own here. */
+  sessionIdOf(_browserTabId: string): string | null {
+    return null;
+  }
+
   activateBrowserTab(_tab: BrowserTab) {}
 
   async closeBrowserTab(browserTabId: string): Promise<void> {

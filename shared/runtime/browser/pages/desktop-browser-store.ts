@@ -1,7 +1,11 @@
 import { t } from "@lingui/core/macro";
 import { action, observable } from "mobx";
 import { actorIdOf } from "../../../types/active-session.ts";
-import type { BrowserBridge, NewTabRequest } from "../../../types/browser-bridge.ts";
+import type {
+  AttachedBrowserTab,
+  BrowserBridge,
+  NewTabRequest,
+} from "../../../types/browser-bridge.ts";
 import { upgradeToHttps } from "../../../url/upgrade-to-https.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { waitAtMost } from "../../ground/db/time-limit.ts";
@@ -63,6 +67,8 @@ export class DesktopBrowserStore extends BrowserStore {
         }
       }),
       bridge.onNewTabRequested((request) => this.openRequested(request)),
+      bridge.onTabDetached(({ tabId }) => this.letGo(tabId)),
+      bridge.onTabAttached((tab) => this.takeOver(tab)),
       this.rows.follow(() => this.views.values()),
       this.visits.follow(bridge),
     );
@@ -195,6 +201,10 @@ export class DesktopBrowserStore extends BrowserStore {
     return (await this.findPlaceIn(spaceId)).partition;
   }
 
+  override sessionIdOf(browserTabId: string): string | null {
+    return this.views.get(browserTabId)?.place?.sessionId ?? null;
+  }
+
   override setAudioMuted(browserTabId: string, muted: boolean) {
     this.viewTabs.get(browserTabId)?.update({ isAudioMuted: muted });
     void this.bridge.setAudioMuted({ tabId: browserTabId, muted });
@@ -242,17 +252,45 @@ export class DesktopBrowserStore extends BrowserStore {
     return open.filter((tab) => tab.browserTabId === browserTabId);
   }
 
-  /** The user has pressed something in a page. */
+  /** The user has pressed something in a page, or an agent has brought it to the front. */
   @action private noteFocus(browserTabId: string) {
     const { panes } = this.runtime;
     this.focusedBrowserTabId = browserTabId;
     for (const pane of panes.all) {
-      for (const tab of pane.tabs.tabsOfType("browser")) {
-        if (tab.browserTabId !== browserTabId) continue;
-        tab.setAddressBarFocused(false);
-        if (tab === pane.activeTab) panes.setActivePane(pane.id);
+      const shown = pane.tabs.tabsOfType("browser").filter(showsPage(browserTabId));
+      for (const tab of shown) tab.setAddressBarFocused(false);
+      const [first] = shown;
+      if (!first) continue;
+      if (!shown.some((tab) => tab === pane.activeTab)) pane.tabs.setActiveTab(first.id);
+      panes.setActivePane(pane.id);
+    }
+  }
+
+  /** The page has gone to another window. */
+  private letGo(browserTabId: string) {
+    this.forget(browserTabId);
+    for (const { tabs } of this.runtime.panes.all) {
+      for (const { id } of tabs.tabsOfType("browser").filter(showsPage(browserTabId))) {
+        tabs.detachTab(id);
       }
     }
+  }
+
+  private takeOver({
+    tabId,
+    url,
+    title,
+    favicon,
+    themeColor,
+    incognito,
+    targetPaneId,
+  }: AttachedBrowserTab) {
+    const { navigation } = this.runtime.panes;
+    const looks = { title, favicon: favicon ?? undefined, themeColor, incognito };
+    navigation.openResource({
+      target: targetPaneId === "chat" ? "chat" : undefined,
+      config: { type: "browser", browserTabId: tabId, url, ...looks },
+    });
   }
 
   @action private noteFullScreen(browserTabId: string, isFullScreen: boolean) {
@@ -271,9 +309,13 @@ export class DesktopBrowserStore extends BrowserStore {
     const browserTabId = request.browserTabId ?? crypto.randomUUID();
     if (incognito && sourceBrowserTabId) this.openers.set(browserTabId, sourceBrowserTabId);
     const source = panes.all.find(({ tabs }) =>
-      tabs.tabsOfType("browser").some((tab) => tab.browserTabId === sourceBrowserTabId),
+      tabs.tabsOfType("browser").some(showsPage(sourceBrowserTabId)),
     );
     const target = source?.id ?? "work";
     void panes.navigation.smartOpenUrl(url, { target, activate, browserTabId, incognito });
   }
+}
+
+function showsPage(browserTabId: string | undefined) {
+  return (tab: BrowserTab) => tab.browserTabId === browserTabId;
 }

@@ -1,4 +1,5 @@
 import { t } from "@lingui/core/macro";
+import { BLANK_PAGE } from "../../browser/pages/web-page.ts";
 import type { BrowserProfileRow } from "../list/computer-settings-store.ts";
 import type { ComputerPanel } from "../panel/computer-panel.ts";
 import { browserProvider } from "./browser-providers.ts";
@@ -10,7 +11,7 @@ export async function openBrowserSession(
   profile?: BrowserProfileRow,
 ): Promise<void> {
   const { browsers } = panel.actions;
-  const { browser, canBrowse, panes, toast } = panel.runtime;
+  const { browser, canBrowse, computer, panes, toast } = panel.runtime;
   const { canConnect, label } = browserProvider(profile?.provider ?? "");
   await browsers
     .during(computerId, "session", async () => {
@@ -18,6 +19,10 @@ export async function openBrowserSession(
         const failure = await pair(panel, computerId, profile?.name || label);
         if (failure) throw new Error(failure);
         toast.success(t`Browser session created`);
+        return;
+      }
+      if (canBrowse && computerId === computer.deviceComputerId) {
+        await browser.openUrl({ url: BLANK_PAGE });
         return;
       }
       const session = await browsers.createSession(computerId);

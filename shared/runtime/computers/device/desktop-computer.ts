@@ -135,9 +135,12 @@ export class DesktopComputer extends ComputerStore {
     return this.line.call("desktop.closeSession", { sessionId });
   }
 
-  /** Nothing opens web pages on this device yet. */
   override async destroyBrowserTab(browserTabId: string): Promise<void> {
-    throw new Error(`Browser tab identity is unavailable: ${browserTabId}`);
+    const { browser } = this.runtime;
+    if (!browser.hasLiveView(browserTabId)) {
+      throw new Error(`Browser tab identity is unavailable: ${browserTabId}`);
+    }
+    await browser.closeBrowserTab(browserTabId);
   }
 
   // ---- this device as a computer of the space

@@ -256,8 +256,13 @@ export class TabsStore extends SelectableTabList {
   /** Closes the tabs of a session that has ended. */
   @action closeSessionTabs(type: "terminal" | "desktop" | "browser", sessionId: string) {
     for (const tab of this.tabsOfType(type)) {
-      if (tab.type === "browser" || tab.sessionId !== sessionId) continue;
-      tab.setPendingClose(false);
+      const { browser } = this.runtime;
+      const isOfSession =
+        tab.type === "browser"
+          ? browser.sessionIdOf(tab.browserTabId) === sessionId
+          : tab.sessionId === sessionId;
+      if (!isOfSession) continue;
+      if (tab.type !== "browser") tab.setPendingClose(false);
       if (tab.type === "terminal") tab.setStatus("exited");
       this.closeTab(tab.id, { force: true });
     }
