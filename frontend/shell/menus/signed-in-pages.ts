@@ -11,6 +11,10 @@ export class SignedInPages {
     return [...this.pages.values()].includes(true);
   }
 
+  has(page: WebContents): boolean {
+    return this.pages.get(page) === true;
+  }
+
   note(page: WebContents, isLoggedIn: boolean) {
     if (!this.pages.has(page)) this.watch(page);
     this.pages.set(page, isLoggedIn);

@@ -154,11 +154,16 @@ test("what a tab without a view is asked for", async () => {
 });
 
 test("a page opens others only where the user has pressed something in it", async () => {
-  const { host, create } = await openWindow();
+  const { host, tovane, create } = await openWindow();
   const { page } = await create("a");
-  const [open] = argumentsOf(host, "setWindowOpenHandler").at(-1) as [(request: object) => string];
-  const ask = (isPressed: boolean) => open({ url: `${url}?${isPressed}`, isPressed });
-  expect([ask(false), ask(true)]).toEqual(["deny", "deny"]);
+  const opened = vi.fn();
+  tovane.browser.onNewTabRequested(opened);
+  const ask = (address: string, isPressed: boolean) =>
+    host.askForWindow(page, { url: address, isPressed, disposition: "background-tab" });
+  for (const address of [`${url}new`, "mailto:new@b.example"])
+    expect([ask(address, false), ask(address, true)]).toEqual(["deny", "deny"]);
+  const request = { url: `${url}new`, activate: false, sourceBrowserTabId: "a" };
+  expect(opened.mock.calls).toEqual([[request]]);
   const prevent = vi.fn();
   for (const address of [`${url}next`, "mailto:a@b.example"]) {
     const navigation = { url: address, isMainFrame: true, isSameDocument: false, frame: { url } };
@@ -166,7 +171,10 @@ test("a page opens others only where the user has pressed something in it", asyn
       host.fire(page, "will-frame-navigate", { ...navigation, isPressed }, prevent);
   }
   expect(prevent).toHaveBeenCalledTimes(2);
-  expect(argumentsOf(host, "openExternal")).toEqual([[`${url}?true`], ["mailto:a@b.example"]]);
+  expect(argumentsOf(host, "openExternal")).toEqual([
+    ["mailto:new@b.example"],
+    ["mailto:a@b.example"],
+  ]);
 });
 
 test("the client hears of the files that an app saves, sooner of those that take their time", async () => {

@@ -1,5 +1,6 @@
 import type { Session, WebContents } from "#platform/desktop/contract.ts";
 import type { AppViewAnswer, AppViewEvent } from "#shared/types/app-view.ts";
+import type { NewTabRequest } from "#shared/types/browser-bridge.ts";
 import type { Shell } from "../shell.ts";
 import { saveDownloads } from "../windows/save-downloads.ts";
 import { AppView } from "./app-view.ts";
@@ -48,7 +49,7 @@ export class AppTabsManager extends ViewManager {
     const { window } = this.shellWindow;
     const view = this.shell.host.windows.createView(window, { role: "app", partition });
     this.takeView(tabId, view);
-    this.keepInPlace(view.page);
+    this.keepInPlace(tabId, view.page);
     allowAppPermissions(view.page.session);
     saveDownloads(view.page, window.page, this.shell);
     this.shell.appIdentities.stampRequests(view.page.session);
@@ -98,18 +99,20 @@ export class AppTabsManager extends ViewManager {
   }
 
   /** Without a press, a page could open whatever it likes, as often as it likes. */
-  private keepInPlace(page: WebContents) {
-    const openOutside = (url: string, isPressed: boolean) => {
-      if (isPressed) this.shellWindow._openUrl(url);
-    };
-    page.setWindowOpenHandler(({ url, isPressed }) => {
-      openOutside(url, isPressed);
+  private keepInPlace(tabId: string, page: WebContents) {
+    const { browserTabs } = this.shellWindow;
+    page.setWindowOpenHandler(({ url, isPressed, disposition }) => {
+      const activate = disposition !== "background-tab";
+      const request: NewTabRequest = { url, activate, sourceBrowserTabId: tabId };
+      if (isPressed && /^https?:/.test(url))
+        browserTabs.sendToRenderer("browser:onNewTabRequested", request);
+      else if (isPressed) this.shellWindow._openUrl(url);
       return "deny";
     });
     page.on("will-frame-navigate", ({ url, isPressed }, prevent) => {
       if (/^https?:/.test(url)) return;
       prevent();
-      openOutside(url, isPressed);
+      if (isPressed) this.shellWindow._openUrl(url);
     });
   }
 

@@ -29,6 +29,15 @@ test.for<[isPackaged: boolean, url: string, goesTo: "page" | "links" | "system" 
   expect(argumentsOf(host, "openExternal")).toEqual(goesTo === "system" ? [[url]] : []);
 });
 
+test("a web address opens in a tab once somebody is signed in", async () => {
+  const { host, shell, shellWindow, page } = await openWindow();
+  const url = "https://a.example/";
+  shellWindow._openUrl(url);
+  shell.signedInPages.note(page, true);
+  shellWindow._openUrl(url);
+  expect([argumentsOf(host, "openExternal"), linksSentBy(host)]).toEqual([[[url]], [url]]);
+});
+
 test.each(["https://a.example", "tovane-mount://c1"])(
   "an embedded frame stays on its site, and opens a link only when the user has pressed it (%s)",
   async (site) => {

@@ -189,10 +189,13 @@ export class ShellWindow {
   /** Where every link goes that leaves the page. */
   _openUrl(url: string) {
     if (this.window.isDestroyed()) return;
-    const { host, links, environment } = this.shell;
+    const { host, links, environment, signedInPages } = this.shell;
     const kind = classifyLink(url, environment.protocolScheme);
-    if (kind === "in-app") links.routeIncomingUrl(url, this.window);
-    if (kind === "web" || kind === "mail") host.system.openExternal(url).catch(() => {});
+    if (kind === "dropped") return;
+    // There are no tabs for web pages before somebody is signed in.
+    const opensInTab = kind === "web" && signedInPages.has(this.window.page);
+    if (kind === "in-app" || opensInTab) links.routeIncomingUrl(url, this.window);
+    else host.system.openExternal(url).catch(() => {});
   }
 
   /** Else they would float over a blank page, where the last one has put them. */
