@@ -17,17 +17,15 @@ test("the menu imports browser data while a user is signed in on any page", asyn
   const { host, openWindow } = servingShell();
   const [first, second] = [await openWindow(), await openWindow()];
   const offersImport = () => labelsOf(shownEntries(host)).includes("Import browser data…");
-  const navigate = (isMainFrame: boolean, isSameDocument = false) =>
-    host.fire(first.window.page, "did-start-navigation", { isMainFrame, isSameDocument });
 
   first.tovane.menu.setLoggedIn(true);
   first.tovane.menu.setLoggedIn(true);
   expect(offersImport()).toBe(true);
   expect(argumentsOf(host, "setApplicationMenu")).toHaveLength(1);
-  navigate(false);
-  navigate(true, true);
+  const { page } = first.window;
+  host.fire(page, "did-start-navigation", { isMainFrame: true, isSameDocument: false });
   expect(offersImport()).toBe(true);
-  navigate(true);
+  host.fire(page, "did-navigate", "http://localhost/", 200, "OK");
   expect(offersImport()).toBe(false);
 
   second.tovane.menu.setLoggedIn(true);

@@ -21,10 +21,9 @@ export class SignedInPages {
     this.tellChange();
   }
 
-  /** A page that loads anew reports again. One that only changes its address does not. */
+  /** A page that has loaded anew reports again. One whose link leads out of the window stays as it is. */
   private watch(page: WebContents) {
-    page.on("did-start-navigation", ({ isMainFrame, isSameDocument }) => {
-      if (!isMainFrame || isSameDocument) return;
+    page.on("did-navigate", () => {
       this.pages.set(page, false);
       this.tellChange();
     });

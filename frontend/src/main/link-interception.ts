@@ -1,5 +1,5 @@
 /** Opens a link; `activate` is false for one that should open in the background. */
-type OpenLink = (url: string, options: { activate: boolean }) => void;
+type OpenLink = (url: string, options: { activate: boolean; keepPreview?: boolean }) => void;
 
 /**
  * Takes web links out of the browser's hands: followed, they would replace the program by a page.
@@ -24,7 +24,8 @@ export function installLinkInterception(open: OpenLink) {
     if (data?.type !== "tovane-preview-link" || typeof data.url !== "string") return;
     if (!isPressed(event) || timeStamp - openedAt < pressLastsMs) return;
     openedAt = timeStamp;
-    open(data.url, { activate: !data.meta });
+    // The document that has the link keeps its tab.
+    open(data.url, { activate: !data.meta, keepPreview: true });
   });
 }
 

@@ -8,7 +8,9 @@ import { openDrive, row } from "../../helpers/page/drive-tab.ts";
 import { waitForSync } from "../../helpers/page/local-database.ts";
 import { panelsOf } from "../../helpers/page/panels.ts";
 import { signIn } from "../../helpers/page/sign-in.ts";
+import { tabNamed } from "../../helpers/page/tab-strip.ts";
 import { button } from "../../helpers/page/thread-pane.ts";
+import { openAddresses } from "../../helpers/page/web-pages.ts";
 import { journey } from "../journey.ts";
 
 const filmName = "Öl & Wasser #1 (50%).webm";
@@ -98,7 +100,8 @@ journey(
     expect(await readReport(page)).toEqual(["rgb(1, 2, 3)", true]);
     await reportIn(page).getByRole("textbox").press("Enter");
     const search = "https://search.example/?action=%C3%96l+%26+Wasser";
-    await expect.poll(() => desktop.openedOutside).toEqual([search]);
+    await expect.poll(() => openAddresses(page)).toEqual([search]);
+    await tabNamed(page, "report.html").click();
     writeFileSync(join(folder, "report.html"), "<h1>Another report</h1>");
     await reportIn(page).getByText("Another report").waitFor();
 

@@ -6,6 +6,7 @@ import { panelsOf } from "../../helpers/page/panels.ts";
 import { accountButton, chooseInAccountMenu } from "../../helpers/page/sidebar.ts";
 import { signIn } from "../../helpers/page/sign-in.ts";
 import { editorOf, emptyThread, messageBox } from "../../helpers/page/thread-pane.ts";
+import { openAddresses } from "../../helpers/page/web-pages.ts";
 import { journey } from "../journey.ts";
 
 const reportForm = (page: Page) => page.getByRole("dialog", { name: "Feedback and help" });
@@ -85,7 +86,7 @@ journey(
 );
 
 journey(
-  "in the desktop program a link of the support team opens outside",
+  "in the desktop program a link of the support team opens in a tab",
   async ({ desktop, expect }) => {
     await desktop.storeAccount();
     const page = await desktop.start();
@@ -98,8 +99,7 @@ journey(
     await keyboard.press("Enter");
     keyboard.close();
     await messenger(panels).getByRole("link").click();
-    const opened = ["https://help.example/files"];
-    await expect.poll(() => desktop.openedOutside).toEqual(opened);
+    await expect.poll(() => openAddresses(page)).toEqual(["https://help.example/files"]);
     await messenger(panels).getByRole("button", { name: "Close" }).click();
     await messengerFrame(panels).waitFor({ state: "detached" });
   },

@@ -19,6 +19,7 @@ import {
   textIn,
   waitForSavedReply,
 } from "../../helpers/page/thread-pane.ts";
+import { openAddresses } from "../../helpers/page/web-pages.ts";
 import { startService } from "../../helpers/service-process.ts";
 import { journey } from "../journey.ts";
 
@@ -47,16 +48,15 @@ journey("opens the link of a start, and that of a second start", async ({ deskto
   await page.evaluate(() => {
     location.href = "http://localhost:1/";
   });
-  await expect.poll(() => desktop.openedOutside).toEqual(["http://localhost:1/"]);
+  await expect.poll(() => openAddresses(page)).toEqual(["http://localhost:1/"]);
 
   // An address of its own origin that leads on to a foreign one.
   const own = page.url();
   await page.evaluate(() => {
     location.href = `/auth/google-desktop?returnOrigin=${location.origin}&nonce=1&codeChallenge=1`;
   });
-  await expect.poll(() => desktop.openedOutside[1]).toContain("/fake-providers/");
+  await expect.poll(async () => (await openAddresses(page))[1]).toContain("/fake-providers/");
   expect(await page.evaluate(() => location.href)).toBe(own);
-  await sectionInView(page, "API keys");
 });
 
 journey(

@@ -16,5 +16,5 @@ test("the last link waits for a space to open in, and a repeat within two second
     vi.advanceTimersByTime(wait);
     urlIntake.handleUrl("b");
   }
-  expect(open.mock.calls).toEqual([["b"], ["b"]]);
+  expect(open.mock.calls.map(([url]) => url)).toEqual(["b", "b"]);
 });

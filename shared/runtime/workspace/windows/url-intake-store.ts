@@ -53,6 +53,7 @@ export class UrlIntakeStore implements RuntimeModule {
     const url = this.pendingLaunchUrl;
     if (!url || !this.canOpen) return;
     this.pendingLaunchUrl = null;
-    void this.runtime.panes.navigation.smartOpenUrl(url);
+    // A document whose link it is stays open.
+    void this.runtime.panes.navigation.smartOpenUrl(url, { keepPreview: true });
   }
 }
