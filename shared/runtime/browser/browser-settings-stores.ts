@@ -16,6 +16,7 @@ export interface BrowserSettingsStores {
     AppRuntime["defaultBrowser"],
     "isAvailable" | "isDefault" | "openSystemSettings" | "requestDefault" | "requested"
   >;
+  browser: { adblock: { enabled: boolean; toggle(): void } };
   browserHistory: {
     /** The newest first, and ten at most. */
     recentUrls: readonly VisitedPage[];
@@ -27,13 +28,8 @@ export interface BrowserSettingsStores {
   canOpenTab(type: TabType): boolean;
 }
 
-/** What no runtime has so far: it fills in passwords, and blocks ads. */
+/** What no runtime has so far: it fills in passwords. */
 export interface PasswordFill {
   enabled: boolean;
   toggleEnabled(): void;
-}
-
-export interface AdBlocker {
-  enabled: boolean;
-  toggle(): void;
 }

@@ -71,7 +71,12 @@ function sampleStores(): BrowserSettingsStores {
       runtime.toast.success("History cleared");
     },
   });
+  const adblock = observable({
+    enabled: true,
+    toggle: () => runInAction(() => (adblock.enabled = !adblock.enabled)),
+  });
   return {
+    browser: { adblock },
     browserHistory,
     defaultBrowser,
     browserImport: { open: () => tell("import from another browser") },
@@ -79,11 +84,6 @@ function sampleStores(): BrowserSettingsStores {
     canOpenTab: () => true,
   };
 }
-
-const adblock = observable({
-  enabled: true,
-  toggle: () => runInAction(() => (adblock.enabled = !adblock.enabled)),
-});
 
 const passwordFill = observable({
   enabled: false,
@@ -99,7 +99,7 @@ function Content() {
         <Column>
           <DefaultBrowserSettings />
           <PasswordAutofillSettings passwordFill={passwordFill} />
-          <AdblockSettings adblock={adblock} />
+          <AdblockSettings />
           <BrowserHistorySettings />
           <BrowserImportSettings />
         </Column>

@@ -18,6 +18,7 @@ import { runtime } from "../../runtime.ts";
 import { AiLimitsSection } from "./ai-safety/ai-limits-section.tsx";
 import { ToolPoliciesSection } from "./ai-safety/tool-policies-section.tsx";
 import { ApiKeysSection } from "./api-keys/api-keys-section.tsx";
+import { AdblockSettings } from "./browser/adblock-settings.tsx";
 import { BrowserHistorySettings } from "./browser/browser-history-settings.tsx";
 import { BrowsersSection } from "./browsers/browsers-section.tsx";
 import { ComputersSection } from "./computers/computers-section.tsx";
@@ -58,8 +59,13 @@ export function settingsSections(): readonly SettingsSection[] {
     id: "browser",
     label: t`Browser`,
     icon: <GlobeIcon />,
-    keywords: keywordsOf(t`history, browser, visited, websites, clear, browsing`),
-    children: [{ id: "browser-history", label: t`History`, Component: BrowserHistorySettings }],
+    keywords: keywordsOf(
+      t`history, browser, visited, websites, clear, browsing, adblock, ads, trackers`,
+    ),
+    children: [
+      { id: "adblock", label: t`Ad blocker`, Component: AdblockSettings },
+      { id: "browser-history", label: t`History`, Component: BrowserHistorySettings },
+    ],
   };
   return [
     {

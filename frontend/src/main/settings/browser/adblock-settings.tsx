@@ -1,18 +1,14 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import type { AdBlocker } from "#shared/runtime/browser/browser-settings-stores.ts";
 import { OutlineButton } from "../../../components/button/button.tsx";
 import { ToggleCardRow } from "../../../components/page/list-row.tsx";
 import { Section } from "../section.tsx";
 import { useBrowserSettings } from "./browser-settings-context.ts";
 import { SectionButtons } from "./section-buttons.ts";
 
-export const AdblockSettings = observer(function AdblockSettings({
-  adblock,
-}: {
-  adblock: AdBlocker;
-}) {
+export const AdblockSettings = observer(function AdblockSettings() {
   const stores = useBrowserSettings();
+  const { adblock } = stores.browser;
   const openAdblock = () =>
     stores.panes.navigation.openResource({ config: { type: "browser-adblock" } });
   return (
