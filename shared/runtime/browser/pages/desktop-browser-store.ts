@@ -67,6 +67,7 @@ export class DesktopBrowserStore extends BrowserStore {
         }
       }),
       bridge.onNewTabRequested((request) => this.openRequested(request)),
+      bridge.onDownloadStarted(({ browserTabId }) => this.closeUnused(browserTabId)),
       bridge.onTabDetached(({ tabId }) => this.letGo(tabId)),
       bridge.onTabAttached((tab) => this.takeOver(tab)),
       this.rows.follow(() => this.views.values()),
@@ -263,6 +264,16 @@ export class DesktopBrowserStore extends BrowserStore {
       if (!first) continue;
       if (!shown.some((tab) => tab === pane.activeTab)) pane.tabs.setActiveTab(first.id);
       panes.setActivePane(pane.id);
+    }
+  }
+
+  /** The link that has opened the tab led to a file, and to no page. */
+  private closeUnused(browserTabId: string) {
+    if (this.viewTabs.get(browserTabId)?.navigationGeneration !== 0) return;
+    for (const { tabs } of this.runtime.panes.all) {
+      for (const { id } of tabs.tabsOfType("browser").filter(showsPage(browserTabId))) {
+        tabs.closeTab(id, { force: true });
+      }
     }
   }
 
