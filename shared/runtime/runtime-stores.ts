@@ -5,6 +5,7 @@ import { CustomizeStore } from "./apps/customize/customize-store.ts";
 import type { DatabaseCredentialsStore } from "./apps/databases/database-credentials-store.ts";
 import { DatabasesPlace } from "./apps/databases/databases-place.ts";
 import { BookmarksStore } from "./browser/bookmarks/bookmarks-store.ts";
+import { BrowserChallengeStore } from "./browser/challenge/browser-challenge-store.ts";
 import { DefaultBrowserStore } from "./browser/default-browser/default-browser-store.ts";
 import { BrowserHistoryStore } from "./browser/history/browser-history-store.ts";
 import { BrowserStore } from "./browser/pages/browser-store.ts";
@@ -147,7 +148,7 @@ export const storeFactories = {
   recents: (runtime) => new RecentsStore(runtime),
   homeScreen: () => new EmptyModule(),
   passwordFill: () => new EmptyModule(),
-  browserChallenge: () => new EmptyModule(),
+  browserChallenge: (runtime) => new BrowserChallengeStore(runtime),
   omnibox: () => new OmniboxPlaceholder(),
   browserImport: (runtime) => new BrowserImportPlaceholder(runtime),
   modelPreferences: (runtime) => new ModelPreferencesStore(runtime),

@@ -8,6 +8,7 @@ import { PageDescription, PageHeader, PageTitle } from "../../components/page/pa
 import { spacing } from "../../components/tokens/sizes.ts";
 import { ShortcutHint } from "../../components/tooltip/shortcut-hint.tsx";
 import { runtime } from "../../runtime.ts";
+import { openBlankBrowserTab } from "../keyboard/open-blank-browser-tab.ts";
 
 const Middle = styled.div`
   display: flex;
@@ -46,7 +47,7 @@ export const EmptyWorkArea = observer(function EmptyWorkArea() {
           contentAlign="between"
           left={<GlobeIcon />}
           right={<ShortcutHint combo="mod+t" />}
-          onClick={() => navigation.openResource({ config: { type: "browser" } })}
+          onClick={() => openBlankBrowserTab(runtime)}
         >
           {t`Open browser`}
         </Button>

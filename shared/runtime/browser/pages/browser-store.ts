@@ -1,6 +1,9 @@
 import { action, observable } from "mobx";
+import type { TabMessage } from "../../../types/browser-engine.ts";
 import type { BrowserTabConfig } from "../../../types/tab-config.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
+import { Listeners } from "../../ground/stores/listeners.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
 import type { FindDriver } from "../../workspace/find/find-bar-store.ts";
 import type { OpenOptions } from "../../workspace/panes/open-defaults.ts";
@@ -22,6 +25,8 @@ export class BrowserStore implements RuntimeModule {
   /** Whose page has the keyboard, or had it last. */
   @observable accessor focusedBrowserTabId: string | null = null;
   @observable accessor htmlFullScreenTabId: string | null = null;
+
+  protected readonly tabMessages = new Listeners<{ browserTabId: string; message: TabMessage }>();
 
   constructor(
     protected readonly runtime: AppRuntime,
@@ -101,6 +106,40 @@ export class BrowserStore implements RuntimeModule {
   async profilePartitionForSpace(_spaceId: string): Promise<string> {
     return this.resolvePartition();
   }
+
+  /** Runs beside the scripts of the site, which it neither sees nor calls. */
+  async executeJS(_browserTabId: string, _script: string): Promise<unknown> {
+    throw new Error("This page is not open.");
+  }
+
+  async insertCSS(_browserTabId: string, _css: string): Promise<void> {
+    throw new Error("This page is not open.");
+  }
+
+  /** For what scripts of ours in that page tell. */
+  subscribeToTabMessages(browserTabId: string, listener: (message: TabMessage) => void): Disposer {
+    return this.subscribeToAllTabMessages((told) => {
+      if (told.browserTabId === browserTabId) listener(told.message);
+    });
+  }
+
+  readonly subscribeToAllTabMessages = (
+    listener: (told: { browserTabId: string; message: TabMessage }) => void,
+  ): Disposer => this.tabMessages.add(listener);
+
+  // ---- rest for pages that nobody sees
+
+  /** By it a page tells what speaks against giving it up. */
+  get signalsScript(): string {
+    return "";
+  }
+
+  /** The page stays as it is, in silence, and does little. */
+  async freezeView(_browserTabId: string): Promise<void> {}
+  async unfreezeView(_browserTabId: string): Promise<void> {}
+  /** The page goes. Its tab keeps where it has been. */
+  async discardView(_browserTabId: string): Promise<void> {}
+  async restoreView(_browserTabId: string, _url: string): Promise<void> {}
 
   setZoom(_browserTabId: string, _level: number) {}
   openDevTools(_browserTabId: string) {}

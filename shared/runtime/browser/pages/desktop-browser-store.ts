@@ -6,6 +6,7 @@ import type {
   BrowserBridge,
   NewTabRequest,
 } from "../../../types/browser-bridge.ts";
+import type { TabSignalsBridge } from "../../../types/tab-signals.ts";
 import { upgradeToHttps } from "../../../url/upgrade-to-https.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { waitAtMost } from "../../ground/db/time-limit.ts";
@@ -14,6 +15,7 @@ import type { FindDriver } from "../../workspace/find/find-bar-store.ts";
 import { DesktopAdblockStore } from "../adblock/desktop-adblock-store.ts";
 import { DesktopDownloadsStore } from "../downloads/desktop-downloads-store.ts";
 import { PageVisits } from "../history/page-visits.ts";
+import { buildSignalsScript } from "../lifecycle/signals-script.ts";
 import type { BrowserTab } from "../tab/browser-tab.ts";
 import { BrowserRows } from "./browser-rows.ts";
 import { BrowserStore, type PageRequest } from "./browser-store.ts";
@@ -25,6 +27,10 @@ import { PageView } from "./page-view.ts";
 
 /** A page that does not answer has nothing to say. */
 const questionMs = 500;
+
+const scriptMs = 30_000;
+
+type PageBridge = BrowserBridge & Partial<TabSignalsBridge["tabLifecycle"]>;
 
 /** The web pages of a window of the desktop program. */
 export class DesktopBrowserStore extends BrowserStore {
@@ -40,7 +46,7 @@ export class DesktopBrowserStore extends BrowserStore {
 
   constructor(
     runtime: AppRuntime,
-    private readonly bridge: BrowserBridge,
+    private readonly bridge: PageBridge,
     private readonly windowId: string,
     private readonly getDeviceId: () => Promise<string | null>,
     override readonly adblock = new DesktopAdblockStore(runtime, bridge),
@@ -66,6 +72,9 @@ export class DesktopBrowserStore extends BrowserStore {
           if (find.open) find.applyResult(active, total, finalUpdate);
         }
       }),
+      bridge.onTabMessage(({ tabId: browserTabId, msg: message }) =>
+        this.tabMessages.send({ browserTabId, message }),
+      ),
       bridge.onNewTabRequested((request) => this.openRequested(request)),
       bridge.onDownloadStarted(({ browserTabId }) => this.closeUnused(browserTabId)),
       bridge.onTabDetached(({ tabId }) => this.letGo(tabId)),
@@ -175,6 +184,41 @@ export class DesktopBrowserStore extends BrowserStore {
 
   override finderOf(browserTabId: string): FindDriver {
     return new PageFinder(this.bridge, browserTabId);
+  }
+
+  override async executeJS(browserTabId: string, script: string): Promise<unknown> {
+    const running = this.ensureBrowserTab(browserTabId).run("page.runScript", { script });
+    const answer = await waitAtMost(scriptMs, running);
+    if (answer.isLate) throw new Error("The page did not answer in time.");
+    return answer.value;
+  }
+
+  override async insertCSS(browserTabId: string, css: string): Promise<void> {
+    await this.ensureBrowserTab(browserTabId).run("page.insertCss", { css });
+  }
+
+  override get signalsScript(): string {
+    return buildSignalsScript("desktop");
+  }
+
+  override async freezeView(browserTabId: string): Promise<void> {
+    this.views.get(browserTabId)?.act("lifecycle.hide");
+    await this.bridge.freeze?.(browserTabId);
+  }
+
+  override async unfreezeView(browserTabId: string): Promise<void> {
+    await this.bridge.unfreeze?.(browserTabId);
+    this.views.get(browserTabId)?.showAgain();
+  }
+
+  override async discardView(browserTabId: string): Promise<void> {
+    await this.views.get(browserTabId)?.discard();
+  }
+
+  override async restoreView(browserTabId: string, url: string): Promise<void> {
+    const view = this.ensureBrowserTab(browserTabId);
+    if (view.page.isBlank) view.page.update({ url });
+    await view.open();
   }
 
   override setZoom(browserTabId: string, level: number) {

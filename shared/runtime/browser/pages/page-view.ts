@@ -16,6 +16,7 @@ export class PageView {
   private creation: Promise<void> | null = null;
   private isVisible = false;
   private isClosed = false;
+  private isDiscarded = false;
   private bounds = "";
 
   constructor(
@@ -35,9 +36,18 @@ export class PageView {
   async close(): Promise<void> {
     this.isClosed = true;
     await this.creation;
-    if (!this.page.isLive) return;
+    if (!this.page.isLive && !this.isDiscarded) return;
     this.page.update({ isLive: false });
     await this.run("lifecycle.destroy");
+  }
+
+  /** The engine keeps the tab, and where it has been, for when it is opened again. */
+  async discard(): Promise<void> {
+    if (!this.page.isLive) return;
+    await this.run("lifecycle.discard");
+    this.isDiscarded = true;
+    this.creation = null;
+    this.page.update({ isLive: false });
   }
 
   setBounds(bounds: PanelRect) {
@@ -51,6 +61,11 @@ export class PageView {
     if (isVisible === this.isVisible) return;
     this.isVisible = isVisible;
     if (this.page.isLive) this.act(isVisible ? "lifecycle.show" : "lifecycle.hide");
+  }
+
+  /** Unless what it belongs to is out of view by now. */
+  showAgain() {
+    if (this.isVisible) this.act("lifecycle.show");
   }
 
   navigate(url: string) {
@@ -100,6 +115,7 @@ export class PageView {
     navigationGeneration,
   }: EngineTabStatus) {
     const isLive = true;
+    this.isDiscarded = false;
     this.page.update({
       isLive,
       url,
@@ -109,7 +125,7 @@ export class PageView {
       canGoForward,
       navigationGeneration,
     });
-    if (this.isVisible && !this.isClosed) this.act("lifecycle.show");
+    if (!this.isClosed) this.showAgain();
     // It may have been open before this client was loaded.
     this.bridge.getZoom({ tabId: this.browserTabId }).then(
       (zoomLevel) => this.page.update({ zoomLevel }),

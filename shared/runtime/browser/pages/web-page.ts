@@ -31,7 +31,7 @@ export class WebPage {
   @observableRef accessor failure: LoadFailure | null = null;
   readonly incognito: boolean;
   /** Grows with each navigation; who acts on what a page shows names the one it has seen. */
-  navigationGeneration = 0;
+  @observable accessor navigationGeneration = 0;
 
   constructor({ url = "", title = "", favicon, themeColor, incognito }: Partial<BrowserTabConfig>) {
     this.url = url;

@@ -117,6 +117,11 @@ export abstract class PageTab extends SearchableTab {
     return this.page.isCrashed;
   }
 
+  get hasDownloadActivity(): boolean {
+    const { downloads } = this.runtime.browser;
+    return downloads.hasActivityForTab(this.browserTabId, this.tabOpenedAt);
+  }
+
   /** Of the profile of the open space, for an incognito page too. */
   get partition(): string {
     try {

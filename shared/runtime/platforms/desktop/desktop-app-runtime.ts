@@ -205,7 +205,8 @@ function makeBrowser(runtime: AppRuntime): BrowserStore {
   const browser = browserBridge();
   if (!browser) return new BrowserStore(runtime);
   const getDeviceId = async () => (await bridge().device?.getId()) ?? null;
-  return new DesktopBrowserStore(runtime, browser, bridge().window?.id ?? "", getDeviceId);
+  const pages = { ...browser, ...bridge().tabLifecycle };
+  return new DesktopBrowserStore(runtime, pages, bridge().window?.id ?? "", getDeviceId);
 }
 
 function bridge(): ShellBridge {

@@ -1,0 +1,53 @@
+// @vitest-environment happy-dom
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { buildSignalsScript } from "./signals-script.ts";
+
+const told: [string, unknown][] = [];
+const page = globalThis as unknown as Record<string, () => void>;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.stubGlobal("sendTabMessage", (type: string, payload: unknown) => told.push([type, payload]));
+  vi.stubGlobal("MediaStream", class {});
+  told.length = 0;
+});
+afterEach(() => {
+  page.__tovaneSignalsTeardown?.();
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
+
+function type(selector: string, text: string) {
+  const field = document.querySelector<HTMLInputElement>(selector);
+  if (!field) throw new Error("No such field");
+  field.value = text;
+  field.dispatchEvent(new Event("input", { bubbles: true }));
+}
+
+test("tells once that something was typed, and once that it is gone", () => {
+  document.body.innerHTML = `
+    <input id="search" value="old words"><input id="name"><textarea id="text"></textarea>
+    <input id="secret" type="password"><input id="card" autocomplete="billing cc-number">
+    <input type="submit" value="Send"><input type="checkbox"><select><option>One</option></select>`;
+  const run = () => new Function(buildSignalsScript("web"))();
+  run();
+  type("#secret", "a");
+  type("#card", "1");
+  const forms = () => told.filter(([kind]) => kind === "formInput").map(([, payload]) => payload);
+  expect(forms()).toEqual([]);
+  type("#name", "Anna");
+  type("#text", "Hello");
+  type("#name", "");
+  expect(forms()).toEqual([{ hasInput: true }]);
+  const text = document.querySelector("textarea") as HTMLTextAreaElement;
+  text.value = "";
+  vi.advanceTimersByTime(10_000);
+  expect(forms()).toEqual([{ hasInput: true }, { hasInput: false }]);
+
+  // A page that is told again watches once.
+  run();
+  type("#name", "Ben");
+  expect(forms()).toHaveLength(3);
+  run();
+  expect(forms()).toHaveLength(4);
+});
