@@ -28,7 +28,7 @@ export interface BrowserSettingsStores {
   canOpenTab(type: TabType): boolean;
 }
 
-/** What no runtime has so far: it fills in passwords. */
+/** Nothing fills in passwords so far. */
 export interface PasswordFill {
   enabled: boolean;
   toggleEnabled(): void;

@@ -47,6 +47,8 @@ export interface Visit {
   browserTabId?: string | null;
   /** By default the open one. */
   spaceId?: string | null;
+  /** By default it is now. */
+  arrivedAt?: number;
 }
 
 const watchedRows = 50;
@@ -173,7 +175,7 @@ export class VisitedPages implements RuntimeModule {
       url: visit.url,
       title: visit.title || null,
       faviconUrl: visit.faviconUrl || null,
-      time: Date.now(),
+      time: visit.arrivedAt ?? Date.now(),
       transition: visit.transition,
       browserTabId: visit.browserTabId ?? null,
     };
