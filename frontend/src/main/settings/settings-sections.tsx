@@ -13,7 +13,7 @@ import { UsersIcon } from "@phosphor-icons/react/Users";
 import { WarningIcon } from "@phosphor-icons/react/Warning";
 import type { ComponentType, ReactNode } from "react";
 import type { SettingsEntry } from "#shared/runtime/control/settings/settings-navigation.ts";
-import { keywordsOf } from "#shared/runtime/workspace/palette/global-actions.ts";
+import { keywordsOf } from "#shared/runtime/workspace/palette/keywords.ts";
 import { runtime } from "../../runtime.ts";
 import { AiLimitsSection } from "./ai-safety/ai-limits-section.tsx";
 import { ToolPoliciesSection } from "./ai-safety/tool-policies-section.tsx";

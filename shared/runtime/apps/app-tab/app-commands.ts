@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { keywordsOf } from "../../workspace/palette/global-actions.ts";
+import { keywordsOf } from "../../workspace/palette/keywords.ts";
 import type { PaletteAction } from "../../workspace/palette/palette-records.ts";
 import type { AppTab } from "./app-tab.ts";
 import type { OpenApp } from "./open-app.ts";

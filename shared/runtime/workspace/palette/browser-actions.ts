@@ -1,7 +1,43 @@
 import { t } from "@lingui/core/macro";
+import { webSearchOrigin } from "../../../url/web-search.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { keywordsOf } from "./global-actions.ts";
+import { BLANK_PAGE } from "../../browser/pages/web-page.ts";
+import { keywordsOf } from "./keywords.ts";
 import type { PaletteAction } from "./palette-records.ts";
+
+/** Opens an empty page, and leads into its address field. */
+export function newPageActions(runtime: AppRuntime): PaletteAction[] {
+  const { browser, panes } = runtime;
+  if (!runtime.canOpenTab("browser")) return [];
+  return [
+    {
+      id: "new-tab",
+      label: t`New browser tab`,
+      shortcut: "mod+t",
+      iconName: "plus",
+      keywords: keywordsOf(t`new, tab, browser, web, open`),
+      async onSelect() {
+        const browserTabId = await browser.openUrl({ url: BLANK_PAGE });
+        const open = panes.get("work").tabs.tabsOfType("browser");
+        open.find((tab) => tab.browserTabId === browserTabId)?.setAddressBarFocused(true);
+      },
+    },
+  ];
+}
+
+/** Opens the start page of the search engine. */
+export function startPageActions({ api, browser, canBrowse }: AppRuntime): PaletteAction[] {
+  if (!canBrowse) return [];
+  return [
+    {
+      id: "browser-tab",
+      label: t`Open browser tab`,
+      iconName: "globe",
+      keywords: keywordsOf(t`browser, web, chrome, tab, browse, internet`),
+      onSelect: () => void browser.openUrl({ url: webSearchOrigin(api.baseUrl) }),
+    },
+  ];
+}
 
 /** The switches of the embedded browser. */
 export function browserPaletteActions({

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { canEnableFileTracking } from "../../computers/list/file-tracking-status.ts";
-import { keywordsOf } from "./global-actions.ts";
+import { keywordsOf } from "./keywords.ts";
 import type { PaletteAction } from "./palette-records.ts";
 
 /** What can be done with this device, once it has told how it stands. */

@@ -2,6 +2,8 @@ import { t } from "@lingui/core/macro";
 import type {} from "../../../types/shell-bridge.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { isMacPlatform } from "../../ground/shortcuts/mac-platform.ts";
+import { newPageActions, startPageActions } from "./browser-actions.ts";
+import { keywordsOf } from "./keywords.ts";
 import type { PaletteAction } from "./palette-records.ts";
 
 const FOR_EVERYBODY = ["check-updates", "change-language", "switch-interface-theme"];
@@ -15,14 +17,10 @@ export function globalPaletteActions(runtime: AppRuntime): PaletteAction[] {
   return [...offered, ...windowActions(runtime)];
 }
 
-/** Each list of keywords is one text for translators, parted by commas. */
-export function keywordsOf(text: string): string[] {
-  return text.split(/\s*[,，、]\s*/);
-}
-
 function programActions(runtime: AppRuntime): PaletteAction[] {
   const { actions, locale, panes, settings, theme, updates } = runtime;
   return [
+    ...newPageActions(runtime),
     {
       id: "improve-ai",
       label: t`Improve AI`,
@@ -105,6 +103,7 @@ function programActions(runtime: AppRuntime): PaletteAction[] {
       keywords: keywordsOf(t`skills, installed, brain, ai, rules, capabilities`),
       onSelect: () => actions.openSkills(),
     },
+    ...startPageActions(runtime),
     {
       id: "switch-account",
       label: t`Switch account`,

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { canDiscussTab } from "../tabs/switcher/tabs-service.ts";
-import { keywordsOf } from "./global-actions.ts";
+import { keywordsOf } from "./keywords.ts";
 import type { PaletteAction } from "./palette-records.ts";
 
 /** What can be done with the active tab, whatever its type. */
