@@ -53,6 +53,18 @@ export function selectExtensionPreferences(userId: Maybe, spaceId: Maybe): Query
     ORDER BY pinned DESC, sort_order ASC NULLS LAST, created_at ASC`;
 }
 
+export function selectExtensionPreference(
+  userId: string,
+  spaceId: string,
+  browserExtensionId: string,
+): Statement {
+  return sql`
+    SELECT * FROM browser_extension_preferences
+    WHERE user_id = ${userId} AND space_id = ${spaceId}
+      AND browser_extension_id = ${browserExtensionId}
+    LIMIT 1`;
+}
+
 export function selectBrowserExtensions(userId: Maybe, spaceId: Maybe): Query {
   return sqlIfGiven`
     SELECT * FROM browser_extensions WHERE user_id = ${userId} AND space_id = ${spaceId}

@@ -9,6 +9,7 @@ import type { FindDriver } from "../../workspace/find/find-bar-store.ts";
 import type { OpenOptions } from "../../workspace/panes/open-defaults.ts";
 import { AdblockStore } from "../adblock/adblock-store.ts";
 import { BrowserDownloadsStore } from "../downloads/downloads-store.ts";
+import { BrowserExtensionsLayer } from "../extensions/browser-extensions-layer.ts";
 import type { BrowserTab } from "../tab/browser-tab.ts";
 import type { PageView } from "./page-view.ts";
 import { WebPage } from "./web-page.ts";
@@ -19,7 +20,7 @@ export interface PageRequest extends Omit<BrowserTabConfig, "type"> {
 }
 
 /** The web pages of a window's tabs. Where there is no engine, there are none. */
-export class BrowserStore implements RuntimeModule {
+export class BrowserStore extends BrowserExtensionsLayer implements RuntimeModule {
   /** By the ids of the pages. */
   readonly viewTabs = observable.map<string, WebPage>([], { deep: false });
   /** Whose page has the keyboard, or had it last. */
@@ -29,10 +30,12 @@ export class BrowserStore implements RuntimeModule {
   protected readonly tabMessages = new Listeners<{ browserTabId: string; message: TabMessage }>();
 
   constructor(
-    protected readonly runtime: AppRuntime,
+    runtime: AppRuntime,
     readonly downloads = new BrowserDownloadsStore(runtime),
     readonly adblock = new AdblockStore(runtime),
-  ) {}
+  ) {
+    super(runtime);
+  }
 
   init() {
     this.downloads.init();
@@ -40,6 +43,7 @@ export class BrowserStore implements RuntimeModule {
   }
 
   close() {
+    this.extensionPreferences.close();
     this.downloads.close();
     this.adblock.close();
   }

@@ -1,0 +1,156 @@
+import { action, computed, observableRef } from "mobx";
+import type { AppRuntime } from "../../app-runtime.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
+import {
+  BrowserContentScriptsStore,
+  type ExtensionOmniboxSuggestion,
+} from "./content-scripts-store.ts";
+import { ExtensionPreferencesStore, type SiteAccessMode } from "./extension-preferences-store.ts";
+import { ExtensionRulesStore } from "./extension-rules-store.ts";
+
+/** The button of an installed extension. */
+export interface InstalledExtensionAction {
+  /** Of its row. */
+  browserExtensionId: string;
+  /** As its store has it. */
+  extensionId: string;
+  title: string;
+  iconUrl?: string | null;
+  hasPopup: boolean;
+  optionsPath?: string | null;
+  homepageUrl?: string | null;
+}
+
+export interface ExtensionAction extends InstalledExtensionAction {
+  iconUrl: string | null;
+  pinned: boolean;
+  siteAccessMode: SiteAccessMode;
+  allowedSites: string[];
+}
+
+/** What the user is asked before an extension is installed. */
+export interface ExtensionInstallState {
+  extensionId: string;
+  name: string;
+  version: string;
+  description?: string | null;
+  iconDataUrl?: string | null;
+  permissions: string[];
+  hostPermissions: string[];
+  requiresHostAcknowledgement: boolean;
+  browserTabId: string | null;
+  subtitle: string | null;
+  loading: boolean;
+  installing: boolean;
+  errorText: string | null;
+}
+
+interface OmniboxKeyword {
+  extensionId: string;
+  keyword: string;
+}
+
+/** What a browser keeps of its extensions. Here none can be installed, and none has a keyword. */
+export class BrowserExtensionsLayer {
+  readonly contentScripts = new BrowserContentScriptsStore();
+  readonly extensionRules = new ExtensionRulesStore();
+  readonly extensionPreferences: ExtensionPreferencesStore;
+  @observableRef accessor extensionInstallState: ExtensionInstallState | null = null;
+  @observableRef private accessor installedActions: readonly InstalledExtensionAction[] = [];
+
+  constructor(protected readonly runtime: AppRuntime) {
+    this.extensionPreferences = new ExtensionPreferencesStore(runtime);
+  }
+
+  @computed get extensionActions(): ExtensionAction[] {
+    const { extensionPreferences: preferences } = this;
+    return this.installedActions.map((installed) => ({
+      ...installed,
+      iconUrl: installed.iconUrl ?? null,
+      pinned: preferences.isPinned(installed.browserExtensionId),
+      siteAccessMode: preferences.siteAccessModeFor(installed.browserExtensionId),
+      allowedSites: preferences.allowedSitesFor(installed.browserExtensionId),
+    }));
+  }
+
+  @action setExtensionActions(actions: readonly InstalledExtensionAction[]) {
+    this.installedActions = actions;
+  }
+
+  pinnedExtensionActionsForUrl(_url: string): ExtensionAction[] {
+    return this.extensionActions.filter(({ pinned }) => pinned);
+  }
+
+  isExtensionAllowedOnUrl(browserExtensionId: string, url: string): boolean {
+    const { extensionPreferences: preferences } = this;
+    const mode = preferences.siteAccessModeFor(browserExtensionId);
+    if (mode !== "this-site") return mode === "all-sites";
+    const origin = webOriginOf(url);
+    return origin !== null && preferences.allowedSitesFor(browserExtensionId).includes(origin);
+  }
+
+  setExtensionPinned(browserExtensionId: string, isPinned: boolean): Promise<void> {
+    return this.extensionPreferences.setPinned(browserExtensionId, isPinned);
+  }
+
+  async setExtensionSiteAccessMode(
+    browserExtensionId: string,
+    mode: SiteAccessMode,
+    url?: string | null,
+  ): Promise<void> {
+    const { extensionPreferences: preferences } = this;
+    if (mode === "this-site" && url) {
+      const origin = webOriginOf(url);
+      if (origin) await preferences.allowSite(browserExtensionId, origin);
+      return;
+    }
+    if (mode === "on-click") await preferences.setAllowedSites(browserExtensionId, []);
+    await preferences.setSiteAccessMode(browserExtensionId, mode);
+  }
+
+  @action setExtensionInstallState(state: ExtensionInstallState) {
+    this.extensionInstallState = state;
+  }
+
+  @action clearExtensionInstallState() {
+    this.extensionInstallState = null;
+  }
+
+  cancelExtensionInstall() {
+    this.clearExtensionInstallState();
+  }
+
+  // ---- extensions that answer in the address field
+
+  listOmniboxKeywords(): OmniboxKeyword[] {
+    return [];
+  }
+
+  subscribeOmniboxKeywords(_listener: (keywords: OmniboxKeyword[]) => void): Disposer {
+    return () => {};
+  }
+
+  async omniboxInputStarted(_extensionId: string): Promise<void> {}
+  async omniboxInputEntered(
+    _extensionId: string,
+    _text: string,
+    _disposition: string,
+  ): Promise<void> {}
+  async omniboxInputCancelled(_extensionId: string): Promise<void> {}
+
+  async omniboxInputChanged(
+    _extensionId: string,
+    _text: string,
+  ): Promise<ExtensionOmniboxSuggestion[]> {
+    return [];
+  }
+
+  async getOmniboxDefaultSuggestion(_extensionId: string): Promise<{ description: string } | null> {
+    return null;
+  }
+}
+
+function webOriginOf(url: string): string | null {
+  const parsed = URL.parse(url);
+  return parsed && /^https?:$/.test(parsed.protocol) ? parsed.origin : null;
+}

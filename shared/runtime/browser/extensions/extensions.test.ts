@@ -1,0 +1,95 @@
+import { autorun } from "mobx";
+import { expect, onTestFinished, test } from "vitest";
+import { until } from "#platform/sync-engine/testing.ts";
+import { startConversation } from "../../../../tests/helpers/thread-device.ts";
+import { BrowserContentScriptsStore } from "./content-scripts-store.ts";
+import { ExtensionRulesStore } from "./extension-rules-store.ts";
+import { translateDeclarativeRules } from "./translate-rules.ts";
+
+test("an extension gets into the sites that the user lets it into, on all devices", async () => {
+  const { openDevice } = await startConversation();
+  const open = async () => {
+    const { browser } = (await openDevice()).runtime;
+    const stop = autorun(() => browser.extensionActions);
+    onTestFinished(() => {
+      stop();
+      browser.extensionPreferences.close();
+    });
+    return browser;
+  };
+  const [here, there] = [await open(), await open()];
+  const id = crypto.randomUUID();
+  const installed = { browserExtensionId: id, extensionId: "a", title: "Notes", hasPopup: true };
+  for (const browser of [here, there]) browser.setExtensionActions([installed]);
+  const [site, other] = ["https://a.test/page", "https://b.test/"];
+  const mayEnter = () => [site, other].map((url) => there.isExtensionAllowedOnUrl(id, url));
+  expect(mayEnter()).toEqual([false, false]);
+
+  await Promise.all([
+    here.setExtensionPinned(id, true),
+    here.setExtensionSiteAccessMode(id, "this-site", site),
+    here.setExtensionSiteAccessMode(id, "this-site", "about:blank"),
+    here.extensionPreferences.setShortcutOverride(id, "open", " Ctrl+E "),
+    here.extensionPreferences.setShortcutOverride("no id", "open", "Ctrl+E"),
+  ]);
+  await until(() => there.pinnedExtensionActionsForUrl(site).length === 1);
+  await until(() => there.isExtensionAllowedOnUrl(id, site));
+  expect(mayEnter()).toEqual([true, false]);
+  await until(() => there.extensionPreferences.shortcutOverridesFor(id).open === "Ctrl+E");
+
+  await there.setExtensionSiteAccessMode(id, "on-click");
+  await until(() => !here.isExtensionAllowedOnUrl(id, site));
+  expect(here.extensionActions).toMatchObject([{ allowedSites: [], pinned: true }]);
+});
+
+test("a menu entry that comes again moves to the end, and a change leaves out what it lacks", () => {
+  const store = new BrowserContentScriptsStore();
+  for (const id of ["a", "b", "a"]) store.addContextMenu("x", { id, title: id });
+  store.addContextMenu("y", { id: "a", title: "Other" });
+  store.updateContextMenu("x", "a", { title: null as unknown as string, enabled: false });
+  expect(store.getContextMenuItems()).toMatchObject([
+    { menuId: "b", contexts: ["all"] },
+    { appId: "x", menuId: "a", title: "a", enabled: false },
+    { appId: "y", title: "Other" },
+  ]);
+});
+
+test("a side panel opens only for an extension that has a page for it", () => {
+  const store = new BrowserContentScriptsStore();
+  store.openSidePanel("x", "tab");
+  expect(store.getOpenSidePanelForTab("tab")).toBeNull();
+  store.setSidePanelOptions("x", { path: "panel.html" });
+  store.openSidePanel("x", "tab");
+  expect(store.isSidePanelOpenOnTab("x", "tab")).toBe(true);
+  store.closeSidePanel();
+  expect(store.isSidePanelOpenOnTab("x", "tab")).toBe(false);
+});
+
+test("rules of an extension become filters, and one takes the place of that with its id", () => {
+  const store = new ExtensionRulesStore();
+  const rule = (id: number, type: string, condition = {}) => ({ id, action: { type }, condition });
+  store.updateDynamicRules("x", {
+    addRules: [rule(1, "block", { urlFilter: "||a.test^" }), rule(2, "block"), rule(3, "allow")],
+  });
+  const { abpFilters } = store.updateDynamicRules("x", {
+    removeRuleIds: [3],
+    addRules: [
+      rule(1, "allow", {
+        urlFilter: "||a.test^",
+        resourceTypes: ["script"],
+        domainType: "thirdParty",
+        initiatorDomains: ["b.test"],
+      }),
+    ],
+  });
+  expect(abpFilters).toEqual(["@@||a.test^$script,third-party,domain=b.test", "*"]);
+  expect(store.getDynamicRules("x").map(({ id }) => id)).toEqual([1, 2]);
+  store.updateDynamicRules("x", { removeRuleIds: [1, 2] });
+  expect(store.getDynamicRules("x")).toEqual([]);
+
+  const redirect = { id: 4, action: { type: "redirect", redirect: { url: "https://b.test/" } } };
+  expect(translateDeclarativeRules([redirect, rule(5, "upgradeScheme")])).toMatchObject({
+    redirectRules: [{ url: "https://b.test/" }],
+    skipped: 1,
+  });
+});
