@@ -40,7 +40,7 @@ journey(
     await visit(page, ownService.url, "/");
     const site = await desktop.view();
     await site.getByRole("link", { name: "The bus timetable" }).click();
-    await panels.getByText("Download complete").waitFor();
+    // The offer goes by itself after a few seconds.
     await panels.getByRole("button", { name: "Save to this computer" }).click();
     await expect.poll(() => existsSync(chosen)).toBe(true);
     expect(readFileSync(chosen, "utf8")).toBe("The bus to One leaves at nine.\n");
