@@ -162,7 +162,7 @@ export class PageTarget {
   }
 
   private follow(session: DevToolsSession) {
-    const { reports, calls, presses } = this.page;
+    const { reports, calls } = this.page;
     session.on("Runtime.executionContextCreated", ({ context }) => {
       if (context.name !== agentWorld) return;
       const frameId = context.auxData?.frameId;
@@ -187,7 +187,7 @@ export class PageTarget {
       if (payload.startsWith("{")) reports.receive(JSON.parse(payload), frame);
       else if (isMainFrame) calls.take(payload);
     });
-    session.on("Page.windowOpen", ({ url }) => presses.noteOpener(url, null));
+    this.followOpeners(session, null);
     session.on("Runtime.consoleAPICalled", (message) => {
       reports.receiveConsole(message);
       // Otherwise what was logged could never be freed.
@@ -197,9 +197,19 @@ export class PageTarget {
     });
   }
 
+  private followOpeners(session: DevToolsSession, foreignFrame: string | null) {
+    const { presses } = this.page;
+    session.on("Page.windowOpen", ({ url }) => presses.noteOpener(url, foreignFrame));
+    // By a link that is pressed with the middle button, or with Control.
+    session.on("Page.frameRequestedNavigation", ({ disposition, frameId, url }) => {
+      if (!disposition.startsWith("new")) return;
+      presses.noteOpener(url, foreignFrame ?? (frameId === this.id ? null : frameId));
+    });
+  }
+
   /** A page that loads before all this is done could run without its bridge. */
   private async prepare(session: DevToolsSession) {
-    const { options, calls, presses, reports, tools } = this.page;
+    const { options, calls, reports, tools } = this.page;
     const { bridge, mainWorldScripts = [] } = options;
     const scripts: [source: string, world?: string][] = [];
     if (bridge !== undefined) {
@@ -214,7 +224,7 @@ export class PageTarget {
         frame.on("Runtime.bindingCalled", ({ name, payload }) => {
           if (name === agentBinding) reports.receive(JSON.parse(payload), id);
         });
-        frame.on("Page.windowOpen", ({ url }) => presses.noteOpener(url, id));
+        this.followOpeners(frame, id);
         this.host.frames.followFrames(this.page, frame);
         return this.watchDocuments(frame);
       }),
