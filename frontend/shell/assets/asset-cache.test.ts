@@ -115,6 +115,16 @@ test("what does not come leaves the copy that is there", async () => {
   expect(asset.read("icon:a")).toBe(copy?.uri);
 });
 
+test("a picture comes also from a site that has a name on this machine alone", async () => {
+  const site = await serve(({ headers }, response) => {
+    response.setHeader("Content-Type", "text/x-name").end(headers.host);
+  });
+  const { asset } = openCache();
+  const url = site.replace("127.0.0.1", "shop.localhost");
+  const picture = { uri: dataUri("text/x-name", new URL(url).host), contentType: "text/x-name" };
+  expect(await asset.writeRemote({ id: "icon:a", url })).toEqual(picture);
+});
+
 test("a site hears only who asks, and another one that it names not even that", async () => {
   const heard: object[] = [];
   const other = await serve(({ headers: { authorization, cookie } }, response) => {

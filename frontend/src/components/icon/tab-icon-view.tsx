@@ -66,7 +66,7 @@ export function TabIconView({ icon, onActivate, size = 13, radius }: TabIconView
     case "spinner":
       return <Spinner size={size} />;
     case "favicon":
-      return <Favicon url={icon.url} size={size} radius={radius} />;
+      return <Favicon {...{ url: icon.url, faviconUrl: icon.faviconUrl, size, radius }} />;
     case "thread-dot":
       return <StatusDot {...icon} />;
     case "thread-chat":

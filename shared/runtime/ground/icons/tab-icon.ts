@@ -27,7 +27,8 @@ export type StaticTabIcon = (typeof staticTabIcons)[number];
 /** What stands for a tab; `TabIconView` draws it. */
 export type TabIcon =
   | { kind: "spinner" | "brand" }
-  | { kind: "favicon"; url: string }
+  /** The address of its own icon is told by a page that is open, or was. */
+  | { kind: "favicon"; url: string; faviconUrl?: string }
   /** The chat is the large form of the dot, for the tab switcher. */
   | { kind: "thread-dot" | "thread-chat"; isStreaming: boolean; isUnread: boolean }
   | { kind: "app"; appId: string; appName: string; iconUrl: string | null }
@@ -42,7 +43,7 @@ export type TabIcon =
 
 /** What the icon depends on in the configuration of a tab. */
 export type TabIconConfig =
-  | { type: "browser"; url?: string }
+  | { type: "browser"; url?: string; favicon?: string }
   | { type: "app"; appId: string; appName: string; iconUrl?: string | null }
   | { type: "file"; filePath: string }
   | { type: "thread" | "new" }
@@ -72,7 +73,9 @@ export function tabIconForConfig(config: TabIconConfig): TabIcon {
     case "new":
       return { kind: "brand" };
     case "browser":
-      return config.url ? { kind: "favicon", url: config.url } : { kind: "static", icon: "globe" };
+      return config.url
+        ? { kind: "favicon", url: config.url, faviconUrl: config.favicon }
+        : { kind: "static", icon: "globe" };
     case "app": {
       const { appId, appName, iconUrl = null } = config;
       return { kind: "app", appId, appName, iconUrl };
