@@ -48,8 +48,10 @@ export const BrowserBar = observer(function BrowserBar({ tab }: { tab: BrowserTa
     if (event.nativeEvent.isComposing) return;
     if (event.key === "Enter") {
       void tab.openTypedAddress();
+      event.currentTarget.blur();
     } else if (event.key === "Escape") {
       tab.resetAddress();
+      event.currentTarget.blur();
     }
   };
 

@@ -145,6 +145,10 @@ export class BrowserStore extends BrowserExtensionsLayer implements RuntimeModul
   async discardView(_browserTabId: string): Promise<void> {}
   async restoreView(_browserTabId: string, _url: string): Promise<void> {}
 
+  // ---- what the user does with a page
+
+  /** Gives it the keyboard. */
+  focusPage(_browserTabId: string) {}
   setZoom(_browserTabId: string, _level: number) {}
   openDevTools(_browserTabId: string) {}
   setAudioMuted(_browserTabId: string, _muted: boolean) {}

@@ -182,6 +182,11 @@ export class DesktopBrowserStore extends BrowserStore {
     });
   }
 
+  override focusPage(browserTabId: string) {
+    const view = this.views.get(browserTabId);
+    void view?.open().then(() => view.act("lifecycle.focus"));
+  }
+
   override finderOf(browserTabId: string): FindDriver {
     return new PageFinder(this.bridge, browserTabId);
   }

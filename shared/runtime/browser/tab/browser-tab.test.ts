@@ -35,7 +35,8 @@ test("an opened address shows until the page has one, and the lock is that of th
   expect(tab.isSecure).toBe(false);
   await tab.openTypedAddress();
   expect(tab.inputUrl).toBe("https://b.test");
-  await vi.waitFor(() => expect(calls.at(-1)).toBe("navigation.navigate"));
+  const done = ["navigation.navigate", "lifecycle.focus"];
+  await vi.waitFor(() => expect(calls.slice(-2)).toEqual(done));
   goOn("https://b.test/home");
   expect([tab.inputUrl, tab.isSecure]).toEqual(["https://b.test/home", true]);
 });

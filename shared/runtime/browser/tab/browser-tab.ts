@@ -127,7 +127,7 @@ export class BrowserTab extends ToolbarTab {
     const url = this.submitAddressInput(text);
     if (!url) return;
     browser.markTypedNavigation(this.browserTabId);
-    await browser.navigateView(this.browserTabId, url);
+    if (await browser.navigateView(this.browserTabId, url)) browser.focusPage(this.browserTabId);
   }
 
   // ---- what it proposes

@@ -64,9 +64,11 @@ export abstract class PageTab extends SearchableTab {
   }
 
   @computed get tabIcon(): TabIcon {
-    const { favicon, incognito, isBlank, isLoading } = this.page;
-    if (isLoading) return { kind: "spinner" };
+    const { favicon, hasLoaded, incognito, isBlank, isLoading } = this.page;
+    const { isAudioMuted, isMediaPlaying } = this.page;
+    if (isMediaPlaying) return { kind: "static", icon: isAudioMuted ? "muted" : "audio" };
     if (incognito) return { kind: "static", icon: "incognito" };
+    if (isLoading && !hasLoaded) return { kind: "spinner" };
     if (!favicon && isBlank) return { kind: "static", icon: "globe" };
     return tabIconForConfig(this.config);
   }
