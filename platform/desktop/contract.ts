@@ -223,6 +223,11 @@ export interface Window extends Emitter<WindowEvents> {
   readonly id: number;
   readonly page: WebContents;
   readonly content: WindowContent;
+  /**
+   * What was typed since the last call while the keyboard was on its way from one page to the next, and so has reached
+   * neither.
+   */
+  takeStrayKeys(): Promise<StrayKey[]>;
   isDestroyed(): boolean;
   isVisible(): boolean;
   isFocused(): boolean;
@@ -262,6 +267,12 @@ export interface Window extends Emitter<WindowEvents> {
   setVibrancy(vibrancy: string | null): void;
   setWindowButtonVisibility(on: boolean): void;
   setMenuBarVisibility(on: boolean): void;
+}
+
+export interface StrayKey {
+  key: string;
+  code: string;
+  shiftKey: boolean;
 }
 
 /** The views above a window's page. */
@@ -724,7 +735,8 @@ export interface KeyDecision {
   action?: string;
   /**
    * What is typed next is for whatever the key opens elsewhere: the page does not get it, and listeners are told with
-   * the action "kept". It ends when the page loses the keyboard, or soon.
+   * the action "kept". It ends soon, or when the page loses the keyboard. Then listeners are told of this key once more,
+   * with the action "left". Once the keyboard is back, what is typed comes after the next `insertText`, if that is soon.
    */
   keepsNext?: boolean;
 }

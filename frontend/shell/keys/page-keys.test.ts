@@ -72,10 +72,15 @@ test("frames and views hand on the keys that the program knows, and keep all oth
     ["F5"],
     ["b", { alt: true }],
   ];
-  const kept = inView.filter((pressed) => press(host, view.page, pressed));
+  const kept = inView.filter((pressed) => {
+    view.page.focus();
+    return press(host, view.page, pressed);
+  });
+  await settle();
   expect(forwarded).toEqual(["k", "F6", "F6", "a"]);
   expect(kept.map(([key]) => key)).toEqual(["c", "F5", "b"]);
   // What the key opens can be typed into.
+  press(host, view.page, ["k", control]);
   expect(window.page.isFocused()).toBe(true);
 });
 

@@ -27,6 +27,7 @@ export function registerPageKeys(shell: Shell) {
     if (!shellWindow) return;
     const [name, heldChord] = action.split(" ");
     if (name === "kept") return passOn(shellWindow, key);
+    if (name === "left") return shellWindow.forwardedKeys.noteLeft();
     if (name === "forward") return forward(shellWindow, page, key);
     if (name === "hold" && heldChord) return hold(shellWindow, page, key, heldChord);
     if (name === "release") return shellWindow.heldKeys.release(key.key.toLowerCase());
@@ -35,11 +36,10 @@ export function registerPageKeys(shell: Shell) {
 
   calls.registerWindowIpcOneWay<ForwardedShortcut>(
     "focus:borrow",
-    ({ focusReconciler, window }, _, key) => {
+    ({ focusReconciler, forwardedKeys }, _, key) => {
       // Whatever the key opens in the client could else not be typed into.
       focusReconciler.lendToClient();
-      window.page.send(TYPED_KEYS_CHANNEL, []);
-      window.page.send("shortcut:forward", key);
+      if (key) forwardedKeys.send(key);
     },
   );
   calls.registerWindowIpcOneWay<string[]>("shortcut:sync-keys", ({ keys }, _, chords) =>
@@ -64,8 +64,8 @@ const pageActions: Record<string, (page: WebContents, shellWindow: ShellWindow) 
 function forward(shellWindow: ShellWindow, page: WebContents, key: KeyPress) {
   const pressed = describe(shellWindow, page, key);
   const isInClient = pressed.sourceSurface === "shell-iframe";
-  // Until the client expects the keyboard, the view keeps what is typed.
-  shellWindow.window.page.send(isInClient ? "shortcut:forward" : "focus:lent", pressed);
+  if (isInClient) shellWindow.window.page.send("shortcut:forward", pressed);
+  else shellWindow.forwardedKeys.announce(pressed);
 }
 
 /** What is typed right after a key belongs to what that opens. */

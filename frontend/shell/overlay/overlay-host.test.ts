@@ -146,6 +146,7 @@ test("the keyboard goes back to the page that it came from", async () => {
 
   await open(menu);
   page.bridge?.typedKeys?.send([{ key: "a", code: "KeyA", shiftKey: false }]);
+  await settle();
   expect(argumentsOf(host, "insertText")).toEqual([["a"]]);
   shellWindow.window.page.focus();
   await close("menu");

@@ -21,7 +21,7 @@ export class PanelKeyboard {
     const { ownerKey } = this.reconciler;
     this.reconciler.notifyPopupsChanged(panelsKey);
     // Only the client has kept what was typed since then, and sends that as it loses the keyboard.
-    if (ownerKey !== "tovaneApp") panels.send(TYPED_KEYS_CHANNEL, []);
+    if (ownerKey !== "tovaneApp") void this.send([], panels);
   }
 
   takeBack() {
@@ -32,9 +32,14 @@ export class PanelKeyboard {
   passOn(keys: TypedKey[], sender: WebContents, panels: WebContents) {
     const { ownerPage, workPage } = this.reconciler;
     const target = sender === panels ? workPage : ownerPage;
-    if (!target) return;
-    if (isOwnPage(target)) target.send(TYPED_KEYS_CHANNEL, keys);
-    else target.insertText(keys.map(({ key }) => (key.length === 1 ? key : "")).join(""));
+    if (target) void this.send(keys, target);
+  }
+
+  private async send(keys: TypedKey[], target: WebContents) {
+    const typed = [...keys, ...(await this.shellWindow.window.takeStrayKeys())];
+    if (target.isDestroyed()) return;
+    if (isOwnPage(target)) target.send(TYPED_KEYS_CHANNEL, typed);
+    else target.insertText(typed.map(({ key }) => (key.length === 1 ? key : "")).join(""));
   }
 
   private get reconciler() {

@@ -6,6 +6,7 @@ import type { WindowSnapshot } from "#shared/types/windows.ts";
 import { BrowserTabsHost } from "../browser/browser-tabs-host.ts";
 import { FocusReconciler } from "../focus/focus-reconciler.ts";
 import { focusTraceOf } from "../focus/focus-trace.ts";
+import { ForwardedKeys } from "../keys/forwarded-keys.ts";
 import { HeldKeys } from "../keys/held-keys.ts";
 import { WindowKeys } from "../keys/window-keys.ts";
 import { guardNavigation } from "../links/guard-navigation.ts";
@@ -50,6 +51,7 @@ export class ShellWindow {
 
   readonly focusReconciler: FocusReconciler;
   readonly keys: WindowKeys;
+  readonly forwardedKeys: ForwardedKeys;
   readonly heldKeys: HeldKeys;
   readonly browserTabs: BrowserTabsHost;
   readonly appTabs: AppTabsManager;
@@ -89,6 +91,7 @@ export class ShellWindow {
     );
     this.keys = new WindowKeys(shell.host.keys);
     this.keys.follow(this.window.page, "client");
+    this.forwardedKeys = new ForwardedKeys(this.window, shell.clock);
     this.heldKeys = new HeldKeys(this.window.page);
     offerPageMenu(shell, this.window, this.window.page);
     saveDownloads(this.window.page, this.window.page, shell);

@@ -16,8 +16,9 @@ export class HostPageLink {
 
   call<Name extends keyof HostPage>(name: Name, ...values: Parameters<HostPage[Name]>) {
     const text = values.map((value) => JSON.stringify(value)).join();
+    type Answer = Awaited<ReturnType<HostPage[Name]>> | undefined;
     // A window that is gone needs nothing more.
-    return this.evaluate(`hostPage.${name}(${text})`).catch(() => undefined);
+    return this.evaluate(`hostPage.${name}(${text})`).catch(() => undefined) as Promise<Answer>;
   }
 
   /** Rejects when the window closes meanwhile. */

@@ -1,4 +1,4 @@
-import type { PageGone, Rect } from "../contract.ts";
+import type { PageGone, Rect, StrayKey } from "../contract.ts";
 import type { FullScreen } from "./full-screen.ts";
 import type { DialogEvent } from "./page-dialog.ts";
 
@@ -44,6 +44,7 @@ export interface HostPage {
   remove(id: number): void;
   place(places: FramePlace[]): void;
   focus(id: number, isElsewhere: boolean): void;
+  takeStrayKeys(): Promise<StrayKey[]>;
   reload(id: number): void;
   /** What the page asks has no answer any more: the user leads it elsewhere. */
   endQuestions(id: number): void;
@@ -101,6 +102,18 @@ export function runHostPage() {
   const permissions = new Map<number, FrameEvent["request"]>();
   let lastPermission = 0;
   let bar: HTMLElement | null = null;
+
+  /** Later nobody misses them. */
+  const longestStrayMs = 1000;
+  const strayKeys: (StrayKey & { time: number })[] = [];
+  const noteStray = (event: KeyboardEvent) => {
+    const { key, code, shiftKey, ctrlKey, altKey, metaKey, timeStamp: time } = event;
+    // The host page itself has fields too, in its menus and dialogs.
+    const isStray = event.isTrusted && event.target instanceof HTMLElement;
+    if (!isStray || !event.target.matches("body, controlledframe")) return;
+    const isTyped = key.length === 1 || key === "Enter" || key === "Backspace";
+    if (isTyped && !ctrlKey && !altKey && !metaKey) strayKeys.push({ key, code, shiftKey, time });
+  };
 
   const zoomFrame = (id: number, frame: ControlledFrame) => {
     const zoom = zooms.get(id);
@@ -188,6 +201,12 @@ export function runHostPage() {
       if (isElsewhere && document.activeElement === frame) frame?.blur();
       frame?.focus();
     },
+    async takeStrayKeys() {
+      // One may have come, and wait for its turn.
+      await new Promise((resolve) => setTimeout(resolve));
+      const oldest = performance.now() - longestStrayMs;
+      return strayKeys.splice(0).flatMap(({ time, ...key }) => (time > oldest ? [key] : []));
+    },
     reload: (id) => frames.get(id)?.reload(),
     endQuestions: (id) => void frames.get(id)?.dispatchEvent(new Event("leave")),
     setMuted: (id, isMuted) => frames.get(id)?.setAudioMuted(isMuted),
@@ -241,6 +260,8 @@ export function runHostPage() {
     },
   };
   Object.assign(globalThis, { hostPage: api });
+
+  addEventListener("keydown", noteStray);
 
   // Chromium has one of its own, also for the press that closes one of ours.
   addEventListener("contextmenu", (event) => event.preventDefault());

@@ -28,9 +28,33 @@ export function runKeyAgent(...agent: KeyAgent) {
 
   const longestKeepMs = 300;
   let keepsUntil = 0;
+  /** After which the page still has the keyboard. */
+  let keepingKey: KeyPress | null = null;
   /** Neither a chord nor a modifier. */
   const isTyped = ({ key, altKey, ctrlKey, metaKey }: KeyboardEvent) =>
     (key.length === 1 || key === "Enter" || key === "Backspace") && !altKey && !ctrlKey && !metaKey;
+
+  /** The keyboard has gone to whatever that key has opened. */
+  let isLent = false;
+  /** Typed since the keyboard is back, and until that which was typed for this page elsewhere has come too. */
+  let held: string | null = null;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const hold = () => {
+    isLent = false;
+    held = "";
+    timer = setTimeout(release, longestKeepMs);
+  };
+  const release = () => {
+    const text = held;
+    held = null;
+    clearTimeout(timer);
+    if (text) document.execCommand("insertText", false, text);
+  };
+
+  const report = (key: KeyPress, decision: KeyDecision, chord: string | null) => {
+    const message: KeyReport = { type: "key", key, decision, chord };
+    world.hostReport(JSON.stringify(message));
+  };
 
   const press = (event: KeyboardEvent) => {
     // Keys that a page makes up are not the user's.
@@ -51,9 +75,21 @@ export function runKeyAgent(...agent: KeyAgent) {
         target instanceof HTMLElement &&
         (target.isContentEditable || /^(INPUT|TEXTAREA|SELECT)$/.test(target.tagName)),
     };
+    if (held !== null && event.type === "keydown" && key.isEditable && isTyped(event)) {
+      if (event.key.length === 1) {
+        held += event.key;
+        event.preventDefault();
+        event.stopImmediatePropagation();
+        return;
+      }
+      release();
+    }
     const isKept = event.type === "keydown" && Date.now() < keepsUntil && isTyped(event);
     const decision = isKept ? { prevent: true, action: "kept" } : decide(key, state);
-    if (decision.keepsNext) keepsUntil = Date.now() + longestKeepMs;
+    if (decision.keepsNext) {
+      keepsUntil = Date.now() + longestKeepMs;
+      keepingKey = key;
+    }
     const chord = chordOf(key);
     const isMenuKey = !decision.prevent && event.type === "keydown" && menuChords.includes(chord);
     if (decision.prevent || isMenuKey) {
@@ -61,14 +97,24 @@ export function runKeyAgent(...agent: KeyAgent) {
       event.stopImmediatePropagation();
     }
     if (!decision.prevent && !decision.action && !isMenuKey) return;
-    const report: KeyReport = { type: "key", key, decision, chord: isMenuKey ? chord : null };
-    world.hostReport(JSON.stringify(report));
+    report(key, decision, isMenuKey ? chord : null);
   };
   addEventListener("keydown", press, true);
   addEventListener("keyup", press, true);
   addEventListener("blur", ({ target, currentTarget }) => {
-    if (target === currentTarget) keepsUntil = 0;
+    if (target !== currentTarget) return;
+    release();
+    if (!keepingKey) return;
+    isLent = true;
+    report(keepingKey, { prevent: true, action: "left" }, null);
+    keepsUntil = 0;
+    keepingKey = null;
   });
+  addEventListener("focus", ({ target, currentTarget }) => {
+    if (target === currentTarget && isLent) hold();
+  });
+  addEventListener("pointerdown", release, true);
+  addEventListener("desktop-keys-returned", release);
 }
 
 /**

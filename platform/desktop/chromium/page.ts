@@ -259,7 +259,12 @@ export class ChromiumPage implements WebContents {
   }
 
   insertText(text: string) {
-    this.target.tell("Input.insertText", { text });
+    const insert = async () => {
+      await (await this.target.session).send("Input.insertText", { text });
+      // What was typed here meanwhile comes after it.
+      await this.target.run(() => void dispatchEvent(new Event("desktop-keys-returned")));
+    };
+    insert().catch(() => {});
   }
 
   undo() {

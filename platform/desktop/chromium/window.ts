@@ -92,6 +92,12 @@ export class ChromiumWindow implements Window {
     this.listeners.emit(name);
   }
 
+  async takeStrayKeys() {
+    // By this answer Chromium has moved the keyboard, and sends the host page no more keys.
+    await this.link.evaluate("0").catch(() => {});
+    return (await this.link.call("takeStrayKeys")) ?? [];
+  }
+
   isDestroyed() {
     return this.isGone;
   }

@@ -38,6 +38,12 @@ export class MemoryKeys extends Noted implements Keys {
   /** Answers whether the page gets the key. */
   fire(_name: "key", page: WebContents, key: KeyPress): boolean {
     const decision = this.rule(key, { ...this.sharedState, ...this.ownStates.get(page) });
+    if (decision.keepsNext) {
+      const stop = page.on("blur", () => {
+        stop();
+        this.listeners.emit("decided", page, key, { prevent: true, action: "left" });
+      });
+    }
     if (decision.prevent || decision.action) this.listeners.emit("decided", page, key, decision);
     if (decision.prevent) return false;
     if (key.type === "keyUp") return true;

@@ -35,6 +35,10 @@ export class MemoryWindow extends NotedEmitter<WindowEvents> implements Window {
     this.#followEvents();
   }
 
+  async takeStrayKeys() {
+    return [];
+  }
+
   isDestroyed() {
     return this.isGone;
   }

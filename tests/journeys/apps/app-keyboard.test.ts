@@ -29,7 +29,6 @@ journey(
     const panels = await panelsOf(page);
     const search = panels.getByRole("dialog").getByRole("combobox");
     await keyboard.press("Control+k");
-    await search.and(panels.locator(":focus")).waitFor();
     await keyboard.type("vault");
     await expect.poll(() => search.inputValue()).toBe("vault");
     await keyboard.press("Escape");

@@ -4,6 +4,9 @@ import type { Disposer } from "../stores/disposers.ts";
 /** So long the page may take to focus what a key has opened. */
 const longestWaitMs = 300;
 
+/** A view first tells what was typed there, unless it hangs. */
+const longestExpectMs = 1000;
+
 /**
  * A key that was pressed in a native view brings the keyboard here, for whatever it opens. Until that has the focus, or
  * nothing has come, nobody knows whom the next letters are for.
@@ -20,7 +23,7 @@ export class BorrowedKeyboard {
 
   /** The keyboard may come before the key. */
   expect() {
-    if (!this.isUndecided) this.waitForLeave();
+    if (!this.isUndecided) this.waitForLeave(longestExpectMs);
   }
 
   /** While keys are held, what they open is still to come. */
@@ -47,12 +50,12 @@ export class BorrowedKeyboard {
   }
 
   /** What is typed until then goes along. */
-  private waitForLeave() {
+  private waitForLeave(limitMs = longestWaitMs) {
     const end = () => {
       this.stopWatching?.();
       this.onDecided?.();
     };
-    const timer = setTimeout(end, longestWaitMs);
+    const timer = setTimeout(end, limitMs);
     const onBlur = ({ target, currentTarget }: Event) => {
       // Whoever sends the keys on hears of it first.
       if (target === currentTarget) setTimeout(() => this.stopWatching === stop && stop());
