@@ -122,11 +122,18 @@ test("the shell's held keys switch tabs, and its menu opens a page that gets wha
   held.send({ bindingId: "tab-switcher", phase: "release" });
   expect(active()).toBe("B");
 
-  const page = Object.assign(tabs.openBrowserTab({ browserTabId: "p" }), { setInputUrl: vi.fn() });
+  const page = tabs.openBrowserTab({ browserTabId: "p" });
   vi.spyOn(runtime.browser, "openUrl").mockResolvedValue("p");
-  const reachesPage = (letter: string) => key("keydown", letter, { cancelable: true });
   newTab.send();
-  expect([..."hi"].map(reachesPage)).toEqual([false, false]);
-  await vi.waitFor(() => expect(page.setInputUrl).toHaveBeenCalledWith("hi"));
-  expect(reachesPage("!")).toBe(true);
+  await vi.waitFor(() => expect(page.addressBarFocused).toBe(true));
+  const init = { bubbles: true, cancelable: true };
+  const isKept = (letter: string) =>
+    !document.body.dispatchEvent(new KeyboardEvent("keydown", { key: letter, ...init }));
+  expect([..."hi"].map(isKept)).toEqual([true, true]);
+  expect(page.inputUrl).toBe("hi");
+  const toolbar = document.createElement("div");
+  toolbar.dataset.browserToolbar = page.id;
+  document.body.append(toolbar);
+  expect(isKept("!")).toBe(false);
+  toolbar.remove();
 });

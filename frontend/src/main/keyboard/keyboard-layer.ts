@@ -11,6 +11,7 @@ import {
   OPEN_EFFORT_SWITCHER_EVENT,
   OPEN_MODEL_SWITCHER_EVENT,
 } from "../../composer/composer-scope.ts";
+import { keepEarlyAddress } from "./early-address.ts";
 import { followModifiers } from "./follow-modifiers.ts";
 import { modifierHoldState } from "./modifier-hold-state.ts";
 import { regionWalk } from "./region-walk.ts";
@@ -40,6 +41,7 @@ export function installKeyboardLayer(runtime: AppRuntime): Disposer {
     ...followApplicationMenu(commands, runtime),
     holdTabSwitcher(runtime),
     followModifiers(modifierHoldState),
+    keepEarlyAddress(runtime),
   );
   return () => disposers.dispose();
 }

@@ -1,7 +1,7 @@
 import type { AppRuntime } from "#shared/runtime/app-runtime.ts";
+import { openBlankPage } from "#shared/runtime/browser/pages/open-blank-page.ts";
 import type { OpenTab } from "#shared/runtime/workspace/tabs/open-tab.ts";
 import { COMPOSER_SCOPE } from "../../composer/composer-scope.ts";
-import { openBlankBrowserTab } from "./open-blank-browser-tab.ts";
 
 /** What the window's keys and the application menu do. One that answers false leaves its key to others. */
 export class WindowCommands {
@@ -75,7 +75,7 @@ export class WindowCommands {
 
   openBlankPage(options?: { incognito: boolean }): boolean {
     if (!this.runtime.canOpenTab("browser")) return false;
-    void openBlankBrowserTab(this.runtime, options);
+    void openBlankPage(this.runtime, options);
     return true;
   }
 

@@ -3,12 +3,12 @@ import { GlobeIcon } from "@phosphor-icons/react/Globe";
 import { SquaresFourIcon } from "@phosphor-icons/react/SquaresFour";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
+import { openBlankPage } from "#shared/runtime/browser/pages/open-blank-page.ts";
 import { Button } from "../../components/button/button.tsx";
 import { PageDescription, PageHeader, PageTitle } from "../../components/page/page-text.ts";
 import { spacing } from "../../components/tokens/sizes.ts";
 import { ShortcutHint } from "../../components/tooltip/shortcut-hint.tsx";
 import { runtime } from "../../runtime.ts";
-import { openBlankBrowserTab } from "../keyboard/open-blank-browser-tab.ts";
 
 const Middle = styled.div`
   display: flex;
@@ -47,7 +47,7 @@ export const EmptyWorkArea = observer(function EmptyWorkArea() {
           contentAlign="between"
           left={<GlobeIcon />}
           right={<ShortcutHint combo="mod+t" />}
-          onClick={() => openBlankBrowserTab(runtime)}
+          onClick={() => openBlankPage(runtime)}
         >
           {t`Open browser`}
         </Button>

@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { PlusIcon } from "@phosphor-icons/react/Plus";
 import styled from "styled-components";
+import { openBlankPage } from "#shared/runtime/browser/pages/open-blank-page.ts";
 import { formatShortcutDisplay } from "#shared/runtime/ground/shortcuts/shortcut-display.ts";
 import { ChromeIconButton } from "../../components/button/chrome-icon-button.tsx";
 import {
@@ -11,7 +12,6 @@ import {
 import { BrowserMenuItem } from "../../components/menu/menu-elements.tsx";
 import { OverlayTooltip } from "../../components/tooltip/overlay-tooltip.tsx";
 import { runtime } from "../../runtime.ts";
-import { openBlankBrowserTab } from "../keyboard/open-blank-browser-tab.ts";
 import { chipHeight, slotGap } from "./strip-metrics.ts";
 
 /** It follows the last tab, but is none of them: the bar around their list owns it. */
@@ -40,7 +40,7 @@ export function offeredAdditions(): Addition[] {
       type: "browser",
       label: t`New browser tab`,
       shortcut: "mod+t",
-      open: () => void openBlankBrowserTab(runtime),
+      open: () => void openBlankPage(runtime),
     },
     {
       type: "terminal",

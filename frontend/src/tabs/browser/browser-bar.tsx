@@ -41,8 +41,12 @@ export const BrowserBar = observer(function BrowserBar({ tab }: { tab: BrowserTa
   const { browser } = runtime;
   const field = useRef<HTMLInputElement>(null);
   useEffect(() => {
-    if (addressBarFocused) field.current?.focus();
-  }, [addressBarFocused]);
+    const { current: input } = field;
+    if (!addressBarFocused || !input || input === document.activeElement) return;
+    input.focus();
+    // What was typed before the field was there goes on.
+    if (tab.isAddressTyped) input.setSelectionRange(input.value.length, input.value.length);
+  }, [addressBarFocused, tab]);
 
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     if (event.nativeEvent.isComposing) return;
@@ -56,7 +60,7 @@ export const BrowserBar = observer(function BrowserBar({ tab }: { tab: BrowserTa
   };
 
   return (
-    <Bar data-browser-toolbar="">
+    <Bar data-browser-toolbar={tab.id}>
       <IconButton
         $variant="plain"
         aria-label={t`Back`}

@@ -62,6 +62,10 @@ export class BrowserTab extends ToolbarTab {
     return typed ?? (isBlank ? "" : url);
   }
 
+  get isAddressTyped(): boolean {
+    return this.isTypedKept && this.typedAddress !== null;
+  }
+
   formatAddressBarValue(isFocused: boolean): string {
     return isFocused ? this.inputUrl : displayUrl(this.inputUrl);
   }

@@ -56,7 +56,7 @@ export abstract class PageTab extends SearchableTab {
   }
 
   get displayTitle(): string {
-    return this.title;
+    return this.isEmptyPage ? t`New tab` : this.title;
   }
 
   get tabSubtitle(): string {

@@ -1,13 +1,12 @@
 import { t } from "@lingui/core/macro";
 import { webSearchOrigin } from "../../../url/web-search.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { BLANK_PAGE } from "../../browser/pages/web-page.ts";
+import { openBlankPage } from "../../browser/pages/open-blank-page.ts";
 import { keywordsOf } from "./keywords.ts";
 import type { PaletteAction } from "./palette-records.ts";
 
 /** Opens an empty page, and leads into its address field. */
 export function newPageActions(runtime: AppRuntime): PaletteAction[] {
-  const { browser, panes } = runtime;
   if (!runtime.canOpenTab("browser")) return [];
   return [
     {
@@ -16,11 +15,7 @@ export function newPageActions(runtime: AppRuntime): PaletteAction[] {
       shortcut: "mod+t",
       iconName: "plus",
       keywords: keywordsOf(t`new, tab, browser, web, open`),
-      async onSelect() {
-        const browserTabId = await browser.openUrl({ url: BLANK_PAGE });
-        const open = panes.get("work").tabs.tabsOfType("browser");
-        open.find((tab) => tab.browserTabId === browserTabId)?.setAddressBarFocused(true);
-      },
+      onSelect: () => void openBlankPage(runtime),
     },
   ];
 }
