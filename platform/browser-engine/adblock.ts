@@ -4,6 +4,7 @@ import type { AdblockSettings } from "#shared/types/browser-engine.ts";
 import { type IsListed, readRules } from "./adblock-rules.ts";
 import type { Adblock, BrowserEngineHooks } from "./contract.ts";
 import type { EngineTabs } from "./engine-tabs.ts";
+import { RefusedElements } from "./refused-elements.ts";
 
 /** A list is some megabytes long. */
 const fetchMs = 60_000;
@@ -13,6 +14,7 @@ const firstRulesMs = 3000;
 
 /** Refuses what filter lists name. */
 export class EngineAdblock implements Adblock {
+  private readonly elements = new RefusedElements();
   private isListed: IsListed | null = null;
   private rulesArtifactId: string | null = null;
   private kept: Promise<void> | null = null;
@@ -71,6 +73,7 @@ export class EngineAdblock implements Adblock {
   private block(request: PageRequest, isListed: IsListed): boolean {
     if (!isListed(request)) return false;
     this.tell(request.page, request.url);
+    this.elements.hide(request);
     return true;
   }
 

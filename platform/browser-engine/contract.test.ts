@@ -23,6 +23,8 @@ const pages: Record<string, string> = {
     <body style="background: #eee">${words}<div style="height: 3000px"></div><iframe></iframe>
     <script>document.querySelector("iframe").src = \`//two.localhost:\${location.port}/inner\`</script>`,
   "/inner": words,
+  "/market":
+    "<body><p>Text</p><img src='/ads/picture' width='90'><iframe src='/ads/frame'></iframe>",
   "/untitled": "<p>Text</p>",
   "/moving": `<button style="position: fixed; inset: 0" onclick="go('pressed')">Go</button><script>
     const go = (name) => history.pushState(null, "", "#" + name);
@@ -340,6 +342,23 @@ describe.each([
 
   const lastOf = (id: string, wanted: EngineEvent["type"]) =>
     events.findLast(({ browserTabId, type }) => browserTabId === id && type === wanted)?.payload;
+
+  testOfContent("nothing stands in the place of a picture or frame that was refused", async () => {
+    const { adblock } = engine;
+    await adblock.updateSerializedRules(FiltersEngine.parse("/ads/").serialize(), "second");
+    const settings = { partition: "incognito-suite", enabled: true, allowlist: [] };
+    adblock.updateSettings(settings);
+    const id = await openTab(stage.addressOf("/market"));
+    const script = "[...document.body.children].map(({ offsetWidth }) => offsetWidth > 0)";
+    await eventually(async () =>
+      expect(await valueIn(engine.page.runScript(contextOf(id), { script }))).toEqual([
+        true,
+        false,
+        false,
+      ]),
+    );
+    adblock.updateSettings({ ...settings, enabled: false });
+  });
 
   testOfContent("our scripts run beside those of the site, and tell how it looks", async () => {
     const tell = 'sendTabMessage("hello", document.readyState)';
