@@ -12,8 +12,14 @@ export function selectBookmarksForUrl(userId: string, spaceId: string, url: stri
     WHERE user_id = ${userId} AND space_id = ${spaceId} AND url = ${url} AND kind = 'item'`;
 }
 
-export function selectLastBookmarkPosition(folderId: string): Statement {
-  return sql`SELECT max(position) AS position FROM bookmarks WHERE parent_id = ${folderId}`;
+export function selectLastBookmarkPosition(
+  userId: string,
+  spaceId: string,
+  folderId: string,
+): Statement {
+  return sql`
+    SELECT max(position) AS position FROM bookmarks
+    WHERE user_id = ${userId} AND space_id = ${spaceId} AND parent_id = ${folderId}`;
 }
 
 export function placeBookmark(

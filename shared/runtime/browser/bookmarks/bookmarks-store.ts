@@ -294,7 +294,8 @@ export class BookmarksStore implements RuntimeModule {
 
   private async insert({ parentId, title, url, faviconUrl }: NewBookmark): Promise<string> {
     const { userId, spaceId } = this.owner;
-    const [last] = await this.runtime.db.getAll(...selectLastBookmarkPosition(parentId));
+    const select = selectLastBookmarkPosition(userId, spaceId, parentId);
+    const [last] = await this.runtime.db.getAll(...select);
     const id = crypto.randomUUID();
     await insertSyncedRow(this.runtime, "bookmarks", {
       id,
