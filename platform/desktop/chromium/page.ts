@@ -92,6 +92,7 @@ export class ChromiumPage implements WebContents {
       async (session) => (await host.browser).detach(session),
     );
     host.pages.add(this);
+    this.session.countPage(1);
   }
 
   on<Name extends keyof PageEvents>(name: Name, listener: (...values: PageEvents[Name]) => void) {
@@ -367,6 +368,7 @@ export class ChromiumPage implements WebContents {
     this.target.end();
     this.host.focus.leavePage(this.place.window, this);
     this.host.pages.delete(this);
+    this.session.countPage(-1);
   }
 
   #edit(command: string, key?: object) {

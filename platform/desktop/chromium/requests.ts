@@ -53,7 +53,9 @@ export class Requests {
         { urlPattern: "https://*.invalid/*" },
         ...sent.map((urlPattern) => ({ urlPattern })),
         ...received.map((urlPattern) => ({ urlPattern, requestStage: "Response" as const })),
-        ...(sessions.some(({ refuses }) => refuses) ? [{ urlPattern: "http*://*" }] : []),
+        ...(sessions.some(({ holdsRequests }) => holdsRequests)
+          ? [{ urlPattern: "http*://*" }]
+          : []),
       ],
     });
   }

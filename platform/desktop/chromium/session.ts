@@ -35,6 +35,7 @@ export class ChromiumSession implements Session {
   beforeSend: HeaderRule<OutgoingRequest> | null = null;
   received: HeaderRule<IncomingResponse> | null = null;
   refuses: RequestRule | null = null;
+  private openPages = 0;
   private documentRule: DocumentRule | null = null;
   extensions: { id: string }[] = [];
   private decidePermission: ((request: PermissionRequest) => boolean) | null = null;
@@ -75,9 +76,20 @@ export class ChromiumSession implements Session {
   }
 
   onBeforeRequest(refuses: RequestRule | null) {
-    const changesWaiting = !this.refuses !== !refuses;
+    const wasHeld = this.holdsRequests;
     this.refuses = refuses;
-    if (changesWaiting) this.changeRules();
+    if (this.holdsRequests !== wasHeld) this.changeRules();
+  }
+
+  /** Then all requests of the program wait, those of other sessions too. */
+  get holdsRequests(): boolean {
+    return this.refuses !== null && this.openPages > 0;
+  }
+
+  countPage(change: 1 | -1) {
+    const wasHeld = this.holdsRequests;
+    this.openPages += change;
+    if (this.holdsRequests !== wasHeld) this.changeRules();
   }
 
   async mayOpen(url: string): Promise<boolean> {
