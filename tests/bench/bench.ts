@@ -13,6 +13,7 @@ import { measureAppReleases } from "./app-releases.ts";
 import { measureAppTab } from "./app-tab.ts";
 import { measureAppViews } from "./app-views.ts";
 import { measureAutomationForm, measureAutomations } from "./automations.ts";
+import { measureBrowserHistory } from "./browser-history.ts";
 import { measureCatchingUp } from "./catching-up.ts";
 import { measureChanges } from "./changes.ts";
 import { measureCodeEditor } from "./code-editor.ts";
@@ -133,6 +134,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "app-log": () => measureAppLog(service.url),
   "app-views": () => measureAppViews(service),
   "web-pages": () => measureWebPages(browser, service),
+  "browser-history": () => measureBrowserHistory(service),
   panels: () => measurePanels(browser, service),
   "agent-page": () => measureAgentPage(service.url),
   automations: () => measureAutomations(browser),
