@@ -7,7 +7,7 @@ import { DatabasesPlace } from "./apps/databases/databases-place.ts";
 import { BookmarksStore } from "./browser/bookmarks/bookmarks-store.ts";
 import { BrowserChallengeStore } from "./browser/challenge/browser-challenge-store.ts";
 import { DefaultBrowserStore } from "./browser/default-browser/default-browser-store.ts";
-import { BrowserHistoryStore } from "./browser/history/browser-history-store.ts";
+import { VisitedPages } from "./browser/history/visited-pages.ts";
 import { BrowserStore } from "./browser/pages/browser-store.ts";
 import { BrowserImportPlaceholder } from "./browser/placeholders/browser-import.ts";
 import { OmniboxPlaceholder } from "./browser/placeholders/omnibox.ts";
@@ -142,7 +142,7 @@ export const storeFactories = {
   membership: (runtime) => new MembershipStore(runtime),
   settings: (runtime) => new SettingsStore(runtime),
   customize: (runtime) => new CustomizeStore(runtime),
-  browserHistory: (runtime) => new BrowserHistoryStore(runtime),
+  browserHistory: (runtime) => new VisitedPages(runtime),
   bookmarks: (runtime) => new BookmarksStore(runtime),
   defaultBrowser: (runtime) => new DefaultBrowserStore(runtime),
   recents: (runtime) => new RecentsStore(runtime),

@@ -50,7 +50,7 @@ export function selectSuggestedPages(spaceId: Maybe, since: number): Query {
     FROM browser_history_urls
     WHERE space_id = ${spaceId} AND hidden = 0
       AND (typed_count > 0 OR visit_count >= 4 OR last_visit_time > ${since})
-    ORDER BY last_visit_time DESC LIMIT 5000`;
+    ORDER BY last_visit_time DESC LIMIT 2000`;
 }
 
 export function selectPageOfMonth(spaceId: Maybe, month: string): Query {

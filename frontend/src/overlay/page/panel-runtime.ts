@@ -9,7 +9,7 @@ const assets = () => window.tovane?.asset;
 
 /** Without a database: the client keeps the books on pictures. */
 const assetHost = {
-  canBrowse: false,
+  browser: { faviconOf: () => null },
   readCachedAsset: async (id: string) => (await assets()?.read(id)) ?? null,
   cacheRemoteAsset: async (id: string, url: string): Promise<CachedAsset | null> =>
     (await assets()?.writeRemote(id, url, {}, documentThemeMode())) ?? null,

@@ -2,13 +2,15 @@ import { autorun } from "mobx";
 import { expect, onTestFinished, test } from "vitest";
 import { until } from "#platform/sync-engine/testing.ts";
 import { startConversation } from "../../../../tests/helpers/thread-device.ts";
+import { BrowserHistoryStore } from "./browser-history-store.ts";
 
 /** Devices of one user, on which somebody looks at the history. */
 async function startDevices() {
   const { openDevice } = await startConversation();
   const open = async () => {
     const { runtime } = await openDevice();
-    const { browserHistory: history, db } = runtime;
+    const { db } = runtime;
+    const history = new BrowserHistoryStore(runtime);
     const stop = autorun(() => [history.recentRows, history.totalUrlCount, history.flatItems]);
     history.enterHistoryPage();
     onTestFinished(() => {

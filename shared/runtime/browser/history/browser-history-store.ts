@@ -5,21 +5,20 @@ import { linkHostname } from "../../../url/link-checks.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
 import { SelectionModel } from "../../ground/stores/selection-model.ts";
-import { type DayHeader, type GroupPlace, groupByDay } from "../day-groups.ts";
+import { groupByTime } from "../time-groups.ts";
 import { type HistoryRange, historyClearRange } from "./history-ranges.ts";
 import { type HistoryRow, VisitedPages } from "./visited-pages.ts";
 
 export type HistoryAction = "open-new-tab" | "copy-url" | "remove";
 
-export interface HistoryItem extends GroupPlace {
-  kind: "url";
-  url: HistoryRow;
-  key: string;
-}
+export type HistoryItem =
+  | { kind: "header"; label: string; key: string }
+  /** With its place in its group. */
+  | { kind: "url"; url: HistoryRow; first: boolean; last: boolean; key: string };
 
 const pageSize = 100;
 
-/** The browsing history, with the list in which it is searched and cleared. */
+/** The browsing history as a window with web pages has it: with the list in which it is searched and cleared. */
 export class BrowserHistoryStore extends VisitedPages {
   @observable accessor searchQuery = "";
   readonly selection: SelectionModel;
@@ -73,13 +72,16 @@ export class BrowserHistoryStore extends VisitedPages {
     );
   }
 
-  @computed get flatItems(): readonly (DayHeader | HistoryItem)[] {
+  @computed get flatItems(): readonly HistoryItem[] {
     void this.runtime.locale.currentLocale;
-    return groupByDay(
-      this.filteredUrls,
-      ({ last_visit_time }) => last_visit_time,
-      (url, place): HistoryItem => ({ kind: "url", url, key: url.id, ...place }),
-    );
+    const timeOf = ({ last_visit_time }: HistoryRow) => last_visit_time;
+    return groupByTime(this.filteredUrls, timeOf, Date.now()).flatMap(({ label, rows }) => [
+      { kind: "header", label, key: `h-${label}` },
+      ...rows.map((url, index): HistoryItem => {
+        const [first, last] = [index === 0, index === rows.length - 1];
+        return { kind: "url", url, first, last, key: url.id };
+      }),
+    ]);
   }
 
   get hasMore(): boolean {

@@ -156,6 +156,11 @@ export class BrowserStore extends BrowserExtensionsLayer implements RuntimeModul
   goForward(_browserTabId: string) {}
   stop(_browserTabId: string) {}
   async reload(_browserTabId: string): Promise<void> {}
+  /** What a page that was open, visited or bookmarked has named as its sign; else another one of its site. */
+  faviconOf(_url: string): string | null {
+    return null;
+  }
+
   /** Its next visit counts as typed. */
   markTypedNavigation(_browserTabId: string) {}
 

@@ -87,3 +87,17 @@ test("a page with something typed in it goes only when the user agrees", async (
   tabs.closeTab(tab.id);
   await vi.waitFor(() => expect(tabs.tabs).toEqual([]));
 });
+
+test("a page without a known icon has that of its site, but never by an incognito page", async () => {
+  const { browser, pageTab, tell } = startBrowser();
+  await browser.openUrl({ url: "https://a.test/" });
+  await browser.openUrl({ url: "https://b.test/", incognito: true });
+  for (const at of [0, 1]) {
+    const { browserTabId: tabId } = pageTab(at);
+    tell("onFaviconChanged", { tabId, favicon: `https://icons.test/${at}.png` });
+  }
+  await vi.waitFor(() =>
+    expect(browser.faviconOf("https://a.test/other")).toBe("https://icons.test/0.png"),
+  );
+  expect(browser.faviconOf("https://b.test/")).toBeNull();
+});

@@ -13,7 +13,6 @@ import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
 import { Timer } from "../../ground/stores/timer.ts";
 import type { CachedAsset } from "../../platform-hooks.ts";
 import { type FaviconReference, faviconAddress } from "./favicon-address.ts";
-import { KnownFavicons } from "./known-favicons.ts";
 
 export interface AssetReference {
   kind: "favicon" | "image" | "icon";
@@ -62,11 +61,7 @@ export class AssetRenderCache implements RuntimeModule {
   private retryMs = RETRY_MS;
   private readonly disposers = new Disposers();
 
-  private readonly knownFavicons: KnownFavicons;
-
-  constructor(private readonly runtime: AppRuntime) {
-    this.knownFavicons = new KnownFavicons(runtime);
-  }
+  constructor(private readonly runtime: AppRuntime) {}
 
   init() {
     const daily = setInterval(() => void this.readRows(), DAY_MS);
@@ -267,7 +262,7 @@ export class AssetRenderCache implements RuntimeModule {
 
   private faviconAsset(favicon: FaviconReference): AssetReference {
     const { url } = favicon;
-    const faviconUrl = favicon.faviconUrl || this.knownFavicons.find(url);
+    const faviconUrl = favicon.faviconUrl || this.runtime.browser.faviconOf(url);
     const address = faviconAddress({ url, faviconUrl }, this.runtime.theme.effectiveMode);
     return { kind: "favicon", url: address };
   }

@@ -6,6 +6,7 @@ import type { ShellBridge } from "../../../types/shell-bridge.ts";
 import type { PrintedSite } from "../../../types/shell-dialogs.ts";
 import { schemeUrl } from "../../../url/scheme-url.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { BrowserHistoryStore } from "../../browser/history/browser-history-store.ts";
 import { BrowserStore } from "../../browser/pages/browser-store.ts";
 import { DesktopBrowserStore } from "../../browser/pages/desktop-browser-store.ts";
 import { DesktopComputer } from "../../computers/device/desktop-computer.ts";
@@ -57,6 +58,7 @@ export class DesktopAppRuntime extends PageRuntime {
       {
         accounts: () => new DesktopAccounts(),
         browser: (runtime) => makeBrowser(runtime),
+        browserHistory: (runtime) => new BrowserHistoryStore(runtime),
         computer: (runtime) => new DesktopComputer(runtime),
         terminal: (runtime) => new DesktopTerminalStore(runtime),
         liveSession: (runtime) => new DesktopLiveSessionStore(runtime),

@@ -10,16 +10,10 @@ type Favicons = ReadonlyMap<string, string>;
 
 /** What pages have named as their signs, by their address and by their site. */
 export class KnownFavicons {
-  constructor(
-    private readonly runtime: Pick<
-      AppRuntime,
-      "bookmarks" | "browser" | "browserHistory" | "canBrowse"
-    >,
-  ) {}
+  constructor(private readonly runtime: AppRuntime) {}
 
   /** The page's own; else that of another page of its site. */
   find(url: string): string | null {
-    if (!this.runtime.canBrowse) return null;
     const sources = [this.open, this.visited, this.bookmarked];
     const firstOf = (key: string | undefined) =>
       sources.map((source) => source.get(key ?? "")).find(Boolean);
