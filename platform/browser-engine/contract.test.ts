@@ -276,6 +276,9 @@ describe.each([
     expect([await load(ad), await load(stage.addressOf("/two"))]).toEqual([false, true]);
     await eventually(() => expect(typesOf(id)).toContain("adblock_blocked"));
     expect(events.at(-1)?.payload).toEqual({ url: ad });
+    const kept = { read: async () => ({ bytes: rules, rulesArtifactId: "first" }), write: vi.fn() };
+    const next = createBrowserEngine(stage.host, { ...hooks, adblockRules: kept });
+    expect(await next.adblock.getRulesArtifactId()).toBe("first");
 
     adblock.updateSettings({ ...settings, allowlist: [new URL(ad).hostname] });
     expect(await load(ad)).toBe(true);

@@ -56,6 +56,7 @@ test.each([
   [" grep ", ["Global", "Search in files", "Threads", "Budget"]],
   ["ada books", ["Agents", "Ada", "Threads", "Budget"]],
   ["environment", ["Global", "Vault", "Threads", "Budget"]],
+  ["adblock", ["Global", "Disable ad blocker", "Start adblock logging", "Threads", "Budget"]],
   ["relaunch", ["Global", "Check for updates", "Threads", "Budget"]],
 ])("lists for %j", async (query, rows) => {
   const { actions, panes, tabs, listed } = await startPalette();
