@@ -1,6 +1,7 @@
 import { z } from "zod";
 import {
   type ComputerToService,
+  type CurrentDeviceSnapshot,
   FIND_BROWSER_METHOD,
   NO_BROWSER_RUNS,
 } from "#shared/types/computer-line.ts";
@@ -9,20 +10,40 @@ import type { ProgramLine } from "./lines/program-line.ts";
 
 const place = z.object({ browserTabId: z.string().optional(), spaceId: z.string().optional() });
 
-const openTabs = z.object({
-  ok: z.literal(true),
-  value: z.array(z.object({ browserTabId: z.string(), sessionId: z.string() })),
+const openTab = z.object({
+  browserTabId: z.string(),
+  sessionId: z.string(),
+  url: z.string().optional(),
+  /** A desktop program of an earlier version does not tell it. */
+  browserWindowId: z.string().optional(),
 });
+const openTabs = z.object({ ok: z.literal(true), value: z.array(openTab) });
+
+type OpenTab = z.infer<typeof openTab>;
 
 /** The browsers of this device: its desktop programs, each with the web pages of its windows. */
 export class DeviceBrowsers {
   /** One whose last tab has closed is in no list any more. */
   private readonly sessionIds = new Set<string>();
+  private tabs: OpenTab[] = [];
 
   constructor(
     private readonly getPrograms: () => ProgramLine[],
     private readonly tellService: (message: ComputerToService) => void,
+    private readonly onTabs: () => void,
   ) {}
+
+  get state(): CurrentDeviceSnapshot["browser"] {
+    const windowIds = new Set(this.tabs.map(({ browserWindowId }) => browserWindowId));
+    const windows = [...windowIds].map((browserWindowId) => {
+      const tabs = this.tabs.filter((tab) => tab.browserWindowId === browserWindowId);
+      return {
+        browserWindowId,
+        tabs: tabs.map(({ browserTabId, url }) => ({ browserTabId, url })),
+      };
+    });
+    return { status: "available", windows };
+  }
 
   methods(): Methods {
     return {
@@ -49,6 +70,8 @@ export class DeviceBrowsers {
       return { id, tabIds: tabIds.map(({ browserTabId }) => browserTabId) };
     });
     if (sessions.length > 0) this.tellService({ type: "browser-tabs", sessions });
+    this.tabs = tabs;
+    this.onTabs();
   }
 
   /** The program that has the tab, else one that shows the space. */

@@ -27,6 +27,7 @@ export class Device {
     this.browsers = new DeviceBrowsers(
       () => this.programs.programs,
       (message) => this.service.send(message),
+      () => this.programs.send(this.snapshot()),
     );
     this.computer = new Computer({
       ...options,
@@ -86,6 +87,7 @@ export class Device {
     const terminals = this.computer.shells.list.map(({ id, name, cwd }) => ({ id, name, cwd }));
     this.sequence++;
     const { sequence } = this;
-    return { type: "current-device-state", sequence, generatedAt: Date.now(), terminals };
+    const browser = this.browsers.state;
+    return { type: "current-device-state", sequence, generatedAt: Date.now(), terminals, browser };
   }
 }

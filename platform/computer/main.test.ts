@@ -269,11 +269,12 @@ test("a device goes online with the credentials that it was given, until they ar
 
 test("a device hands calls for web pages to the program that has them, and tells the service what is open", async () => {
   start("--device", "--home", folder);
-  const programs = [];
+  const programs: Awaited<ReturnType<typeof deviceLine>>[] = [];
   for (const tabIds of [["a"], ["b", "c"]]) {
     const { line, socket } = await deviceLine();
     await line.call("computer.getMetadata");
-    const tabs = tabIds.map((browserTabId) => ({ browserTabId, sessionId: "s" }));
+    const browserWindowId = `window of ${tabIds}`;
+    const tabs = tabIds.map((browserTabId) => ({ browserTabId, browserWindowId, sessionId: "s" }));
     line.answer = (method, { browserTabId, spaceId }) => {
       if (method === "browser.engine.lifecycle.list") return { ok: true, value: tabs };
       if (method !== FIND_BROWSER_METHOD) return `${method} of ${tabIds}`;
@@ -290,6 +291,15 @@ test("a device hands calls for web pages to the program that has them, and tells
   const { line } = await online;
   const open = (...tabIds: string[]) => ({ sessions: [{ id: "s", tabIds }] });
   expect(await line.next("browser-tabs")).toMatchObject(open("a", "b", "c"));
+  const windowOf = (...tabIds: string[]) => ({
+    browserWindowId: `window of ${tabIds}`,
+    tabs: tabIds.map((browserTabId) => ({ browserTabId })),
+  });
+  const isTold = async () => {
+    const state = await programs[0]?.line.next("current-device-state");
+    return Object(state).browser.windows;
+  };
+  await expect.poll(isTold).toEqual([windowOf("a"), windowOf("b", "c")]);
 
   const click = (params: object) => line.call("browser.engine.page.click", params);
   const clicked = (tabIds: string) => ({ result: `browser.engine.page.click of ${tabIds}` });

@@ -162,13 +162,18 @@ export interface ServerLinkState {
   socketPhase: "closed" | "connecting" | "open";
 }
 
+interface DeviceBrowserWindow {
+  browserWindowId?: string;
+  tabs: { browserTabId: string; url?: string }[];
+}
+
 /** What runs on this device right now. */
 export interface CurrentDeviceSnapshot {
   sequence: number;
   generatedAt: number;
   terminals?: { id: string; name?: string; cwd?: string }[];
   desktops?: { sessionId: string; display?: string; username?: string; canClose?: boolean }[];
-  browser?: { status: string; windows: { tabs: { browserTabId: string; url?: string }[] }[] };
+  browser?: { status: "available" | "unavailable"; windows: DeviceBrowserWindow[] };
   setup?: {
     displayAvailable: boolean;
     dependenciesInstalled: boolean;

@@ -30,7 +30,12 @@ export function serveDevice(
   localMethods.set("browser.engine.lifecycle.list", async ({ sessionId, spaceId }) => {
     const listed = await browser.listTabs(textOf(sessionId));
     if (!listed.ok) return listed;
-    const value = listed.value.filter(({ browserTabId }) => !isHidden(browserTabId, spaceId));
+    const value = listed.value
+      .filter(({ browserTabId }) => !isHidden(browserTabId, spaceId))
+      .map((tab) => {
+        const shellWindow = browser.placements.find(tab.browserTabId)?.shellWindow;
+        return { ...tab, browserWindowId: shellWindow?.id };
+      });
     return { ok: true, value };
   });
   localMethods.set(FIND_BROWSER_METHOD, ({ browserTabId, spaceId }) => {

@@ -501,7 +501,9 @@ test("what waits for its upload stays with its account", async () => {
   };
   const titlesOnceUploaded = async () => {
     await until(async () => syncStatus.connected && !(await db.getAll(queue)).length);
-    return (await db.getAll("SELECT title FROM bookmarks")).map(({ title }) => title);
+    return (await db.getAll("SELECT title FROM bookmarks WHERE kind = 'url'")).map(
+      ({ title }) => title,
+    );
   };
   const queue = "SELECT id FROM upload_queue";
   const refusals = vi.fn();

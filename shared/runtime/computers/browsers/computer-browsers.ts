@@ -3,8 +3,6 @@ import type { ComputerPanel } from "../panel/computer-panel.ts";
 import type { BrowserSessionRow, BrowserWindowRow } from "../panel/panel-rows.ts";
 import { ListedBrowsers } from "./listed-browsers.ts";
 
-const NONE: readonly never[] = [];
-
 /** The browsers of one computer. */
 export class ComputerBrowsers extends ListedBrowsers {
   constructor(
@@ -21,7 +19,14 @@ export class ComputerBrowsers extends ListedBrowsers {
   /** This device itself knows what is open in its browser: synced windows of it may be long gone. */
   override windowsOf(session: BrowserSessionRow): readonly BrowserWindowRow[] {
     const { computerSettings, currentDeviceState } = this.panel.runtime;
+    const windows = super.windowsOf(session);
     const isHere = computerSettings.isCurrentDevice(this.computerId);
-    return isHere && currentDeviceState.hasSnapshot ? NONE : super.windowsOf(session);
+    if (!isHere || !currentDeviceState.hasSnapshot) return windows;
+    const { liveBrowserTabIds } = currentDeviceState;
+    const tabs = this.panel.rows.tabsBySession.of(session.id);
+    const open = new Set(
+      tabs.flatMap((tab) => (liveBrowserTabIds.has(tab.id) ? tab.window_id : [])),
+    );
+    return windows.filter(({ id }) => open.has(id));
   }
 }

@@ -1,6 +1,7 @@
 import { action, computed, observable, observableRef, reaction } from "mobx";
 import { selectComputerById } from "../../../sync/queries/computers.ts";
 import type { SpaceSummary } from "../../../types/accounts.ts";
+import type { BrowserResult, EngineTabStatus } from "../../../types/browser-engine.ts";
 import type { ComputerMetadata } from "../../../types/computer-line.ts";
 import type { DaemonMessage } from "../../../types/daemon.ts";
 import { waitAtMost } from "../../ground/db/time-limit.ts";
@@ -137,10 +138,17 @@ export class DesktopComputer extends ComputerStore {
 
   override async destroyBrowserTab(browserTabId: string): Promise<void> {
     const { browser } = this.runtime;
-    if (!browser.hasLiveView(browserTabId)) {
-      throw new Error(`Browser tab identity is unavailable: ${browserTabId}`);
-    }
-    await browser.closeBrowserTab(browserTabId);
+    if (browser.hasLiveView(browserTabId)) return browser.closeBrowserTab(browserTabId);
+    // Another window has it.
+    const open = await this.line.call<BrowserResult<EngineTabStatus[]>>(
+      "browser.engine.lifecycle.list",
+    );
+    const tab = open.ok && open.value.find((one) => one.browserTabId === browserTabId);
+    if (!tab) throw new Error(`Browser tab identity is unavailable: ${browserTabId}`);
+    const { sessionId, profileId, navigationGeneration } = tab;
+    const identity = { browserTabId, sessionId, profileId, navigationGeneration };
+    const operationId = crypto.randomUUID();
+    await this.line.call("browser.engine.lifecycle.destroy", { ...identity, operationId });
   }
 
   // ---- this device as a computer of the space
