@@ -1,6 +1,4 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import type { Page } from "playwright-core";
-import { ask } from "#platform/service/test-requests.ts";
 import {
   filesFolder,
   names,
@@ -214,28 +212,3 @@ journey("each space keeps its own open folders", async ({ page, expect }) => {
   await openDrive(page);
   await expect.poll(() => names(page)).toEqual(first);
 });
-
-journey(
-  "a new window of the desktop program shows the drive without the service",
-  async ({ ownDesktop: desktop, ownService, expect, onTestFinished }) => {
-    onTestFinished(await desktop.package());
-    await desktop.storeAccount();
-    const { body } = await ask(ownService.url, "GET /dev/drive");
-    mkdirSync(`${body[0].folder}/docs/deep`, { recursive: true });
-    const shown = ["Files", "docs", "deep"];
-
-    const page = await desktop.start();
-    await openFiles(page);
-    await row(page, "docs").click();
-    await expect.poll(() => names(page)).toEqual(shown);
-    // Until the open folders are stored.
-    await page.waitForTimeout(1000);
-    await ownService.stop();
-    await page.keyboard.press("ControlOrMeta+n");
-    const other = (await desktop.windows(2)).find((one) => one !== page) as Page;
-    await openDrive(other);
-    const notice = "Couldn't reach storage";
-    const withNotice = [`Files${notice}`, `docs${notice}`, "deep"];
-    await expect.poll(() => names(other)).toEqual(withNotice);
-  },
-);

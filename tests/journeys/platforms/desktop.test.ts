@@ -7,18 +7,8 @@ import { promisify } from "node:util";
 import type { Page } from "playwright-core";
 import { attempt } from "#shared/attempt.ts";
 import type { DesktopProgram } from "../../helpers/desktop-program.ts";
-import { waitForSync } from "../../helpers/page/local-database.ts";
 import { settings } from "../../helpers/page/settings-page.ts";
-import { signIn } from "../../helpers/page/sign-in.ts";
-import {
-  editorOf,
-  emptyThread,
-  messageBox,
-  play,
-  shownTexts,
-  textIn,
-  waitForSavedReply,
-} from "../../helpers/page/thread-pane.ts";
+import { editorOf, emptyThread, messageBox, textIn } from "../../helpers/page/thread-pane.ts";
 import { openAddresses } from "../../helpers/page/web-pages.ts";
 import { startService } from "../../helpers/service-process.ts";
 import { journey } from "../journey.ts";
@@ -163,26 +153,6 @@ journey("a start that cannot work says why in one sentence", async ({ desktop, e
   });
   await Promise.all(starts);
 });
-
-journey(
-  "the packaged program shows the conversation, and prints nothing",
-  async ({ desktop, page, expect, onTestFinished }) => {
-    onTestFinished(await desktop.package());
-    await signIn(page, { email: await desktop.storeAccount() });
-    await emptyThread(page).waitFor();
-    await play(page, { text: "For the browser" });
-    await waitForSavedReply(page);
-
-    const packaged = await desktop.start();
-    await waitForSync(packaged);
-    expect(packaged.url()).toBe("https://tovane.shell.invalid/index.html");
-    await expect.poll(() => shownTexts(packaged)).toContain("For the browser");
-    await play(packaged, { text: "For the desktop" });
-    await expect.poll(() => shownTexts(page)).toContain("For the desktop");
-    await desktop.quit();
-    expect([desktop.output, desktop.process?.exitCode]).toEqual(["", 0]);
-  },
-);
 
 journey("a text is there again after the browser was killed", async ({ desktop, expect }) => {
   await desktop.storeAccount();
