@@ -6,6 +6,8 @@ interface UsedProfile {
   keeper: Page;
   devTools: CDPSession;
   journeys: number;
+  /** Of its pages and their frames. Each has a storage of its own. */
+  origins: Set<string>;
   /** Whether a journey has done what emptying the storage might not undo. */
   isSpent: boolean;
 }
@@ -66,7 +68,14 @@ export class UsedProfiles {
     const keeper = await context.newPage();
     await keeper.goto(this.idleAddress);
     const devTools = await context.newCDPSession(keeper);
-    return { context, keeper, devTools, journeys: 0, isSpent: false };
+    return {
+      context,
+      keeper,
+      devTools,
+      journeys: 0,
+      origins: new Set([this.origin]),
+      isSpent: false,
+    };
   }
 
   private watch(page: Page, profile: UsedProfile) {
@@ -86,19 +95,20 @@ export class UsedProfiles {
     Object.assign(page, { context: () => context, clock, request });
     page.on("popup", spend);
     page.on("crash", spend);
-    // Another origin has a storage of its own.
     page.on("framenavigated", (frame) => {
       const { origin } = new URL(frame.url());
-      if (origin !== "null" && origin !== this.origin) spend();
+      if (origin !== "null") profile.origins.add(origin);
     });
   }
 
-  private async empty(page: Page, { context, keeper, devTools }: UsedProfile): Promise<boolean> {
+  private async empty(page: Page, profile: UsedProfile): Promise<boolean> {
+    const { context, keeper, devTools, origins } = profile;
     await page.close();
     await context.clearCookies();
     await devTools.send("Network.clearBrowserCache");
-    const { origin } = this;
-    await devTools.send("Storage.clearDataForOrigin", { origin, storageTypes: "all" });
+    for (const origin of origins) {
+      await devTools.send("Storage.clearDataForOrigin", { origin, storageTypes: "all" });
+    }
     const left = await keeper.evaluate(async () => {
       const files = await (await navigator.storage.getDirectory()).keys().next();
       const locks = await navigator.locks.query();
