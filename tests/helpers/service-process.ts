@@ -9,18 +9,26 @@ export interface ServiceProcess {
   stop(signal?: NodeJS.Signals): Promise<void>;
 }
 
+/** For a service that lives for seconds, in which code that is compiled for speed does not pay. */
+export const quickStart = ["--max-lazy", "--no-opt", "--liftoff-only"];
+
 /** Runs a built service on a free port, or on a given one. */
 export async function startService(options: {
   data: string;
   port?: number;
   script?: string;
+  /** Of Node.js. */
+  flags?: string[];
   /** More settings, such as `SERVICE_TOKEN_SECONDS`. */
   env?: Record<string, string>;
 }): Promise<ServiceProcess> {
-  const { data, port = 0, script = "dist/service.js" } = options;
+  const { data, port = 0, script = "dist/service.js", flags = [] } = options;
   const ownSettings = { SERVICE_PORT: String(port), SERVICE_DATA: data };
   const env = { ...process.env, SERVICE_DATABASE_PORT: "0", ...options.env, ...ownSettings };
-  const child = spawn(process.execPath, [script], { env, stdio: ["ignore", "pipe", "pipe"] });
+  const child = spawn(process.execPath, [...flags, script], {
+    env,
+    stdio: ["ignore", "pipe", "pipe"],
+  });
   const kill = () => child.kill();
   // A test run that fails leaves no service behind.
   process.once("exit", kill);

@@ -7,7 +7,7 @@ import { test as base, inject, type TestContext } from "vitest";
 import { journeyBrowser } from "../helpers/chromium.ts";
 import { DesktopProgram } from "../helpers/desktop-program.ts";
 import { patienceMs } from "../helpers/patience.ts";
-import { type ServiceProcess, startService } from "../helpers/service-process.ts";
+import { quickStart, type ServiceProcess, startService } from "../helpers/service-process.ts";
 import { UsedProfiles } from "./used-profiles.ts";
 
 const serviceUrl = inject("serviceUrl");
@@ -126,7 +126,7 @@ export const journey = base.extend<Journey>({
   // biome-ignore lint/correctness/noEmptyPattern: the runner reads the names a fixture asks for
   ownService: async ({}, use) => {
     const data = mkdtempSync(join(tmpdir(), "own-service-"));
-    let service = await startService({ data });
+    let service = await startService({ data, flags: quickStart });
     const { url, pid } = service;
     await use({
       url,
@@ -134,7 +134,8 @@ export const journey = base.extend<Journey>({
       pid,
       stop: (signal) => service.stop(signal),
       async restart() {
-        service = await startService({ data, port: Number(new URL(url).port) });
+        const port = Number(new URL(url).port);
+        service = await startService({ data, port, flags: quickStart });
       },
     });
     await service.stop();
