@@ -44,7 +44,15 @@ export class DesktopProgram {
     const opener = `#!/bin/sh\necho "$1" >> "${this.folder}/opened"\n`;
     writeFileSync(join(programs, "xdg-open"), opener, { mode: 0o755 });
     const browser = join(programs, "chromium");
-    const starter = `#!/bin/sh\nexec "${findBrowser()}" "$@" "${quickScripts}"\n`;
+    // To compile scripts beside the page while they arrive costs more in all. The last list of features holds.
+    const starter = `#!/bin/sh
+for flag; do
+  shift
+  case "$flag" in --disable-features=*) flag="$flag,ScriptStreaming" ;; esac
+  set -- "$@" "$flag"
+done
+exec "${findBrowser()}" "$@" "${quickScripts}"
+`;
     writeFileSync(browser, starter, { mode: 0o755 });
     this.env = {
       ...process.env,
