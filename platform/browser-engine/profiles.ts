@@ -3,6 +3,12 @@ import type { BrowserEngineHooks, EngineProfile, Profiles } from "./contract.ts"
 import type { EngineTabs } from "./engine-tabs.ts";
 import { answer, Refusal } from "./operations.ts";
 
+/**
+ * What a page saves leads nowhere until the user has chosen a place for it. And only after a press Chromium asks whether
+ * a page may copy something.
+ */
+const allowedToAll = ["download", "clipboardSanitizedWrite"];
+
 /** Each profile has a partition of its own, with its cookies and storage. */
 export class EngineProfiles implements Profiles {
   private readonly known = new Map<
@@ -42,8 +48,7 @@ export class EngineProfiles implements Profiles {
     });
 
   private allows({ origin, permission }: PermissionRequest): boolean {
-    // What a page saves leads nowhere until the user has chosen a place for it.
-    if (permission === "download") return true;
+    if (allowedToAll.includes(permission)) return true;
     const allows = (name: string) => this.hooks.sitePermissions.decision(origin, name);
     // Chromium doesn't say which of the two the page wants.
     const hasBoth = permission === "media" && allows("camera") && allows("microphone");

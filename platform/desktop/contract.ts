@@ -343,7 +343,10 @@ export interface WebContents extends Emitter<PageEvents> {
   goBack(): void;
   goForward(): void;
   readHistory(): Promise<PageHistory>;
-  /** Loads the shown address; Back and Forward lead through the others. They may come from another page. */
+  /**
+   * Loads the shown address; Back and Forward lead through the others. They may come from another page. Here alone
+   * "view-source:" before a web address shows its source.
+   */
   restoreHistory(history: PageHistory): Promise<void>;
   close(): void;
 
@@ -380,7 +383,7 @@ export interface WebContents extends Emitter<PageEvents> {
   /** Asks where to save it. Rejects when it can't be had, or not be written. */
   downloadURL(url: string): Promise<void>;
 
-  /** Has the page save what lies at an address, as if it were a file there. Rejects when it can't be had. */
+  /** Saves what lies at an address as if the page had begun it, which stays as it is. Rejects when it can't be had. */
   saveURL(url: string): Promise<Download>;
 
   /** A page that opens another gets a window object all the same, also when it is denied. */
@@ -412,7 +415,7 @@ export interface PageHistory {
 
 export interface PageFrame {
   /** In the world of `besideScripts`. */
-  executeJavaScript(code: string): Promise<unknown>;
+  executeJavaScript(code: string, userGesture?: boolean): Promise<unknown>;
 }
 
 /** Why an address did not load. */
@@ -540,6 +543,9 @@ export interface MediaFlags {
   isLooping: boolean;
   isControlsVisible: boolean;
   canLoop: boolean;
+  canToggleControls: boolean;
+  /** Chromium refuses it to views. */
+  canShowPictureInPicture: boolean;
   hasAudio: boolean;
 }
 

@@ -13,5 +13,8 @@ export function checkAddress(pageUrl: string) {
   }
 }
 
+/** Before the address of a page, of which the source is shown. */
+export const sourceScheme = "view-source:";
+
 /** Another load, or `stop`, came first. */
 export const abortedLoad = () => loadError(-3, "ERR_ABORTED");

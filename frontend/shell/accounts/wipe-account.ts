@@ -1,7 +1,12 @@
 import { rm } from "node:fs/promises";
 import type { WebContents } from "#platform/desktop/contract.ts";
 import type { Shell } from "../shell.ts";
-import { documentUrl, isShellPageUrl, shellPageUrl } from "../windows/loading/shell-page-url.ts";
+import {
+  documentUrl,
+  isShellPageUrl,
+  serviceUrl,
+  shellPageUrl,
+} from "../windows/loading/shell-page-url.ts";
 
 /** A service that keeps silent must not keep an account on the device. */
 const signOutTimeoutMs = 5000;
@@ -39,12 +44,11 @@ function userPartition(env: string, userId: string): string {
   return `persist:tovane-${env}-user-${userId}`;
 }
 
-/** At the service that the pages were built for: no other knows their tokens. */
+/** No other service knows the tokens. */
 async function signOut({ environment, clock }: Shell, token: string) {
-  const apiUrl = new URL(import.meta.env.API_URL, shellPageUrl(environment)).href;
   const waiting = new AbortController();
   const cancel = clock.after(signOutTimeoutMs, () => waiting.abort());
-  await fetch(`${apiUrl.replace(/\/$/, "")}/auth/sign-out`, {
+  await fetch(`${serviceUrl(environment)}/auth/sign-out`, {
     method: "POST",
     headers: { Authorization: `Bearer ${token}` },
     signal: waiting.signal,

@@ -1,13 +1,15 @@
-import type { View } from "#platform/desktop/contract.ts";
+import type { ContextMenuDetails, View } from "#platform/desktop/contract.ts";
+import type { NewTabRequest } from "#shared/types/browser-bridge.ts";
 import type { EngineEvent, EngineTabIdentity } from "#shared/types/browser-engine.ts";
 import type { Shell } from "../shell.ts";
 import type { MemoryFigures } from "../views/memory-budget.ts";
 import { reconcile, sameBounds } from "../views/reconcile.ts";
 import { ViewManager } from "../views/view-manager.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
+import { showBrowserContextMenu } from "./browser-context-menu.ts";
 import { unwrap } from "./browser-engine-host.ts";
 import { lastMessagesOf, messagesOf } from "./tab-events.ts";
-import { contextOf, type TabPlacement } from "./tab-placements.ts";
+import { contextOf, isIncognito, type TabPlacement } from "./tab-placements.ts";
 
 /** Behind pages that leave their own ground unpainted, as all browsers have it. */
 const canvasColors = { dark: "#FF121212", light: "#FFFFFFFF" };
@@ -101,6 +103,23 @@ export class BrowserTabsHost extends ViewManager {
   sendToRenderer(channel: string, payload: object) {
     const { window } = this.shellWindow;
     if (!window.isDestroyed()) window.page.send(channel, payload);
+  }
+
+  showContextMenu(browserTabId: string, details: ContextMenuDetails) {
+    const placement = this.find(browserTabId);
+    const view = this.views.get(browserTabId);
+    if (placement && view) showBrowserContextMenu(this.shell, placement, view, details);
+  }
+
+  /** Opens an address in a tab beside one of this window, which is as private. */
+  openBeside(placement: TabPlacement, url: string, activate = true) {
+    const request: NewTabRequest = {
+      url,
+      activate,
+      sourceBrowserTabId: placement.browserTabId,
+      incognito: isIncognito(placement),
+    };
+    this.sendToRenderer("browser:onNewTabRequested", request);
   }
 
   discardView(browserTabId: string) {

@@ -1,10 +1,8 @@
-import type { BrowserEngineHooks, TabRequest } from "#platform/browser-engine/contract.ts";
-import type { NewTabRequest } from "#shared/types/browser-bridge.ts";
+import type { BrowserEngineHooks } from "#platform/browser-engine/contract.ts";
 import type { Shell } from "../shell.ts";
 import { AdblockRulesFile } from "./adblock-rules-file.ts";
 import type { BrowserEngineHost } from "./browser-engine-host.ts";
 import { SitePermissionStore } from "./site-permission-store.ts";
-import { isIncognito } from "./tab-placements.ts";
 
 /** Leads what the engine asks of the shell to the window that has the tab. */
 export function engineHooks(shell: Shell, engineHost: BrowserEngineHost): BrowserEngineHooks {
@@ -12,16 +10,6 @@ export function engineHooks(shell: Shell, engineHost: BrowserEngineHost): Browse
   const windowOf = (browserTabId: string) => placements.placementFor(browserTabId).shellWindow;
   const tabsOf = (browserTabId: string) => windowOf(browserTabId).browserTabs;
   const detachView = (browserTabId: string) => void tabsOf(browserTabId).detachView(browserTabId);
-
-  const requestTabCreate = ({ url, active, openerTabId }: TabRequest) => {
-    const request: NewTabRequest = {
-      url,
-      activate: active,
-      sourceBrowserTabId: openerTabId,
-      incognito: isIncognito(placements.placementFor(openerTabId)),
-    };
-    tabsOf(openerTabId).sendToRenderer("browser:onNewTabRequested", request);
-  };
 
   return {
     windowOf: (browserTabId) => windowOf(browserTabId).window,
@@ -35,9 +23,10 @@ export function engineHooks(shell: Shell, engineHost: BrowserEngineHost): Browse
     showView: (browserTabId) => tabsOf(browserTabId).showView(browserTabId),
     hideView: (browserTabId) => tabsOf(browserTabId).hideView(browserTabId),
     focusView: (browserTabId) => tabsOf(browserTabId).focusView(browserTabId),
-    requestTabCreate,
-    // The page's own, or none.
-    onContextMenu: () => {},
+    requestTabCreate: ({ url, active, openerTabId }) =>
+      tabsOf(openerTabId).openBeside(placements.placementFor(openerTabId), url, active),
+    onContextMenu: (browserTabId, details) =>
+      tabsOf(browserTabId).showContextMenu(browserTabId, details),
     onEvent: (event) => engineHost.handleEngineEvent(event),
     sitePermissions: new SitePermissionStore(() => shell.appData.global.sitePermissionsFile()),
     adblockRules: new AdblockRulesFile(() => shell.appData.global.adblockRulesFile()),

@@ -8,11 +8,32 @@ const defaults = {
   paste: "Paste",
   pasteAndMatchStyle: "Paste and match style",
   selectAll: "Select all",
+  openLinkInNewTab: "Open link in new tab",
   copyEmailAddress: "Copy email address",
   copyLinkAddress: "Copy link address",
+  saveLinkAs: "Save link as…",
+  openImageInNewTab: "Open image in new tab",
   saveImageAs: "Save image as…",
   copyImage: "Copy image",
   copyImageAddress: "Copy image address",
+  loop: "Loop",
+  showControls: "Show controls",
+  openVideoInNewTab: "Open video in new tab",
+  saveVideoAs: "Save video as…",
+  copyVideoAddress: "Copy video address",
+  pictureInPicture: "Picture in picture",
+  openAudioInNewTab: "Open audio in new tab",
+  saveAudioAs: "Save audio as…",
+  copyAudioAddress: "Copy audio address",
+  back: "Back",
+  forward: "Forward",
+  reload: "Reload",
+  emojiAndSymbols: "Emoji & symbols",
+  searchGoogleFor: 'Search Google for "%s"',
+  savePageAs: "Save page as…",
+  webPage: "Web page",
+  viewPageSource: "View page source",
+  inspectElement: "Inspect element",
 };
 
 export type MenuLabel = keyof typeof defaults;
@@ -23,6 +44,11 @@ export class MenuLabels {
 
   of(name: MenuLabel): string {
     return this.labels[name];
+  }
+
+  /** With the words that are to be searched for. */
+  searchGoogleForLabel(display: string): string {
+    return this.labels.searchGoogleFor.replace("%s", () => display);
   }
 
   replace(labels: unknown) {

@@ -5,16 +5,8 @@ import type {
   WebContents,
   Window,
 } from "#platform/desktop/contract.ts";
-import { toError } from "#shared/to-error.ts";
 import type { Shell } from "../shell.ts";
-import type { MenuLabel } from "./menu-labels.ts";
-
-const separator: MenuItem = { type: "separator" };
-
-const editRoles = [
-  ["undo", "redo"],
-  ["cut", "copy", "paste", "pasteAndMatchStyle", "selectAll"],
-] as const;
+import { joinGroups, MenuEntries } from "./menu-entries.ts";
 
 /** Offers what users expect of a right click, wherever a page of the program has no menu of its own. */
 export function offerPageMenu(
@@ -25,9 +17,8 @@ export function offerPageMenu(
   corner: () => Point = () => ({ x: 0, y: 0 }),
 ) {
   page.on("context-menu", async (details) => {
-    const groups = await groupsFor(shell, page, details);
-    if (groups.length === 0 || window.isDestroyed() || page.isDestroyed()) return;
-    const items = groups.flatMap((group) => [separator, ...group]).slice(1);
+    const items = joinGroups(await groupsFor(shell, page, details));
+    if (items.length === 0 || window.isDestroyed() || page.isDestroyed()) return;
     const { x, y } = corner();
     shell.host.menus.popup({
       items,
@@ -45,37 +36,22 @@ async function groupsFor(
   details: ContextMenuDetails,
 ): Promise<MenuItem[][]> {
   const { linkURL, mediaType, srcURL, isEditable, selectionText } = details;
-  const entry = (name: MenuLabel, click: () => void): MenuItem => ({
-    label: menuLabels.of(name),
-    click,
-  });
-  /** It may fail, and the user has nothing to see it by. */
-  const attempting = (name: MenuLabel, run: () => Promise<void>) =>
-    entry(name, () => {
-      const title = menuLabels.of(name);
-      run().catch((error) => host.system.notify({ title, body: toError(error).message }));
-    });
-  const edit = (role: MenuLabel): MenuItem => ({ role, label: menuLabels.of(role) });
-
+  const entries = new MenuEntries(menuLabels, host.system);
   const groups: MenuItem[][] = [];
-  if (linkURL) {
-    const [, recipient] = /^mailto:([^?]*)/i.exec(linkURL) ?? [];
-    const name = recipient ? "copyEmailAddress" : "copyLinkAddress";
-    groups.push([entry(name, () => host.system.writeClipboard(recipient || linkURL))]);
-  }
+  if (linkURL) groups.push([entries.copyingLink(linkURL)]);
   if (mediaType === "image" && srcURL) {
     const { x, y } = details;
     const address = (await sourceOfImageAt(page, x, y)) || srcURL;
     // Nobody else could open one that only this page knows.
     const hasAddress = !address.startsWith("blob:");
     groups.push([
-      attempting("copyImage", () => page.copyImageAt(x, y)),
-      ...(hasAddress ? [entry("copyImageAddress", () => host.system.writeClipboard(address))] : []),
-      attempting("saveImageAs", () => page.downloadURL(address)),
+      entries.attempting("copyImage", () => page.copyImageAt(x, y)),
+      ...(hasAddress ? [entries.copying("copyImageAddress", address)] : []),
+      entries.attempting("saveImageAs", () => page.downloadURL(address)),
     ]);
   }
-  if (isEditable) groups.push(...editRoles.map((roles) => roles.map(edit)));
-  else if (selectionText) groups.push([edit("copy"), edit("selectAll")]);
+  if (isEditable) groups.push(...entries.editGroups);
+  else if (selectionText) groups.push([entries.edit("copy"), entries.edit("selectAll")]);
   return groups;
 }
 

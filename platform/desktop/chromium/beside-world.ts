@@ -37,7 +37,10 @@ export class BesideWorld {
         // A frame may go meanwhile.
         const answer = await session.send("Page.getFrameTree").catch(() => null);
         const ids = answer ? idsOf(answer.frameTree) : [];
-        return ids.map((id) => ({ executeJavaScript: (code: string) => run(session, id, code) }));
+        return ids.map((id) => ({
+          executeJavaScript: (code: string, userGesture = false) =>
+            run(session, id, code, userGesture),
+        }));
       }),
     );
     return found.flat();
@@ -45,9 +48,9 @@ export class BesideWorld {
 }
 
 /** Chromium answers with the same world each time, until the frame has another document. */
-async function run(session: DevToolsSession, frameId: string, code: string) {
+async function run(session: DevToolsSession, frameId: string, code: string, userGesture: boolean) {
   const world = await session.send("Page.createIsolatedWorld", { frameId, worldName });
-  return evaluateValue(session, code, false, world.executionContextId);
+  return evaluateValue(session, code, userGesture, world.executionContextId);
 }
 
 const idsOf = ({ frame, childFrames = [] }: Protocol.Page.FrameTree): string[] => [

@@ -1,8 +1,10 @@
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
+import type { Download } from "../contract.ts";
 import { DownloadedFile } from "../downloaded-file.ts";
 import type { ChromiumHost } from "./host.ts";
+import type { ChromiumPage } from "./page.ts";
 
 /** Chromium has no place to show them in a window of ours, so each page tells of those that it has begun. */
 export class Downloads {
@@ -11,16 +13,13 @@ export class Downloads {
   constructor(private readonly host: ChromiumHost) {}
 
   async follow(browser: DevToolsSession) {
-    const { frames, app } = this.host;
+    const { frames } = this.host;
     browser.on("Browser.downloadWillBegin", ({ frameId, guid, url, suggestedFilename }) => {
       const stop = () => browser.tell("Browser.cancelDownload", { guid });
       const named = { id: guid, url, fileName: suggestedFilename };
       const file = new DownloadedFile(named, this.folder, stop);
       this.unfinished.set(guid, file);
-      const page = frames.find(frameId)?.page;
-      if (page) return page.fire("download", file);
-      // Its page has closed already.
-      file.ended.then(() => file.moveInto(app.getPath("downloads"))).catch(() => {});
+      this.tell(file, frames.find(frameId)?.page);
     });
     browser.on("Browser.downloadProgress", ({ guid, state, receivedBytes, totalBytes }) => {
       const file = this.unfinished.get(guid);
@@ -33,6 +32,13 @@ export class Downloads {
     await this.clear();
     const toFolder = { behavior: "allowAndName", downloadPath: this.folder } as const;
     browser.tell("Browser.setDownloadBehavior", { ...toFolder, eventsEnabled: true });
+  }
+
+  /** The page that has begun it may have closed already. */
+  tell(file: Download, page?: ChromiumPage) {
+    if (page && !page.isDestroyed()) return page.fire("download", file);
+    const folder = this.host.app.getPath("downloads");
+    file.ended.then(() => file.moveInto(folder)).catch(() => {});
   }
 
   async clear(): Promise<void> {

@@ -123,6 +123,9 @@ export function runPageAgent() {
         isLooping: media.loop,
         isControlsVisible: media.controls,
         canLoop: true,
+        // Without them nothing is left of a sound that could be clicked.
+        canToggleControls: media instanceof HTMLVideoElement,
+        canShowPictureInPicture: false,
         hasAudio: !media.error,
       };
     }

@@ -1,6 +1,7 @@
 import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import { fromPageUrl } from "#shared/url/scheme-url.ts";
 import type { PageHistory as History } from "../contract.ts";
+import { sourceScheme } from "../load-error.ts";
 
 /**
  * Where a page stands among the documents that it has shown. Of those before it was opened anew Chromium knows
@@ -32,6 +33,12 @@ export class PageHistory {
   canMove(steps: -1 | 1): boolean {
     const position = this.position + steps;
     return (position >= 0 && position < this.length) || this.beyond(steps) !== null;
+  }
+
+  /** So many steps from the shown one; empty where there is none. */
+  addressAt(steps: number): string {
+    const { addresses, position } = this.all;
+    return addresses[position + steps] ?? "";
   }
 
   /** False when Chromium has no such document. */
@@ -98,7 +105,10 @@ export class PageHistory {
       if (this.beginning !== beginning) return;
       this.position = currentIndex;
       this.length = entries.length;
-      this.addresses = entries.map(({ url }) => fromPageUrl(url));
+      this.addresses = entries.map(({ url, userTypedURL }) =>
+        // Else it is the same for a page and its source.
+        fromPageUrl(userTypedURL.startsWith(sourceScheme) ? userTypedURL : url),
+      );
       if (entries.length > 1) this.later = [];
     } catch {
       // The page is gone, or already leaves again.

@@ -3,7 +3,7 @@ import type { Protocol } from "devtools-protocol";
 import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import { fromPageUrl, toPageUrl } from "#shared/url/scheme-url.ts";
 import type { PageHistory as History, LoadError, PageEvents } from "../contract.ts";
-import { abortedLoad, checkAddress, loadError } from "../load-error.ts";
+import { abortedLoad, checkAddress, loadError, sourceScheme } from "../load-error.ts";
 import type { FramePresses } from "./frame-presses.ts";
 import { PageHistory } from "./page-history.ts";
 
@@ -45,6 +45,7 @@ export class PageLoads {
   /** Loads that the program has begun itself are no question to it. */
   private expectedUrl: string | null = null;
   private isMoving = false;
+  private showsSource = false;
   private loadedLoader = "";
   private currentLoader = "";
   /** The address that has been reached but not been told yet. */
@@ -107,6 +108,11 @@ export class PageLoads {
     this.pending?.reject(abortedLoad());
     const pageUrl = toPageUrl(url);
     checkAddress(pageUrl);
+    return this.begin(pageUrl);
+  }
+
+  private async begin(pageUrl: string, showsSource = false): Promise<void> {
+    this.showsSource = showsSource;
     const ended = new Promise<void>((resolve, reject) => {
       this.pending = { url: pageUrl, resolve, reject };
     });
@@ -117,7 +123,8 @@ export class PageLoads {
     this.lastFailure = null;
     const session = await this.page.target.session;
     if (pending !== this.pending) return ended;
-    session.send("Page.navigate", { url: pageUrl }).then(
+    const address = showsSource ? sourceScheme + pageUrl : pageUrl;
+    session.send("Page.navigate", { url: address }).then(
       ({ errorText, loaderId }) => {
         if (!pending) return;
         if (errorText) pending.errorCode = errorText.replace("net::", "");
@@ -133,7 +140,8 @@ export class PageLoads {
 
   /** `url` is what the page shows by now, if that differs. */
   async restore(history: History, url = history.addresses[history.position] ?? ""): Promise<void> {
-    const loaded = this.load(url);
+    const isSource = /^view-source:https?:/.test(url);
+    const loaded = isSource ? this.begin(url.slice(sourceScheme.length), true) : this.load(url);
     await this.page.target.session;
     this.history.goOnFrom(history);
     await loaded.catch((error: LoadError) => {
@@ -146,7 +154,9 @@ export class PageLoads {
   async move(steps: -1 | 1) {
     this.isMoving = true;
     try {
+      const address = this.history.addressAt(steps);
       const hasMoved = await this.history.move(await this.page.target.session, steps);
+      if (hasMoved) this.showsSource = address.startsWith(sourceScheme);
       if (hasMoved) return;
       const beyond = this.history.beyond(steps);
       if (beyond) await this.restore(beyond);
@@ -276,7 +286,8 @@ export class PageLoads {
     this.isMoving = false;
     this.currentLoader = frame.loaderId;
     this.isErrorPage = frame.unreachableUrl !== undefined;
-    this.url = fromPageUrl(frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ""));
+    const url = fromPageUrl(frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ""));
+    this.url = this.showsSource ? sourceScheme + url : url;
     this.arrivedUrl = this.isErrorPage ? null : this.url;
     this.history.arrive();
   }

@@ -22,9 +22,9 @@ export class PagePictures {
     const isInMenu = lastMenu?.x === x && lastMenu.y === y;
     const url = isInMenu ? lastMenu.srcURL : await this.run(findPicture, x, y);
     if (typeof url !== "string" || !url) return;
-    const isReadable = await this.run(isOwnAddress, url);
-    const address = isReadable ? url : await this.open(url, (resource) => resource.toDataURL());
-    await this.run(copyPicture, address);
+    const [frame] = await this.page.frames();
+    // The site must not see what it shows of others.
+    await frame?.executeJavaScript(scriptOf(copyPicture, await this.read(url)), true);
   }
 
   async save(address: string) {
@@ -39,6 +39,18 @@ export class PagePictures {
       const path = await this.choosePath(url, resource.type);
       if (path) await resource.saveTo(path);
     });
+  }
+
+  /** As the page has got it, unless it lies in a frame of that. */
+  private async read(url: string): Promise<string> {
+    if (url.startsWith("data:")) return url;
+    const { session, id: frameId } = this.page.target;
+    const shown = (await session).send("Page.getResourceContent", { frameId, url });
+    return shown.then(
+      ({ content, base64Encoded }) =>
+        base64Encoded ? `data:;base64,${content}` : `data:,${encodeURIComponent(content)}`,
+      () => this.open(url, (resource) => resource.toDataURL()),
+    );
   }
 
   private async choosePath(source: string, type: string): Promise<string | undefined> {
@@ -93,12 +105,19 @@ function fileNameOf(source: string, type: string): string {
   return /\.\w{1,5}$/.test(name) || !ending ? name : `${name}.${ending}`;
 }
 
-async function copyPicture(url: string) {
-  const image = new Image();
-  image.src = url;
-  await image.decode();
-  const canvas = new OffscreenCanvas(image.naturalWidth, image.naturalHeight);
-  canvas.getContext("2d")?.drawImage(image, 0, 0);
+async function copyPicture(dataUrl: string) {
+  const [, encoding = "", content = ""] = /^data:[^,]*?(;base64)?,(.*)$/s.exec(dataUrl) ?? [];
+  const text = encoding ? atob(content) : "";
+  const bytes = Uint8Array.from(text, (letter) => letter.charCodeAt(0));
+  const drawing = new Image();
+  // This needs no leave of the page, but knows no drawings.
+  const picture = await createImageBitmap(new Blob([bytes])).catch(async () => {
+    drawing.src = `data:image/svg+xml${encoding},${content}`;
+    await drawing.decode();
+    return drawing;
+  });
+  const canvas = new OffscreenCanvas(picture.width, picture.height);
+  canvas.getContext("2d")?.drawImage(picture, 0, 0);
   const png = await canvas.convertToBlob({ type: "image/png" });
   await navigator.clipboard.write([new ClipboardItem({ "image/png": png })]);
 }

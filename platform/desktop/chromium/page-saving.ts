@@ -1,32 +1,64 @@
 import { STATUS_CODES } from "node:http";
 import type { Protocol } from "devtools-protocol";
 import type { Download } from "../contract.ts";
+import type { ChromiumHost } from "./host.ts";
+import { scriptOf } from "./injected.ts";
 import type { ChromiumPage } from "./page.ts";
 
 type Answer = Protocol.Fetch.RequestPausedEvent;
 
-/** Has a page save whatever lies at an address: once the answer calls itself a file, the page stays as it is. */
+/** Saves whatever lies at an address. */
 export class PageSaving {
+  /** Set in the page that loads it: its next document is a file, whatever the site says. */
   private refuse: ((reason: Error) => void) | null = null;
 
-  constructor(private readonly page: ChromiumPage) {}
+  constructor(
+    private readonly host: ChromiumHost,
+    private readonly page: ChromiumPage,
+  ) {}
 
-  /** The page's next document is meant. */
   get isOn(): boolean {
     return this.refuse !== null;
   }
 
+  /** Another page loads it, which nobody sees: this one could ask the user whether to leave it. */
   async save(url: string): Promise<Download> {
-    let stopListening = () => {};
-    const begun = new Promise<Download>((resolve, reject) => {
-      this.refuse = reject;
-      stopListening = this.page.on("download", resolve);
+    // Such an address holds in the page alone.
+    if (/^(blob|data):/.test(url)) return this.saveOwn(url);
+    const { options, place } = this.page;
+    const { partition, isOrdinary } = options;
+    const view = this.host.windows.createView(place.window, {
+      role: "file",
+      partition,
+      isOrdinary,
     });
-    // That the load is cut short is what is wanted. Any other end has been told by the answer.
-    this.page.loads.load(url).catch(() => {});
-    return begun.finally(() => {
-      this.refuse = null;
-      stopListening();
+    try {
+      const file = await view.page.saving.load(url);
+      this.host.downloads.tell(file, this.page);
+      return file;
+    } finally {
+      if (!view.page.isDestroyed()) view.page.close();
+    }
+  }
+
+  private load(url: string): Promise<Download> {
+    return new Promise((resolve, reject) => {
+      this.refuse = reject;
+      this.page.on("download", resolve);
+      this.page.on("destroyed", () => reject(new Error("The window has closed meanwhile.")));
+      // That the load is cut short is what is wanted. Any other end has been told by the answer.
+      this.page.loads.load(url).catch(() => {});
+    });
+  }
+
+  private async saveOwn(url: string): Promise<Download> {
+    const [frame] = await this.page.frames();
+    return new Promise((resolve, reject) => {
+      const stopListening = this.page.on("download", (file) => {
+        stopListening();
+        resolve(file);
+      });
+      frame?.executeJavaScript(scriptOf(pressLink, url), true).catch(reject);
     });
   }
 
@@ -49,4 +81,11 @@ export class PageSaving {
     const headers = [...others, { name: "Content-Disposition", value }];
     return { responseCode: status, responseHeaders: headers };
   }
+}
+
+function pressLink(url: string) {
+  const link = document.createElement("a");
+  link.href = url;
+  link.download = "";
+  link.click();
 }

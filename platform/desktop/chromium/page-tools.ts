@@ -1,5 +1,20 @@
 import type { ChromiumHost } from "./host.ts";
+import { scriptOf } from "./injected.ts";
 import type { ChromiumPage } from "./page.ts";
+import { evaluateValue } from "./page-values.ts";
+
+/** What we use of the modules of the developer tools. */
+interface ToolsModules {
+  sdk: {
+    TargetManager: { TargetManager: { instance(): { primaryPageTarget(): Target | null } } };
+    DOMModel: { DOMModel: object };
+  };
+  common: { Revealer: { reveal(node: unknown): Promise<void> } };
+}
+
+interface Target {
+  model(type: object): { nodeForLocation(x: number, y: number, all: boolean): Promise<unknown> };
+}
 
 /** Chromium's developer tools for one page, in a window of their own. */
 export class PageTools {
@@ -11,23 +26,50 @@ export class PageTools {
     private readonly page: ChromiumPage,
   ) {}
 
-  /** Tools that are open already change to the panel. */
-  async open(panelId: string) {
-    const wasOpen = this.isOpen;
+  async open() {
     this.isOpen = true;
     await this.page.target.session;
     const browser = await this.host.browser;
-    const id = await browser.openDevTools(this.page.target.id, panelId);
-    if (wasOpen) return;
+    await this.follow(await browser.openDevTools(this.page.target.id, "console"));
+  }
+
+  private async follow(id: string) {
+    this.isOpen = true;
     this.id = id;
     this.page.fire("devtools-opened");
-    await browser.targetClosed(id);
+    await (await this.host.browser).targetClosed(id);
     this.isOpen = false;
     this.id = null;
     this.page.fire("devtools-closed");
   }
 
+  /** Shows what lies at a place of the page. */
+  async inspect(x: number, y: number) {
+    const scroll = await this.page.executeJavaScript("[scrollX, scrollY]");
+    const [left, top] = scroll as [number, number];
+    const browser = await this.host.browser;
+    const id = await browser.openDevTools(this.page.target.id, "elements");
+    if (!this.isOpen) void this.follow(id);
+    const tools = await browser.attach(id);
+    await evaluateValue(tools, scriptOf(chooseElement, x + left, y + top)).finally(() =>
+      browser.detach(tools),
+    );
+  }
+
   async close() {
     if (this.id) (await this.host.browser).closeTarget(this.id);
   }
+}
+
+/** Runs in the page of the tools, which open without knowing their page yet. */
+async function chooseElement(x: number, y: number) {
+  const load = (module: string) => import(new URL(module, location.href).href);
+  const { TargetManager, DOMModel }: ToolsModules["sdk"] = await load("./core/sdk/sdk.js");
+  const { Revealer }: ToolsModules["common"] = await load("./core/common/common.js");
+  const find = () => TargetManager.TargetManager.instance().primaryPageTarget();
+  for (let tries = 0; !find() && tries < 500; tries++) {
+    await new Promise((resolve) => setTimeout(resolve, 20));
+  }
+  const node = await find()?.model(DOMModel.DOMModel).nodeForLocation(x, y, true);
+  if (node) await Revealer.reveal(node);
 }

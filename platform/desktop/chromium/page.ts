@@ -58,7 +58,7 @@ export class ChromiumPage implements WebContents {
   readonly reports: PageReports;
   readonly tools: PageTools;
   readonly pictures: PagePictures;
-  readonly saving = new PageSaving(this);
+  readonly saving: PageSaving;
   readonly presses: FramePresses;
   readonly beside: BesideWorld;
   readonly target: PageTarget;
@@ -85,6 +85,7 @@ export class ChromiumPage implements WebContents {
     this.reports = new PageReports(host, this);
     this.tools = new PageTools(host, this);
     this.pictures = new PagePictures(host, this);
+    this.saving = new PageSaving(host, this);
     this.beside = new BesideWorld(options.besideScripts, (text) => this.fire("told", text));
     this.target = new PageTarget(host, this);
     this.debugger = new ChromiumDebugger(
@@ -321,7 +322,7 @@ export class ChromiumPage implements WebContents {
   }
 
   openDevTools() {
-    if (!this.tools.isOpen) this.tools.open("console");
+    if (!this.tools.isOpen) this.tools.open();
   }
 
   closeDevTools() {
@@ -332,8 +333,8 @@ export class ChromiumPage implements WebContents {
     return this.tools.isOpen;
   }
 
-  inspectElement() {
-    this.tools.open("elements");
+  inspectElement(x: number, y: number) {
+    this.tools.inspect(x, y).catch(() => {});
   }
 
   async savePage(path: string) {

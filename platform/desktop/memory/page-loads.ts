@@ -1,7 +1,7 @@
 import { STATUS_CODES } from "node:http";
 import { toPageUrl } from "#shared/url/scheme-url.ts";
 import type { LoadError, PageHistory } from "../contract.ts";
-import { abortedLoad, checkAddress } from "../load-error.ts";
+import { abortedLoad, checkAddress, sourceScheme } from "../load-error.ts";
 import type { MemoryPage } from "./page.ts";
 import { fetchDocument, type MemorySession } from "./session.ts";
 
@@ -46,7 +46,9 @@ export class PageLoads {
 
   async load(url: string, revisited: number | null = null): Promise<void> {
     this.abort();
-    checkAddress(toPageUrl(url));
+    const isSource = revisited !== null && /^view-source:https?:/.test(url);
+    const source = isSource ? url.slice(sourceScheme.length) : url;
+    checkAddress(toPageUrl(source));
     const [address, part] = url.split("#");
     if (part !== undefined && revisited === null && address === this.url.split("#")[0]) {
       this.page.fire("did-start-navigation", { isMainFrame: true, isSameDocument: true });
@@ -61,7 +63,9 @@ export class PageLoads {
     const aborted = new Promise<LoadError>((resolve) => {
       this.endWait = resolve;
     });
-    const answer = fetchDocument(url, this.session, this.page).catch((error: LoadError) => error);
+    const answer = fetchDocument(source, this.session, this.page).catch(
+      (error: LoadError) => error,
+    );
     const document = await Promise.race([answer, aborted]);
     if (thisLoad !== this.lastLoad) throw abortedLoad();
     if (document instanceof Error) {

@@ -16,6 +16,12 @@ export function shellPageUrl({ isPackaged, variables }: ShellEnvironment, path =
   return `http://localhost:${variables.DEV_SERVER_PORT || "5173"}${path}`;
 }
 
+/** Of the service that the pages were built for. */
+export function serviceUrl(environment: ShellEnvironment): string {
+  const { href } = new URL(import.meta.env.API_URL, shellPageUrl(environment));
+  return href.replace(/\/$/, "");
+}
+
 export function isShellPageUrl(url: string, environment: ShellEnvironment): boolean {
   const own = new URL(shellPageUrl(environment));
   const asked = parseUrl(url);

@@ -379,7 +379,11 @@ export class DesktopBrowserStore extends BrowserStore {
       tabs.tabsOfType("browser").some(showsPage(sourceBrowserTabId)),
     );
     const target = source?.id ?? "work";
-    void panes.navigation.smartOpenUrl(url, { target, activate, browserTabId, incognito });
+    const page = { browserTabId, incognito };
+    // Only the shell may ask for that: no link leads there.
+    if (url.startsWith("view-source:")) {
+      void this.openUrl({ url, openIntent: { target, activate }, ...page });
+    } else void panes.navigation.smartOpenUrl(url, { target, activate, ...page });
   }
 }
 

@@ -15,7 +15,6 @@ const CONTEXT_MENU_LABELS = {
   pasteAndMatchStyle: msg`Paste and match style`,
   selectAll: msg`Select all`,
   openLinkInNewTab: msg`Open link in new tab`,
-  openInExternalApp: msg`Open in external app`,
   copyEmailAddress: msg`Copy email address`,
   copyLinkAddress: msg`Copy link address`,
   saveLinkAs: msg`Save link as…`,
