@@ -122,7 +122,7 @@ test.each([
 });
 
 test("only a link to a web address opens in a tab, and a page that has gone does nothing", async () => {
-  const { click, choose, host, page, run, requested } = await openPage();
+  const { click, choose, page, run, requested } = await openPage();
   const [open] = click({ linkURL: "mailto:a@web.example" });
   expect(open).toMatchObject({ label: "Open link in new tab", enabled: false });
   const [back, , , , , source] = click({});

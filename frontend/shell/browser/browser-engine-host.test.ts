@@ -185,3 +185,75 @@ test("the ad blocker's rules last, and its window hears what they have refused",
   await settle();
   expect(heard).toHaveBeenCalledExactlyOnceWith({ url, browserTabId: "a" });
 });
+
+test("the record of the engine names tabs and events, and keeps what pages know to itself", async () => {
+  const { shell, windows } = await openWindows("anna");
+  const [{ id, open, run, viewOf }] = windows;
+  const { browser } = shell;
+  expect(await browser.getBrowserEngineDiagnostics()).toMatchObject({
+    initialized: false,
+    tabs: [],
+    events: [],
+  });
+  await open("a");
+  await open("b", { partition: "incognito-b" });
+  const message = { __tovane_tab_msg__: true, type: "login", payload: "Secret" } as const;
+  for (const browserTabId of ["a", "b", "gone"]) {
+    const tab = { browserTabId, sessionId: "s", profileId: "profile", navigationGeneration: 1 };
+    browser.handleEngineEvent({ ...tab, at: 1, type: "tab_message", payload: { message } });
+    browser.handleEngineEvent({ ...tab, at: 2, type: "title_changed", payload: { title: "Mine" } });
+  }
+  const { tabs, events } = await browser.getBrowserEngineDiagnostics();
+  const { page } = viewOf("a");
+  expect(tabs).toMatchObject([
+    {
+      url: "https://a.example/",
+      windowId: id,
+      spaceId: "home",
+      webContents: { destroyed: false, id: page.id, url: page.getURL(), crashed: false },
+    },
+    { browserTabId: "b", windowId: id, webContents: { destroyed: false } },
+  ]);
+  expect(events.at(-6)).toMatchObject({ browserTabId: "a", payload: { type: "login" } });
+  expect(events.at(-5)).toMatchObject({ at: 2, payload: { title: "Mine" } });
+  const others = [tabs.slice(1), events.filter(({ browserTabId }) => browserTabId !== "a")];
+  expect(JSON.stringify([others, events.at(-6)])).not.toMatch(/Secret|Mine|example/);
+
+  await run("lifecycle.discard", "a");
+  for (let at = 0; at < 250; at++) {
+    const tab = { browserTabId: "a", sessionId: "s", profileId: "profile" };
+    const event = { ...tab, at, navigationGeneration: 1, payload: undefined };
+    browser.handleEngineEvent({ ...event, type: "navigation_started" });
+  }
+  const later = await browser.getBrowserEngineDiagnostics();
+  expect(later.tabs[0]?.webContents).toEqual({ destroyed: true });
+  expect([later.events.length, later.events[0]?.at]).toEqual([200, 50]);
+});
+
+test("a page out of sight is given up when memory runs short, the longest unseen first", async () => {
+  const { host, shell, windows } = await openWindows("anna");
+  const [{ open, run, show }] = windows;
+  for (const tabId of ["a", "b", "c"]) {
+    await open(tabId);
+    await show(tabId);
+    host.clock.advance(10);
+  }
+  await run("lifecycle.hide", "a");
+  await run("lifecycle.hide", "b");
+  const { browserTabs } = windows[0].shellWindow;
+  expect(browserTabs.listDiscardCandidates()).toMatchObject([
+    { tabId: "a", kind: "browser" },
+    { tabId: "b", kind: "browser" },
+  ]);
+  vi.spyOn(host.app, "getMetrics").mockReturnValue(
+    [...browserTabs.views.values()].map(({ page }) => ({
+      pid: page.getOSProcessId(),
+      type: "page",
+      workingSetKb: 100,
+      peakWorkingSetKb: 100,
+    })),
+  );
+  expect(shell.memoryBudget.evictTo(200)).toEqual([{ tabId: "a", kind: "browser", kb: 100 }]);
+  expect([...browserTabs.views.keys()]).toEqual(["b", "c"]);
+  expect(shell.browser.getTabStatus("a")?.url).toBe("https://a.example/");
+});

@@ -13,6 +13,10 @@ import type {
 import type { NewBrowserTab } from "#shared/types/browser-procedures.ts";
 import type { Shell } from "../shell.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
+import {
+  type BrowserEngineDiagnostics,
+  BrowserEngineRecord,
+} from "./browser-engine-diagnostics.ts";
 import { engineHooks } from "./engine-hooks.ts";
 import { TabCreations } from "./tab-creations.ts";
 import { TabDownloads } from "./tab-downloads.ts";
@@ -26,6 +30,7 @@ const TAB_STEP_SLOW_MS = 250;
 export class BrowserEngineHost {
   readonly placements = new TabPlacements();
   readonly downloads: TabDownloads;
+  private readonly record = new BrowserEngineRecord();
   private readonly creations = new TabCreations();
   private madeEngine: BrowserEngine | null = null;
 
@@ -49,6 +54,10 @@ export class BrowserEngineHost {
   /** Null for a tab that is not open. */
   getTabStatus(browserTabId: string): EngineTabStatus | null {
     return this.madeEngine?.getTabStatus(browserTabId) ?? null;
+  }
+
+  getBrowserEngineDiagnostics(): Promise<BrowserEngineDiagnostics> {
+    return this.record.buildBrowserEngineDiagnostics(this.madeEngine, this.placements);
   }
 
   /** Settles where a tab opens. One that another window shows moves. */
@@ -134,6 +143,7 @@ export class BrowserEngineHost {
     const found = this.placements.find(event.browserTabId);
     // The last words of a tab that another user has taken over come late.
     const placement = found?.profileId === event.profileId ? found : undefined;
+    this.record.recordBrowserEngineEvent(event, placement);
     if (event.type === "download") return this.downloads.handle(event, placement);
     if (!placement) return;
     placement.navigationGeneration = event.navigationGeneration;
