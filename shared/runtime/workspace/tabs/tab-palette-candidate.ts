@@ -39,6 +39,8 @@ export function tabPaletteIcon(tab: OpenTab, context: AgentContextTab): Partial<
   if (tab.tabIcon.kind === "brand") return { iconName: "brand" };
   switch (tab.type) {
     case "browser": {
+      // An icon that is drawn stays on the device.
+      if (tab.config.incognito) return { iconName: "globe" };
       const pageUrl = tab.url ?? context.url;
       return { iconName: "globe", pageUrl, faviconUrl: tab.config.favicon };
     }
