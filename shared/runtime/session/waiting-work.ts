@@ -12,8 +12,18 @@ export interface WaitingWork {
   isUnreadable?: boolean;
 }
 
-/** Parts of a message, and read marks, of which the user knows nothing. */
-const uncounted = new Set<unknown>(["segments", "files", "thread_user_state"]);
+/** Parts of a message, read marks and where somebody has been on the web: of these the user knows nothing. */
+const uncounted = new Set<unknown>([
+  "browser_history_urls",
+  "browser_history_visits",
+  "browser_profiles",
+  "browser_sessions",
+  "browser_tabs",
+  "browser_windows",
+  "files",
+  "segments",
+  "thread_user_state",
+]);
 
 /** Gives what waits the time to leave for as long as that goes on. Answers what is left. */
 export async function sendWaitingWork(runtime: AppRuntime, actorId: string): Promise<WaitingWork> {
