@@ -168,7 +168,7 @@ export class PaletteList {
         type: "page",
         label: site.title,
         sublabel: site.subtitle === site.title ? undefined : site.subtitle,
-        tabIcon: { kind: "favicon", url: site.id },
+        tabIcon: { kind: "favicon", url: site.id, faviconUrl: site.faviconUrl ?? undefined },
         onSelect: () => void recents.open(site),
       }));
   }
