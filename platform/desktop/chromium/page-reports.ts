@@ -24,6 +24,9 @@ const consoleLevels: Record<string, ConsoleLevel> = {
 
 const keyboardReturnsMs = 500;
 
+/** Only a page that the user has silenced, and that does nothing else, asks as often within a second. */
+const endlessQuestions = 50;
+
 function originOf(url: string): string {
   return URL.canParse(url) ? new URL(url).origin : url;
 }
@@ -35,6 +38,8 @@ export class PageReports {
   private fillsWindow = false;
   /** Its document has asked something, and stands still until the answer. */
   private mayStandStill = false;
+  /** When it has asked its last questions. */
+  private askedAt: number[] = [];
   /** Of the embedded frame that has got the keyboard last; null stands for the page's own document. */
   focus: { frame: string | null } = { frame: null };
 
@@ -122,6 +127,7 @@ export class PageReports {
         break;
       case "asks":
         this.mayStandStill = true;
+        if (this.asksEndlessly()) return page.target.tell("Page.crash");
         // Only the program knows which page has the keyboard.
         if (page.options.asksInPlace && page.isFocused()) {
           page.place.window.link.call("focus", page.id, false);
@@ -155,6 +161,13 @@ export class PageReports {
       default:
         page.fire(report.type);
     }
+  }
+
+  /** Such a page never comes to anything else, nor do others of its site, and its window would go under with it. */
+  private asksEndlessly(): boolean {
+    this.askedAt = [...this.askedAt, performance.now()].slice(-endlessQuestions);
+    const [first = 0, last = 0] = [this.askedAt[0], this.askedAt.at(-1)];
+    return this.askedAt.length === endlessQuestions && last - first < 1000;
   }
 
   /** A page that stands still could go nowhere on its own site. */
