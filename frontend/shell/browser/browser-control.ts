@@ -17,8 +17,6 @@ type Answer = BrowserResult<unknown> | Promise<BrowserResult<unknown>>;
 type Procedure = (params: Params) => Answer;
 type Operation = (engine: BrowserEngine, context: OperationContext, input: Params) => Answer;
 
-const BROWSER_STATE_SYNC_MS = 10_000;
-
 /** These end whatever else is under way on their tab. */
 const reasonsToCancel: { [Name in TabOperation]?: CancelReason } = {
   "browser.engine.lifecycle.destroy": "tab_closed",
@@ -41,7 +39,7 @@ export class BrowserControl {
     "browser.product.tab.move": (params) => this.move(params),
     "browser.engine.lifecycle.create": async (params) => {
       const value = await this.shell.browser.createPreparedEngineTab(params);
-      this.syncBrowserState();
+      this.shell.browser.syncState();
       return { ok: true, value };
     },
     "browser.engine.lifecycle.list": ({ sessionId }) =>
@@ -133,7 +131,7 @@ export class BrowserControl {
       return await operation(browser.engine, context, recordOf(params.input));
     } finally {
       this.running.delete(entry);
-      if (reason === "tab_closed") this.syncBrowserState();
+      if (reason === "tab_closed") this.shell.browser.syncState();
     }
   }
 
@@ -144,12 +142,5 @@ export class BrowserControl {
       if (isMeant && (!operationId || identity.operationId === operationId))
         controller.abort(reason);
     }
-  }
-
-  /** The space soon shows what is open here; without a daemon to ask it learns of it later. */
-  private syncBrowserState() {
-    const { daemon } = this.shell;
-    if (daemon.status.connected)
-      daemon.call("computer.reconcileState", {}, BROWSER_STATE_SYNC_MS).catch(() => {});
   }
 }

@@ -26,6 +26,8 @@ import { contextOf, isIncognito, type TabPlacement, TabPlacements } from "./tab-
 /** Creating a tab holds the whole program up for as long as one of its steps does. */
 const TAB_STEP_SLOW_MS = 250;
 
+const BROWSER_STATE_SYNC_MS = 10_000;
+
 /** Has the one engine of web pages, and settles which window each of its tabs lies in. */
 export class BrowserEngineHost {
   readonly placements = new TabPlacements();
@@ -130,13 +132,22 @@ export class BrowserEngineHost {
 
   /** For a window that closes, or whose user leaves. One page that can't be ended keeps no other. */
   endTabsOf(shellWindow: ShellWindow) {
-    for (const placement of this.placements.in(shellWindow)) {
+    const open = this.placements.in(shellWindow);
+    for (const placement of open) {
       try {
         unwrap(this.engine.lifecycle.destroyTabSync(contextOf(placement)));
       } catch (error) {
         console.warn("[browser] A page could not be ended:", toError(error).message);
       }
     }
+    if (open.length > 0) this.syncState();
+  }
+
+  /** The space soon shows what is open here; without a daemon to ask it learns of it later. */
+  syncState() {
+    const { daemon } = this.shell;
+    if (daemon.status.connected)
+      daemon.call("computer.reconcileState", {}, BROWSER_STATE_SYNC_MS).catch(() => {});
   }
 
   handleEngineEvent(event: EngineEvent) {

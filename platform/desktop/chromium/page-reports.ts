@@ -134,8 +134,7 @@ export class PageReports {
         }
         break;
       case "audible":
-        this.isAudible = report.isAudible;
-        page.fire("audible-changed", report.isAudible);
+        this.hear(report.isAudible);
         break;
       case "window-open": {
         const disposition = dispositions[report.disposition] ?? "other";
@@ -173,6 +172,12 @@ export class PageReports {
   /** A page that stands still could go nowhere on its own site. */
   endQuestions() {
     if (this.mayStandStill) this.page.place.window.link.call("endQuestions", this.page.id);
+  }
+
+  hear(isAudible: boolean) {
+    if (isAudible === this.isAudible) return;
+    this.isAudible = isAudible;
+    this.page.fire("audible-changed", isAudible);
   }
 
   /** An element of the page fills the window; the host page makes room, and takes it back. */

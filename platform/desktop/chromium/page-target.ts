@@ -95,6 +95,7 @@ export class PageTarget {
     this.hasCrashed = true;
     this.page.loads.end();
     this.page.reports.fill(false);
+    this.page.reports.hear(false);
     this.page.fire("render-process-gone", details);
     this.host.app.fire("render-process-gone", this.page, details);
   }
@@ -104,6 +105,7 @@ export class PageTarget {
     const { loads } = this.page;
     const { url } = loads;
     const history = loads.history.all;
+    this.page.reports.hear(false);
     this.openAnother();
     if (url) loads.restore(history, url).catch(() => {});
   }

@@ -41,7 +41,8 @@ export function startBrowser() {
           }),
   }) as BrowserBridge;
   const { panes, runtime, tabs } = startPanes();
-  const browser = new DesktopBrowserStore(runtime, bridge, "window", async () => "device");
+  const ownWindow = { id: "window", listIds: async () => ["window"] };
+  const browser = new DesktopBrowserStore(runtime, bridge, ownWindow, async () => "device");
   Object.defineProperty(runtime, "browser", { value: browser });
   replaceMembers(runtime, { canBrowse: true });
   browser.init();

@@ -19,6 +19,7 @@ export class BrowserRows {
   constructor(
     private readonly runtime: AppRuntime,
     private readonly windowId: string,
+    private readonly listWindows: () => Promise<string[]>,
   ) {}
 
   follow(views: () => Iterable<PageView>): Disposer {
@@ -55,10 +56,11 @@ export class BrowserRows {
       const windowRow = this.parents.get(key) ?? this.writeParents(profileId, sessionId, shared);
       this.parents.set(key, windowRow);
       const parents = { session_id: sessionId, window_id: await windowRow };
-      await upsertSyncedRow(this.runtime, "browser_tabs", browserTabId, row, {
+      // The tab may come from another window.
+      const changes = { ...parents, ...row };
+      await upsertSyncedRow(this.runtime, "browser_tabs", browserTabId, changes, {
         ...shared,
-        ...parents,
-        ...row,
+        ...changes,
         provider_tab_id: browserTabId,
         incognito: 0,
         pinned: 0,
@@ -87,7 +89,16 @@ export class BrowserRows {
     const id = deterministicUuid(sessionId, this.windowId);
     const window = { ...row, id, session_id: sessionId, provider_window_id: this.windowId };
     await this.insertOnce("browser_windows", { ...window, type: "normal", incognito: 0 });
+    await this.removeClosedWindows(sessionId);
     return id;
+  }
+
+  /** Their own pages have gone with them. */
+  private async removeClosedWindows(sessionId: string): Promise<void> {
+    const open = await this.listWindows();
+    const where = `session_id = ? AND provider_window_id NOT IN (${open.map(() => "?").join()})`;
+    if (open.length > 0)
+      await this.runtime.db.delete("browser_windows", where, [sessionId, ...open]);
   }
 
   private async insertOnce(table: string, row: SqlRow): Promise<void> {

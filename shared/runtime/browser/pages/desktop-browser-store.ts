@@ -49,13 +49,13 @@ export class DesktopBrowserStore extends BrowserStore {
   constructor(
     runtime: AppRuntime,
     private readonly bridge: PageBridge,
-    private readonly windowId: string,
+    private readonly ownWindow: { id: string; listIds(): Promise<string[]> },
     private readonly getDeviceId: () => Promise<string | null>,
     override readonly adblock = new DesktopAdblockStore(runtime, bridge),
   ) {
     super(runtime, new DesktopDownloadsStore(runtime, bridge), adblock);
-    this.line = new EngineLine(bridge, windowId);
-    this.rows = new BrowserRows(runtime, windowId);
+    this.line = new EngineLine(bridge, ownWindow.id);
+    this.rows = new BrowserRows(runtime, ownWindow.id, ownWindow.listIds);
     this.favicons = new KnownFavicons(runtime);
     this.visits = new PageVisits(runtime, (browserTabId) => this.tracedSpaceOf(browserTabId));
   }
@@ -292,7 +292,7 @@ export class DesktopBrowserStore extends BrowserStore {
 
   private async findPlaceIn(spaceId: string): Promise<PagePlace> {
     // Without a device there is no other window either that could share its cookies.
-    this.deviceKey ??= (await this.getDeviceId()) ?? this.windowId;
+    this.deviceKey ??= (await this.getDeviceId()) ?? this.ownWindow.id;
     const place = this.knownPlaceIn(spaceId);
     if (!place) throw new Error(t`No space is open.`);
     return place;

@@ -208,7 +208,9 @@ function makeBrowser(runtime: AppRuntime): BrowserStore {
   if (!browser) return new BrowserStore(runtime);
   const getDeviceId = async () => (await bridge().device?.getId()) ?? null;
   const pages = { ...browser, ...bridge().tabLifecycle };
-  return new DesktopBrowserStore(runtime, pages, bridge().window?.id ?? "", getDeviceId);
+  const listIds = async () => ((await bridge().window?.list?.()) ?? []).map(({ id }) => id);
+  const ownWindow = { id: bridge().window?.id ?? "", listIds };
+  return new DesktopBrowserStore(runtime, pages, ownWindow, getDeviceId);
 }
 
 function bridge(): ShellBridge {
