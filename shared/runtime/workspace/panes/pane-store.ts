@@ -3,6 +3,7 @@ import { ownValue } from "../../../json.ts";
 import type { TabConfig } from "../../../types/tab-config.ts";
 import type { PaneSnapshot } from "../../../types/windows.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { isKeptFromAgent } from "../../conversation/thread/context/tab-context.ts";
 import { readJson } from "../../ground/storage/read-json.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
@@ -169,16 +170,19 @@ export class PaneStore implements RuntimeModule {
     return shownTabs.some((tab) => tab && tab.id === tabId) && !isHidden;
   }
 
+  /** For the agent. */
   listPanes() {
     return this.all.map(({ id: paneId, tabs: { tabs, activeTabId } }) => ({
       paneId,
       isActive: paneId === this.activePaneId,
-      tabs: tabs.map(({ id, type, title }) => ({
-        tabId: id,
-        type,
-        title: title || type,
-        isActive: id === activeTabId,
-      })),
+      tabs: tabs
+        .filter((tab) => !isKeptFromAgent(tab))
+        .map(({ id, type, title }) => ({
+          tabId: id,
+          type,
+          title: title || type,
+          isActive: id === activeTabId,
+        })),
     }));
   }
 

@@ -12,6 +12,17 @@ test("names ten tabs of a pane, those that were looked at first", () => {
   expect(pane.tabs.filter(({ isActive }) => isActive)).toMatchObject([{ id: "l" }]);
 });
 
+test("leaves out incognito pages", () => {
+  const page = (id: string, incognito: boolean) => ({ id, config: { type: "browser", incognito } });
+  const store = {
+    tabs: [page("a", true), page("b", false)],
+    activeTabId: "a",
+    selectionHistory: [],
+  };
+  const pane = testRuntime().agentContext.capturePane("work", store);
+  expect(pane).toMatchObject({ activeTabId: null, tabs: [{ id: "b" }] });
+});
+
 test("tells of each recent thing and each file once, as plain data", () => {
   const thread: RecentItem = {
     kind: "thread",

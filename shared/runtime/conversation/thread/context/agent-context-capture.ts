@@ -7,6 +7,7 @@ import {
   type AgentContextTab,
   closedRecentEntry,
   type DescribedTab,
+  isKeptFromAgent,
   paneTabContextEntry,
   recentItemContextEntry,
 } from "./tab-context.ts";
@@ -79,8 +80,9 @@ export class AgentContextCapture extends EmptyModule {
   }
 
   capturePane(paneId: string, store: DescribedTabs): AgentContextPane {
-    const { activeTabId } = store;
-    const tabs = tabsInSelectionOrder(store)
+    const known = tabsInSelectionOrder(store).filter((tab) => !isKeptFromAgent(tab));
+    const activeTabId = known.find(({ id }) => id === store.activeTabId)?.id ?? null;
+    const tabs = known
       .slice(0, AGENT_CONTEXT_MAX_TABS)
       .map((tab) => ({ ...paneTabContextEntry(tab), isActive: tab.id === activeTabId }));
     return { paneId, isActive: this.runtime.panes.activePaneId === paneId, activeTabId, tabs };

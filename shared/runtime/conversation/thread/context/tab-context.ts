@@ -11,6 +11,7 @@ export interface DescribedTabConfig {
   containerId?: string | null;
   url?: string | null;
   browserTabId?: string | null;
+  incognito?: boolean;
   sessionId?: string | null;
   computerId?: string | null;
   computerLabel?: string | null;
@@ -79,6 +80,11 @@ export function defaultTabTitle(config: DescribedTabConfig): string {
   if (name) return name;
   if (filePath) return filePath.slice(filePath.lastIndexOf("/") + 1) || filePath;
   return url ?? (threadId ? `Thread ${threadId}` : type);
+}
+
+/** What is open in such a tab is the user's alone. */
+export function isKeptFromAgent({ config }: Pick<DescribedTab, "config">): boolean {
+  return config.type === "browser" && config.incognito === true;
 }
 
 export function tabContextEntry(...tab: Parameters<typeof unlimitedTabContextEntry>) {

@@ -2,12 +2,13 @@ import type { ClientToolResult, ToolResultFile } from "../../../../types/realtim
 import type { AppRuntime } from "../../../app-runtime.ts";
 import type { TabSnapshot } from "../../../workspace/tabs/switcher/tab-snapshot-cache.ts";
 import { isWebContentTabType } from "../../../workspace/tabs/tab-snapshot-key.ts";
+import { isKeptFromAgent } from "../../thread/context/tab-context.ts";
 import { toolError } from "../client-tool.ts";
 
 export async function captureTab(id: string, runtime: AppRuntime): Promise<ClientToolResult> {
   const { panes, tabs } = runtime;
   const tab = panes.getTabStoreByTabId(id)?.getTab(id);
-  if (!tab) return toolError(`Tab ${id} not found`);
+  if (!tab || isKeptFromAgent(tab)) return toolError(`Tab ${id} not found`);
   if (!tabs.takeScreenshot) return toolError("Tab screenshot is not available on this client.");
 
   const isShown = () => panes.tabStores.some(({ activeTabId }) => activeTabId === id);
