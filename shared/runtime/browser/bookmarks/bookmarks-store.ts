@@ -128,16 +128,24 @@ export class BookmarksStore implements RuntimeModule {
     if (!url) return;
     const tab = panes.activePane.activeTab;
     if (newTab || tab?.type !== "browser") return void browser.openUrl({ url });
-    const { browserTabId } = tab;
-    if (!browser.hasLiveView(browserTabId)) return void browser.openUrl({ url, browserTabId });
-    browser.markTypedNavigation(browserTabId);
-    void browser.navigateView(browserTabId, url);
+    browser.markTypedNavigation(tab.browserTabId);
+    void browser.navigateView(tab.browserTabId, url);
   }
 
+  /** Each in a tab of its own. All but the first load once they are looked at. */
   openAllInFolder({ id }: BookmarkDisplayItem) {
+    const { browser, panes } = this.runtime;
     const folder = this.findById(id);
-    for (const { row } of folder ? pagesBelow(folder) : []) {
-      if (row.url) void this.runtime.browser.openUrl({ url: row.url });
+    const [first, ...others] = folder ? pagesBelow(folder) : [];
+    if (first?.row.url) void browser.openUrl({ url: first.row.url });
+    for (const { row } of others) {
+      const [url, title, favicon] = [row.url, row.title, row.favicon_url].map(
+        (text) => text ?? undefined,
+      );
+      panes.navigation.openResource({
+        activate: false,
+        config: { type: "browser", url, title, favicon },
+      });
     }
   }
 

@@ -71,11 +71,8 @@ export class PageView {
   navigate(url: string) {
     const { page } = this;
     page.beginLoading();
-    if (!page.isLive) {
-      page.update({ url });
-      return void this.open();
-    }
-    this.act("navigation.navigate", { url, waitUntil: "commit" });
+    if (page.isLive) this.act("navigation.navigate", { url, waitUntil: "commit" });
+    else void this.openAt(url);
   }
 
   /** For what tells of itself by events, a refusal included. */
@@ -88,6 +85,14 @@ export class PageView {
     if (!place) throw new Error("This page is not open.");
     const generation = page.navigationGeneration;
     return this.line.run(operation, { browserTabId, place, generation }, input);
+  }
+
+  /** The page may be on its way already, or known to the engine, with another address. */
+  private async openAt(url: string): Promise<void> {
+    const { page } = this;
+    page.update({ url });
+    await this.open();
+    if (page.isLive && URL.parse(page.url)?.href !== URL.parse(url)?.href) this.navigate(url);
   }
 
   private async create(): Promise<void> {
