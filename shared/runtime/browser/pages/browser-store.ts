@@ -78,7 +78,11 @@ export class BrowserStore extends BrowserExtensionsLayer implements RuntimeModul
 
   activateBrowserTab(_tab: BrowserTab) {}
 
-  async closeBrowserTab(browserTabId: string): Promise<void> {
+  /** Closes the tabs that show the page too, unless `closeViewers` is false. */
+  async closeBrowserTab(
+    browserTabId: string,
+    _options: { closeViewers?: boolean } = {},
+  ): Promise<void> {
     this.forget(browserTabId);
   }
 

@@ -18,9 +18,10 @@ test("a link opens in a tab, its page tells what it does, and closing ends both"
 });
 
 test("a page that is closed while it is still being made does not stay behind", async () => {
-  const { browser, calls, pageTab } = startBrowser();
+  const { browser, calls, pageTab, tabs } = startBrowser();
   await browser.openUrl({ url: "https://a.test/" });
   await browser.closeBrowserTab(pageTab(0).browserTabId);
+  expect(tabs.tabs).toEqual([]);
   expect(calls).toEqual(["tab.prepare", "lifecycle.create", "lifecycle.destroy"]);
 });
 

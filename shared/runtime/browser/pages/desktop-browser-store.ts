@@ -126,7 +126,11 @@ export class DesktopBrowserStore extends BrowserStore {
     if (!addressBarFocused) this.focusedBrowserTabId = browserTabId;
   }
 
-  override async closeBrowserTab(browserTabId: string): Promise<void> {
+  override async closeBrowserTab(
+    browserTabId: string,
+    { closeViewers = true } = {},
+  ): Promise<void> {
+    if (closeViewers) this.takeOutTabs(browserTabId);
     const view = this.views.get(browserTabId);
     this.forget(browserTabId);
     // The page may be left from before this one has loaded anew.
@@ -336,6 +340,10 @@ export class DesktopBrowserStore extends BrowserStore {
   /** The page has gone to another window. */
   private letGo(browserTabId: string) {
     this.forget(browserTabId);
+    this.takeOutTabs(browserTabId);
+  }
+
+  private takeOutTabs(browserTabId: string) {
     for (const { tabs } of this.runtime.panes.all) {
       for (const { id } of tabs.tabsOfType("browser").filter(showsPage(browserTabId))) {
         tabs.detachTab(id);

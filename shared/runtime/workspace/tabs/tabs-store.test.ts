@@ -73,7 +73,7 @@ test("a page gets an id and an address; closing ends its record, moving it does 
   tabs.detachTab(start.id);
   tabs.closeTab(page.id);
   await vi.waitFor(() => expect(closed).toHaveBeenCalledOnce());
-  expect(closed).toHaveBeenCalledWith(page.browserTabId);
+  expect(closed).toHaveBeenCalledWith(page.browserTabId, { closeViewers: false });
 });
 
 test("a file with unsaved edits asks before it closes, and stays when saving fails", async () => {

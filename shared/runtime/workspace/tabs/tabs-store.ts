@@ -293,7 +293,8 @@ export class TabsStore extends SelectableTabList {
 
   private closePage({ browserTabId }: OpenTabOf<"browser">) {
     // The shell ends what this page fails to end.
-    this.runtime.browser.closeBrowserTab(browserTabId).catch(() => {});
+    const { browser } = this.runtime;
+    browser.closeBrowserTab(browserTabId, { closeViewers: false }).catch(() => {});
   }
 
   private add(id: string, config: TabConfig, index?: number): OpenTab {
