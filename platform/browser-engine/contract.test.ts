@@ -29,6 +29,16 @@ const pages: Record<string, string> = {
   "/moving": `<button style="position: fixed; inset: 0" onclick="go('pressed')">Go</button><script>
     const go = (name) => history.pushState(null, "", "#" + name);
   </script>`,
+  "/frames": `<body style="margin: 0"><button style="height: 40px">Outer</button>
+    <iframe style="position: absolute; left: 100px; top: 50px; border: 0"></iframe><script>
+      onclick = ({ target }) => target.textContent += "!";
+      document.querySelector("iframe").src = \`//two.localhost:\${location.port}/field\`;
+      console.log("Ready", 1);
+      setTimeout(() => { throw new Error("Broken") });
+    </script>`,
+  "/field": `<body style="margin: 0"><input style="width: 100px" value="1"><input type="file"><script>
+    onkeydown = ({ key }) => document.title += key;
+  </script>`,
   "/film":
     "<button style='position: fixed; inset: 0' onclick='this.requestFullscreen()'>Film</button>",
   "/form": `<input style="position: fixed; inset: 0"><script>
@@ -453,14 +463,55 @@ describe.each([
       const asks = () => valueIn(engine.page.asksBeforeLeaving(contextOf(id)));
       await valueIn(engine.page.click(contextOf(id), { x: 20, y: 20 }));
       expect(await asks()).toBe(false);
-      await valueIn(engine.page.typeText(contextOf(id), "Text"));
-      await valueIn(engine.page.pressKeys(contextOf(id), ["!", "Enter"]));
+      await valueIn(engine.page.typeText(contextOf(id), { text: "Text" }));
+      await valueIn(engine.page.pressKeys(contextOf(id), { keys: ["!", "Enter"] }));
       const script = "document.querySelector('input').value";
       expect(await valueIn(engine.page.runScript(contextOf(id), { script }))).toBe("Text!");
       expect(await asks()).toBe(true);
-      void engine.page.runScript(contextOf(id), { script: "for (;;);" });
+      void engine.page.runScript(contextOf(id), { script: "for (;;);", world: "page" });
       expect(await asks()).toBe(false);
       await valueIn(engine.lifecycle.destroyTab(contextOf(id)));
+    },
+  );
+
+  testOfContent(
+    "an agent uses all documents of a page, and the user's keys stay theirs",
+    async () => {
+      const { page: own } = window;
+      await own.executeJavaScript("document.body.innerHTML = '<input>'; document.links");
+      own.focus();
+      await own.executeJavaScript("document.querySelector('input').focus()");
+      const id = await openTab(stage.addressOf("/frames"));
+      const { page } = engine;
+      const read = (script: string) => valueIn(page.runInFrames(contextOf(id), { script }));
+      await eventually(async () => expect(await read("document.forms.length")).toHaveLength(2));
+
+      await valueIn(page.click(contextOf(id), { x: 5, y: 5 }));
+      await valueIn(page.click(contextOf(id), { x: 110, y: 60 }));
+      const frameId = (await read("0"))[1]?.frameId;
+      const typing = { text: "23", frameId };
+      expect(await valueIn(page.typeText(contextOf(id), typing))).toBe(true);
+      const keys = ["Home", "Delete", "4", "Tab"];
+      await valueIn(page.pressKeys(contextOf(id), { keys, frameId }));
+      const script =
+        "[...document.querySelectorAll('button, input')].map((one) => one.value || one.textContent).join()";
+      expect((await read(script)).map(({ value }) => value)).toEqual(["Outer!", "423,"]);
+      // Nothing there takes text.
+      expect(await valueIn(page.typeText(contextOf(id), typing))).toBe(false);
+      expect(own.isFocused()).toBe(true);
+      expect(await own.executeJavaScript("document.querySelector('input').value")).toBe("");
+
+      const file = { script: "document.querySelector('[type=file]')", frameId };
+      await valueIn(page.attachUpload(contextOf(id), { ...file, paths: [import.meta.filename] }));
+      const name = `${file.script}.files[0].name`;
+      expect(await valueIn(page.runScript(contextOf(id), { script: name, frameId }))).toBe(
+        "contract.test.ts",
+      );
+      const lines = await valueIn(engine.observe.console(contextOf(id)));
+      expect(lines).toMatchObject([
+        { level: "info", text: "Ready 1" },
+        { level: "error", text: "Uncaught Error: Broken" },
+      ]);
     },
   );
 

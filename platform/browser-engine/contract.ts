@@ -5,18 +5,25 @@ import type {
   ContextMenuDetails,
   DesktopHost,
   Image,
+  Point,
+  Rect,
   View,
   Window,
 } from "#platform/desktop/contract.ts";
 import type {
   AdblockSettings,
   BrowserResult,
+  ConsoleLine,
   EditAction,
   EngineEvent,
   EngineTabIdentity,
   EngineTabStatus,
   FindResult,
   SavedPageFile,
+  FrameValue,
+  PagePoint,
+  PageQuestion,
+  Press,
   SiteInfoRecord,
   SitePermission,
 } from "#shared/types/browser-engine.ts";
@@ -27,6 +34,8 @@ export interface BrowserEngine {
   navigation: Navigation;
   page: PageOperations;
   capture: Capture;
+  observe: Observe;
+  host: Questions;
   find: Find;
   profile: Profiles;
   adblock: Adblock;
@@ -83,12 +92,30 @@ export interface Navigation {
 
 export interface PageOperations {
   /** `world` is ours unless given: there a script shares the elements with the site, and nothing else. */
-  runScript(context: OperationContext, input: { script: string; world?: "page" }): Answer<unknown>;
+  runScript(
+    context: OperationContext,
+    input: { script: string; world?: "page"; frameId?: string },
+  ): Answer<unknown>;
+  /** In our world of the page's own document, and then of those embedded in it. What does not answer is left out. */
+  runInFrames(context: OperationContext, input: { script: string }): Answer<FrameValue[]>;
   insertCss(context: OperationContext, css: string): Answer;
-  click(context: OperationContext, input: { x: number; y: number }): Answer;
-  typeText(context: OperationContext, text: string): Answer;
+
+  // As a user would, but none of these takes the keyboard from the page that has it.
+  click(context: OperationContext, input: PagePoint & Partial<Press>): Answer;
+  hover(context: OperationContext, input: PagePoint): Answer;
+  drag(context: OperationContext, input: { from: Point; to: Point; frameId?: string }): Answer;
+  /** False when nothing there takes text. */
+  typeText(context: OperationContext, input: { text: string; frameId?: string }): Answer<boolean>;
   /** One after the other, each as `KeyboardEvent.key` names it, such as "Tab" or "Shift+Tab". */
-  pressKeys(context: OperationContext, keys: string[]): Answer;
+  pressKeys(context: OperationContext, input: { keys: string[]; frameId?: string }): Answer;
+  /** `script` answers the field for them. */
+  attachUpload(
+    context: OperationContext,
+    input: { script: string; paths: string[]; frameId?: string },
+  ): Answer;
+
+  /** Leads to the next field of the page that has the keyboard. */
+  pressTab(context: OperationContext, isBackwards: boolean): Answer;
   editAction(context: OperationContext, action: EditAction): Answer;
   /** 0 is the size that the site has chosen; each level is a fifth larger than the one below. */
   setZoom(context: OperationContext, level: number): Answer;
@@ -102,7 +129,26 @@ export interface PageOperations {
 }
 
 export interface Capture {
-  screenshot(context: OperationContext): Answer<{ bytes: Uint8Array; image: Image }>;
+  /** Of the whole view unless a part of it is given. */
+  screenshot(
+    context: OperationContext,
+    input?: { frameId?: string; rect?: Rect },
+  ): Answer<{ bytes: Uint8Array; image: Image }>;
+  pdf(context: OperationContext, input: { landscape?: boolean }): Answer<{ bytes: Uint8Array }>;
+}
+
+export interface Observe {
+  /** What the document that shows has last written there. */
+  console(context: OperationContext): Answer<ConsoleLine[]>;
+}
+
+/** What the page asks by `alert` and the like. Null for nothing. */
+export interface Questions {
+  question(context: OperationContext): Answer<PageQuestion | null>;
+  answerQuestion(
+    context: OperationContext,
+    input: { accept: boolean; text?: string },
+  ): Answer<PageQuestion | null>;
 }
 
 export interface Find {

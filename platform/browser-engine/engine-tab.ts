@@ -12,6 +12,7 @@ import { watchPage } from "./beside/watch-page.ts";
 import { TabCertificate } from "./certificate.ts";
 import type { BrowserEngineHooks, NewTab } from "./contract.ts";
 import type { EngineFiles } from "./files.ts";
+import { ConsoleLog } from "./observe.ts";
 import { aborted, cancellation, notArrived, Refusal } from "./operations.ts";
 import { TabEvents } from "./tab-events.ts";
 
@@ -23,6 +24,7 @@ export class EngineTab {
   readonly status: EngineTabStatus;
   readonly events: TabEvents;
   readonly certificate = new TabCertificate();
+  readonly log = new ConsoleLog();
   /** Null while the tab is discarded. */
   view: View | null = null;
   zoomLevel = 0;
@@ -77,6 +79,7 @@ export class EngineTab {
     this.events.follow(page);
     this.certificate.follow(page);
     this.files.follow(page, this.events);
+    this.log.follow(page);
     if (this.zoomLevel) page.setZoom(zoomStep ** this.zoomLevel);
     if (this.isMuted) page.setAudioMuted(true);
     hooks.attachView({ browserTabId, view, sessionId, profileId, navigationGeneration, url });

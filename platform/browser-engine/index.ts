@@ -7,6 +7,7 @@ import { EngineFiles } from "./files.ts";
 import { createFind } from "./find.ts";
 import { createLifecycle } from "./lifecycle.ts";
 import { createNavigation } from "./navigation.ts";
+import { createObserve, createQuestions } from "./observe.ts";
 import { createPageOperations } from "./page-operations.ts";
 import { EngineProfiles } from "./profiles.ts";
 import { createSiteInfo } from "./site-info.ts";
@@ -20,6 +21,8 @@ export function createBrowserEngine(host: DesktopHost, hooks: BrowserEngineHooks
     navigation: createNavigation(tabs),
     page: createPageOperations(tabs),
     capture: createCapture(tabs),
+    observe: createObserve(tabs),
+    host: createQuestions(tabs),
     find: createFind(tabs),
     profile: profiles,
     adblock: new EngineAdblock(host, hooks, tabs),

@@ -1,42 +1,43 @@
-import type { WebContents } from "#platform/desktop/contract.ts";
+import type { PageFrame, WebContents } from "#platform/desktop/contract.ts";
 import { insertStyle, leaveFullscreen, wouldLoseText } from "./beside/page-scripts.ts";
 import { scriptOf } from "./beside/script-of.ts";
 import type { PageOperations } from "./contract.ts";
 import type { EngineTabs } from "./engine-tabs.ts";
-import { pressKey } from "./keys.ts";
-import { protocolOf } from "./protocol.ts";
+import { createInput, frameOf } from "./input.ts";
 
 /** A page that stands still can't say whether it would lose something. */
 const questionMs = 1000;
 
+const embeddedMs = 3000;
+
 export function createPageOperations(tabs: EngineTabs): PageOperations {
   return {
-    runScript: (context, { script, world }) =>
+    runScript: (context, { script, world, frameId }) =>
       tabs.onPage(context, async (page) => {
-        if (world === "page") return page.executeJavaScript(script);
-        return runInPage(page, script);
+        if (world === "page" && !frameId) return page.executeJavaScript(script);
+        return (await frameOf(page, frameId)).executeJavaScript(script);
+      }),
+    runInFrames: (context, { script }) =>
+      tabs.onPage(context, async (page) => {
+        const [own, ...embedded] = await page.frames();
+        const run = async (frame: PageFrame) => {
+          return { frameId: frame.id, value: await frame.executeJavaScript(script) };
+        };
+        // Other sites have processes of their own, and one that stands still holds up no other.
+        const others = embedded.map((frame) =>
+          atMost(
+            embeddedMs,
+            run(frame).catch(() => null),
+          ),
+        );
+        const values = await Promise.all([...(own ? [run(own)] : []), ...others]);
+        return values.filter((value) => value !== null);
       }),
     insertCss: (context, css) =>
       tabs.onPage(context, async (page) => {
         await runInPage(page, scriptOf(insertStyle, css));
       }),
-    click: (context, { x, y }) =>
-      tabs.onSeenPage(context, async (page) => {
-        const press = { x, y, button: "left", clickCount: 1 };
-        const send = (type: string, params: object) =>
-          protocolOf(page).send("Input.dispatchMouseEvent", { type, ...params });
-        await send("mouseMoved", { x, y });
-        await send("mousePressed", press);
-        await send("mouseReleased", press);
-      }),
-    typeText: (context, text) =>
-      tabs.onSeenPage(context, async (page) => {
-        await protocolOf(page).send("Input.insertText", { text });
-      }),
-    pressKeys: (context, keys) =>
-      tabs.onSeenPage(context, async (page) => {
-        for (const key of keys) await pressKey(protocolOf(page), key);
-      }),
+    ...createInput(tabs),
     editAction: (context, action) => tabs.onPage(context, (page) => page[action]()),
     setZoom: (context, level) => tabs.run(context, (tab) => tab.setZoom(level)),
     getZoom: (context) => tabs.run(context, ({ zoomLevel }) => zoomLevel),
@@ -65,16 +66,25 @@ async function runInPage(page: WebContents, script: string): Promise<unknown> {
 }
 
 async function asksInTime(page: WebContents): Promise<boolean> {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const tooLate = new Promise<boolean>((resolve) => {
-    timer = setTimeout(() => resolve(false), questionMs);
-  });
   const ask = async () => {
     const frames = await page.frames();
     const script = scriptOf(wouldLoseText);
     const answers = await Promise.all(frames.map((frame) => frame.executeJavaScript(script)));
     return answers.includes(true);
   };
-  const answer = ask().catch(() => false);
-  return Promise.race([answer, tooLate]).finally(() => clearTimeout(timer));
+  return (
+    (await atMost(
+      questionMs,
+      ask().catch(() => false),
+    )) ?? false
+  );
+}
+
+/** Null when it takes longer. */
+async function atMost<Value>(limitMs: number, work: Promise<Value>): Promise<Value | null> {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const tooLate = new Promise<null>((resolve) => {
+    timer = setTimeout(() => resolve(null), limitMs);
+  });
+  return Promise.race([work, tooLate]).finally(() => clearTimeout(timer));
 }

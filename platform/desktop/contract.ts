@@ -369,6 +369,12 @@ export interface WebContents extends Emitter<PageEvents> {
   sendInputEvent(event: SyntheticMouseEvent): void;
   /** This page alone, without what lies above it. */
   capturePage(rect?: Rect): Promise<Image>;
+  /** As it looks now, but without what was typed into it. Takes some seconds. */
+  printToPdf(options: PaperOptions): Promise<Uint8Array>;
+  /** Null unless the page asks something now. */
+  question(): Promise<PageQuestion | null>;
+  /** In the user's place. `text` is for a prompt. Answers what it was, if there was any. */
+  answerQuestion(isAgreed: boolean, text?: string): Promise<PageQuestion | null>;
 
   /** As if it were typed where the caret is. */
   insertText(text: string): void;
@@ -414,8 +420,23 @@ export interface PageHistory {
 }
 
 export interface PageFrame {
-  /** In the world of `besideScripts`. */
-  executeJavaScript(code: string, userGesture?: boolean): Promise<unknown>;
+  /** Stays the same while the frame shows one document after the other. */
+  readonly id: string;
+  /**
+   * In the world of `besideScripts`. With `isPress` it counts as the user's press there, but does not take the keyboard
+   * from another page as a press does.
+   */
+  executeJavaScript(code: string, isPress?: boolean): Promise<unknown>;
+  /** Where its top left corner lies in the page, in the page's own lengths. */
+  corner(): Promise<Point>;
+  /** The field for files that the code answers gets these. */
+  chooseFiles(code: string, paths: string[]): Promise<void>;
+}
+
+/** What a page asks by `alert` and the like, and stands still for. */
+export interface PageQuestion {
+  type: "alert" | "confirm" | "prompt";
+  text: string;
 }
 
 /** Why an address did not load. */
@@ -475,6 +496,7 @@ export type PageEvents = {
   destroyed: [];
   focus: [];
   blur: [];
+  /** Also for what the page's scripts throw and nobody catches. */
   "console-message": [level: ConsoleLevel, text: string, source: string, line: number];
   /** The page saves a file. */
   download: [file: Download];
@@ -838,9 +860,13 @@ export interface System {
   unregisterShortcut(accelerator: string): void;
 }
 
-export interface PrintOptions {
+export interface PaperOptions {
   printBackground: boolean;
   preferCSSPageSize: boolean;
+  landscape?: boolean;
+}
+
+export interface PrintOptions extends PaperOptions {
   /** Rejects when loading takes longer. */
   readyWithinMs: number;
   /** The document is a page of this site, and finds there what lies beside it. */

@@ -40,6 +40,37 @@ export type CancelReason = "provider_cancelled" | "tab_closed" | "navigation";
 
 export type EditAction = "undo" | "redo" | "cut" | "copy" | "paste" | "selectAll";
 
+/** In the lengths of the page, or of an embedded document in it. */
+export interface PagePoint {
+  x: number;
+  y: number;
+  frameId?: string;
+}
+
+export interface Press {
+  button: "left" | "right";
+  count: number;
+}
+
+export interface FrameValue {
+  frameId: string;
+  value: unknown;
+}
+
+/** What a page asks by `alert` and the like, and stands still for. */
+export interface PageQuestion {
+  type: "alert" | "confirm" | "prompt";
+  text: string;
+}
+
+export interface ConsoleLine {
+  level: "debug" | "info" | "warning" | "error";
+  text: string;
+  /** The address of the script. */
+  source: string;
+  line: number;
+}
+
 export interface FindResult {
   /** From 1; 0 when there is none. */
   active: number;

@@ -1,11 +1,17 @@
 import type {
   BrowserResult,
+  ConsoleLine,
   EditAction,
   EngineTabIdentity,
   EngineTabStatus,
   FindResult,
   SavedPageFile,
+  FrameValue,
+  PagePoint,
+  PageQuestion,
+  Press,
 } from "./browser-engine.ts";
+import type { PanelRect } from "./overlay.ts";
 
 /** What pages, and the program of this device, have the shell do with web pages: by name, what they send and get. */
 export interface BrowserProcedures {
@@ -32,11 +38,18 @@ export interface BrowserProcedures {
   "browser.engine.navigation.reload": OnTab<undefined, EngineTabStatus>;
   "browser.engine.navigation.stop": OnTab<undefined, EngineTabStatus>;
 
-  "browser.engine.page.runScript": OnTab<{ script: string; world?: "page" }, unknown>;
+  "browser.engine.page.runScript": OnTab<
+    { script: string; world?: "page"; frameId?: string },
+    unknown
+  >;
+  "browser.engine.page.runInFrames": OnTab<{ script: string }, FrameValue[]>;
   "browser.engine.page.insertCss": OnTab<{ css: string }>;
-  "browser.engine.page.click": OnTab<{ x: number; y: number }>;
-  "browser.engine.page.typeText": OnTab<{ text: string }>;
-  "browser.engine.page.pressKeys": OnTab<{ keys: string[] }>;
+  "browser.engine.page.click": OnTab<PagePoint & Partial<Press>>;
+  "browser.engine.page.hover": OnTab<PagePoint>;
+  "browser.engine.page.drag": OnTab<{ from: Point; to: Point; frameId?: string }>;
+  "browser.engine.page.typeText": OnTab<{ text: string; frameId?: string }, boolean>;
+  "browser.engine.page.pressKeys": OnTab<{ keys: string[]; frameId?: string }>;
+  "browser.engine.page.attachUpload": OnTab<{ script: string; paths: string[]; frameId?: string }>;
   "browser.engine.page.editAction": OnTab<{ action: EditAction }>;
   "browser.engine.page.setZoom": OnTab<{ level: number }>;
   "browser.engine.page.getZoom": OnTab<undefined, number>;
@@ -46,7 +59,18 @@ export interface BrowserProcedures {
   "browser.engine.page.exitFullscreen": OnTab;
   "browser.engine.page.asksBeforeLeaving": OnTab<undefined, boolean>;
 
-  "browser.engine.capture.screenshot": OnTab<undefined, { bytes: EncodedBytes }>;
+  "browser.engine.capture.screenshot": OnTab<
+    { rect?: PanelRect; frameId?: string },
+    { bytes: EncodedBytes; width: number; height: number }
+  >;
+  "browser.engine.capture.pdf": OnTab<{ landscape?: boolean }, { bytes: EncodedBytes }>;
+
+  "browser.engine.observe.console": OnTab<undefined, ConsoleLine[]>;
+  "browser.engine.host.question": OnTab<undefined, PageQuestion | null>;
+  "browser.engine.host.answerQuestion": OnTab<
+    { accept: boolean; text?: string },
+    PageQuestion | null
+  >;
 
   "browser.engine.files.download": OnTab<{ url: string }, SavedPageFile>;
 
@@ -84,6 +108,8 @@ export interface PreparedTab
   extends Pick<NewBrowserTab, "sessionId" | "profileId" | "partition" | "spaceId"> {
   browserWindowId: string;
 }
+
+type Point = Pick<PagePoint, "x" | "y">;
 
 /** As they cross the line to the program of this device. */
 export interface EncodedBytes {

@@ -42,9 +42,14 @@ export const tabOperations: { [Name in TabOperation]: Run<Name> } = {
 
   "browser.engine.page.runScript": ({ page }, context, input) => page.runScript(context, input),
   "browser.engine.page.insertCss": ({ page }, context, { css }) => page.insertCss(context, css),
+  "browser.engine.page.runInFrames": ({ page }, context, input) => page.runInFrames(context, input),
   "browser.engine.page.click": ({ page }, context, input) => page.click(context, input),
-  "browser.engine.page.typeText": ({ page }, context, { text }) => page.typeText(context, text),
-  "browser.engine.page.pressKeys": ({ page }, context, { keys }) => page.pressKeys(context, keys),
+  "browser.engine.page.hover": ({ page }, context, input) => page.hover(context, input),
+  "browser.engine.page.drag": ({ page }, context, input) => page.drag(context, input),
+  "browser.engine.page.typeText": ({ page }, context, input) => page.typeText(context, input),
+  "browser.engine.page.pressKeys": ({ page }, context, input) => page.pressKeys(context, input),
+  "browser.engine.page.attachUpload": ({ page }, context, input) =>
+    page.attachUpload(context, input),
   "browser.engine.page.editAction": ({ page }, context, { action }) =>
     page.editAction(context, action),
   "browser.engine.page.setZoom": ({ page }, context, { level }) => page.setZoom(context, level),
@@ -54,10 +59,22 @@ export const tabOperations: { [Name in TabOperation]: Run<Name> } = {
   "browser.engine.page.exitFullscreen": ({ page }, context) => page.exitFullscreen(context),
   "browser.engine.page.asksBeforeLeaving": ({ page }, context) => page.asksBeforeLeaving(context),
 
-  "browser.engine.capture.screenshot": async ({ capture }, context) => {
-    const taken = await capture.screenshot(context);
-    return taken.ok ? { ok: true, value: { bytes: encodeRpcBytes(taken.value.bytes) } } : taken;
+  "browser.engine.capture.screenshot": async ({ capture }, context, input) => {
+    const taken = await capture.screenshot(context, input);
+    if (!taken.ok) return taken;
+    const { bytes, image } = taken.value;
+    return { ok: true, value: { bytes: encodeRpcBytes(bytes), ...image.getSize() } };
   },
+  "browser.engine.capture.pdf": async ({ capture }, context, paper) => {
+    const printed = await capture.pdf(context, paper);
+    if (!printed.ok) return printed;
+    return { ok: true, value: { bytes: encodeRpcBytes(printed.value.bytes) } };
+  },
+
+  "browser.engine.observe.console": ({ observe }, context) => observe.console(context),
+  "browser.engine.host.question": ({ host }, context) => host.question(context),
+  "browser.engine.host.answerQuestion": ({ host }, context, input) =>
+    host.answerQuestion(context, input),
 
   "browser.engine.files.download": ({ files }, context, { url }) => files.download(context, url),
 

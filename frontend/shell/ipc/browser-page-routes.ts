@@ -44,7 +44,7 @@ export function registerBrowserPageRoutes({ calls, browser }: Shell) {
     ({ page }, context, { tabId, shift }, { browserTabs }) => {
       // The page would else not go by the key.
       browserTabs.focusView(tabId);
-      return act(page.pressKeys(context, [shift ? "Shift+Tab" : "Tab"]));
+      return act(page.pressTab(context, shift === true));
     },
   );
   calls.registerWindowIpc<PageRequest & { action: EditAction }>(

@@ -1,6 +1,6 @@
 import type { Protocol } from "devtools-protocol";
 import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
-import type { PageFrame } from "../contract.ts";
+import type { PageFrame, Point } from "../contract.ts";
 import { evaluateValue } from "./page-values.ts";
 
 const worldName = "program";
@@ -14,6 +14,7 @@ export class BesideWorld {
   constructor(
     private readonly scripts: string[] = [],
     private readonly receive: (text: string) => void,
+    private readonly notePress: (frameId: string) => void,
   ) {}
 
   async follow(session: DevToolsSession) {
@@ -36,24 +37,62 @@ export class BesideWorld {
       Array.from(this.sessions, async (session) => {
         // A frame may go meanwhile.
         const answer = await session.send("Page.getFrameTree").catch(() => null);
-        const ids = answer ? idsOf(answer.frameTree) : [];
-        return ids.map((id) => ({
-          executeJavaScript: (code: string, userGesture = false) =>
-            run(session, id, code, userGesture),
-        }));
+        return answer ? placesOf(answer.frameTree, session) : [];
       }),
     );
-    return found.flat();
+    const places = new Map(found.flat().map((place) => [place.id, place]));
+    return Array.from(places.values(), (place) => ({
+      id: place.id,
+      executeJavaScript: async (code, isPress = false) => {
+        if (isPress) this.notePress(place.id);
+        return evaluateValue(place.session, code, isPress, await worldOf(place));
+      },
+      corner: () => cornerOf(place, places),
+      chooseFiles: (code, paths) => chooseFiles(place, code, paths),
+    }));
   }
 }
 
-/** Chromium answers with the same world each time, until the frame has another document. */
-async function run(session: DevToolsSession, frameId: string, code: string, userGesture: boolean) {
-  const world = await session.send("Page.createIsolatedWorld", { frameId, worldName });
-  return evaluateValue(session, code, userGesture, world.executionContextId);
+interface FramePlace {
+  id: string;
+  parentId?: string;
+  session: DevToolsSession;
 }
 
-const idsOf = ({ frame, childFrames = [] }: Protocol.Page.FrameTree): string[] => [
-  frame.id,
-  ...childFrames.flatMap(idsOf),
-];
+/** That of its process first. */
+function placesOf(
+  { frame, childFrames = [] }: Protocol.Page.FrameTree,
+  session: DevToolsSession,
+): FramePlace[] {
+  const { id, parentId } = frame;
+  return [{ id, parentId, session }, ...childFrames.flatMap((child) => placesOf(child, session))];
+}
+
+/** Chromium answers with the same world each time, until the frame has another document. */
+async function worldOf({ session, id: frameId }: FramePlace): Promise<number> {
+  const world = await session.send("Page.createIsolatedWorld", { frameId, worldName });
+  return world.executionContextId;
+}
+
+/** Each process knows only where a frame lies in what it draws itself. */
+async function cornerOf(place: FramePlace, places: Map<string, FramePlace>): Promise<Point> {
+  const parent = places.get(place.parentId ?? "");
+  if (!parent) return { x: 0, y: 0 };
+  const { session } = parent;
+  const { backendNodeId } = await session.send("DOM.getFrameOwner", { frameId: place.id });
+  const { model } = await session.send("DOM.getBoxModel", { backendNodeId });
+  const [x = 0, y = 0] = model.content;
+  const top = [...places.values()].find((other) => other.session === session) ?? parent;
+  const corner = await cornerOf(top, places);
+  return { x: corner.x + x, y: corner.y + y };
+}
+
+async function chooseFiles(place: FramePlace, expression: string, files: string[]) {
+  const { session } = place;
+  const contextId = await worldOf(place);
+  const { result } = await session.send("Runtime.evaluate", { expression, contextId });
+  const { objectId } = result;
+  if (!objectId) throw new Error("There is no field for files.");
+  await session.send("DOM.setFileInputFiles", { files, objectId });
+  session.tell("Runtime.releaseObject", { objectId });
+}

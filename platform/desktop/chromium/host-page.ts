@@ -1,6 +1,6 @@
-import type { PageGone, Rect, StrayKey } from "../contract.ts";
+import type { PageGone, PageQuestion, Rect, StrayKey } from "../contract.ts";
 import type { FullScreen } from "./full-screen.ts";
-import type { DialogEvent } from "./page-dialog.ts";
+import type { DialogEvent, PageQuestions } from "./page-dialog.ts";
 
 /** How a frame lies in its window. */
 export interface FramePlace {
@@ -48,6 +48,9 @@ export interface HostPage {
   reload(id: number): void;
   /** What the page asks has no answer any more: the user leads it elsewhere. */
   endQuestions(id: number): void;
+  /** What the page asks now; null for nothing. */
+  question(id: number): PageQuestion | null;
+  answerQuestion(id: number, isAgreed: boolean, text?: string): PageQuestion | null;
   setMuted(id: number, isMuted: boolean): void;
   setZoom(id: number, factor: number): void;
   /** Only as if the user had caused it. */
@@ -90,11 +93,12 @@ export function runHostPage() {
   // Chromium runs this also in frames before their own page takes them over, and in what stands
   // in the window before the host page.
   if (window.top !== window || location.protocol !== "isolated-app:") return;
-  const { hostReport, fullScreen, showPageDialog } = globalThis as unknown as {
+  const { hostReport, fullScreen, showPageDialog, pageQuestions } = globalThis as unknown as {
     hostReport(text: string): void;
     fullScreen: FullScreen;
     /** Missing where no user could answer. */
     showPageDialog?(frame: HTMLElement, event: DialogEvent): void;
+    pageQuestions?: PageQuestions;
   };
   const report = (event: HostPageReport) => hostReport(JSON.stringify(event));
   const frames = new Map<number, ControlledFrame>();
@@ -208,6 +212,8 @@ export function runHostPage() {
       return strayKeys.splice(0).flatMap(({ time, ...key }) => (time > oldest ? [key] : []));
     },
     reload: (id) => frames.get(id)?.reload(),
+    question: (id) => pageQuestions?.find(frames.get(id)) ?? null,
+    answerQuestion: (id, ...answer) => pageQuestions?.answer(frames.get(id), ...answer) ?? null,
     endQuestions: (id) => void frames.get(id)?.dispatchEvent(new Event("leave")),
     setMuted: (id, isMuted) => frames.get(id)?.setAudioMuted(isMuted),
     setZoom(id, factor) {

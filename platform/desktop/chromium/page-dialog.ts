@@ -1,3 +1,4 @@
+import type { PageQuestion } from "../contract.ts";
 import type { DialogPlaces } from "./dialog-places.ts";
 import type { FullScreen } from "./full-screen.ts";
 
@@ -7,6 +8,12 @@ export interface DialogEvent extends Event {
   messageText: string;
   defaultPromptText?: string;
   dialog: { ok(text?: string): void; cancel(): void };
+}
+
+/** What frames ask now, for who answers in the user's place. */
+export interface PageQuestions {
+  find(frame: HTMLElement | undefined): PageQuestion | null;
+  answer(frame: HTMLElement | undefined, isAgreed: boolean, text?: string): PageQuestion | null;
 }
 
 /**
@@ -45,6 +52,10 @@ export function installPageDialogs() {
   const known = new WeakSet<HTMLElement>();
   const silenced = new WeakSet<HTMLElement>();
   const answeredUnseen = new WeakSet<HTMLElement>();
+  const open = new Map<
+    HTMLElement,
+    { question: PageQuestion; answer(isAgreed: boolean, text?: string): void }
+  >();
 
   /** Other pages of its site stand still with the one that asks, and the user would not know why. */
   const answerUnseen = (frame: HTMLElement, { messageType, dialog }: DialogEvent): boolean => {
@@ -89,6 +100,15 @@ export function installPageDialogs() {
       isConfirmed = true;
       layer.close();
     };
+    if (!isAnswered) {
+      const question = { type: event.messageType, text: event.messageText };
+      const answer = (isAgreed: boolean, typed = text.value) => {
+        text.value = typed;
+        if (isAgreed) agree();
+        else layer.close();
+      };
+      open.set(frame, { question, answer });
+    }
     confirm.addEventListener("click", agree);
     cancel.addEventListener("click", () => layer.close());
     // After a press beside the buttons none of them has the keyboard.
@@ -106,6 +126,7 @@ export function installPageDialogs() {
       if (!place || (isLast && isFree)) frame.focus();
       else if (isFree) dialogPlaces.takeKeys(place);
       if (isAnswered) return;
+      open.delete(frame);
       if (isConfirmed) event.dialog.ok(text.value);
       else event.dialog.cancel();
     });
@@ -136,5 +157,13 @@ export function installPageDialogs() {
     if (event.messageType === "prompt") text.select();
     else confirm.focus();
   };
-  Object.assign(globalThis, { showPageDialog });
+  const pageQuestions: PageQuestions = {
+    find: (frame) => (frame && open.get(frame)?.question) ?? null,
+    answer(frame, ...given) {
+      const asked = frame && open.get(frame);
+      asked?.answer(...given);
+      return asked?.question ?? null;
+    },
+  };
+  Object.assign(globalThis, { showPageDialog, pageQuestions });
 }

@@ -198,6 +198,13 @@ export class PageReports {
     this.page.fire("console-message", level, text, fromPageUrl(frame?.url ?? ""), line);
   }
 
+  receiveException({ exceptionDetails }: Protocol.Runtime.ExceptionThrownEvent) {
+    const { exception, text, url, lineNumber } = exceptionDetails;
+    const [reason = ""] = (exception?.description ?? String(exception?.value ?? "")).split("\n");
+    const source = fromPageUrl(url ?? "");
+    this.page.fire("console-message", "error", `${text} ${reason}`.trim(), source, lineNumber + 1);
+  }
+
   /** Chromium names the page, whichever of its frames has asked. The clipboard is open to the focused one alone. */
   private askingUrl({ permission, url }: { permission: string; url: string }): string {
     if (this.focus.frame === null || !permission.startsWith("clipboard")) return url;

@@ -190,6 +190,7 @@ export class PageTarget {
       else if (isMainFrame) calls.take(payload);
     });
     this.followOpeners(session, null);
+    session.on("Runtime.exceptionThrown", (exception) => reports.receiveException(exception));
     session.on("Runtime.consoleAPICalled", (message) => {
       reports.receiveConsole(message);
       // Otherwise what was logged could never be freed.

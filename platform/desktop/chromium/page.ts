@@ -5,6 +5,8 @@ import type {
   PageFrame,
   PageHistory,
   PageOptions,
+  PageQuestion,
+  PaperOptions,
   Point,
   Rect,
   SyntheticMouseEvent,
@@ -25,6 +27,7 @@ import { PageSaving } from "./page-saving.ts";
 import { PageTarget } from "./page-target.ts";
 import { PageTools } from "./page-tools.ts";
 import { evaluateValue } from "./page-values.ts";
+import { printSnapshot } from "./print-to-pdf.ts";
 import type { ChromiumSession } from "./session.ts";
 import { throwWhenDestroyed } from "./throw-when-destroyed.ts";
 import type { ChromiumWindow } from "./window.ts";
@@ -86,7 +89,11 @@ export class ChromiumPage implements WebContents {
     this.tools = new PageTools(host, this);
     this.pictures = new PagePictures(host, this);
     this.saving = new PageSaving(host, this);
-    this.beside = new BesideWorld(options.besideScripts, (text) => this.fire("told", text));
+    this.beside = new BesideWorld(
+      options.besideScripts,
+      (text) => this.fire("told", text),
+      (frameId) => this.presses.note(frameId === this.target.id ? null : frameId),
+    );
     this.target = new PageTarget(host, this);
     this.debugger = new ChromiumDebugger(
       () => this.target.openSession(),
@@ -258,6 +265,21 @@ export class ChromiumPage implements WebContents {
       session.send("Page.captureScreenshot", { format: "png", clip }),
     );
     return new PngImage(Buffer.from(data, "base64"));
+  }
+
+  async printToPdf(options: PaperOptions): Promise<Uint8Array> {
+    const session = await this.target.session;
+    const { data } = await session.send("Page.captureSnapshot", { format: "mhtml" });
+    return printSnapshot(data, options);
+  }
+
+  async question(): Promise<PageQuestion | null> {
+    return ((await this.place.window.link.call("question", this.id)) ?? null) as never;
+  }
+
+  async answerQuestion(isAgreed: boolean, text?: string): Promise<PageQuestion | null> {
+    const { link } = this.place.window;
+    return ((await link.call("answerQuestion", this.id, isAgreed, text)) ?? null) as never;
   }
 
   insertText(text: string) {

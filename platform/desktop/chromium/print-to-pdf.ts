@@ -1,13 +1,14 @@
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
-import { mkdtempSync } from "node:fs";
+import { mkdtempSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { pathToFileURL } from "node:url";
 import type { Protocol } from "devtools-protocol";
 import { findBrowser, startBrowser } from "#shared/device/chromium/browser-process.ts";
 import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
-import type { PrintOptions } from "../contract.ts";
+import type { PaperOptions, PrintOptions } from "../contract.ts";
 import { scriptOf } from "./injected.ts";
 import { fulfill } from "./requests.ts";
 import { Switches } from "./switches.ts";
@@ -22,19 +23,61 @@ export interface PrintSurroundings {
 /** What a document sees that lays itself out by a script. */
 const size = { width: 1024, height: 768 };
 
+const snapshotReadyMs = 20_000;
+
 /** Views cannot be printed, so a second Chromium without a display opens the document for it. */
 export async function printToPdf(
   html: string,
   { readyWithinMs, url, policy, ...options }: PrintOptions,
   surroundings: PrintSurroundings,
 ): Promise<Uint8Array> {
+  return withPrinter(surroundings, async ({ page, targetId }) => {
+    const site = new PrintedSite(page, targetId, { html, url, policy }, surroundings);
+    await atMost(readyWithinMs, site.open());
+    return readPdf(page, options);
+  });
+}
+
+/** The snapshot of a page has all that this shows, and no scripts. */
+export async function printSnapshot(mhtml: string, options: PaperOptions): Promise<Uint8Array> {
+  return withPrinter({ reachesLoopback: false }, async ({ page, profile }) => {
+    const path = join(profile, "page.mhtml");
+    writeFileSync(path, mhtml);
+    const address = pathToFileURL(path).href;
+    // Its site could else learn that it is printed, and its frames could show files of the user.
+    page.on("Fetch.requestPaused", ({ requestId, request }) => {
+      if (request.url === address) page.tell("Fetch.continueRequest", { requestId });
+      else page.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
+    });
+    await page.send("Fetch.enable", {});
+    await page.send("Page.enable");
+    // None of our own scripts runs in it either.
+    const isReady = new Promise<void>((resolve) => page.on("Page.loadEventFired", () => resolve()));
+    const { errorText } = await page.send("Page.navigate", { url: address });
+    if (errorText) throw new Error(`The page could not be printed: ${errorText}`);
+    await atMost(snapshotReadyMs, isReady);
+    return readPdf(page, options);
+  });
+}
+
+interface Printer {
+  page: DevToolsSession;
+  targetId: string;
+  /** It goes with the printer. */
+  profile: string;
+}
+
+async function withPrinter<Result>(
+  { reachesLoopback }: Pick<PrintSurroundings, "reachesLoopback">,
+  use: (printer: Printer) => Promise<Result>,
+): Promise<Result> {
   const program = findBrowser();
   const profile = mkdtempSync(join(tmpdir(), "print-"));
   try {
     const switches = new Switches();
     switches.set("headless");
     switches.set("user-data-dir", profile);
-    if (surroundings.reachesLoopback) switches.letPagesReachLoopback();
+    if (reachesLoopback) switches.letPagesReachLoopback();
     const { devTools, process } = await startBrowser(program, switches.toArguments(), {});
     const ended = once(process, "exit");
     try {
@@ -44,11 +87,7 @@ export async function printToPdf(
       const blank = { url: "about:blank", ...size };
       const { targetId } = await browser.send("Target.createTarget", blank);
       const attached = await browser.send("Target.attachToTarget", { targetId, flatten: true });
-      const page = devTools.session(attached.sessionId);
-      const site = new PrintedSite(page, targetId, { html, url, policy }, surroundings);
-      await atMost(readyWithinMs, site.open());
-      const { data } = await page.send("Page.printToPDF", options);
-      return Buffer.from(data, "base64");
+      return await use({ page: devTools.session(attached.sessionId), targetId, profile });
     } finally {
       devTools.browser.tell("Browser.close");
       await ended;
@@ -57,6 +96,11 @@ export async function printToPdf(
     // Its helpers may still be writing for a moment.
     await rm(profile, { recursive: true, force: true, maxRetries: 20 });
   }
+}
+
+async function readPdf(page: DevToolsSession, options: PaperOptions): Promise<Uint8Array> {
+  const { data } = await page.send("Page.printToPDF", options);
+  return Buffer.from(data, "base64");
 }
 
 /**

@@ -13,6 +13,7 @@ import type {
   OpenDialogResult,
   PageDebugger,
   PageEvents,
+  PageQuestion,
   Point,
   SaveDialogResult,
   SchemeRequest,
@@ -81,6 +82,8 @@ export interface MemoryAnswers {
   open: OpenDialogResult[];
   save: SaveDialogResult[];
   menu(items: MenuItem[]): MenuItem | null;
+  /** What pages ask by `alert` and the like, one after the other. */
+  questions: PageQuestion[];
   script(page: WebContents, code: string): unknown;
   protocol(page: WebContents, method: string, params: object): unknown;
 }
@@ -102,6 +105,7 @@ export class Memory implements MemoryHost {
     open: [],
     save: [],
     menu: () => null,
+    questions: [],
     script: () => undefined,
     protocol: () => ({}),
   };

@@ -149,7 +149,13 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
   async insertCSS() {}
 
   async frames(): Promise<PageFrame[]> {
-    return [{ executeJavaScript: async (code) => this.memory.answers.script(this, code) }];
+    const frame = {
+      id: "main",
+      executeJavaScript: async (code: string) => this.memory.answers.script(this, code),
+      corner: async () => ({ x: 0, y: 0 }),
+      chooseFiles: async () => {},
+    };
+    return [frame];
   }
 
   send(channel: string, ...values: unknown[]) {
@@ -186,6 +192,18 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
 
   async capturePage(rect?: Rect): Promise<Image> {
     return blankImage(rect ?? this.place.getSize());
+  }
+
+  async printToPdf() {
+    return new TextEncoder().encode("%PDF-");
+  }
+
+  async question() {
+    return this.memory.answers.questions[0] ?? null;
+  }
+
+  async answerQuestion() {
+    return this.memory.answers.questions.shift() ?? null;
   }
 
   insertText() {}

@@ -1,0 +1,99 @@
+import type { PageFrame, Point, WebContents } from "#platform/desktop/contract.ts";
+import type { PagePoint } from "#shared/types/browser-engine.ts";
+import { pressKeyInPage, typeAtCaret } from "./beside/keyboard.ts";
+import { dragBetween, holdsPoint, hoverAt, type PressOutcome, pressAt } from "./beside/pointer.ts";
+import { scriptOf } from "./beside/script-of.ts";
+import type { PageOperations } from "./contract.ts";
+import type { EngineTabs } from "./engine-tabs.ts";
+import { Refusal } from "./operations.ts";
+import { protocolOf } from "./protocol.ts";
+
+const shiftKey = 8;
+
+type Input = Pick<
+  PageOperations,
+  "click" | "hover" | "drag" | "typeText" | "pressKeys" | "attachUpload" | "pressTab"
+>;
+
+/** Uses a page in the user's place, beside whatever the user does meanwhile. */
+export function createInput(tabs: EngineTabs): Input {
+  return {
+    click: (context, { x, y, frameId, button = "left", count = 1 }) =>
+      tabs.onSeenPage(context, async (page) => {
+        const press = (frame: PageFrame, point: Point) => {
+          const script = scriptOf(pressAt, point.x, point.y, { button, count });
+          return frame.executeJavaScript(script, true) as Promise<PressOutcome>;
+        };
+        const outcome = await press(await frameOf(page, frameId), { x, y });
+        if (outcome === null) throw new Refusal("failed", "Nothing lies there");
+        if (outcome === "frame") await pressEmbedded(page, { x, y, frameId }, press);
+      }),
+    hover: (context, { x, y, frameId }) =>
+      tabs.onSeenPage(context, async (page) => {
+        const frame = await frameOf(page, frameId);
+        const corner = await frame.corner();
+        page.sendInputEvent({
+          type: "mouseMove",
+          x: corner.x + x,
+          y: corner.y + y,
+          movementX: 0,
+          movementY: 0,
+        });
+        await frame.executeJavaScript(scriptOf(hoverAt, x, y));
+      }),
+    drag: (context, { from, to, frameId }) =>
+      tabs.onSeenPage(context, async (page) => {
+        const frame = await frameOf(page, frameId);
+        const isDone = await frame.executeJavaScript(scriptOf(dragBetween, from, to), true);
+        if (!isDone) throw new Refusal("failed", "Nothing lies there");
+      }),
+    typeText: (context, { text, frameId }) =>
+      tabs.onSeenPage(context, async (page) => {
+        const frame = await frameOf(page, frameId);
+        return (await frame.executeJavaScript(scriptOf(typeAtCaret, text), true)) === true;
+      }),
+    pressKeys: (context, { keys, frameId }) =>
+      tabs.onSeenPage(context, async (page) => {
+        for (const key of keys) {
+          const frame = await frameOf(page, frameId);
+          await frame.executeJavaScript(scriptOf(pressKeyInPage, key), true);
+        }
+      }),
+    attachUpload: (context, { script, paths, frameId }) =>
+      tabs.onSeenPage(context, async (page) => {
+        await (await frameOf(page, frameId)).chooseFiles(script, paths);
+      }),
+    pressTab: (context, isBackwards) =>
+      tabs.onPage(context, async (page) => {
+        const key = { key: "Tab", code: "Tab", windowsVirtualKeyCode: 9 };
+        const press = { ...key, modifiers: isBackwards ? shiftKey : 0 };
+        await protocolOf(page).send("Input.dispatchKeyEvent", { type: "rawKeyDown", ...press });
+        await protocolOf(page).send("Input.dispatchKeyEvent", { type: "keyUp", ...press });
+      }),
+  };
+}
+
+/** The page's own document unless another one is named. */
+export async function frameOf(page: WebContents, frameId?: string): Promise<PageFrame> {
+  const frames = await page.frames();
+  const frame = frameId ? frames.find(({ id }) => id === frameId) : frames[0];
+  if (!frame) throw new Refusal("browser_ref_stale", "This part of the page is gone");
+  return frame;
+}
+
+/** In the embedded document that lies there; the innermost come last. */
+async function pressEmbedded(
+  page: WebContents,
+  { x, y, frameId }: PagePoint,
+  press: (frame: PageFrame, point: Point) => Promise<PressOutcome>,
+) {
+  const { x: left, y: top } = await (await frameOf(page, frameId)).corner();
+  for (const frame of (await page.frames()).toReversed()) {
+    const corner = await frame.corner().catch(() => null);
+    if (!corner) continue;
+    const point = { x: left + x - corner.x, y: top + y - corner.y };
+    const isInside = await frame.executeJavaScript(scriptOf(holdsPoint, point.x, point.y));
+    if (isInside && (await press(frame, point)) === "pressed") return;
+  }
+  throw new Refusal("failed", "Nothing lies there");
+}
