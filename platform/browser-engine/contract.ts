@@ -114,6 +114,9 @@ export interface PageOperations {
     input: { script: string; paths: string[]; frameId?: string },
   ): Answer;
 
+  /** For a page that stands still: ends what its scripts are at. */
+  interrupt(context: OperationContext): Answer;
+
   /** Leads to the next field of the page that has the keyboard. */
   pressTab(context: OperationContext, isBackwards: boolean): Answer;
   editAction(context: OperationContext, action: EditAction): Answer;

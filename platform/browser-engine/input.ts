@@ -1,7 +1,15 @@
+import { existsSync } from "node:fs";
+import { isAbsolute } from "node:path";
 import type { PageFrame, Point, WebContents } from "#platform/desktop/contract.ts";
 import type { PagePoint } from "#shared/types/browser-engine.ts";
 import { pressKeyInPage, typeAtCaret } from "./beside/keyboard.ts";
-import { dragBetween, holdsPoint, hoverAt, type PressOutcome, pressAt } from "./beside/pointer.ts";
+import {
+  dragBetween,
+  holdsPoint,
+  hoverUnseen,
+  type PressOutcome,
+  pressAt,
+} from "./beside/pointer.ts";
 import { scriptOf } from "./beside/script-of.ts";
 import type { PageOperations } from "./contract.ts";
 import type { EngineTabs } from "./engine-tabs.ts";
@@ -12,7 +20,7 @@ const shiftKey = 8;
 
 type Input = Pick<
   PageOperations,
-  "click" | "hover" | "drag" | "typeText" | "pressKeys" | "attachUpload" | "pressTab"
+  "click" | "hover" | "drag" | "typeText" | "pressKeys" | "attachUpload" | "interrupt" | "pressTab"
 >;
 
 /** Uses a page in the user's place, beside whatever the user does meanwhile. */
@@ -31,15 +39,10 @@ export function createInput(tabs: EngineTabs): Input {
     hover: (context, { x, y, frameId }) =>
       tabs.onSeenPage(context, async (page) => {
         const frame = await frameOf(page, frameId);
+        if (await frame.executeJavaScript(scriptOf(hoverUnseen, x, y))) return;
         const corner = await frame.corner();
-        page.sendInputEvent({
-          type: "mouseMove",
-          x: corner.x + x,
-          y: corner.y + y,
-          movementX: 0,
-          movementY: 0,
-        });
-        await frame.executeJavaScript(scriptOf(hoverAt, x, y));
+        const place = { x: corner.x + x, y: corner.y + y };
+        page.sendInputEvent({ type: "mouseMove", ...place, movementX: 0, movementY: 0 });
       }),
     drag: (context, { from, to, frameId }) =>
       tabs.onSeenPage(context, async (page) => {
@@ -61,7 +64,13 @@ export function createInput(tabs: EngineTabs): Input {
       }),
     attachUpload: (context, { script, paths, frameId }) =>
       tabs.onSeenPage(context, async (page) => {
+        const missing = paths.find((path) => !isAbsolute(path) || !existsSync(path));
+        if (missing) throw new Refusal("failed", `There is no file ${missing} on this device`);
         await (await frameOf(page, frameId)).chooseFiles(script, paths);
+      }),
+    interrupt: (context) =>
+      tabs.run(context, async ({ view }) => {
+        if (view) await protocolOf(view.page).send("Runtime.terminateExecution");
       }),
     pressTab: (context, isBackwards) =>
       tabs.onPage(context, async (page) => {

@@ -50,6 +50,7 @@ export interface BrowserProcedures {
   "browser.engine.page.typeText": OnTab<{ text: string; frameId?: string }, boolean>;
   "browser.engine.page.pressKeys": OnTab<{ keys: string[]; frameId?: string }>;
   "browser.engine.page.attachUpload": OnTab<{ script: string; paths: string[]; frameId?: string }>;
+  "browser.engine.page.interrupt": OnTab;
   "browser.engine.page.editAction": OnTab<{ action: EditAction }>;
   "browser.engine.page.setZoom": OnTab<{ level: number }>;
   "browser.engine.page.getZoom": OnTab<undefined, number>;

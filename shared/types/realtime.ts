@@ -28,9 +28,11 @@ export interface ToolResultFile {
   ext: string;
   mimeType: string;
   name: string;
-  fileType: "image";
-  width: number;
-  height: number;
+  fileType: "image" | "pdf";
+  /** Of a picture. */
+  width?: number;
+  height?: number;
+  sizeBytes?: number;
 }
 
 export interface ClientToolResult {
@@ -42,6 +44,8 @@ export interface ClientToolResult {
 
 export type ToolChannelMessage =
   | { type: "exec"; request: ClientToolInvocation }
+  /** Nobody waits for the result any more. */
+  | { type: "cancel"; toolCallId: string }
   | { type: "response"; toolCallId: string; response: ClientToolResult };
 
 export const REQUEST_CHANNEL = "request";

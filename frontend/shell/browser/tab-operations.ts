@@ -50,6 +50,7 @@ export const tabOperations: { [Name in TabOperation]: Run<Name> } = {
   "browser.engine.page.pressKeys": ({ page }, context, input) => page.pressKeys(context, input),
   "browser.engine.page.attachUpload": ({ page }, context, input) =>
     page.attachUpload(context, input),
+  "browser.engine.page.interrupt": ({ page }, context) => page.interrupt(context),
   "browser.engine.page.editAction": ({ page }, context, { action }) =>
     page.editAction(context, action),
   "browser.engine.page.setZoom": ({ page }, context, { level }) => page.setZoom(context, level),

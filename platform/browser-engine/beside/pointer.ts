@@ -54,16 +54,18 @@ export function pressAt(x: number, y: number, { button, count }: Press): PressOu
   return "pressed";
 }
 
-/** Only for a page that nobody sees: it does not hear of the real pointer. */
-export function hoverAt(x: number, y: number) {
-  const target = document.visibilityState === "hidden" && document.elementFromPoint(x, y);
-  if (!target) return;
+/** Answers false for a page that is seen, which hears of the real pointer. Another one would keep that back. */
+export function hoverUnseen(x: number, y: number): boolean {
+  if (document.visibilityState === "visible") return false;
+  const target = document.elementFromPoint(x, y);
+  if (!target) return true;
   const place = { clientX: x, clientY: y, view: window, composed: true };
   for (const type of ["over", "enter", "move"]) {
     const options = { ...place, bubbles: type !== "enter", cancelable: true };
     target.dispatchEvent(new PointerEvent(`pointer${type}`, { ...options, pointerType: "mouse" }));
     target.dispatchEvent(new MouseEvent(`mouse${type}`, options));
   }
+  return true;
 }
 
 /** Draws what lies at one place to another one of the same document. */

@@ -1,5 +1,7 @@
 import { action, observable } from "mobx";
 import type { TabMessage } from "../../../types/browser-engine.ts";
+import type { BrowserEngineFacade } from "../../../browser/engine-facade.ts";
+import type { EngineTabStatus } from "../../../types/browser-engine.ts";
 import type { BrowserTabConfig } from "../../../types/tab-config.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
@@ -73,6 +75,11 @@ export class BrowserStore extends BrowserExtensionsLayer implements RuntimeModul
 
   /** Null for a page that has none of its own here. */
   sessionIdOf(_browserTabId: string): string | null {
+    return null;
+  }
+
+  /** Of the pages that the agent may use: those of the user in the space that is open, but for incognito ones. */
+  async findTabForAgent(_browserTabId: string): Promise<EngineTabStatus | null> {
     return null;
   }
 

@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { action, observable } from "mobx";
+import { type BrowserEngineFacade, createEngineFacade } from "../../../browser/engine-facade.ts";
 import { actorIdOf } from "../../../types/active-session.ts";
 import type {
   AttachedBrowserTab,
@@ -7,6 +8,7 @@ import type {
   NewTabRequest,
 } from "../../../types/browser-bridge.ts";
 import type { TabSignalsBridge } from "../../../types/tab-signals.ts";
+import type { EngineTabStatus } from "../../../types/browser-engine.ts";
 import { upgradeToHttps } from "../../../url/upgrade-to-https.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { waitAtMost } from "../../ground/db/time-limit.ts";
@@ -38,6 +40,7 @@ export class DesktopBrowserStore extends BrowserStore {
   private readonly views = observable.map<string, PageView>([], { deep: false });
   /** Of incognito pages, whose cookies they share. */
   private readonly openers = new Map<string, string>();
+  override readonly browserEngine: BrowserEngineFacade;
   private readonly line: EngineLine;
   private readonly rows: BrowserRows;
   /** Names the profiles of this device, once a page has needed one. */
@@ -56,6 +59,9 @@ export class DesktopBrowserStore extends BrowserStore {
     super(runtime, new DesktopDownloadsStore(runtime, bridge), adblock);
     this.line = new EngineLine(bridge, ownWindow.id);
     this.rows = new BrowserRows(runtime, ownWindow.id, ownWindow.listIds);
+    this.line = new EngineLine(bridge, windowId);
+    this.browserEngine = createEngineFacade((...request) => bridge.engineInvoke(...request));
+    this.rows = new BrowserRows(runtime, windowId);
     this.favicons = new KnownFavicons(runtime);
     this.visits = new PageVisits(runtime, (browserTabId) => this.tracedSpaceOf(browserTabId));
   }
@@ -269,6 +275,16 @@ export class DesktopBrowserStore extends BrowserStore {
   override setAudioMuted(browserTabId: string, muted: boolean) {
     this.viewTabs.get(browserTabId)?.update({ isAudioMuted: muted });
     void this.bridge.setAudioMuted({ tabId: browserTabId, muted });
+  }
+
+  /** The user may have it in another window. One of an earlier start opens first. */
+  override async findTabForAgent(browserTabId: string): Promise<EngineTabStatus | null> {
+    const page = this.viewTabs.get(browserTabId);
+    if (page?.incognito) return null;
+    if (page && !page.isLive) await this.ensureBrowserTab(browserTabId).open();
+    const { profileId } = await this.findPlace(browserTabId, false);
+    const tab = await this.line.find(browserTabId);
+    return tab?.profileId === profileId ? tab : null;
   }
 
   protected override forget(browserTabId: string) {

@@ -30,13 +30,18 @@ export class EngineLine {
 
   /** For a page whose place nobody knows here. One that is not open costs nothing. */
   async destroy(browserTabId: string): Promise<void> {
-    const pages = readValue<EngineTabStatus[]>(
-      await this.bridge.engineInvoke("browser.engine.lifecycle.list"),
-    );
-    const page = pages.find((each) => each.browserTabId === browserTabId);
+    const page = await this.find(browserTabId);
     if (!page) return;
     const identity = identityOf(browserTabId, page, page.navigationGeneration);
     await this.bridge.engineInvoke("browser.engine.lifecycle.destroy", identity);
+  }
+
+  /** In any window of the program. */
+  async find(browserTabId: string): Promise<EngineTabStatus | undefined> {
+    const pages = readValue<EngineTabStatus[]>(
+      await this.bridge.engineInvoke("browser.engine.lifecycle.list"),
+    );
+    return pages.find((each) => each.browserTabId === browserTabId);
   }
 
   async run<Value = undefined>(

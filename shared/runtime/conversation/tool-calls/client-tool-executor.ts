@@ -12,7 +12,7 @@ export class ClientToolExecutor extends EmptyModule {
   readonly contextId: ToolExecutionContext = "client";
   private readonly handlers = new Map<string, ClientToolHandler>();
 
-  constructor(private readonly runtime: AppRuntime) {
+  constructor(protected readonly runtime: AppRuntime) {
     super();
     this.registerToolHandler("tab", async (invocation) =>
       (await import("./tab/tab-tool.ts")).runTabTool(invocation, runtime),
@@ -28,7 +28,7 @@ export class ClientToolExecutor extends EmptyModule {
   }
 
   /** Never fails: whatever goes wrong is the result, in words for the agent. */
-  async execute(invocation: ClientToolInvocation): Promise<ClientToolResult> {
+  async execute(invocation: ClientToolInvocation, signal?: AbortSignal): Promise<ClientToolResult> {
     const { toolName, context } = invocation;
     const handler = this.handlers.get(toolName);
     if (!handler) return toolError(`Tool "${toolName}" is not supported on this platform`);
@@ -47,7 +47,7 @@ export class ClientToolExecutor extends EmptyModule {
       if (context.source === "thread") {
         for (const id of tabIds) tabs.lifecycle?.associateTabWithThread(id, context.threadId);
       }
-      return await handler({ ...invocation, input }, this.runtime);
+      return await handler({ ...invocation, input }, this.runtime, signal);
     } catch (error) {
       return toolError(`Tool execution error: ${toError(error).message}`);
     } finally {

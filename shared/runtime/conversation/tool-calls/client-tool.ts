@@ -8,6 +8,8 @@ export const HEALTH_PERMISSION_TOOL = "system.health.request_permission";
 export type ClientToolHandler = (
   invocation: ClientToolInvocation,
   runtime: AppRuntime,
+  /** Ends when nobody waits for the result any more. */
+  signal?: AbortSignal,
 ) => Promise<ClientToolResult>;
 
 export function toolError(content: string): ClientToolResult {

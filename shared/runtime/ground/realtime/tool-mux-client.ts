@@ -11,6 +11,8 @@ import type { MuxMessage } from "./mux-frames.ts";
 
 /** Runs the tools that the service calls on this device, and answers each call whatever happens. */
 export class ToolMuxClient implements RuntimeModule {
+  private readonly running = new Map<string, AbortController>();
+
   constructor(private readonly runtime: AppRuntime) {}
 
   init(): void {
@@ -22,6 +24,7 @@ export class ToolMuxClient implements RuntimeModule {
   }
 
   private async answer(message: MuxMessage) {
+    if (message.type === "cancel") this.running.get(String(message.toolCallId))?.abort();
     const request = message.request as ClientToolInvocation | undefined;
     if (message.type !== "exec" || !request?.toolCallId || !request.toolName) return;
     const answer: ToolChannelMessage = {
@@ -33,10 +36,14 @@ export class ToolMuxClient implements RuntimeModule {
   }
 
   private async execute(request: ClientToolInvocation): Promise<ClientToolResult> {
+    const controller = new AbortController();
+    this.running.set(request.toolCallId, controller);
     try {
-      return await this.runtime.toolExecutor.execute(request);
+      return await this.runtime.toolExecutor.execute(request, controller.signal);
     } catch (error) {
       return { content: `Client executor error: ${toError(error).message}`, isError: true };
+    } finally {
+      this.running.delete(request.toolCallId);
     }
   }
 }

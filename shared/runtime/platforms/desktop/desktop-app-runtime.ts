@@ -13,6 +13,7 @@ import { DesktopComputer } from "../../computers/device/desktop-computer.ts";
 import { DesktopLiveSessionStore } from "../../computers/live-session/desktop-live-session-store.ts";
 import { DesktopTerminalStore } from "../../computers/terminal/desktop-terminal-store.ts";
 import { DesktopUpdatesStore } from "../../computers/updates/desktop-updates-store.ts";
+import { DesktopToolExecutor } from "../../conversation/tool-calls/desktop-tool-executor.ts";
 import { FocusReporter } from "../../ground/page/focus-reporter.ts";
 import { safeLocalStorage } from "../../ground/storage/page-storage.ts";
 import {
@@ -63,6 +64,7 @@ export class DesktopAppRuntime extends PageRuntime {
         terminal: (runtime) => new DesktopTerminalStore(runtime),
         liveSession: (runtime) => new DesktopLiveSessionStore(runtime),
         updates: (runtime) => new DesktopUpdatesStore(runtime),
+        toolExecutor: (runtime) => new DesktopToolExecutor(runtime),
         windows: (runtime) => new DesktopWindowsStore(runtime),
         ...stores,
       },

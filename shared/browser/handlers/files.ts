@@ -1,0 +1,37 @@
+import { textOf } from "../../json.ts";
+import { type BrowserActionHandlers, onPage } from "../action-handler.ts";
+import { enterField } from "../page/elements.ts";
+import { scriptFor } from "../page/script-for.ts";
+import { requireTarget } from "../page-hand.ts";
+import { failed, said } from "../tool-result.ts";
+
+/** The last word of a path, whichever system it comes from. */
+export function uploadFileName(path: string): string {
+  const name = path.replaceAll("\\", "/").split("/").at(-1);
+  if (!name) throw new Error(`Upload path has no file name: ${path}`);
+  return name;
+}
+
+export const fileHandlers: BrowserActionHandlers = {
+  upload: onPage(async (hand, input) => {
+    const paths = [input.paths ?? input.path].flat().flatMap((path) => textOf(path) || []);
+    if (paths.length === 0)
+      return failed("failed", 'Give the file of this device as "path", or several as "paths".');
+    const names = paths.map(uploadFileName);
+    const { ref, frameId, name } = await hand.locate(requireTarget(input));
+    if ((await hand.run(enterField, { ref, keeps: true }, frameId)) !== "file") {
+      return failed(
+        "browser_element_unusable",
+        `The ${name} takes no files. Look for a "file field" in a "snapshot".`,
+      );
+    }
+    const script = scriptFor(({ find }, field: string) => find({ ref: field }), ref);
+    await hand.ask(() => hand.page.attachUpload(hand.context, { script, paths, frameId }));
+    return said(`Gave ${names.join(", ")} to the ${name}.`);
+  }),
+
+  download: onPage(async (_, input) => {
+    if (!textOf(input.url)) throw new Error("url is required");
+    return failed("browser_action_unsupported", "Files can't be downloaded here yet.");
+  }),
+};

@@ -1,0 +1,261 @@
+import { isRecord, listOf, textOf } from "../../json.ts";
+import type { JsonRecord } from "../../types/chat.ts";
+import { type BrowserActionHandlers, onPage } from "../action-handler.ts";
+import { chooseOptions, enterField, isTicked, setFieldValue } from "../page/elements.ts";
+import { scrollPage } from "../page/reading.ts";
+import { type PageHand, type PlacedElement, requireTarget, targetOf } from "../page-hand.ts";
+import { placeOf } from "../page-words.ts";
+import { BrowserToolError, type BrowserToolResult, failed, said } from "../tool-result.ts";
+
+export const interactionHandlers: BrowserActionHandlers = {
+  click: onPage(async (hand, input) => {
+    const press = {
+      button: input.button === "right" ? ("right" as const) : ("left" as const),
+      count: input.double === true ? 2 : 1,
+    };
+    const point = pointOf(input);
+    const element = point ? null : await hand.locateUsable(requireTarget(input));
+    if (element?.role === "combobox" && (await isList(hand, element))) {
+      return failed(
+        "browser_element_unusable",
+        `The ${element.name} is a list. Choose from it by "select" with its ref and a "value".`,
+      );
+    }
+    const before = await hand.status();
+    const { x, y, frameId } = element ?? { ...(point ?? { x: 0, y: 0 }), frameId: undefined };
+    const done = `Clicked ${element?.name ?? `at ${x}, ${y}`}.`;
+    hand.scan.activeFrameId = frameId;
+    try {
+      await hand.ask(() => hand.page.click(hand.context, { x, y, frameId, ...press }));
+    } catch (error) {
+      const isAsked = error instanceof BrowserToolError && error.code === "browser_dialog_open";
+      if (isAsked) return said(`${done} ${error.message}`);
+      throw error;
+    }
+    if (element?.opensTab)
+      return said(`${done} It opens in a tab of its own: "sessions" lists it.`);
+    return afterwards(hand, before, done);
+  }),
+
+  type: onPage(async (hand, input) => {
+    const typed = textOf(input.text) ?? "";
+    const before = await hand.status();
+    const target = targetOf({ ...input, text: input.label });
+    const element = target && (await hand.locateUsable(target));
+    const place = element?.name ?? "the page";
+    if (element) await fill(hand, element, typed, input.append === true);
+    else await typeHere(hand, typed, hand.scan.activeFrameId);
+    if (input.submit === true) await press(hand, ["Enter"], hand.scan.activeFrameId);
+    return afterwards(hand, before, `Typed into ${place}.`);
+  }),
+
+  fill_form: onPage(async (hand, input) => {
+    const fields = listOf(input.fields).filter(isRecord);
+    if (fields.length === 0) {
+      return failed("failed", 'Give the "fields" as a list, each with a "ref" and its "value".');
+    }
+    const before = await hand.status();
+    const filled: string[] = [];
+    for (const field of fields) {
+      try {
+        const element = await hand.locateUsable(
+          requireTarget({ ...field, text: field.text ?? field.label }),
+        );
+        await setField(hand, element, field.value);
+        filled.push(element.name);
+      } catch (error) {
+        if (!(error instanceof BrowserToolError)) throw error;
+        const done = filled.length > 0 ? `Filled in ${filled.join(", ")}. Then: ` : "";
+        return failed(error.code, done + error.message);
+      }
+    }
+    if (input.submit === true) await press(hand, ["Enter"], hand.scan.activeFrameId);
+    return afterwards(hand, before, `Filled in ${filled.join(", ")}.`);
+  }),
+
+  select: onPage(async (hand, input) => {
+    const element = await hand.locateUsable(requireTarget(input));
+    const before = await hand.status();
+    const wanted = input.values ?? input.value ?? input.option;
+    return afterwards(hand, before, await choose(hand, element, wanted));
+  }),
+
+  check: onPage((hand, input) => tick(hand, input, true)),
+  uncheck: onPage((hand, input) => tick(hand, input, false)),
+
+  hover: onPage(async (hand, input) => {
+    const point = pointOf(input);
+    const element = point ? null : await hand.locateUsable(requireTarget(input));
+    const { x, y, frameId } = element ?? { ...(point ?? { x: 0, y: 0 }), frameId: undefined };
+    await hand.ask(() => hand.page.hover(hand.context, { x, y, frameId }));
+    return said(
+      `The pointer is on ${element?.name ?? `${x}, ${y}`}. A "snapshot" shows what came of it.`,
+    );
+  }),
+
+  drag: onPage(async (hand, input) => {
+    const from = await endOf(hand, input.from ?? input);
+    const to = await endOf(hand, input.to ?? { ref: input.toRef });
+    if (from.frameId !== to.frameId)
+      return failed("failed", "Both ends have to lie in the same document.");
+    // The second one may have scrolled the page.
+    const start = from.ref ? await hand.locate({ ref: from.ref }) : from;
+    const { frameId } = to;
+    await hand.ask(() => hand.page.drag(hand.context, { from: start, to, frameId }));
+    return said('Dragged it there. A "snapshot" shows what came of it.');
+  }),
+
+  key: onPage(async (hand, input) => {
+    const keys = [input.keys ?? input.key].flat().flatMap((key) => textOf(key) || []);
+    if (keys.length === 0)
+      return failed("failed", 'Name a "key" such as "Enter", "Escape" or "Control+a".');
+    const target = targetOf(input);
+    const element = target && (await hand.locate(target));
+    if (element) await enter(hand, element, true);
+    const before = await hand.status();
+    await press(hand, keys, hand.scan.activeFrameId);
+    return afterwards(hand, before, `Pressed ${keys.join(", ")}.`);
+  }),
+
+  scroll: onPage(async (hand, input) => {
+    const target = targetOf(input);
+    const direction = textOf(input.direction) ?? (target ? "to" : "down");
+    const amount = typeof input.amount === "number" ? input.amount : undefined;
+    const frameId = target?.ref ? hand.frameOf(target.ref) : undefined;
+    const place = await hand.run(scrollPage, { direction, amount, ...target }, frameId);
+    if (!place) return failed("browser_ref_stale", 'That is not on this page. Take a "snapshot".');
+    const { top, height, screen } = place;
+    const rest = Math.max(0, Math.round(height - top - screen));
+    const below = rest > 1 ? `${rest} px are left below.` : "This is the end.";
+    return said(`Scrolled to ${top} of ${height} px. ${below}`);
+  }),
+};
+
+/** What an action has brought about, so that a model need not ask. */
+async function afterwards(
+  hand: PageHand,
+  before: { url: string },
+  done: string,
+): Promise<BrowserToolResult> {
+  const led = await hand.whereItLed(before);
+  return said(led ? `${done} The page is now ${placeOf(led)}` : done);
+}
+
+function pointOf({ x, y }: JsonRecord): { x: number; y: number } | null {
+  return typeof x === "number" && typeof y === "number" ? { x, y } : null;
+}
+
+async function endOf(hand: PageHand, given: unknown) {
+  const input = isRecord(given) ? given : { ref: given };
+  const point = pointOf(input);
+  if (point) return { ...point, frameId: undefined, ref: undefined };
+  const { x, y, frameId } = await hand.locate(requireTarget(input));
+  return { x, y, frameId, ref: textOf(input.ref) };
+}
+
+async function enter(hand: PageHand, { ref, frameId }: PlacedElement, keeps: boolean) {
+  hand.scan.activeFrameId = frameId;
+  return hand.run(enterField, { ref, keeps }, frameId);
+}
+
+async function isList(hand: PageHand, element: PlacedElement): Promise<boolean> {
+  const { ref, frameId } = element;
+  return hand.run(
+    ({ find }, name: string) => find({ ref: name })?.tagName === "SELECT",
+    ref,
+    frameId,
+  );
+}
+
+async function typeHere(hand: PageHand, text: string, frameId: string | undefined) {
+  const isTyped = await hand.ask(() => hand.page.typeText(hand.context, { text, frameId }));
+  if (!isTyped) {
+    throw new BrowserToolError(
+      "browser_element_unusable",
+      'Nothing there takes text. Name a field by its "ref" from a "snapshot".',
+    );
+  }
+}
+
+async function press(hand: PageHand, keys: string[], frameId: string | undefined) {
+  await hand.ask(() => hand.page.pressKeys(hand.context, { keys, frameId }));
+}
+
+async function fill(hand: PageHand, element: PlacedElement, text: string, appends: boolean) {
+  const { ref, frameId, name } = element;
+  const refuse = (reason: string) => {
+    throw new BrowserToolError("browser_element_unusable", `The ${name} ${reason}`);
+  };
+  const kind = await enter(hand, element, appends);
+  if (kind === "choice") refuse('is a list. Choose from it by "select".');
+  if (kind === "tick") refuse('is ticked by "check" and "uncheck".');
+  if (kind === "file") refuse('takes files. Give it some by "upload".');
+  if (kind === "none") refuse("takes no text.");
+  if (kind === "value") {
+    const held = await hand.run(setFieldValue, { ref, value: text }, frameId);
+    if (held !== text)
+      refuse(`does not take "${text}". A date is written as 2030-12-31, a time as 18:30.`);
+    return;
+  }
+  // An empty text takes away what was selected.
+  if (text) await typeHere(hand, text, frameId);
+  else if (!appends) await press(hand, ["Delete"], frameId);
+}
+
+async function choose(hand: PageHand, element: PlacedElement, given: unknown): Promise<string> {
+  const wanted = [given].flat().flatMap((value) => textOf(value) ?? []);
+  const { ref, frameId, name } = element;
+  const outcome = await hand.run(chooseOptions, { ref, wanted }, frameId);
+  if (!outcome) {
+    throw new BrowserToolError(
+      "browser_element_unusable",
+      `The ${name} is no plain list. "click" it, take a "snapshot", and click an option.`,
+    );
+  }
+  const { chosen, options } = outcome;
+  if (options || chosen.length === 0) {
+    const shown = options?.slice(0, 40).join(", ");
+    throw new BrowserToolError(
+      "browser_element_unusable",
+      shown ? `The ${name} has no such option. It has: ${shown}` : 'Name an option as "value".',
+    );
+  }
+  return `Chose ${chosen.map((option) => `"${option}"`).join(", ")} in ${name}.`;
+}
+
+async function setField(hand: PageHand, element: PlacedElement, value: unknown) {
+  const { ref, frameId } = element;
+  if (typeof value === "boolean") return setTick(hand, element, value);
+  if (await isList(hand, element)) return choose(hand, element, value);
+  const ticked = await hand.run(isTicked, ref, frameId);
+  if (ticked !== null && element.role !== "textbox")
+    return setTick(hand, element, !/^(false|no|off|)$/i.test(String(value)));
+  return fill(hand, element, String(value ?? ""), false);
+}
+
+/** Answers false when it was so already. */
+async function setTick(
+  hand: PageHand,
+  element: PlacedElement,
+  isWanted: boolean,
+): Promise<boolean> {
+  const { ref, frameId, name, x, y } = element;
+  const read = () => hand.run(isTicked, ref, frameId);
+  const refuse = (reason: string) => {
+    throw new BrowserToolError("browser_element_unusable", `The ${name} ${reason}`);
+  };
+  const isNow = await read();
+  if (isNow === null) refuse('can\'t be ticked. "click" it instead.');
+  if (isNow === isWanted) return false;
+  await hand.ask(() => hand.page.click(hand.context, { x, y, frameId }));
+  if ((await read()) !== isWanted)
+    refuse("does not change. One of a group is unticked by ticking another.");
+  return true;
+}
+
+async function tick(hand: PageHand, input: JsonRecord, isWanted: boolean) {
+  const element = await hand.locateUsable(requireTarget(input));
+  const hasChanged = await setTick(hand, element, isWanted);
+  const state = isWanted ? "ticked" : "not ticked";
+  return said(`The ${element.name} is ${hasChanged ? "now" : "already"} ${state}.`);
+}

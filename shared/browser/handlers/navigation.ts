@@ -1,0 +1,73 @@
+import { textOf } from "../../json.ts";
+import type { JsonRecord } from "../../types/chat.ts";
+import { type BrowserActionHandlers, onPage } from "../action-handler.ts";
+import type { EngineFacet } from "../engine-facade.ts";
+import type { PageHand } from "../page-hand.ts";
+import { placeOf } from "../page-words.ts";
+import { BrowserToolError, type BrowserToolResult, failed, said } from "../tool-result.ts";
+
+const AWAKE_MS = 2000;
+
+type Way = "back" | "forward" | "reload";
+
+export const navigationHandlers: BrowserActionHandlers = {
+  nav: onPage(async (hand, input) => {
+    const url = addressFrom(textOf(input.url)?.trim() ?? "");
+    if (!url)
+      return failed("failed", 'Give a web address as "url", such as "https://example.com".');
+    return lead(hand, input, "Opened", (navigation) => navigation.navigate(hand.context, { url }));
+  }),
+  back: move("back", "Went back to"),
+  forward: move("forward", "Went forward to"),
+  reload: move("reload", "Loaded anew:"),
+};
+
+function move(way: Way, done: string) {
+  return onPage(async (hand, input) => {
+    const { canGoBack, canGoForward } = await hand.status();
+    if (way === "back" && !canGoBack)
+      return failed("failed", "There is no earlier page in this tab.");
+    if (way === "forward" && !canGoForward)
+      return failed("failed", "There is no later page in this tab.");
+    return lead(hand, input, done, (navigation) => navigation[way](hand.context));
+  });
+}
+
+async function lead(
+  hand: PageHand,
+  input: JsonRecord,
+  done: string,
+  begin: (
+    navigation: EngineFacet<"navigation">,
+  ) => ReturnType<EngineFacet<"navigation">["navigate"]>,
+): Promise<BrowserToolResult> {
+  const { page } = hand;
+  // From a page that stands still nothing leads on.
+  await hand.run(isAwake, undefined, undefined, AWAKE_MS).catch(async (error) => {
+    if (error instanceof BrowserToolError && error.code === "browser_page_busy")
+      await page.interrupt(hand.context);
+  });
+  // The user may have written there.
+  const asks =
+    input.discard !== true && (await hand.ask(() => page.asksBeforeLeaving(hand.context)));
+  if (asks) {
+    return failed(
+      "failed",
+      'The page holds typed text that would be lost. Send it first, or repeat this with {"discard": true} if nobody needs it.',
+    );
+  }
+  await hand.ask(() => begin(hand.facet("navigation")), 60_000);
+  return said(`${done} ${placeOf(await hand.untilLoaded())}`);
+}
+
+function isAwake(): boolean {
+  return true;
+}
+
+/** Null for what is not on the web: files of this device among them. */
+function addressFrom(text: string): string | null {
+  const isNamed = /^[a-z][a-z\d+.-]*:(?!\d)/i.test(text);
+  const url = isNamed ? text : `https://${text}`;
+  const isWeb = URL.canParse(url) && /^https?:$/.test(new URL(url).protocol);
+  return text && isWeb ? url : null;
+}

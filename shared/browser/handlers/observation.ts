@@ -1,0 +1,161 @@
+import { textOf } from "../../json.ts";
+import { type BrowserActionHandlers, onPage } from "../action-handler.ts";
+import { findText, readLoads, readMarkup, readOptions, readText } from "../page/reading.ts";
+import { takeSnapshot } from "../page/snapshot.ts";
+import { type PageHand, requireTarget, targetOf } from "../page-hand.ts";
+import { type BrowserToolResult, failed, limited, said } from "../tool-result.ts";
+
+/** Some 6,000 words of a model. */
+const MAX_SNAPSHOT_CHARS = 24_000;
+const MAX_EMBEDDED_CHARS = 6_000;
+const MAX_TEXT_CHARS = 30_000;
+const MAX_MATCHES = 20;
+const MAX_LOADS = 60;
+const MAX_LINES = 60;
+
+export const observationHandlers: BrowserActionHandlers = {
+  snapshot: onPage(async (hand, input) => {
+    const { loading } = await hand.status();
+    const after = textOf(input.after);
+    const sections: string[] = [];
+    if (after) {
+      const frameId = hand.frameOf(after);
+      const given = { after: after.replace(/^f\d+/, ""), maxLength: MAX_SNAPSHOT_CHARS };
+      const taken = await hand.run(takeSnapshot, given, frameId);
+      sections.push(linesOf(taken, hand.prefixOf(frameId, !frameId)));
+    } else {
+      const taken = await hand.runInFrames(takeSnapshot, { maxLength: MAX_SNAPSHOT_CHARS });
+      for (const [index, { frameId, value }] of taken.entries()) {
+        const isOwn = index === 0;
+        if (!isOwn && value.lines.length === 0) continue;
+        const prefix = hand.prefixOf(frameId, isOwn);
+        const head = `${value.title}\n${value.url}`.trim();
+        const lines = isOwn ? value : { ...value, ...cutAt(value, MAX_EMBEDDED_CHARS) };
+        sections.push(
+          `${isOwn ? head : `Embedded page ${prefix}: ${head}`}\n${linesOf(lines, prefix)}`,
+        );
+      }
+    }
+    if (loading) sections.push('The page is still loading: "wait" a moment for the rest.');
+    return shown(hand, sections.join("\n\n"));
+  }),
+
+  content: onPage(async (hand, input) => {
+    const parts = await hand.runInFrames(readText, {});
+    const text = parts.map(({ value }) => value ?? "").join("\n\n");
+    const from = typeof input.offset === "number" ? input.offset : 0;
+    const rest = tidy(text).slice(from);
+    const way = `Go on with {"offset": ${from + MAX_TEXT_CHARS}}.`;
+    return shown(hand, limited(rest, MAX_TEXT_CHARS, way) || "The page shows no text.");
+  }),
+
+  extract: onPage(async (hand, input) => {
+    const target = requireTarget(input);
+    const { frameId } = await hand.locate(target);
+    const text = tidy((await hand.run(readText, target, frameId)) ?? "");
+    return shown(
+      hand,
+      limited(text, MAX_TEXT_CHARS, "Name a smaller part.") || "It holds no text.",
+    );
+  }),
+
+  dom: onPage(async (hand, input) => {
+    const target = targetOf(input);
+    const frameId = target ? (await hand.locate(target)).frameId : undefined;
+    const markup = (await hand.run(readMarkup, target ?? {}, frameId)) ?? "";
+    return shown(hand, limited(markup, MAX_TEXT_CHARS, 'Name a part of the page by "selector".'));
+  }),
+
+  find: onPage(async (hand, input) => {
+    const query = textOf(input.query)?.trim() || textOf(input.text)?.trim();
+    if (!query) return failed("failed", 'Give the words to look for as "query".');
+    const found = await hand.runInFrames(findText, { query, max: MAX_MATCHES });
+    const total = found.reduce((sum, { value }) => sum + value.total, 0);
+    if (total === 0) {
+      return said(
+        `"${query}" is not on this page. Try fewer words, or "scroll" if more comes below.`,
+      );
+    }
+    const lines = found.flatMap(({ frameId, value }, index) => {
+      const prefix = value.total > 0 ? hand.prefixOf(frameId, index === 0) : "";
+      return value.matches.map(({ ref, excerpt }) => `${prefix}${ref} ${excerpt}`);
+    });
+    const head = total === 1 ? "1 place:" : `${total} places:`;
+    return shown(hand, [head, ...lines.slice(0, MAX_MATCHES)].join("\n"));
+  }),
+
+  options: onPage(async (hand, input) => {
+    const { ref, frameId, name } = await hand.locate(requireTarget(input));
+    const options = await hand.run(readOptions, ref, frameId);
+    if (!options) {
+      return failed(
+        "browser_element_unusable",
+        `The ${name} shows no options. "click" it first if it opens a list, and take a "snapshot".`,
+      );
+    }
+    return shown(
+      hand,
+      limited(options.join("\n"), MAX_TEXT_CHARS, 'Choose by "select" with its name.'),
+    );
+  }),
+
+  network: onPage(async (hand, input) => {
+    const wanted = textOf(input.filter)?.toLowerCase() ?? "";
+    const found = await hand.runInFrames(readLoads, undefined);
+    const loads = found
+      .flatMap(({ value }) => value)
+      .filter(({ url }) => url.toLowerCase().includes(wanted));
+    if (loads.length === 0) return said("The page has loaded nothing of that kind.");
+    const lines = loads.slice(-MAX_LOADS).map(({ url, type, status, ms, bytes }) => {
+      const size = bytes > 0 ? `, ${Math.ceil(bytes / 1024)} KB` : "";
+      return `${status || "—"} ${type} ${url.slice(0, 200)} (${ms} ms${size})`;
+    });
+    const head = loads.length > MAX_LOADS ? `The last ${MAX_LOADS} of ${loads.length}:\n` : "";
+    return shown(hand, head + lines.join("\n"));
+  }),
+
+  console: onPage(async (hand) => {
+    const { console: readConsole } = hand.facet("observe");
+    const lines = await hand.ask(() => readConsole(hand.context));
+    if (lines.length === 0) return said("The console is empty.");
+    const texts = lines.slice(-MAX_LINES).map(({ level, text, source, line }) => {
+      const place = source ? ` (${source.slice(-80)}:${line})` : "";
+      return `${level}: ${text.slice(0, 500)}${place}`;
+    });
+    return shown(hand, texts.join("\n"));
+  }),
+};
+
+/** Passwords are in none of its answers. */
+async function shown(hand: PageHand, text: string): Promise<BrowserToolResult> {
+  return said(await hand.withoutSecrets(text));
+}
+
+interface Lines {
+  lines: [ref: string, text: string][];
+  isCut: boolean;
+}
+
+function linesOf({ lines, isCut }: Lines, prefix: string): string {
+  const texts = lines.map(([ref, text]) => `${prefix}${ref} ${text}`);
+  const last = lines.at(-1);
+  if (isCut && last)
+    texts.push(`… There is more: "snapshot" with {"after": "${prefix}${last[0]}"}`);
+  return texts.join("\n") || "Nothing is shown there.";
+}
+
+function cutAt({ lines, isCut }: Lines, maxLength: number): Lines {
+  let length = 0;
+  const kept = lines.filter(([, text]) => {
+    length += text.length;
+    return length <= maxLength;
+  });
+  return { lines: kept, isCut: isCut || kept.length < lines.length };
+}
+
+function tidy(text: string): string {
+  return text
+    .replace(/[ \t]+\n/g, "\n")
+    .replace(/\n{3,}/g, "\n\n")
+    .trim();
+}

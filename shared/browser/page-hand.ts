@@ -1,0 +1,268 @@
+import { textOf } from "../json.ts";
+import type {
+  BrowserErrorCode,
+  BrowserResult,
+  EngineTabStatus,
+  FrameValue,
+  PageQuestion,
+} from "../types/browser-engine.ts";
+import type { JsonRecord } from "../types/chat.ts";
+import type { BrowserScan } from "./browser-scan-store.ts";
+import type { BrowserEngineFacade, EngineFacet, OperationContext } from "./engine-facade.ts";
+import { type FoundElement, locateElement } from "./page/elements.ts";
+import type { ElementTarget, PageKit } from "./page/page-kit.ts";
+import { scriptFor } from "./page/script-for.ts";
+import { hideSecrets, holdsSecrets } from "./page/secrets.ts";
+import { BrowserToolError } from "./tool-result.ts";
+
+const QUESTION_POLL_MS = 700;
+const PAGE_LIMIT_MS = 20_000;
+const LOAD_LIMIT_MS = 10_000;
+const LOAD_POLL_MS = 100;
+/** A page that leads elsewhere after a press has begun to do so by then. */
+const REACTION_MS = 400;
+
+/** What a model can do about a failure of the engine. */
+const ways: Partial<Record<BrowserErrorCode, string>> = {
+  tab_not_found: 'Action "sessions" lists the open tabs.',
+  browser_ref_stale: 'Take a new "snapshot", and use its refs.',
+  navigation_failed: "Check the address, or try again later.",
+};
+
+export interface PlacedElement extends FoundElement {
+  frameId: string | undefined;
+}
+
+type Operation<Value> = () => Promise<BrowserResult<Value>>;
+
+/** One call's hold on a page: finds what it names, and tells what is in its way. */
+export class PageHand {
+  constructor(
+    private readonly engine: BrowserEngineFacade,
+    readonly context: OperationContext,
+    readonly scan: BrowserScan,
+  ) {}
+
+  get page(): EngineFacet<"page"> {
+    return this.facet("page");
+  }
+
+  facet<Name extends "lifecycle" | "navigation" | "page" | "capture" | "observe" | "host">(
+    name: Name,
+  ): NonNullable<BrowserEngineFacade[Name]> {
+    const facet = this.engine[name];
+    if (!facet) throw new BrowserToolError("browser_runtime_unavailable", "No browser runs here.");
+    return facet as NonNullable<BrowserEngineFacade[Name]>;
+  }
+
+  /** Throws what a model can read, also when the page stands still. */
+  async ask<Value>(operation: Operation<Value>, limitMs = PAGE_LIMIT_MS): Promise<Value> {
+    let isOver = false;
+    const obstacle = this.findObstacle(limitMs, () => isOver);
+    try {
+      const result = await Promise.race([operation(), obstacle]);
+      if (result.ok) return result.value;
+      const way = ways[result.code];
+      throw new BrowserToolError(result.code, way ? `${result.message}. ${way}` : result.message);
+    } finally {
+      isOver = true;
+    }
+  }
+
+  async status(): Promise<EngineTabStatus> {
+    const { status } = this.facet("lifecycle");
+    const found = await this.ask(() => status(this.context));
+    this.context.navigationGeneration = found.navigationGeneration;
+    return found;
+  }
+
+  /** In the page's own document unless another one is named. */
+  async run<Input, Output>(
+    run: (kit: PageKit, input: Input) => Output,
+    input: Input,
+    frameId?: string,
+    limitMs?: number,
+  ): Promise<Awaited<Output>> {
+    const script = scriptFor(run, input, this.scan.lastRef);
+    const operation = () => this.page.runScript(this.context, { script, frameId });
+    const value = await this.ask(operation, limitMs);
+    return this.noteRefs(value) as Awaited<Output>;
+  }
+
+  /** In all documents of the page, its own first. */
+  async runInFrames<Input, Output>(
+    run: (kit: PageKit, input: Input) => Output,
+    input: Input,
+  ): Promise<{ frameId: string; value: Awaited<Output> }[]> {
+    const script = scriptFor(run, input, this.scan.lastRef);
+    const values = await this.ask(() => this.page.runInFrames(this.context, { script }));
+    for (const { value } of values) this.noteRefs(value);
+    return values as (FrameValue & { value: Awaited<Output> })[];
+  }
+
+  /** Undefined for the page's own document. */
+  frameOf(ref: string): string | undefined {
+    const [, name] = /^(f\d+)/.exec(ref) ?? [];
+    if (!name) return undefined;
+    const frameId = this.scan.frames.get(name);
+    if (frameId) return frameId;
+    throw noSuchRef(ref);
+  }
+
+  /** What refs in that document begin with. */
+  prefixOf(frameId: string | undefined, isOwn: boolean): string {
+    if (isOwn || !frameId) return "";
+    const { frames } = this.scan;
+    const known = [...frames].find(([, id]) => id === frameId)?.[0];
+    const name = known ?? `f${frames.size + 1}`;
+    frames.set(name, frameId);
+    return name;
+  }
+
+  /** Brings what the call names into view. Throws when it can't be found. */
+  async locate(target: ElementTarget): Promise<PlacedElement> {
+    await this.status();
+    if (target.ref) {
+      if (!/^(f\d+)?e\d+$/.test(target.ref)) throw noSuchRef(target.ref);
+      const frameId = this.frameOf(target.ref);
+      const found = await this.run(locateElement, target, frameId);
+      if (!found) throw noSuchRef(target.ref);
+      return { ...found, frameId };
+    }
+    const found = await this.runInFrames(findHere, target);
+    const index = found.findIndex(({ value }) => value);
+    if (index < 0) {
+      const name = target.selector ? `matches "${target.selector}"` : `is called "${target.text}"`;
+      throw new BrowserToolError(
+        "browser_element_not_found",
+        `Nothing on this page ${name}. Take a "snapshot" to see what there is, or "scroll" if more comes below.`,
+      );
+    }
+    const frameId = index === 0 ? undefined : found[index]?.frameId;
+    const placed = await this.run(locateElement, target, frameId);
+    if (!placed) throw noSuchRef("it");
+    return { ...placed, frameId };
+  }
+
+  /** The same for something that is to be pressed. */
+  async locateUsable(target: ElementTarget): Promise<PlacedElement> {
+    const element = await this.locate(target);
+    const { name, isShown, isDisabled, coveredBy } = element;
+    const refuse = (reason: string) => {
+      throw new BrowserToolError("browser_element_unusable", `The ${name} ${reason}`);
+    };
+    if (!isShown)
+      refuse('is hidden. Open what it lies in first; a "snapshot" shows what is there.');
+    if (isDisabled) refuse("is disabled. Fill in what the page still asks for first.");
+    if (coveredBy) refuse(`is covered by ${coveredBy}. Close that first.`);
+    return element;
+  }
+
+  /** Waits until the page has loaded, but not for ever. */
+  async untilLoaded(): Promise<EngineTabStatus> {
+    const end = Date.now() + LOAD_LIMIT_MS;
+    let status = await this.status();
+    while (status.loading && Date.now() < end) {
+      await this.pause(LOAD_POLL_MS);
+      status = await this.status();
+    }
+    return status;
+  }
+
+  /** Where the page has gone after an action; null when it has stayed. */
+  async whereItLed(before: Pick<EngineTabStatus, "url">): Promise<EngineTabStatus | null> {
+    const end = Date.now() + REACTION_MS;
+    while (Date.now() < end) {
+      const status = await this.status();
+      if (status.loading || status.url !== before.url) return this.untilLoaded();
+      await this.pause(LOAD_POLL_MS);
+    }
+    return null;
+  }
+
+  async pause(ms: number): Promise<void> {
+    const { signal } = this.context;
+    signal?.throwIfAborted();
+    let stop = () => {};
+    await new Promise<void>((resolve, reject) => {
+      const timer = setTimeout(resolve, ms);
+      stop = () => {
+        clearTimeout(timer);
+        reject(signal?.reason);
+      };
+      signal?.addEventListener("abort", stop);
+    }).finally(() => signal?.removeEventListener("abort", stop));
+  }
+
+  async question(): Promise<PageQuestion | null> {
+    const answer = await this.engine.host?.question(this.context).catch(() => null);
+    return answer?.ok ? answer.value : null;
+  }
+
+  /** Nothing that stands in a field for a password leaves the page. */
+  async withoutSecrets(text: string): Promise<string> {
+    let shown = text;
+    for (const [index, { frameId, value }] of (
+      await this.runInFrames(holdsSecrets, undefined)
+    ).entries()) {
+      if (value) shown = await this.run(hideSecrets, shown, index === 0 ? undefined : frameId);
+    }
+    return shown;
+  }
+
+  private noteRefs(value: unknown): unknown {
+    const { lastRef } = Object(value) as JsonRecord;
+    if (typeof lastRef === "number") this.scan.lastRef = Math.max(this.scan.lastRef, lastRef);
+    return value;
+  }
+
+  /** A page that asks something answers nobody until it has its own answer. */
+  private async findObstacle(limitMs: number, isOver: () => boolean): Promise<never> {
+    for (const end = Date.now() + limitMs; Date.now() < end; ) {
+      await this.pause(QUESTION_POLL_MS);
+      const question = isOver() ? null : await this.question();
+      if (question) throw dialogIsOpen(question);
+      if (isOver()) return new Promise(() => {});
+    }
+    throw new BrowserToolError(
+      "browser_page_busy",
+      'The page does not answer. Try again in a moment, or load it anew by "reload".',
+    );
+  }
+}
+
+export function dialogIsOpen({ type, text }: PageQuestion): BrowserToolError {
+  const answers = type === "prompt" ? '{"accept": true, "text": …}' : '{"accept": true} or false';
+  return new BrowserToolError(
+    "browser_dialog_open",
+    `The page asks (${type}): "${text}". It stands still until you answer by "dialog" with ${answers}.`,
+  );
+}
+
+/** The fields of a call that name something on the page. */
+export function targetOf(input: JsonRecord): ElementTarget | null {
+  const ref = textOf(input.ref)?.trim();
+  const selector = textOf(input.selector)?.trim();
+  const text = textOf(input.text)?.trim();
+  return ref || selector || text ? { ref, selector, text } : null;
+}
+
+export function requireTarget(input: JsonRecord): ElementTarget {
+  const target = targetOf(input);
+  if (target) return target;
+  throw new BrowserToolError(
+    "browser_element_not_found",
+    'Name an element by "ref" from a "snapshot", by "selector" or by "text".',
+  );
+}
+
+function noSuchRef(ref: string): BrowserToolError {
+  return new BrowserToolError(
+    "browser_ref_stale",
+    `There is no element "${ref}" on this page, or not any more. Take a "snapshot", and use a ref from there, such as "e12".`,
+  );
+}
+
+function findHere({ find }: PageKit, target: ElementTarget): boolean {
+  return find(target) !== null;
+}

@@ -1,0 +1,154 @@
+import type { ElementTarget, PageKit } from "./page-kit.ts";
+
+export interface FoundElement {
+  ref: string;
+  /** As a reader would call it, such as `button "Sign"`. */
+  name: string;
+  role: string | null;
+  /** Where it can be pressed, in its own document. */
+  x: number;
+  y: number;
+  rect: { x: number; y: number; width: number; height: number };
+  isShown: boolean;
+  isDisabled: boolean;
+  /** A press on it leads to another tab. */
+  opensTab: boolean;
+  /** What lies above it. */
+  coveredBy: string | null;
+  lastRef: number;
+}
+
+/** Finds an element and brings it into view. Null where there is none. */
+export function locateElement(
+  { describe, find, isShown, refOf, roleOf, tabRefs }: PageKit,
+  target: ElementTarget,
+): FoundElement | null {
+  const element = find(target);
+  if (!element) return null;
+  const isSeen = () => {
+    const { top, left, bottom, right } = element.getBoundingClientRect();
+    return top >= 0 && left >= 0 && bottom <= innerHeight && right <= innerWidth;
+  };
+  const center = { block: "center", inline: "center", behavior: "instant" } as const;
+  if (!isSeen()) element.scrollIntoView(center);
+
+  const { x: left, y: top, width, height } = element.getBoundingClientRect();
+  // A link may run over two lines, with its middle beside both.
+  const boxes = Array.from(element.getClientRects()).filter((box) => box.width * box.height > 0);
+  const points = boxes.flatMap((box) =>
+    [0.5, 0.2, 0.8].map((part) => ({
+      x: Math.min(Math.max(box.x + box.width * part, 0), innerWidth - 1),
+      y: Math.min(Math.max(box.y + box.height * part, 0), innerHeight - 1),
+    })),
+  );
+  const topAt = (x: number, y: number) => {
+    let found = document.elementFromPoint(x, y);
+    for (let inner = found; inner?.shadowRoot; found = inner) {
+      inner = inner.shadowRoot.elementFromPoint(x, y);
+      if (!inner || inner === found) break;
+    }
+    return found;
+  };
+  const reaches = (above: Element | null) => {
+    for (let each: Node | null = above; each; ) {
+      if (each === element || (each instanceof HTMLLabelElement && each.control === element))
+        return true;
+      each = each instanceof ShadowRoot ? each.host : each.parentNode;
+    }
+    return above?.contains(element) && !roleOf(above);
+  };
+  const point = points.find(({ x, y }) => reaches(topAt(x, y)));
+  const [first = { x: left, y: top }] = points;
+  const above = point ? null : topAt(first.x, first.y);
+  return {
+    ref: refOf(element),
+    name: describe(element),
+    role: roleOf(element),
+    ...(point ?? first),
+    rect: { x: left, y: top, width, height },
+    isShown: isShown(element) && boxes.length > 0,
+    isDisabled: element.matches(":disabled, [aria-disabled=true]"),
+    opensTab: element.closest("a[target=_blank]") !== null,
+    coveredBy: above && describe(above),
+    lastRef: tabRefs.last,
+  };
+}
+
+export type FieldKind = "text" | "choice" | "tick" | "value" | "file" | "none";
+
+/** Gives a field the caret, with all that it holds selected unless that is to stay. */
+export function enterField(
+  { find, isSecret }: PageKit,
+  { ref, keeps }: { ref: string; keeps: boolean },
+): FieldKind {
+  const element = find({ ref }) as HTMLInputElement | null;
+  if (!element) return "none";
+  // From now on it counts as secret, whatever the page makes of it.
+  isSecret(element);
+  if (element instanceof HTMLSelectElement) return "choice";
+  const isInput = element instanceof HTMLInputElement;
+  if (isInput && /^(checkbox|radio)$/.test(element.type)) return "tick";
+  if (isInput && element.type === "file") return "file";
+  if (isInput && /^(date|time|datetime-local|month|week|range|color)$/.test(element.type))
+    return "value";
+  const text = "input, textarea, [contenteditable]";
+  const isText = (element as Element).matches(text) || (element as HTMLElement).isContentEditable;
+  const field = isText ? element : (element as Element).querySelector<HTMLInputElement>(text);
+  if (!field || field.matches(":disabled, :read-only:not([contenteditable], [contenteditable] *)"))
+    return "none";
+  field.focus({ preventScroll: true });
+  const selection = getSelection();
+  if (keeps) selection?.modify("move", "forward", "documentboundary");
+  else if (field.select) field.select();
+  else selection?.selectAllChildren(field);
+  return "text";
+}
+
+/** For a field that takes no typing, such as a date. Answers what it holds then. */
+export function setFieldValue(
+  { find }: PageKit,
+  { ref, value }: { ref: string; value: string },
+): string {
+  const field = find({ ref }) as HTMLInputElement;
+  field.value = value;
+  for (const type of ["input", "change"]) field.dispatchEvent(new Event(type, { bubbles: true }));
+  return field.value;
+}
+
+export interface ChoiceOutcome {
+  chosen: string[];
+  /** When there is none that was asked for. */
+  options?: string[];
+}
+
+/** By what an option is called, or by its value. */
+export function chooseOptions(
+  { find, shorten }: PageKit,
+  { ref, wanted }: { ref: string; wanted: string[] },
+): ChoiceOutcome | null {
+  const list = find({ ref });
+  if (!(list instanceof HTMLSelectElement)) return null;
+  const all = Array.from(list.options).filter(({ disabled }) => !disabled);
+  const plain = (text: string) => text.replace(/\s+/g, " ").trim().toLowerCase();
+  const found = wanted.map((text) => {
+    const names = (test: (name: string) => boolean) =>
+      all.find(({ label, value }) => test(plain(label)) || test(plain(value)));
+    return names((name) => name === plain(text)) ?? names((name) => name.includes(plain(text)));
+  });
+  if (found.includes(undefined))
+    return { chosen: [], options: all.map(({ label }) => shorten(label, 60)) };
+  if (list.multiple) for (const option of all) option.selected = found.includes(option);
+  else list.selectedIndex = found.at(-1)?.index ?? -1;
+  for (const type of ["input", "change"]) list.dispatchEvent(new Event(type, { bubbles: true }));
+  return { chosen: Array.from(list.selectedOptions, ({ label }) => shorten(label)) };
+}
+
+/** Null for what has no tick. */
+export function isTicked({ find }: PageKit, ref: string): boolean | null {
+  const element = find({ ref });
+  const field = element?.matches("label") ? (element as HTMLLabelElement).control : element;
+  if (field instanceof HTMLInputElement && /^(checkbox|radio)$/.test(field.type))
+    return field.checked;
+  const state = field?.getAttribute("aria-checked") ?? field?.getAttribute("aria-pressed");
+  return state ? state === "true" : null;
+}

@@ -1,0 +1,169 @@
+/** How a call names something on a page. */
+export interface ElementTarget {
+  ref?: string;
+  selector?: string;
+  text?: string;
+}
+
+interface KnownRefs {
+  /** Counts on through all documents of a tab, so that no ref means two things. */
+  last: number;
+  numbers: WeakMap<Element, number>;
+  elements: Map<number, WeakRef<Element>>;
+}
+
+export type PageKit = ReturnType<typeof createPageKit>;
+
+/**
+ * What our scripts share in a document. It runs there from its own text, beside the scripts of the site, so it uses nothing
+ * of this file. Refs are kept there too: the site sees no trace of them, and they end with the document.
+ */
+export function createPageKit(lastRef: number) {
+  const world = globalThis as { tabRefs?: KnownRefs; secretFields?: WeakRef<HTMLInputElement>[] };
+  world.tabRefs ??= { last: 0, numbers: new WeakMap(), elements: new Map() };
+  world.secretFields ??= [];
+  const { tabRefs, secretFields } = world as Required<typeof world>;
+  tabRefs.last = Math.max(tabRefs.last, lastRef);
+
+  const refOf = (element: Element): string => {
+    let number = tabRefs.numbers.get(element);
+    if (number === undefined) {
+      number = ++tabRefs.last;
+      tabRefs.numbers.set(element, number);
+      tabRefs.elements.set(number, new WeakRef(element));
+    }
+    return `e${number}`;
+  };
+
+  const shorten = (text: string | null | undefined, length = 120): string => {
+    const line = (text ?? "").replace(/\s+/g, " ").trim();
+    return line.length > length ? `${line.slice(0, length - 1)}…` : line;
+  };
+
+  /** Also one whose text the page shows for now. */
+  const isSecret = (element: Element): element is HTMLInputElement => {
+    if (!(element instanceof HTMLInputElement)) return false;
+    if (secretFields.some((known) => known.deref() === element)) return true;
+    const isOne = element.type === "password" || /password/.test(element.autocomplete);
+    if (isOne) secretFields.push(new WeakRef(element));
+    return isOne;
+  };
+
+  /** One without a box of its own may still show what is in it. */
+  const isShown = (element: Element): boolean =>
+    element.checkVisibility({ visibilityProperty: true }) ||
+    getComputedStyle(element).display === "contents";
+
+  const inputRoles: Record<string, string> = {
+    button: "button",
+    submit: "button",
+    reset: "button",
+    image: "button",
+    checkbox: "checkbox",
+    radio: "radio",
+    range: "slider",
+    file: "file field",
+    color: "color field",
+    search: "searchbox",
+  };
+  const roles: Record<string, string> = {
+    A: "link",
+    BUTTON: "button",
+    SELECT: "combobox",
+    TEXTAREA: "textbox",
+    SUMMARY: "button",
+    IMG: "image",
+    VIDEO: "video",
+    AUDIO: "audio",
+    CANVAS: "canvas",
+    IFRAME: "frame",
+    FRAME: "frame",
+  };
+  const usedRoles =
+    /^(button|link|checkbox|radio|switch|tab|menuitem.*|option|combobox|textbox|searchbox|slider|spinbutton|treeitem)$/;
+  /** Null for what is only there to be read. */
+  const roleOf = (element: Element): string | null => {
+    const named = element.getAttribute("role") ?? "";
+    if (usedRoles.test(named)) return named;
+    if (element instanceof HTMLInputElement) {
+      return element.type === "hidden" ? null : (inputRoles[element.type] ?? "textbox");
+    }
+    if (element.tagName === "A" && !element.hasAttribute("href")) return null;
+    const role = roles[element.tagName];
+    if (role) return role;
+    if (/^(|true|plaintext-only)$/.test(element.getAttribute("contenteditable") ?? "false"))
+      return "textbox";
+    const isUsed = element.hasAttribute("onclick") || element.getAttribute("tabindex") === "0";
+    return isUsed ? "clickable" : null;
+  };
+
+  const nameOf = (element: Element): string => {
+    const labelledBy = element.getAttribute("aria-labelledby")?.split(/\s+/) ?? [];
+    const texts = labelledBy.map((id) => document.getElementById(id)?.textContent ?? "").join(" ");
+    const field = element as HTMLInputElement;
+    const labels = Array.from(field.labels ?? [], (label) => {
+      const copy = label.cloneNode(true) as Element;
+      for (const inner of copy.querySelectorAll("input, select, textarea, button")) inner.remove();
+      return copy.textContent ?? "";
+    }).join(" ");
+    const isButton = element instanceof HTMLInputElement && inputRoles[field.type] === "button";
+    const ownText = element.matches("input, select, textarea, iframe") ? "" : element.textContent;
+    const picture = element.querySelector("img[alt], svg title");
+    const found = [
+      element.getAttribute("aria-label"),
+      texts,
+      labels,
+      element.getAttribute("alt"),
+      isButton && field.value,
+      ownText,
+      picture?.getAttribute("alt") ?? picture?.textContent,
+      element.getAttribute("title"),
+      element.getAttribute("placeholder"),
+      element.getAttribute("name"),
+    ];
+    return shorten(found.find((text) => text && text.trim()) || "");
+  };
+
+  const describe = (element: Element): string => {
+    const name = nameOf(element);
+    return `${roleOf(element) ?? element.tagName.toLowerCase()}${name && ` "${name}"`}`;
+  };
+
+  /** Of the page and of what its elements have inside. */
+  function* rootsIn(root: Document | ShadowRoot): Generator<Document | ShadowRoot> {
+    yield root;
+    for (const { shadowRoot } of root.querySelectorAll("*"))
+      if (shadowRoot) yield* rootsIn(shadowRoot);
+  }
+
+  const findAll = (selector: string): Element[] =>
+    [...rootsIn(document)].flatMap((root) => Array.from(root.querySelectorAll(selector)));
+
+  /** What can be used comes before what can only be read, and a whole name before a part of one. */
+  const findByText = (wanted: string): Element | undefined => {
+    const plain = (text: string | null) => (text ?? "").replace(/\s+/g, " ").trim().toLowerCase();
+    const text = plain(wanted);
+    const all = findAll("*:not(html, head, head *, body, script, style)");
+    const usable = all.filter((element) => roleOf(element));
+    return (
+      usable.find((element) => plain(nameOf(element)) === text && isShown(element)) ??
+      usable.find((element) => plain(nameOf(element)).includes(text) && isShown(element)) ??
+      all.findLast((element) => plain(element.textContent).includes(text) && isShown(element))
+    );
+  };
+
+  /** Throws for a selector that is none. */
+  const find = ({ ref, selector, text }: ElementTarget): Element | null => {
+    if (ref) {
+      const element = tabRefs.elements.get(Number(/\d+$/.exec(ref)?.[0]))?.deref();
+      return element?.isConnected ? element : null;
+    }
+    if (selector) {
+      const found = findAll(selector);
+      return found.find(isShown) ?? found[0] ?? null;
+    }
+    return (text && findByText(text)) || null;
+  };
+
+  return { describe, find, findAll, isSecret, isShown, nameOf, refOf, roleOf, shorten, tabRefs };
+}

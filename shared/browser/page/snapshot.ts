@@ -1,0 +1,132 @@
+import type { PageKit } from "./page-kit.ts";
+
+export interface SnapshotInput {
+  /** Goes on behind this element. */
+  after?: string;
+  maxLength: number;
+}
+
+export interface DocumentSnapshot {
+  title: string;
+  url: string;
+  lines: [ref: string, text: string][];
+  /** There is more. */
+  isCut: boolean;
+  lastRef: number;
+}
+
+/** Lists what a document shows, and what can be used there. The page goes on meanwhile. */
+export async function takeSnapshot(
+  { describe, find, isSecret, isShown, refOf, roleOf, shorten, tabRefs }: PageKit,
+  { after, maxLength }: SnapshotInput,
+): Promise<DocumentSnapshot> {
+  const workMs = 5;
+  const inline =
+    /^(A|ABBR|B|BDI|BDO|CITE|CODE|DATA|EM|FONT|I|KBD|MARK|Q|S|SAMP|SLOT|SMALL|SPAN|STRONG|SUB|SUP|TIME|U|VAR|BR|WBR)$/;
+  const unread = /^(SCRIPT|STYLE|NOSCRIPT|TEMPLATE|HEAD|svg|OBJECT|EMBED|DATALIST|OPTION)$/;
+  const lines: [string, string][] = [];
+  const last = after ? find({ ref: after }) : null;
+  let isReached = last === null;
+  let length = 0;
+  let text = "";
+  let reader: Element | null = null;
+
+  const add = (element: Element, line: string) => {
+    if (!isReached) {
+      isReached = element === last;
+      return;
+    }
+    lines.push([refOf(element), line]);
+    length += line.length + 6;
+  };
+  const endText = () => {
+    const line = shorten(text, 500);
+    text = "";
+    if (line && reader) add(reader, line);
+    reader = null;
+  };
+
+  const stateOf = (element: Element): string => {
+    const field = element as HTMLInputElement;
+    const notes: string[] = [];
+    let value = "";
+    if (element instanceof HTMLSelectElement) {
+      const chosen = Array.from(element.selectedOptions, ({ label }) => label).join(", ");
+      value = ` = "${shorten(chosen)}"`;
+    } else if (isSecret(element)) {
+      notes.push(field.value ? "filled" : "empty");
+    } else if (/^(checkbox|radio)$/.test(field.type)) {
+      if (field.checked) notes.push("checked");
+    } else if (element.matches("input:not([type=submit], [type=button], [type=file]), textarea")) {
+      if (field.value) value = ` = "${shorten(field.value)}"`;
+    }
+    for (const name of ["checked", "selected", "expanded", "pressed"]) {
+      const state = element.getAttribute(`aria-${name}`);
+      if (state === "true") notes.push(name);
+      if (state === "false" && name === "expanded") notes.push("collapsed");
+    }
+    if (field.required) notes.push("required");
+    if (element.matches(":disabled, [aria-disabled=true]")) notes.push("disabled");
+    if (element instanceof HTMLAnchorElement) {
+      const isHere = element.origin === location.origin;
+      const address = isHere ? element.href.slice(element.origin.length) : element.href;
+      value = ` → ${shorten(address, 100)}`;
+    }
+    return value + (notes.length > 0 ? ` (${notes.join(", ")})` : "");
+  };
+
+  /** In the order in which they are read; "end" closes a block. */
+  const waiting: (Node | "end")[] = [document.body ?? document.documentElement];
+  const enter = (parent: Element) => {
+    const slotted = parent instanceof HTMLSlotElement ? parent.assignedNodes() : [];
+    const inner = slotted.length > 0 ? slotted : (parent.shadowRoot ?? parent).childNodes;
+    for (let index = inner.length - 1; index >= 0; index--) waiting.push(inner[index] as Node);
+  };
+  let pauseAt = performance.now() + workMs;
+  for (let node = waiting.pop(); node && length < maxLength; node = waiting.pop()) {
+    if (performance.now() > pauseAt) {
+      // A frame can be drawn here.
+      const { scheduler } = globalThis as unknown as { scheduler: { yield(): Promise<void> } };
+      await scheduler.yield();
+      pauseAt = performance.now() + workMs;
+    }
+    if (node === "end") {
+      endText();
+      continue;
+    }
+    if (node instanceof Text) {
+      text += node.data;
+      if (node.data.trim()) reader ??= node.parentElement;
+      continue;
+    }
+    if (!(node instanceof Element) || unread.test(node.tagName) || !isShown(node)) continue;
+    const role = roleOf(node);
+    const holdsMore = "a[href], button, input, select, textarea, [onclick], [tabindex]";
+    const isUsed = role && !(role === "clickable" && node.querySelector(holdsMore));
+    const isPlainImage = role === "image" && !node.getAttribute("alt");
+    if (isUsed) {
+      if (isPlainImage) continue;
+      endText();
+      add(node, describe(node) + stateOf(node));
+    } else if (/^H\d$/.test(node.tagName) && !node.querySelector(holdsMore)) {
+      endText();
+      add(node, `${"#".repeat(Number(node.tagName[1]))} ${shorten(node.textContent, 300)}`);
+    } else if (node instanceof HTMLLabelElement && node.control) {
+      // Its text is the name of the field.
+      if (node.contains(node.control)) waiting.push(node.control);
+    } else if (/^T[DH]$/.test(node.tagName)) {
+      if (text.trim()) text += " | ";
+      enter(node);
+    } else if (inline.test(node.tagName)) {
+      if (node.tagName === "BR") text += " ";
+      enter(node);
+    } else {
+      endText();
+      waiting.push("end");
+      enter(node);
+    }
+  }
+  const isCut = waiting.some((node) => node !== "end");
+  if (!isCut) endText();
+  return { title: document.title, url: location.href, lines, isCut, lastRef: tabRefs.last };
+}
