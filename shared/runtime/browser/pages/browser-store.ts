@@ -30,6 +30,8 @@ export class BrowserStore extends BrowserExtensionsLayer implements RuntimeModul
   @observable accessor htmlFullScreenTabId: string | null = null;
 
   protected readonly tabMessages = new Listeners<{ browserTabId: string; message: TabMessage }>();
+  /** By which the agent uses pages. */
+  readonly browserEngine: BrowserEngineFacade | null = null;
 
   constructor(
     runtime: AppRuntime,
