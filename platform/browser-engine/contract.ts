@@ -19,11 +19,11 @@ import type {
   EngineTabIdentity,
   EngineTabStatus,
   FindResult,
-  SavedPageFile,
   FrameValue,
   PagePoint,
   PageQuestion,
   Press,
+  SavedPageFile,
   SiteInfoRecord,
   SitePermission,
 } from "#shared/types/browser-engine.ts";

@@ -16,6 +16,7 @@ import { MachineTokens } from "./auth/machine-tokens.ts";
 import { SignInCodes } from "./auth/sign-in-codes.ts";
 import { Tokens } from "./auth/tokens.ts";
 import { Users } from "./auth/users.ts";
+import { AgentBrowsers } from "./browsers/agent-browsers.ts";
 import { BookmarkRoots } from "./browsers/bookmark-roots.ts";
 import { BrowserHistory } from "./browsers/browser-history.ts";
 import { BrowserRows } from "./browsers/browser-rows.ts";
@@ -93,6 +94,7 @@ export interface ServiceParts extends ServiceBasis {
   appRepositories: AppRepositories;
   appRuns: AppRuns;
   bookmarkRoots: BookmarkRoots;
+  agentBrowsers: AgentBrowsers;
   broadcasts: Broadcasts;
   browserHistory: BrowserHistory;
   browsers: BrowserRows;
@@ -220,7 +222,9 @@ export function createParts(basis: ServiceBasis): ServiceParts {
   });
   const pageUrl = `${settings.samplesUrl}/result.html`;
   const browsers = new BrowserRows(database, rows, clock, pageUrl);
+  const tools = new ToolChannel(spaces, devices, clock);
   return {
+    agentBrowsers: new AgentBrowsers({ browsers, connectedComputers, devices, rows, tools }),
     ...basis,
     apiKeys: new ApiKeys({ clock, database, rows, spaces, vault }),
     appCatalog: new AppCatalog({ database, rows }),
@@ -338,7 +342,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
       spaces,
     }),
     tokens: new Tokens(database, clock, settings.tokenSeconds),
-    tools: new ToolChannel(spaces, devices, clock),
+    tools,
     transcripts: new Transcripts(),
     trash,
     users,

@@ -34,6 +34,7 @@ export interface BrowserEngineFacade {
   capture?: EngineFacet<"capture">;
   observe?: EngineFacet<"observe">;
   host?: EngineFacet<"host">;
+  files?: EngineFacet<"files">;
 }
 
 type Invoke = BrowserBridge["engineInvoke"];
@@ -69,6 +70,7 @@ export function createEngineFacade(invoke: Invoke): BrowserEngineFacade {
       capture: true,
       observe: true,
       host: true,
+      files: true,
     },
     lifecycle: facet("lifecycle"),
     navigation: facet("navigation"),
@@ -76,5 +78,6 @@ export function createEngineFacade(invoke: Invoke): BrowserEngineFacade {
     capture: facet("capture"),
     observe: facet("observe"),
     host: facet("host"),
+    files: facet("files"),
   };
 }

@@ -47,9 +47,9 @@ export class PageHand {
     return this.facet("page");
   }
 
-  facet<Name extends "lifecycle" | "navigation" | "page" | "capture" | "observe" | "host">(
-    name: Name,
-  ): NonNullable<BrowserEngineFacade[Name]> {
+  facet<
+    Name extends "lifecycle" | "navigation" | "page" | "capture" | "observe" | "host" | "files",
+  >(name: Name): NonNullable<BrowserEngineFacade[Name]> {
     const facet = this.engine[name];
     if (!facet) throw new BrowserToolError("browser_runtime_unavailable", "No browser runs here.");
     return facet as NonNullable<BrowserEngineFacade[Name]>;

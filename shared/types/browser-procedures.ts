@@ -5,11 +5,11 @@ import type {
   EngineTabIdentity,
   EngineTabStatus,
   FindResult,
-  SavedPageFile,
   FrameValue,
   PagePoint,
   PageQuestion,
   Press,
+  SavedPageFile,
 } from "./browser-engine.ts";
 import type { PanelRect } from "./overlay.ts";
 
@@ -98,15 +98,15 @@ type OnTab<Input = undefined, Value = undefined> = Procedure<
 
 export interface NewBrowserTab extends EngineTabIdentity {
   spaceId: string;
-  /** "incognito-…" is kept in memory, "persist:…" on disk. */
-  partition: string;
+  /** "incognito-…" is kept in memory, "persist:…" on disk. Unless given, that of the profile. */
+  partition?: string;
   /** Unless given, a window that shows the space. */
   browserWindowId?: string;
 }
 
 /** A tab that is open already keeps its profile, whichever the caller has named. */
-export interface PreparedTab
-  extends Pick<NewBrowserTab, "sessionId" | "profileId" | "partition" | "spaceId"> {
+export interface PreparedTab extends Pick<NewBrowserTab, "sessionId" | "profileId" | "spaceId"> {
+  partition: string;
   browserWindowId: string;
 }
 

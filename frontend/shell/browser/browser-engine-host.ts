@@ -65,9 +65,11 @@ export class BrowserEngineHost {
   /** Settles where a tab opens. One that another window shows moves. */
   async prepareEngineTab(params: Partial<NewBrowserTab>, shellWindow: ShellWindow) {
     const { operationId: _, ...identity } = requireIdentity(params);
-    const partition = requireText(params, "partition");
     const spaceId = requireText(params, "spaceId");
     const { browserTabId, profileId } = identity;
+    const { tovaneEnv } = this.shell.environment;
+    const partition =
+      params.partition || `persist:tovane-${tovaneEnv}-browser-profile-${profileId}`;
     const known = this.placements.find(browserTabId);
     const isMade = this.getTabStatus(browserTabId) || this.engine.getView(browserTabId);
     if (known && isMade) return this.relocate(known, shellWindow, spaceId);

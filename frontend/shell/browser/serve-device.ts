@@ -27,6 +27,16 @@ export function serveDevice(
       return hidden ? notOpen(String(hidden)) : control.find(method)?.(params);
     });
   }
+  const destroy = "browser.engine.lifecycle.destroy";
+  localMethods.set(destroy, async (params) => {
+    const tabId = String(params.browserTabId);
+    if (isHidden(tabId, params.spaceId)) return notOpen(tabId);
+    const shellWindow = browser.placements.find(tabId)?.shellWindow;
+    const answer = await control.find(destroy)?.(params);
+    // Its client would go on showing a tab without a page.
+    if (answer?.ok) shellWindow?.browserTabs.sendToRenderer("browser:tabDetached", { tabId });
+    return answer;
+  });
   localMethods.set("browser.engine.lifecycle.list", async ({ sessionId, spaceId }) => {
     const listed = await browser.listTabs(textOf(sessionId));
     if (!listed.ok) return listed;

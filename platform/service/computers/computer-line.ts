@@ -1,6 +1,6 @@
 import type { PlayedAnswer } from "#shared/device/played-answers.ts";
 import type { AppEvent, AppMethods } from "#shared/types/app-preview.ts";
-import type { BrowserResult, EngineTabIdentity } from "#shared/types/browser-engine.ts";
+import type { BrowserProcedure, BrowserProcedures } from "#shared/types/browser-procedures.ts";
 import type {
   ComputerFileChange,
   ComputerMethods,
@@ -21,13 +21,17 @@ export interface CallOptions {
 }
 
 /** What the service asks by itself. */
-interface CalledMethods extends AppMethods, ComputerMethods, UpdateMethods {
+interface CalledMethods extends AppMethods, ComputerMethods, UpdateMethods, BrowserMethods {
   [SET_ANSWER_METHOD]: { params: PlayedAnswer; result: null };
-  "browser.engine.lifecycle.focus": {
-    params: EngineTabIdentity & { spaceId: string };
-    result: BrowserResult;
-  };
 }
+
+/** Pages of other spaces are hidden. */
+type BrowserMethods = {
+  [Name in BrowserProcedure]: {
+    params: BrowserProcedures[Name]["params"] & { spaceId: string };
+    result: BrowserProcedures[Name]["answer"];
+  };
+};
 
 type Answer = Extract<ComputerToService, { type: "rpc-response" }>;
 

@@ -20,12 +20,20 @@ const pushedEvent = z.object({
 });
 
 /** Sends pages by hand what agents, computers and the drive would send them. */
-export function realtimeRoutes({ broadcasts, tools }: ServiceParts): Hono<ServiceEnv> {
+export function realtimeRoutes({
+  agentBrowsers,
+  broadcasts,
+  tools,
+}: ServiceParts): Hono<ServiceEnv> {
   return new Hono<ServiceEnv>()
     .post("/tool", async (c) => {
       const { spaceId, computerId, ...call } = await readBody(c, toolCall);
       const request = { ...call, toolCallId: randomUUID(), context: { source: "api" as const } };
-      return c.json(await tools.call(spaceId, computerId, request));
+      const userId = tools.userOf(spaceId, computerId);
+      if (call.toolName !== "browser" || !userId)
+        return c.json(await tools.call(spaceId, computerId, request));
+      const input = { computerId, ...call.input };
+      return c.json(await agentBrowsers.call({ spaceId, userId }, { ...request, input }));
     })
     .post("/push", async (c) => {
       const { spaceId, event, payload } = await readBody(c, pushedEvent);

@@ -29,6 +29,13 @@ export interface MuxPage {
   send(channel: string, message: object): Promise<void>;
 }
 
+interface CallOptions {
+  /** Whose page it has to be. */
+  userId?: string;
+  /** Ends the call on the page too. */
+  signal?: AbortSignal;
+}
+
 /** Has the tools run that only a user's device has. */
 export class ToolChannel {
   /** In the order in which they were accepted. */
@@ -50,24 +57,39 @@ export class ToolChannel {
   }
 
   /** Any member can name a computer, and would catch its calls: only a page of who registered it gets them. */
-  call(spaceId: string, computerId: string, request: ClientToolInvocation) {
-    const page = this.pagesIn(spaceId).findLast((open) => {
-      return open.computerId === computerId && this.devices.isOf(open.identity, computerId);
-    });
-    return this.ask(page, request);
+  call(
+    spaceId: string,
+    computerId: string,
+    request: ClientToolInvocation,
+    { userId, signal }: CallOptions = {},
+  ) {
+    const page = this.pagesOf(spaceId, computerId).findLast(
+      ({ identity }) => !userId || identity === userId,
+    );
+    return this.ask(page, request, signal);
   }
 
   /** On whichever of the user's devices has connected last. */
-  callUser(spaceId: string, userId: string, request: ClientToolInvocation) {
-    return this.ask(
-      this.pagesIn(spaceId).findLast(({ identity }) => identity === userId),
-      request,
-    );
+  callUser(spaceId: string, userId: string, request: ClientToolInvocation, signal?: AbortSignal) {
+    const page = this.pagesIn(spaceId).findLast(({ identity }) => identity === userId);
+    return this.ask(page, request, signal);
+  }
+
+  /** Who uses the newest page of a computer; undefined when nobody does, or not the one who is named. */
+  userOf(spaceId: string, computerId: string, userId?: string): string | undefined {
+    const users = this.pagesOf(spaceId, computerId).map(({ identity }) => identity);
+    return userId ? users.find((identity) => identity === userId) : users.at(-1);
   }
 
   receive(page: MuxPage, message: unknown) {
     const { data } = toolResponse.safeParse(message);
     if (data) this.waiting.get(keyOf(page, data.toolCallId))?.(data.response);
+  }
+
+  private pagesOf(spaceId: string, computerId: string): MuxPage[] {
+    return this.pagesIn(spaceId).filter((open) => {
+      return open.computerId === computerId && this.devices.isOf(open.identity, computerId);
+    });
   }
 
   private pagesIn(spaceId: string): MuxPage[] {
@@ -80,9 +102,14 @@ export class ToolChannel {
   private async ask(
     page: MuxPage | undefined,
     request: ClientToolInvocation,
+    signal?: AbortSignal,
   ): Promise<ClientToolResult> {
     if (!page) throw new Refusal(409, "No page of this computer is connected.");
-    const key = keyOf(page, request.toolCallId);
+    const { toolCallId } = request;
+    const key = keyOf(page, toolCallId);
+    const tell = (message: ToolChannelMessage) => void page.send(TOOL_CHANNEL, message);
+    const cancel = () => tell({ type: "cancel", toolCallId });
+    signal?.addEventListener("abort", cancel);
     return new Promise<ClientToolResult>((resolve, reject) => {
       const giveUp = () => reject(new Refusal(504, "The computer did not answer."));
       const cancelTimer = this.clock.after(answerTimeoutMs, giveUp);
@@ -90,8 +117,11 @@ export class ToolChannel {
         cancelTimer();
         resolve(result);
       });
-      void page.send(TOOL_CHANNEL, { type: "exec", request } satisfies ToolChannelMessage);
-    }).finally(() => this.waiting.delete(key));
+      tell({ type: "exec", request });
+    }).finally(() => {
+      signal?.removeEventListener("abort", cancel);
+      this.waiting.delete(key);
+    });
   }
 }
 

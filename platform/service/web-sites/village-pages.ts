@@ -93,7 +93,11 @@ export const villagePages: Record<string, (visit: Visit) => PageContent> = {
   "/form": ({ count, query }) => ({
     title: "Guest book",
     lead: `Visit ${count}`,
-    content: html`${query.name && html`<p role="status">Thank you, ${query.name}!</p>`}
+    content: html`${
+      query.name &&
+      html`<p role="status">Thank you, ${query.name}!</p>
+        <p class="entry">Sent by ${query.name}</p>`
+    }
       <form>
         <label>Name <input name="name" autocomplete="name" required /></label>
         <label>E-mail <input name="email" type="email" autocomplete="email" /></label>

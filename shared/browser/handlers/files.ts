@@ -5,6 +5,9 @@ import { scriptFor } from "../page/script-for.ts";
 import { requireTarget } from "../page-hand.ts";
 import { failed, said } from "../tool-result.ts";
 
+/** The service gives up on a call soon after. */
+const DOWNLOAD_LIMIT_MS = 55_000;
+
 /** The last word of a path, whichever system it comes from. */
 export function uploadFileName(path: string): string {
   const name = path.replaceAll("\\", "/").split("/").at(-1);
@@ -30,8 +33,11 @@ export const fileHandlers: BrowserActionHandlers = {
     return said(`Gave ${names.join(", ")} to the ${name}.`);
   }),
 
-  download: onPage(async (_, input) => {
-    if (!textOf(input.url)) throw new Error("url is required");
-    return failed("browser_action_unsupported", "Files can't be downloaded here yet.");
+  download: onPage(async (hand, input) => {
+    const url = textOf(input.url);
+    if (!url) throw new Error("url is required");
+    const { download } = hand.facet("files");
+    const saved = await hand.ask(() => download(hand.context, { url }), DOWNLOAD_LIMIT_MS);
+    return said(JSON.stringify(saved, null, 2), { row: { ...saved } });
   }),
 };

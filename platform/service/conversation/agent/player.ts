@@ -1,4 +1,4 @@
-import type { JsonRecord } from "#shared/types/chat.ts";
+import type { JsonRecord, ToolOutput } from "#shared/types/chat.ts";
 import type { ClientToolResult } from "#shared/types/realtime.ts";
 import type { Reply, ToolCall } from "../turns/reply.ts";
 import type { TextStep, ToolStep } from "./steps.ts";
@@ -11,8 +11,8 @@ import type { CallEffect, Surroundings } from "./surroundings.ts";
 export type Playing<Result = void> = Generator<number | Promise<void>, Result, void>;
 
 const words = /\s*\S+\s*/g;
-const tabIdMark = "$tabId";
-const tabIdInResult = /^\{.*?"tabId":"([^"\\]+)"/s;
+/** Each stands for what the newest result that has one says under that name. */
+const idMarks = ["tabId", "browserTabId"];
 
 /** A long input comes in longer pieces, not for longer. */
 const minPieceLength = 24;
@@ -52,7 +52,7 @@ export function* playCallInput(
   surroundings: Surroundings,
 ): Playing<ToolCall> {
   const input = { ...step.input, ...step.inputByThen?.(surroundings) };
-  const json = withTabId(JSON.stringify(input), reply);
+  const json = withIds(JSON.stringify(input), reply);
   const call = reply.startCall(step.name, JSON.parse(json) as JsonRecord);
   const length = Math.max(minPieceLength, Math.ceil(json.length / maxPieces));
   const pieces = step.pieceMs ? json.match(new RegExp(`.{1,${length}}`, "gsu")) : null;
@@ -64,15 +64,18 @@ export function* playCallInput(
   return call;
 }
 
-/** Puts in the tab of the newest result that names one. */
-function withTabId(json: string, { segments }: Reply): string {
-  if (!json.includes(tabIdMark)) return json;
-  for (const segment of segments.toReversed()) {
-    const result = segment.type === "tool_call" && segment.content.result?.content;
-    const tabId = typeof result === "string" && tabIdInResult.exec(result)?.[1];
-    if (tabId) return json.split(tabIdMark).join(JSON.stringify(tabId).slice(1, -1));
-  }
-  return json;
+function withIds(json: string, { segments }: Reply): string {
+  return idMarks.reduce((written, name) => {
+    const mark = `$${name}`;
+    if (!written.includes(mark)) return written;
+    const inResult = new RegExp(`^\\{.*?"${name}":"([^"\\\\]+)"`, "s");
+    for (const segment of segments.toReversed()) {
+      const result = segment.type === "tool_call" && segment.content.result?.content;
+      const id = typeof result === "string" && inResult.exec(result)?.[1];
+      if (id) return written.replaceAll(mark, () => JSON.stringify(id).slice(1, -1));
+    }
+    return written;
+  }, json);
 }
 
 export function* playCallResult(
@@ -121,6 +124,7 @@ function* playOnDevice(reply: Reply, call: ToolCall, surroundings: Surroundings)
   // The reply is written only when this is asked again: the turn may have been stopped meanwhile.
   const answer: ClientToolResult = { content: "", isError: true };
   yield surroundings.callDevice(call).then((result) => void Object.assign(answer, result));
-  if (answer.isError) reply.failCall(call, answer.content);
-  else reply.endCall(call, "success", { content: answer.content });
+  const { isError, requiredAction: _, ...output } = answer;
+  if (isError) reply.failCall(call, answer.content);
+  else reply.endCall(call, "success", output as ToolOutput);
 }

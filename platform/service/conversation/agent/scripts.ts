@@ -1,5 +1,6 @@
 import { OFFICE_ID } from "../../computers/hosted/office.ts";
 import type { Reply } from "../turns/reply.ts";
+import { browse } from "./browse.ts";
 import { sampleDocuments } from "./documents.ts";
 import { links } from "./links.ts";
 import { longText, plainAnswer, richAnswer } from "./long-texts.ts";
@@ -156,6 +157,8 @@ const mockScripts = new Map<string, MockScript>(
       arrange((around) => around.openCloudBrowser(within(count, maxBrowserTabs))),
       writer.say("The cloud browser is open.", "text", 0),
     ],
+
+    browse,
 
     app: (writer, [releases = 0], prompt) =>
       newApp(writer, prompt, "", Math.min(releases, maxReleases)),

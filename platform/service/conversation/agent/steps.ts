@@ -42,6 +42,8 @@ export interface ToolStep {
   isCancelled?: boolean;
   /** A page of the user runs it, and tells the result. */
   isOnDevice?: boolean;
+  /** When it fails, only the last step of the script still makes sense. */
+  isNeeded?: boolean;
   /** The thread that it starts. */
   child?: ChildThread;
 }

@@ -49,6 +49,8 @@ export interface CallEffect {
 
 /** All that the steps of one turn can find out and change outside their reply. */
 export class Surroundings {
+  private readonly stopping = new AbortController();
+
   constructor(
     private readonly parts: SurroundingParts,
     private readonly message: UserMessage,
@@ -77,13 +79,30 @@ export class Surroundings {
   }
 
   /** A failure to reach the page is a failure of the call. */
-  callDevice({ content }: ToolCall): Promise<ClientToolResult> {
+  async callDevice({ content }: ToolCall): Promise<ClientToolResult> {
     const { spaceId, userId, threadId } = this.message;
     const { toolCallId, name: toolName, input } = content;
     const context = { source: "thread" as const, threadId };
-    return this.parts.service.tools
-      .callUser(spaceId, userId, { toolCallId, toolName, input, context })
-      .catch((error: Error) => ({ content: error.message, isError: true }));
+    const request = { toolCallId, toolName, input, context };
+    const { agentBrowsers, tools } = this.parts.service;
+    const { signal } = this.stopping;
+    // Only one device has the page that is meant.
+    const isOfBrowser = toolName === "browser" || "browserTabId" in flatInput(input);
+    const result = await (isOfBrowser
+      ? agentBrowsers.call({ spaceId, userId }, request, signal)
+      : tools.callUser(spaceId, userId, request, signal)
+    ).catch((error: Error) => ({ content: error.message, isError: true }));
+    return signal.aborted ? result : this.withStoredFiles(result);
+  }
+
+  /** The user has stopped the turn: what devices still do for it ends. */
+  stop(): void {
+    this.stopping.abort();
+  }
+
+  /** The address of a page of the sample site. */
+  sitePage(path: string): string {
+    return this.parts.service.settings.originOf("one") + path;
   }
 
   /** Answers the id of the new thread. */
@@ -115,9 +134,7 @@ export class Surroundings {
 
   /** As if the user had attached it. Answers its path. */
   uploadFile(name: string, text: string): string {
-    const { clock, database } = this.parts.service;
-    const stored = { mimeType: "text/markdown", content: new TextEncoder().encode(text) };
-    return new ThreadFiles(database, clock).store(this.message.spaceId, name, stored);
+    return this.storeFile(name, "text/markdown", new TextEncoder().encode(text));
   }
 
   putDriveItem(name: string, type: "file" | "folder" | "storage"): void {
@@ -246,6 +263,23 @@ export class Surroundings {
   }
 
   /** A file lies in "Files" when the call does not say. */
+  private storeFile(name: string, mimeType: string, content: Uint8Array<ArrayBuffer>): string {
+    const { clock, database } = this.parts.service;
+    const stored = { mimeType, content };
+    return new ThreadFiles(database, clock).store(this.message.spaceId, name, stored);
+  }
+
+  /** Pictures and documents go to the files of the thread, where clients find them. */
+  private withStoredFiles(result: ClientToolResult): ClientToolResult & ToolOutput {
+    const { files, ...rest } = result;
+    if (!files) return rest;
+    const stored = files.map(({ data, name, ext, mimeType, ...file }) => {
+      const content = Buffer.from(data, "base64");
+      return { ...file, mimeType, name, path: this.storeFile(`${name}.${ext}`, mimeType, content) };
+    });
+    return { ...rest, files: stored as never };
+  }
+
   private placeInContainer(containerId: string | null, path: string) {
     const { containers } = this.parts.service;
     const { spaceId } = this.message;

@@ -124,6 +124,7 @@ export class Turn {
   /** Its message is gone, so nothing is saved. */
   discard(): void {
     this.cancelBeat();
+    this.surroundings.stop();
     if (!this.log.isClosed) this.log.endRun(this.reply.id, {});
   }
 
@@ -179,6 +180,7 @@ export class Turn {
         const verdict = this.guard.judge(call, allowed !== null);
         if (verdict.kind === "block") {
           reply.failCall(call, verdict.reason);
+          this.skipWhatNeeds(step);
           continue;
         }
         const question = step.ask ?? (verdict.kind === "ask" ? verdict.question : null);
@@ -187,9 +189,14 @@ export class Turn {
           return { outcome: null };
         }
         yield* playCallResult(reply, call, step, this.surroundings);
+        if (call.content.status === "error") this.skipWhatNeeds(step);
       }
     }
     return { outcome: "completed" };
+  }
+
+  private skipWhatNeeds({ isNeeded }: ToolStep) {
+    if (isNeeded) this.progress.step = Math.max(this.progress.step, this.script.length - 2);
   }
 
   private ask(call: ToolCall, question: NonNullable<ToolStep["ask"]>) {
@@ -211,6 +218,7 @@ export class Turn {
 
   private interrupt(callError: string, end: RunEnd) {
     this.cancelBeat();
+    this.surroundings.stop();
     if (this.log.isClosed) this.log.beginRun();
     const call = this.reply.openCall;
     if (call) this.reply.failCall(call, callError);

@@ -1,5 +1,5 @@
 import { APP_ENV } from "../../../build-settings/build-settings.ts";
-import { deterministicUuid } from "../../../sync/deterministic-uuid.ts";
+import { browserProfileIds } from "../../../sync/browser-profile-id.ts";
 
 /** Whose cookies a page has. */
 export interface PagePlace {
@@ -9,18 +9,11 @@ export interface PagePlace {
   spaceId: string;
 }
 
-/**
- * A space has one profile on each device and for each of its users. It needs no row, so pages also open before the
- * device has joined the space.
- */
+/** It needs no row, so pages also open before the device has joined the space. */
 export function placeInSpace(actorId: string, deviceId: string, spaceId: string): PagePlace {
-  const profileId = deterministicUuid(`${actorId} ${deviceId}`, `browser profile ${spaceId}`);
-  return {
-    profileId,
-    sessionId: deterministicUuid(profileId, "browser session"),
-    partition: `persist:tovane-${APP_ENV}-browser-profile-${profileId}`,
-    spaceId,
-  };
+  const ids = browserProfileIds(actorId, deviceId, spaceId);
+  const partition = `persist:tovane-${APP_ENV}-browser-profile-${ids.profileId}`;
+  return { ...ids, partition, spaceId };
 }
 
 /** Shared by the tabs that such a page opens, and wiped with the last of them. */

@@ -1,0 +1,215 @@
+import { randomUUID } from "node:crypto";
+import { browserProfileIds } from "#shared/sync/browser-profile-id.ts";
+import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
+import type { BrowserResult, EngineTabStatus } from "#shared/types/browser-engine.ts";
+import type { JsonRecord } from "#shared/types/chat.ts";
+import type { ClientToolInvocation, ClientToolResult } from "#shared/types/realtime.ts";
+import { flatInput } from "../ai-safety/call-fields.ts";
+import type { ComputerLine } from "../computers/computer-line.ts";
+import { obstacleToCaller } from "../computers/current-caller.ts";
+import { computerOf } from "../computers/refusals.ts";
+import type { ServiceParts } from "../parts.ts";
+import { BUILT_IN } from "./browser-rows.ts";
+
+export interface ToolUser {
+  spaceId: string;
+  userId: string;
+}
+
+type Act = (user: ToolUser, input: JsonRecord, signal?: AbortSignal) => Promise<ClientToolResult>;
+
+/** A device whose program answers, and the profile that the user has there. */
+interface Device {
+  line: ComputerLine;
+  profileId: string;
+  sessionId: string;
+}
+
+const noBrowser = failure(
+  "There is no browser: the desktop program is not open on any device of the user. Ask the user to open it, and try again.",
+);
+
+/** The agent's tool "browser". Most of it a page of the desktop program does; tabs are opened and closed from here. */
+export class AgentBrowsers {
+  private readonly acts: ReadonlyMap<unknown, Act> = new Map<unknown, Act>([
+    ["sessions", (user) => this.listTabs(user)],
+    ["tab_open", (user, input, signal) => this.openTab(user, input, signal)],
+    ["tab_close", (user, input) => this.closeTab(user, input)],
+  ]);
+
+  constructor(
+    private readonly parts: Pick<
+      ServiceParts,
+      "browsers" | "connectedComputers" | "devices" | "rows" | "tools"
+    >,
+  ) {}
+
+  /** Whatever goes wrong is the result, in words for the agent. */
+  async call(
+    user: ToolUser,
+    request: ClientToolInvocation,
+    signal?: AbortSignal,
+  ): Promise<ClientToolResult> {
+    const input = flatInput(request.input);
+    const act = request.toolName === "browser" && this.acts.get(input.action);
+    if (act) {
+      const obstacle = obstacleToCaller();
+      if (obstacle) return failure(`The browser can't be reached. ${obstacle}`);
+      return act(user, input, signal).catch((error: Error) => failure(error.message));
+    }
+    const computerId = this.computerFor(user, input);
+    if (!computerId) return noBrowser;
+    const { spaceId, userId } = user;
+    const { tools } = this.parts;
+    return tools
+      .call(spaceId, computerId, request, { userId, signal })
+      .catch((error: Error) => failure(error.message));
+  }
+
+  /** On which a page can carry out the call. */
+  private computerFor({ spaceId, userId }: ToolUser, input: JsonRecord): string | undefined {
+    const { connectedComputers, rows, tools } = this.parts;
+    const row = rows.read("browser_tabs", String(input.browserTabId ?? ""));
+    const named = input.computerId ?? (row?.space_id === spaceId ? row.computer_id : undefined);
+    const all = connectedComputers.all.map(({ computerId }) => computerId);
+    return [...(named ? [String(named)] : []), ...all].find(
+      (id) => tools.userOf(spaceId, id, userId) !== undefined,
+    );
+  }
+
+  private async listTabs(user: ToolUser): Promise<ClientToolResult> {
+    const devices = await this.devicesOf(user);
+    if (devices.length === 0) return noBrowser;
+    const lines = devices.flatMap(({ line: { computerId }, tabs }) => {
+      const name = this.parts.rows.read("computers", computerId)?.label ?? computerId;
+      return tabs.map(
+        ({ browserTabId, title, url }) => `${browserTabId} "${title}" ${url} (on ${name})`,
+      );
+    });
+    return success(lines.join("\n") || 'No page is open. "tab_open" opens one.');
+  }
+
+  private async openTab(
+    user: ToolUser,
+    input: JsonRecord,
+    signal?: AbortSignal,
+  ): Promise<ClientToolResult> {
+    const url = webAddress(input.url);
+    if (!url) return failure('Give a web address as "url", such as "https://example.com".');
+    const devices = await this.devicesOf(user);
+    const device = input.computerId
+      ? devices.find(({ line }) => line.computerId === input.computerId)
+      : devices[0];
+    if (!device) return noBrowser;
+    const { line, profileId, sessionId } = device;
+    const { spaceId } = user;
+    const browserTabId = randomUUID();
+    const names = { browserTabId, sessionId, profileId, spaceId, navigationGeneration: 0 };
+    const identity = { ...names, operationId: randomUUID() };
+    const place = valueOf(await line.call("browser.product.tab.prepare", identity, { signal }));
+    const status = valueOf(
+      await line.call(
+        "browser.engine.lifecycle.create",
+        { ...identity, input: { url } },
+        { signal },
+      ),
+    );
+    this.writeRows(device, user, place.browserWindowId, status);
+    const show = `Show it to the user by the tool "tab": {"action": "open", "type": "browser", "browserTabId": "${browserTabId}"}`;
+    return success(JSON.stringify({ browserTabId, url: status.url, next: show }));
+  }
+
+  private async closeTab(user: ToolUser, { browserTabId }: JsonRecord): Promise<ClientToolResult> {
+    const devices = await this.devicesOf(user);
+    if (devices.length === 0) return noBrowser;
+    for (const { line, tabs } of devices) {
+      const tab = tabs.find((open) => open.browserTabId === browserTabId);
+      if (!tab) continue;
+      const { sessionId, profileId, navigationGeneration, title, url } = tab;
+      const identity = { sessionId, profileId, navigationGeneration, operationId: randomUUID() };
+      const named = { ...identity, browserTabId: tab.browserTabId, spaceId: user.spaceId };
+      const closed = await line.call("browser.engine.lifecycle.destroy", named);
+      if (!closed.ok) return failure(closed.message);
+      this.parts.rows.write("browser_tabs", tab.browserTabId, null);
+      return success(`Closed "${title}" ${url}`);
+    }
+    return failure(
+      `There is no browser tab ${browserTabId}. Action "sessions" lists the open ones.`,
+    );
+  }
+
+  /** Those on which a desktop program shows the space, with the user's pages there. */
+  private async devicesOf({ spaceId, userId }: ToolUser) {
+    const { connectedComputers, devices } = this.parts;
+    const own = connectedComputers.all.filter(
+      ({ computerId }) =>
+        devices.isOf(userId, computerId) && computerOf(this.parts, spaceId, computerId),
+    );
+    const found = await Promise.all(
+      own.map(async (line) => {
+        const deviceId = this.parts.rows.read("computers", line.computerId)?.device_id;
+        const ids = browserProfileIds(userId, String(deviceId), spaceId);
+        // A program without a window for the space has no browser for it.
+        const listed = await line
+          .call("browser.engine.lifecycle.list", { spaceId })
+          .catch(() => null);
+        if (!listed?.ok) return [];
+        const tabs = listed.value.filter(({ profileId }) => profileId === ids.profileId);
+        return [{ line, ...ids, tabs }];
+      }),
+    );
+    return found.flat();
+  }
+
+  /** As the program writes them for the tabs that it shows itself. */
+  private writeRows(
+    { line: { computerId }, profileId, sessionId }: Device,
+    { spaceId }: ToolUser,
+    browserWindowId: string,
+    { browserTabId, title, url }: EngineTabStatus,
+  ) {
+    const { browsers, rows } = this.parts;
+    const shared = { computer_id: computerId, space_id: spaceId };
+    const parents = { ...shared, provider: BUILT_IN };
+    const windowId = deterministicUuid(sessionId, browserWindowId);
+    if (!rows.read("browser_profiles", profileId)) {
+      const name = "Tovane browser";
+      browsers.write("browser_profiles", profileId, { ...parents, name, provider_ref: spaceId });
+    }
+    if (!rows.read("browser_sessions", sessionId))
+      browsers.write("browser_sessions", sessionId, { ...parents, profile_id: profileId });
+    if (!rows.read("browser_windows", windowId)) {
+      const window = { session_id: sessionId, provider_window_id: browserWindowId, type: "normal" };
+      browsers.write("browser_windows", windowId, { ...parents, ...window, incognito: 0 });
+    }
+    browsers.write("browser_tabs", browserTabId, {
+      ...shared,
+      session_id: sessionId,
+      window_id: windowId,
+      provider_tab_id: browserTabId,
+      url,
+      title,
+      incognito: 0,
+      pinned: 0,
+    });
+  }
+}
+
+function success(content: string): ClientToolResult {
+  return { content, isError: false };
+}
+
+function failure(content: string): ClientToolResult {
+  return { content, isError: true };
+}
+
+function valueOf<Value>(result: BrowserResult<Value>): Value {
+  if (result.ok) return result.value;
+  throw new Error(result.message);
+}
+
+function webAddress(value: unknown): string | null {
+  const text = typeof value === "string" ? value.trim() : "";
+  const url = /^[a-z][a-z\d+.-]*:(?!\d)/i.test(text) ? text : `https://${text}`;
+  return text && URL.canParse(url) && /^https?:$/.test(new URL(url).protocol) ? url : null;
+}
