@@ -42,7 +42,7 @@ export function createBrowserActionExecutor(scans = new BrowserScanStore()) {
       failed("browser_action_unsupported", `Browser action "${name}" ${reason}`);
     if (!action || !handler) return refuse("is not supported on this client");
     const missing = action.requires.find(
-      (capability) => !engine.capabilities[capability] || !(capability in engine),
+      (capability) => !engine.capabilities[capability] || !Object(engine)[capability],
     );
     if (missing) return refuse(`requires capability "${missing}"`);
     try {

@@ -61,7 +61,8 @@ export class BrowserOperationExecutor {
     }
   }
 
-  private challengeOf(_browserTabId: string): string | null {
-    return null;
+  private challengeOf(browserTabId: string): string | null {
+    const { visible, title } = this.runtime.browserChallenge.bannerForTab(browserTabId);
+    return visible ? title : null;
   }
 }

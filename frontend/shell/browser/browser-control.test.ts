@@ -29,7 +29,8 @@ test("a client reaches the procedures by their names, and nothing else", async (
   expect(await run("navigation.navigate", "a", { url })).toMatchObject({ value: { url } });
   expect(await run("navigation.back", "a")).toMatchObject({ value: { canGoForward: true } });
   const { value } = (await run("capture.screenshot", "a")) as { value?: unknown };
-  expect(value).toEqual({ bytes: { __tovaneRpcBytes: expect.stringMatching(/^iVBOR/) } });
+  const bytes = { __tovaneRpcBytes: expect.stringMatching(/^iVBOR/) };
+  expect(value).toEqual({ bytes, width: expect.any(Number), height: expect.any(Number) });
   expect(await run("page.setAudioMuted", "a", { muted: true })).toMatchObject({ ok: true });
 });
 

@@ -68,8 +68,8 @@ export class BrowserEngineHost {
     const spaceId = requireText(params, "spaceId");
     const { browserTabId, profileId } = identity;
     const { tovaneEnv } = this.shell.environment;
-    const partition =
-      params.partition || `persist:tovane-${tovaneEnv}-browser-profile-${profileId}`;
+    const ownPartition = `persist:tovane-${tovaneEnv}-browser-profile-${profileId}`;
+    const partition = requireText({ partition: ownPartition, ...params }, "partition");
     const known = this.placements.find(browserTabId);
     const isMade = this.getTabStatus(browserTabId) || this.engine.getView(browserTabId);
     if (known && isMade) return this.relocate(known, shellWindow, spaceId);

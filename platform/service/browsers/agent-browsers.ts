@@ -106,8 +106,8 @@ export class AgentBrowsers {
     const browserTabId = randomUUID();
     const names = { browserTabId, sessionId, profileId, spaceId, navigationGeneration: 0 };
     const identity = { ...names, operationId: randomUUID() };
-    const place = valueOf(await line.call("browser.product.tab.prepare", identity, { signal }));
-    const status = valueOf(
+    const place = readValue(await line.call("browser.product.tab.prepare", identity, { signal }));
+    const status = readValue(
       await line.call(
         "browser.engine.lifecycle.create",
         { ...identity, input: { url } },
@@ -203,7 +203,7 @@ function failure(content: string): ClientToolResult {
   return { content, isError: true };
 }
 
-function valueOf<Value>(result: BrowserResult<Value>): Value {
+function readValue<Value>(result: BrowserResult<Value>): Value {
   if (result.ok) return result.value;
   throw new Error(result.message);
 }

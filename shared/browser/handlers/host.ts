@@ -63,7 +63,7 @@ export const hostHandlers: BrowserActionHandlers = {
   status: onPage(async (hand) => {
     const state = hand.context.readChallenge?.();
     const check = state
-      ? `The site checks its visitor (${state}). Ask the user to answer it in the tab, and "wait" with {"forChallenge": true}.`
+      ? `The site checks its visitor: "${state}" Ask the user to do that in the tab, and "wait" with {"forChallenge": true}.`
       : "The site asks for no verification.";
     return said(`${placeOf(await hand.status())}\n${check}`);
   }),

@@ -121,7 +121,7 @@ export function createPageKit(lastRef: number) {
       element.getAttribute("placeholder"),
       element.getAttribute("name"),
     ];
-    return shorten(found.find((text) => text && text.trim()) || "");
+    return shorten(found.find((text) => text && text.trim() !== "") || "");
   };
 
   const describe = (element: Element): string => {

@@ -1,7 +1,6 @@
 import { action, observable } from "mobx";
-import type { TabMessage } from "../../../types/browser-engine.ts";
 import type { BrowserEngineFacade } from "../../../browser/engine-facade.ts";
-import type { EngineTabStatus } from "../../../types/browser-engine.ts";
+import type { EngineTabStatus, TabMessage } from "../../../types/browser-engine.ts";
 import type { BrowserTabConfig } from "../../../types/tab-config.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";

@@ -7,8 +7,8 @@ import type {
   BrowserBridge,
   NewTabRequest,
 } from "../../../types/browser-bridge.ts";
-import type { TabSignalsBridge } from "../../../types/tab-signals.ts";
 import type { EngineTabStatus } from "../../../types/browser-engine.ts";
+import type { TabSignalsBridge } from "../../../types/tab-signals.ts";
 import { upgradeToHttps } from "../../../url/upgrade-to-https.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { waitAtMost } from "../../ground/db/time-limit.ts";

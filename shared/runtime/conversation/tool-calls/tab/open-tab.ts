@@ -51,11 +51,11 @@ export async function openTab(given: JsonRecord, runtime: AppRuntime): Promise<C
   return jsonToolResult({ ok: true, tabId: tab.id, type, label });
 }
 
-function showLiveResource(
+async function showLiveResource(
   type: keyof typeof LIVE_RESOURCES,
   input: JsonRecord,
-  { panes }: AppRuntime,
-): ClientToolResult {
+  { browser, panes }: AppRuntime,
+): Promise<ClientToolResult> {
   const { field, listCall } = LIVE_RESOURCES[type];
   const resourceId = textOf(input[field]);
   if (!resourceId) {
@@ -63,9 +63,15 @@ function showLiveResource(
       `Error: ${field} is required to open a ${type} tab. Create the resource with the ${type} tool first, then open it by id.`,
     );
   }
-  const tab = panes.navigation.openBackgroundResource(resourceId, {
-    target: paneOf(input) ?? "work",
-  });
+  const target = paneOf(input) ?? "work";
+  // One that the agent has just opened is in no row of this device yet.
+  const page = type === "browser" ? await browser.findTabForAgent(resourceId) : null;
+  const { url, title } = page ?? {};
+  const config = { type: "browser", browserTabId: resourceId, url, title } as const;
+  const isIncognito = browser.viewTabs.get(resourceId)?.incognito === true;
+  const tab = page
+    ? panes.navigation.openResource({ config, target })
+    : !isIncognito && panes.navigation.openBackgroundResource(resourceId, { target });
   if (tab) return jsonToolResult({ ok: true, tabId: tab.id, type, resourceId });
   return toolError(
     `Error: ${type} resource ${resourceId} not found (it may have ended). Call ${listCall} to list live resources.`,

@@ -1,0 +1,103 @@
+import type { Page } from "playwright-core";
+import { signIn } from "#platform/service/sync/testing.ts";
+import { ask } from "#platform/service/test-requests.ts";
+import { signIn as signInPage } from "../../helpers/page/sign-in.ts";
+import {
+  button,
+  emptyThread,
+  openActivity,
+  pressStop,
+  send,
+  shownTexts,
+  transcript,
+  waitForSavedReply,
+} from "../../helpers/page/thread-pane.ts";
+import { journey } from "../journey.ts";
+
+/** The computer that the service knows this device as, once its program answers. */
+function onlineDevice(page: Page) {
+  return page.evaluate(() => {
+    const { currentDeviceComputer, deviceComputerId } = window.__TOVANE_RUNTIME__?.computer ?? {};
+    return currentDeviceComputer?.connection_state === "online" ? deviceComputerId : null;
+  });
+}
+
+journey("the agent signs a guest book while the user watches", async ({ desktop, expect }) => {
+  const email = await desktop.storeAccount();
+  const page = await desktop.start();
+  await emptyThread(page).waitFor();
+  await expect.poll(() => onlineDevice(page)).not.toBe(null);
+  await send(page, "[mock:browse]");
+  await waitForSavedReply(page, 2);
+  expect((await shownTexts(page)).at(-1)).toMatch(/Sent by Ada$/);
+  const site = await desktop.view();
+  expect(new URL(site.url()).searchParams.get("way")).toBe("by bus");
+  await openActivity(page);
+  await button(page, "Take screenshot").click();
+  const picture = transcript(page).locator("img[src^='blob:'], img[src*=uploads]");
+  await expect
+    .poll(() =>
+      picture.evaluateAll((all) => all.map((one) => (one as HTMLImageElement).naturalWidth > 0)),
+    )
+    .toContain(true);
+
+  const computerId = await onlineDevice(page);
+  const { spaceId } = await signIn(desktop.serviceUrl, email.replace(/@.*/, ""));
+  const call = async (input: object) => {
+    const request = { spaceId, computerId, toolName: "browser", input };
+    return (await ask(desktop.serviceUrl, "POST /dev/tool", request)).body;
+  };
+  const { content: listed } = await call({ action: "sessions" });
+  const [browserTabId] = listed.split(" ");
+  expect(await call({ action: "click", browserTabId, ref: "nothing" })).toMatchObject({
+    isError: true,
+    content: expect.stringContaining('There is no element "nothing"'),
+  });
+
+  const incognitoId = await page.evaluate(
+    (url) => window.__TOVANE_RUNTIME__?.browser.openUrl({ url, incognito: true }),
+    site.url(),
+  );
+  await expect
+    .poll(() =>
+      page.evaluate(
+        (id) => window.__TOVANE_RUNTIME__?.browser.hasLiveView(String(id)),
+        incognitoId,
+      ),
+    )
+    .toBe(true);
+  expect(await call({ action: "snapshot", browserTabId: incognitoId })).toMatchObject({
+    isError: true,
+    content: expect.stringContaining(`There is no browser tab ${incognitoId}`),
+  });
+  expect((await call({ action: "sessions" })).content).not.toContain(incognitoId);
+
+  // A hidden tab is used as well, and what is closed is gone for the user too.
+  expect((await call({ action: "content", browserTabId })).content).toContain("Sent by Ada");
+  expect((await call({ action: "tab_close", browserTabId })).isError).toBe(false);
+  await expect
+    .poll(() =>
+      page.evaluate((id) => window.__TOVANE_RUNTIME__?.browser.viewTabs.has(id), browserTabId),
+    )
+    .toBe(false);
+});
+
+journey(
+  "the agent can be stopped, and has no browser while the program is closed",
+  async ({ desktop, page: other, expect }) => {
+    const email = await desktop.storeAccount();
+    const page = await desktop.start();
+    await emptyThread(page).waitFor();
+    await expect.poll(() => onlineDevice(page)).not.toBe(null);
+    await send(page, "[mock:browse]");
+    await pressStop(page);
+    await waitForSavedReply(page, 2);
+    expect((await shownTexts(page)).at(-1)).not.toContain("Sent by");
+
+    await signInPage(other, { email });
+    await desktop.quit();
+    await send(other, "[mock:browse]");
+    await waitForSavedReply(other, 4);
+    expect((await shownTexts(other)).at(-1)).toContain("There is no browser");
+  },
+);
