@@ -45,6 +45,7 @@ import { measureLongThread } from "./long-thread.ts";
 import { measureMarkdown } from "./markdown.ts";
 import { measureMenus } from "./menus.ts";
 import { measureMovingScreen } from "./moving-screen.ts";
+import { measurePageSnapshot } from "./page-snapshot.ts";
 import { measurePalette } from "./palette.ts";
 import { measurePanels } from "./panels.ts";
 import { measurePreferences } from "./preferences.ts";
@@ -135,6 +136,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "app-views": () => measureAppViews(service),
   "web-pages": () => measureWebPages(browser, service),
   "browser-history": () => measureBrowserHistory(service),
+  "page-snapshot": () => measurePageSnapshot(service),
   panels: () => measurePanels(browser, service),
   "agent-page": () => measureAgentPage(service.url),
   automations: () => measureAutomations(browser),

@@ -132,6 +132,8 @@ test.each(["no page", "a silent page", "a Stop"])("a device call ends with %s", 
   const exec = await page?.next();
   if (cause === "a Stop") {
     await thread.stop();
+    const { toolCallId } = exec.request;
+    expect(await page?.next()).toMatchObject({ type: "cancel", toolCallId });
     page?.answer(exec.request.toolCallId, "Too late");
     await page?.wasHeard();
   }
