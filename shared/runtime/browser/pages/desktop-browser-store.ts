@@ -59,9 +59,7 @@ export class DesktopBrowserStore extends BrowserStore {
     super(runtime, new DesktopDownloadsStore(runtime, bridge), adblock);
     this.line = new EngineLine(bridge, ownWindow.id);
     this.rows = new BrowserRows(runtime, ownWindow.id, ownWindow.listIds);
-    this.line = new EngineLine(bridge, windowId);
     this.browserEngine = createEngineFacade((...request) => bridge.engineInvoke(...request));
-    this.rows = new BrowserRows(runtime, windowId);
     this.favicons = new KnownFavicons(runtime);
     this.visits = new PageVisits(runtime, (browserTabId) => this.tracedSpaceOf(browserTabId));
   }
