@@ -73,6 +73,19 @@ test("a page that leads on at once is noted as where it leads, and later moves a
   expect(noted).toEqual(["link /article Article"]);
 });
 
+test("a page that the program only opens again is no visit, but what follows is", async () => {
+  const { load, noted, rest, visits } = followTab();
+  visits.resume("tab", "/left");
+  load("/left", "Left");
+  await rest();
+  load("/next", "Next");
+  await rest();
+  visits.resume("tab", "/next");
+  load("/next", "Next");
+  await rest();
+  expect(noted).toEqual(["link /next Next"]);
+});
+
 test("a page is noted once it has loaded, or when its tab closes, and never for another user", async () => {
   const { load, noted, rest, runtime, tell, visits } = followTab();
   tell("onLoadingChanged", { loading: true });

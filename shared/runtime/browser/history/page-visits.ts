@@ -23,6 +23,8 @@ export class PageVisits {
   /** By tab, the last one. */
   private readonly stays = new Map<string, Stay>();
   private readonly marks = new Map<string, VisitTransition>();
+  /** Where tabs were when their pages were last open. */
+  private readonly resumed = new Map<string, string>();
   /** Tabs that load, and whether the new document has come. */
   private readonly loading = new Map<string, { hasArrived: boolean }>();
 
@@ -56,12 +58,19 @@ export class PageVisits {
     this.marks.set(browserTabId, transition);
   }
 
+  /** The program opens a page again that the tab had before, which is no visit. Null when the user wants it. */
+  resume(browserTabId: string, url: string | null) {
+    if (url) this.resumed.set(browserTabId, url);
+    else this.resumed.delete(browserTabId);
+  }
+
   /** The tab closes. */
   end(browserTabId: string) {
     const stay = this.stays.get(browserTabId);
     if (stay) this.write(stay);
     this.forget(browserTabId);
     this.marks.delete(browserTabId);
+    this.resumed.delete(browserTabId);
     this.loading.delete(browserTabId);
   }
 
@@ -80,6 +89,8 @@ export class PageVisits {
     const marked = this.marks.get(browserTabId);
     this.marks.delete(browserTabId);
     this.forget(browserTabId);
+    const isResumed = this.resumed.get(browserTabId) === url;
+    this.resumed.delete(browserTabId);
     const spaceId = this.spaceOf(browserTabId);
     if (!spaceId) return;
     const stay: Stay = {
@@ -92,11 +103,11 @@ export class PageVisits {
       spaceId,
       userId: this.runtime.session.user?.id,
       arrivedAt: Date.now(),
-      isWritten: false,
+      isWritten: isResumed,
       timer: new Timer(),
     };
     this.stays.set(browserTabId, stay);
-    this.writeAtRest(stay);
+    if (!isResumed) this.writeAtRest(stay);
   }
 
   private writeAtRest(stay: Stay) {

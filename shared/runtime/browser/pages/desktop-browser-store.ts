@@ -104,7 +104,9 @@ export class DesktopBrowserStore extends BrowserStore {
       ...openIntent,
       config: { ...page, type: "browser", url: address, browserTabId },
     });
-    void this.ensureBrowserTab(tab.browserTabId).open();
+    const view = this.ensureBrowserTab(tab.browserTabId);
+    this.visits.resume(tab.browserTabId, null);
+    void view.open();
     return tab.browserTabId;
   }
 
@@ -119,6 +121,7 @@ export class DesktopBrowserStore extends BrowserStore {
     };
     const view = new PageView(browserTabId, page, place, this.line, this.bridge);
     this.views.set(browserTabId, view);
+    this.visits.resume(browserTabId, page.url);
     return view;
   }
 
@@ -144,7 +147,9 @@ export class DesktopBrowserStore extends BrowserStore {
 
   override async navigateView(browserTabId: string, url: string): Promise<boolean> {
     if (!(await this.mayLeave(browserTabId))) return false;
-    this.ensureBrowserTab(browserTabId).navigate(upgradeToHttps(url));
+    const view = this.ensureBrowserTab(browserTabId);
+    this.visits.resume(browserTabId, null);
+    view.navigate(upgradeToHttps(url));
     return true;
   }
 
@@ -236,6 +241,7 @@ export class DesktopBrowserStore extends BrowserStore {
   }
 
   override async restoreView(browserTabId: string, url: string): Promise<void> {
+    this.visits.resume(browserTabId, url);
     const view = this.ensureBrowserTab(browserTabId);
     if (view.page.isBlank) view.page.update({ url });
     await view.open();
