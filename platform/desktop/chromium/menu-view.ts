@@ -28,7 +28,7 @@ const style = `
     margin: 0; padding: 0; border: 0; overflow: visible; background: none;
     color-scheme: var(--page-scheme, light dark) }
   .menu [role=menu] { position: absolute; box-sizing: border-box; max-height: 100vh; overflow: auto;
-    min-width: 160px; max-width: 360px; padding: 4px; border-radius: 8px;
+    min-width: 160px; max-width: 440px; padding: 4px; border-radius: 8px;
     font: 13px/20px system-ui, sans-serif; color: light-dark(#222, #eee);
     background: light-dark(#fff, #2a2a2a); border: 1px solid light-dark(#0002, #fff2);
     box-shadow: 0 6px 20px #0003 }

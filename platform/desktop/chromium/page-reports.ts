@@ -48,10 +48,14 @@ export class PageReports {
     private readonly page: ChromiumPage,
   ) {}
 
-  /** Gives the keyboard back to the embedded frame that had it before a menu. That takes a moment, unless it is gone. */
+  /**
+   * Waits until the page has the keyboard back that a menu has taken: the news would undo what the menu's item does with
+   * the keyboard. An embedded frame gets it only by this.
+   */
   async returnKeyboard(before: PageReports["focus"]) {
-    if (before.frame === null) return;
-    await this.page.target.run(() => void dispatchEvent(new Event("desktop-menu-closed")));
+    if (before.frame !== null) {
+      await this.page.target.run(() => void dispatchEvent(new Event("desktop-menu-closed")));
+    }
     for (
       const end = performance.now() + keyboardReturnsMs;
       performance.now() < end;

@@ -263,12 +263,15 @@ test("pictures are saved and copied, wherever they come from", async () => {
     document.querySelector("img").onload = () => resolve(0);
   })`);
   // There is no clipboard for pictures without a display.
-  await page.executeJavaScript(`void (navigator.clipboard.write = async ([item]) => {
+  const [frame] = await page.frames();
+  await frame?.executeJavaScript(`void (navigator.clipboard.write = async ([item]) => {
     const { width } = await createImageBitmap(await item.getType("image/png"));
     globalThis.copied = width;
   })`);
   await page.copyImageAt(20, 20);
-  expect(await page.executeJavaScript("copied")).toBe(80);
+  expect(await frame?.executeJavaScript("copied")).toBe(80);
+  // A site must not see what it shows of others.
+  expect(await page.executeJavaScript("globalThis.copied")).toBeUndefined();
 });
 
 test("a site's workers run, and get nothing of the program's", async () => {
@@ -437,4 +440,38 @@ test("after a step back without a request the page still asks before it leaves",
   await vi.waitFor(() => expect(page.getURL()).toBe("app://tovane/one"), busyMs);
   await page.executeJavaScript("void (location.href = '/three')");
   await vi.waitFor(() => expect(asked).toHaveBeenCalled(), busyMs);
+});
+
+test("a page that asks before it is left saves other addresses without a word, and its source has a tab's address", async () => {
+  const { page } = host.windows.createView(openWindow(), { role: "guest", partition: "sites" });
+  await page.loadURL(siteAddress("/"));
+  await page.executeJavaScript(
+    `void (onbeforeunload = (event) => event.preventDefault(), document.title = "Typed")`,
+    true,
+  );
+  page.session.onPermissionRequest(({ permission }) => permission === "download");
+  const saved: string[] = [];
+  page.on("download", ({ fileName }) => saved.push(fileName));
+  const begun = vi.fn();
+  page.on("did-start-loading", begun);
+  const own = await page.executeJavaScript(`URL.createObjectURL(new Blob(["own"]))`);
+  for (const [url, content] of [
+    [siteAddress("/picture"), picture],
+    [String(own), "own"],
+  ] as const) {
+    const file = await page.saveURL(url);
+    expect(await file.ended).toBe("completed");
+    expect(readFileSync(String(file.path), "utf8")).toBe(content);
+  }
+  expect([saved.length, page.getURL()]).toEqual([2, siteAddress("/")]);
+  expect(begun).not.toHaveBeenCalled();
+  expect(await page.executeJavaScript("document.title")).toBe("Typed");
+
+  const other = host.windows.createView(openWindow(), { role: "guest", partition: "sites" }).page;
+  const source = `view-source:${siteAddress("/")}`;
+  await expect(other.loadURL(source)).rejects.toThrow("ERR_UNKNOWN_URL_SCHEME");
+  await other.restoreHistory({ addresses: [source], position: 0 });
+  expect(other.getURL()).toBe(source);
+  await other.loadURL(siteAddress("/"));
+  expect(other.getURL()).toBe(siteAddress("/"));
 });
