@@ -1,4 +1,5 @@
 import type { Page } from "playwright-core";
+import { patienceMs } from "../patience.ts";
 
 /** Of each web page that a window of the desktop program has open, whether its tab shows or not. */
 export const openAddresses = (page: Page): Promise<string[]> =>
@@ -6,3 +7,18 @@ export const openAddresses = (page: Page): Promise<string[]> =>
     const pages = window.__TOVANE_RUNTIME__?.browser.viewTabs.values() ?? [];
     return [...pages].map(({ url }) => url);
   });
+
+/** The first of the sample sites. */
+export const siteOn = (serviceUrl: string) => serviceUrl.replace("127.0.0.1", "one.localhost");
+
+/** What a tab of the desktop program shows, once it is there. Incognito pages can't be found. */
+export async function webPage(page: Page, url: string): Promise<Page> {
+  for (const end = Date.now() + patienceMs; Date.now() < end; await page.waitForTimeout(50)) {
+    const found = page
+      .context()
+      .pages()
+      .find((each) => each.url() === url);
+    if (found) return found;
+  }
+  throw new Error(`No tab shows ${url}`);
+}
