@@ -5,6 +5,7 @@ import { chromium } from "playwright-core";
 import { findChromium } from "../helpers/chromium.ts";
 import { startService } from "../helpers/service-process.ts";
 import { measureAccounts } from "./accounts.ts";
+import { measureAdBlocker } from "./ad-blocker.ts";
 import { measureAgentPage } from "./agent-page.ts";
 import { measureToolPolicies } from "./ai-safety.ts";
 import { measureAppFiles } from "./app-files.ts";
@@ -137,6 +138,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "web-pages": () => measureWebPages(browser, service),
   "browser-history": () => measureBrowserHistory(service),
   "page-snapshot": () => measurePageSnapshot(service),
+  "ad-blocker": () => measureAdBlocker(service),
   panels: () => measurePanels(browser, service),
   "agent-page": () => measureAgentPage(service.url),
   automations: () => measureAutomations(browser),
