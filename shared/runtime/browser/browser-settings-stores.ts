@@ -16,7 +16,7 @@ export interface BrowserSettingsStores {
     AppRuntime["defaultBrowser"],
     "isAvailable" | "isDefault" | "openSystemSettings" | "requestDefault" | "requested"
   >;
-  browser: { adblock: { enabled: boolean; toggle(): void } };
+  browser: { adblock: { enabled: boolean; toggle(): void } | null };
   browserHistory: {
     /** The newest first, and ten at most. */
     recentUrls: readonly VisitedPage[];

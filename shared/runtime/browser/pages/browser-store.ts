@@ -8,7 +8,7 @@ import { Listeners } from "../../ground/stores/listeners.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
 import type { FindDriver } from "../../workspace/find/find-bar-store.ts";
 import type { OpenOptions } from "../../workspace/panes/open-defaults.ts";
-import { AdblockStore } from "../adblock/adblock-store.ts";
+import type { AdblockStore } from "../adblock/adblock-store.ts";
 import { BrowserDownloadsStore } from "../downloads/downloads-store.ts";
 import { BrowserExtensionsLayer } from "../extensions/browser-extensions-layer.ts";
 import type { BrowserTab } from "../tab/browser-tab.ts";
@@ -35,20 +35,21 @@ export class BrowserStore extends BrowserExtensionsLayer implements RuntimeModul
   constructor(
     runtime: AppRuntime,
     readonly downloads = new BrowserDownloadsStore(runtime),
-    readonly adblock = new AdblockStore(runtime),
+    /** Null where there is no engine. */
+    readonly adblock: AdblockStore | null = null,
   ) {
     super(runtime);
   }
 
   init() {
     this.downloads.init();
-    this.adblock.init();
+    this.adblock?.init();
   }
 
   close() {
     this.extensionPreferences.close();
     this.downloads.close();
-    this.adblock.close();
+    this.adblock?.close();
   }
 
   /** Of a tab that has just been made, or of another that shows the same page already. */

@@ -1,7 +1,9 @@
 import { when } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { SqlRow } from "../../../sync/engine.ts";
+import { AdblockStore } from "../../browser/adblock/adblock-store.ts";
 import { normalizeShortcutKey } from "../../ground/shortcuts/shortcut-keys.ts";
+import { replaceMembers } from "../../testing.ts";
 import { fileConfig, startPanes } from "../panes/testing.ts";
 import type { PaletteAction } from "./palette-records.ts";
 
@@ -25,7 +27,8 @@ async function startPalette({ isLoggedInAsUser = true } = {}) {
     db: { getAll, watchRows: () => () => {} },
     agents: { agents: [agent, { ...agent, id: "b", enabled: false }] as never },
   });
-  const { actions, shortcut } = page.runtime;
+  const { actions, browser, shortcut } = page.runtime;
+  replaceMembers(browser, { adblock: new AdblockStore(page.runtime) });
   actions.init();
   actions.openFileSearch();
   await when(() => Boolean(actions.commands && actions.list));

@@ -35,14 +35,9 @@ export function startPageActions({ api, browser, canBrowse }: AppRuntime): Palet
 }
 
 /** The switches of the embedded browser. */
-export function browserPaletteActions({
-  browser,
-  canBrowse,
-  env,
-  session,
-}: AppRuntime): PaletteAction[] {
+export function browserPaletteActions({ browser, env, session }: AppRuntime): PaletteAction[] {
   const { adblock } = browser;
-  if (!canBrowse || !session.isLoggedInAsUser) return [];
+  if (!adblock || !session.isLoggedInAsUser) return [];
   const stateOf = (isOn: boolean) => (isOn ? t`On` : t`Off`);
   const blocking: PaletteAction = {
     id: "toggle-adblock",

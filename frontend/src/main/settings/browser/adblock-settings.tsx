@@ -9,6 +9,7 @@ import { SectionButtons } from "./section-buttons.ts";
 export const AdblockSettings = observer(function AdblockSettings() {
   const stores = useBrowserSettings();
   const { adblock } = stores.browser;
+  if (!adblock) return null;
   const openAdblock = () =>
     stores.panes.navigation.openResource({ config: { type: "browser-adblock" } });
   return (
