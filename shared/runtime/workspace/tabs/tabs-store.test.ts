@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { fileConfig, startPanes } from "../panes/testing.ts";
 
 function withFiles(...names: string[]) {
@@ -50,6 +50,8 @@ test("an open tab answers a second request, and moves to the place that it names
 
 test("a thread takes the place and the id of an empty new tab, and is closed only by force", () => {
   const { tabs } = startPanes().panes.chat;
+  const clock = vi.spyOn(Date, "now").mockReturnValue(5000);
+  onTestFinished(() => clock.mockRestore());
   const { id } = tabs.openNewTab();
   tabs.openNewTab();
   tabs.openThread("t");
