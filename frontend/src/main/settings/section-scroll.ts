@@ -7,8 +7,8 @@ import { Disposers } from "#shared/runtime/ground/stores/disposers.ts";
 import { prefersStillness } from "../../components/tokens/motion.ts";
 import { runtime } from "../../runtime.ts";
 
-/** Sections above the one that was opened have grown to their height by then. */
-const settledAfterMs = 1200;
+/** Sections above the one that was opened have grown to their height by then. The last begin after a rest. */
+const settledAfterMs = 5000;
 /** By these the user takes the page in hand. */
 const gestures = ["wheel", "pointerdown", "keydown"];
 
