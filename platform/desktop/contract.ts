@@ -366,6 +366,7 @@ export interface WebContents extends Emitter<PageEvents> {
   isCurrentlyAudible(): boolean;
   /** 1 is the size that the page has chosen itself. Its next documents have it too. */
   setZoom(factor: number): void;
+  getZoom(): number;
   sendInputEvent(event: SyntheticMouseEvent): void;
   /** This page alone, without what lies above it. */
   capturePage(rect?: Rect): Promise<Image>;

@@ -46,6 +46,7 @@ import { measureLongThread } from "./long-thread.ts";
 import { measureMarkdown } from "./markdown.ts";
 import { measureMenus } from "./menus.ts";
 import { measureMovingScreen } from "./moving-screen.ts";
+import { measurePageMenu } from "./page-menu.ts";
 import { measurePageSnapshot } from "./page-snapshot.ts";
 import { measurePalette } from "./palette.ts";
 import { measurePanels } from "./panels.ts";
@@ -136,6 +137,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "app-log": () => measureAppLog(service.url),
   "app-views": () => measureAppViews(service),
   "web-pages": () => measureWebPages(browser, service),
+  "page-menu": () => measurePageMenu(service),
   "browser-history": () => measureBrowserHistory(service),
   "page-snapshot": () => measurePageSnapshot(service),
   "ad-blocker": () => measureAdBlocker(service),

@@ -17,9 +17,30 @@ interface Target {
   webSocketDebuggerUrl: string;
 }
 
+/** Runs a function in each page that draws the menus of a window. */
+export async function runInHostPages<Value>(
+  port: string,
+  run: (text: string) => Value | Promise<Value>,
+  text = "",
+): Promise<Value[]> {
+  const targets: Target[] = await (await fetch(`http://127.0.0.1:${port}/json/list`)).json();
+  const expression = `(${run})(${JSON.stringify(text)})`;
+  const params = { expression, awaitPromise: true, returnByValue: true };
+  const hostPages = targets.filter(({ type }) => type === "app");
+  return Promise.all(
+    hostPages.map(async ({ webSocketDebuggerUrl }) => {
+      const socket = new WebSocket(webSocketDebuggerUrl);
+      await once(socket, "open");
+      socket.send(JSON.stringify({ id: 1, method: "Runtime.evaluate", params }));
+      const [answer] = await once(socket, "message");
+      socket.close();
+      return JSON.parse(String(answer)).result.result.value;
+    }),
+  );
+}
+
 /** Chooses an entry of a menu that the program draws above its pages. False while there is none. */
 export async function chooseInHostPages(port: string, entry: string): Promise<boolean> {
-  const targets: Target[] = await (await fetch(`http://127.0.0.1:${port}/json/list`)).json();
   const choose = (label: string) => {
     const items = document.querySelectorAll<HTMLElement>(".menu [role^=menuitem]");
     const item = Array.from(items).find(
@@ -28,17 +49,7 @@ export async function chooseInHostPages(port: string, entry: string): Promise<bo
     item?.click();
     return item !== undefined;
   };
-  const expression = `(${choose})(${JSON.stringify(entry)})`;
-  for (const { type, webSocketDebuggerUrl } of targets) {
-    if (type !== "app") continue;
-    const socket = new WebSocket(webSocketDebuggerUrl);
-    await once(socket, "open");
-    socket.send(JSON.stringify({ id: 1, method: "Runtime.evaluate", params: { expression } }));
-    const [answer] = await once(socket, "message");
-    socket.close();
-    if (JSON.parse(String(answer)).result.result.value) return true;
-  }
-  return false;
+  return (await runInHostPages(port, choose, entry)).includes(true);
 }
 
 /** Far above the numbers that the driver gives its own messages. */

@@ -2,7 +2,7 @@
 import { expect, test, vi } from "vitest";
 import type { ContextMenuDetails, MenuItem } from "#platform/desktop/contract.ts";
 import { argumentsOf, servingShell, settle } from "../testing.ts";
-import { pagesOf } from "./testing.ts";
+import { pagesOf, place } from "./testing.ts";
 
 const nothing: ContextMenuDetails = {
   x: 5,
@@ -134,6 +134,13 @@ test("only a link to a web address opens in a tab, and a page that has gone does
   source?.click?.();
   back?.click?.();
   expect(requested).toEqual([]);
+});
+
+test("the menu lies where the page was clicked, also when that is enlarged", async () => {
+  const { click, host, run } = await openPage();
+  await run("page.setZoom", "a", { level: 1 });
+  click({ x: 10, y: 20 });
+  expect(argumentsOf(host, "popup")).toMatchObject([[{ x: place.x + 12, y: place.y + 24 }]]);
 });
 
 test("a page is saved under its title, which names no folder", async () => {

@@ -31,11 +31,12 @@ export function showBrowserContextMenu(
 ) {
   const { window } = placement.shellWindow;
   const { x, y } = view.getBounds();
+  const zoom = view.page.getZoom();
   shell.host.menus.popup({
     items: new BrowserContextMenu(shell, placement, view.page, details).items,
     window,
-    // A page that is enlarged counts in lengths of its own, and the pointer does not.
-    ...(details.isByKey && { x: Math.round(x + details.x), y: Math.round(y + details.y) }),
+    x: Math.round(x + details.x * zoom),
+    y: Math.round(y + details.y * zoom),
     isByKey: details.isByKey,
   });
 }

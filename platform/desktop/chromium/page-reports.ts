@@ -219,6 +219,7 @@ export class PageReports {
   private pointerInPage(): Point {
     const pointer = this.host.screen.cursorPoint();
     const corner = this.page.place.getPosition();
-    return { x: pointer.x - corner.x, y: pointer.y - corner.y };
+    const zoom = this.page.getZoom();
+    return { x: (pointer.x - corner.x) / zoom, y: (pointer.y - corner.y) / zoom };
   }
 }

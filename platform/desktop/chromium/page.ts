@@ -254,6 +254,10 @@ export class ChromiumPage implements WebContents {
     this.place.window.link.call("setZoom", this.id, factor);
   }
 
+  getZoom() {
+    return this.zoom;
+  }
+
   sendInputEvent({ x, y }: SyntheticMouseEvent) {
     this.target.tell("Input.dispatchMouseEvent", { type: "mouseMoved", x, y });
   }

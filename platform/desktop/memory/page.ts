@@ -46,6 +46,7 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
   private hasDevTools = false;
   private isMuted = false;
   private isAudible = false;
+  private zoom = 1;
   private decideWindowOpen: (request: WindowOpenRequest) => "deny" | "allow" = () => "deny";
 
   constructor(
@@ -184,7 +185,13 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
     return this.isAudible;
   }
 
-  setZoom() {}
+  setZoom(factor: number) {
+    this.zoom = factor;
+  }
+
+  getZoom() {
+    return this.zoom;
+  }
 
   sendInputEvent({ type, x, y }: SyntheticMouseEvent) {
     this.fire("input-event", type, x, y);
