@@ -1,6 +1,8 @@
 import type { Browser, Page } from "playwright-core";
 import { DesktopProgram } from "../helpers/desktop-program.ts";
+import { tabNamed } from "../helpers/page/tab-strip.ts";
 import { emptyThread } from "../helpers/page/thread-pane.ts";
+import { webPage } from "../helpers/page/web-pages.ts";
 import type { ServiceProcess } from "../helpers/service-process.ts";
 import type { Figure } from "./bench.ts";
 
@@ -34,6 +36,11 @@ export async function measureWebPages(
         value: await countLostFrames(page, site),
         limit: 10,
         unit: "%",
+      },
+      {
+        name: "Times that a running title is drawn in a frame",
+        value: await countDrawnTitles(page, `${site}/dark`),
+        limit: 1,
       },
     ];
   } finally {
@@ -146,4 +153,31 @@ async function countLostFrames(page: Page, site: string): Promise<number> {
     },
     [site, backgroundPages] as const,
   );
+}
+
+const titlesMs = 3000;
+
+/** The page changes its title a hundred times a second. */
+async function countDrawnTitles(page: Page, url: string): Promise<number> {
+  await page.evaluate((url) => window.__TOVANE_RUNTIME__?.browser.openUrl({ url }), url);
+  await tabNamed(page, "One at night – One").waitFor();
+  const site = await webPage(page, url);
+  await site.evaluate(() => {
+    let count = 0;
+    setInterval(() => {
+      document.title = `Title ${++count}`;
+    }, 10);
+  });
+  const chip = page.getByRole("tab", { name: /^Title/ });
+  await chip.waitFor();
+  return chip.evaluate(async (tab, titlesMs) => {
+    let [drawn, frames] = [0, 0];
+    const observer = new MutationObserver(() => drawn++);
+    observer.observe(tab, { subtree: true, childList: true, characterData: true });
+    for (const end = performance.now() + titlesMs; performance.now() < end; frames++) {
+      await new Promise(requestAnimationFrame);
+    }
+    if (drawn === 0) throw new Error("The tab has shown no other title");
+    return drawn / frames;
+  }, titlesMs);
 }
