@@ -22,8 +22,9 @@ export async function measurePageSnapshot({ url, data }: ServiceProcess): Promis
     const site = await program.view();
     await site.getByRole("button", { name: "Sign" }).waitFor();
     await site.evaluate((count) => {
-      const text = "<p><a href='#'>A</a></p>".repeat(count / 2);
-      document.body.insertAdjacentHTML("beforeend", text);
+      // A longer answer is cut, and the rest of the page is not looked at.
+      const text = "<p><i></i></p>".repeat(count / 2);
+      document.body.insertAdjacentHTML("beforeend", `${text}<p>The end</p>`);
     }, elements);
     const missed: number[] = [];
     for (let count = 0; count < counts; count++) {
@@ -33,7 +34,7 @@ export async function measurePageSnapshot({ url, data }: ServiceProcess): Promis
         const call = { toolCallId: "bench", toolName: "browser", input };
         const context = { source: "api" as const };
         const answer = await window.__TOVANE_RUNTIME__?.toolExecutor.execute({ ...call, context });
-        if (answer?.isError !== false) throw new Error(answer?.content);
+        if (!answer?.content.endsWith("The end")) throw new Error(answer?.content);
       }, browserTabId);
       missed.push(await frames);
     }

@@ -84,10 +84,12 @@ export async function takeSnapshot(
   };
   let pauseAt = performance.now() + workMs;
   for (let node = waiting.pop(); node && length < maxLength; node = waiting.pop()) {
-    if (performance.now() > pauseAt) {
-      // A frame can be drawn here.
-      const { scheduler } = globalThis as unknown as { scheduler: { yield(): Promise<void> } };
-      await scheduler.yield();
+    // Nobody misses a frame of a hidden page, and it would be given none.
+    if (performance.now() > pauseAt && !document.hidden) {
+      await new Promise((resolve) => {
+        requestAnimationFrame(() => setTimeout(resolve));
+        setTimeout(resolve, 100);
+      });
       pauseAt = performance.now() + workMs;
     }
     if (node === "end") {
