@@ -48,6 +48,7 @@ export class BrowserRows {
   private async write({ browserTabId, place }: PageView, computerId: string, row: SqlRow) {
     const text = JSON.stringify(row);
     if (!place || this.written.get(browserTabId) === text) return;
+    const isNew = !this.written.has(browserTabId);
     this.written.set(browserTabId, text);
     const { sessionId, profileId, spaceId } = place;
     const shared = { computer_id: computerId, space_id: spaceId };
@@ -65,6 +66,7 @@ export class BrowserRows {
         incognito: 0,
         pinned: 0,
       });
+      if (isNew) await this.removeClosedWindows(sessionId);
     } catch {
       this.written.delete(browserTabId);
       this.parents.clear();
@@ -89,7 +91,6 @@ export class BrowserRows {
     const id = deterministicUuid(sessionId, this.windowId);
     const window = { ...row, id, session_id: sessionId, provider_window_id: this.windowId };
     await this.insertOnce("browser_windows", { ...window, type: "normal", incognito: 0 });
-    await this.removeClosedWindows(sessionId);
     return id;
   }
 
