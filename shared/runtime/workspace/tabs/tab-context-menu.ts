@@ -100,17 +100,21 @@ function moveItems(windows: NonNullable<TabMenuOptions["otherWindows"]>): Native
 }
 
 function perform(
-  { panes, session, tabs, thread }: AppRuntime,
+  { browser, panes, session, tabs, thread }: AppRuntime,
   store: TabsStore,
   tab: OpenTab,
   actionId: string,
-  { moveBrowserTabToWindow: move }: TabMenuCallbacks,
+  { moveBrowserTabToWindow }: TabMenuCallbacks,
 ): unknown {
   const targets = store.dragGroupFor(tab.id);
   const pageId = tab.type === "browser" && tab.browserTabId;
+  // There the page loads anew.
+  const move = async (...place: [windowId?: string]) => {
+    if (pageId && (await browser.mayLeave(pageId))) moveBrowserTabToWindow?.(pageId, ...place);
+  };
   if (actionId.startsWith(moveToWindowPrefix)) {
     const windowId = actionId.slice(moveToWindowPrefix.length);
-    return pageId && windowId && move?.(pageId, windowId);
+    return windowId && move(windowId);
   }
   switch (actionId) {
     case "toggle-pin":
@@ -128,7 +132,7 @@ function perform(
     case "close-all":
       return store.closeTabs(store.tabs);
     case "move-to-new-window":
-      return pageId && move?.(pageId);
+      return move();
     case "copy-name":
       return tab.type === "thread" && thread.copyThreadName(tab.title);
     case "rename":

@@ -12,7 +12,7 @@ const labels = (items: readonly NativeMenuItem[]): string =>
     })
     .join(", ");
 
-test("the menu offers what fits the tab's place, kind and selection", () => {
+test("the menu offers what fits the tab's place, kind and selection", async () => {
   const { runtime, tabs, id } = startStrip("A");
   const menu = (tabId: string, options = {}) =>
     labels(tabContextMenuItems(runtime, tabId, options));
@@ -32,7 +32,13 @@ test("the menu offers what fits the tab's place, kind and selection", () => {
     "Close, Close Others, Close to the left, Close all, |, Move tab to new window, Move tab to window (Tovane), |, Discuss with AI",
   );
   const moveBrowserTabToWindow = vi.fn();
-  void runTabContextMenuAction(runtime, page.id, "move-to-window:w", { moveBrowserTabToWindow });
+  const move = () =>
+    runTabContextMenuAction(runtime, page.id, "move-to-window:w", { moveBrowserTabToWindow });
+  const mayLeave = vi.spyOn(runtime.browser, "mayLeave").mockResolvedValueOnce(false);
+  await move();
+  expect(mayLeave).toHaveBeenCalledWith(page.browserTabId);
+  expect(moveBrowserTabToWindow).not.toHaveBeenCalled();
+  await move();
   expect(moveBrowserTabToWindow).toHaveBeenCalledWith(page.browserTabId, "w");
   tabs.selectRange(id("A"));
   expect(menu(page.id)).toBe("Close 2 Tabs, Close Unselected, Close all");
