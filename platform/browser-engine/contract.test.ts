@@ -19,7 +19,7 @@ const words = "<p>One <b>wo</b>rd</p><p hidden>Word</p><p>Another\n Word</p>";
 
 const pages: Record<string, string> = {
   "/words": `
-    <link rel="icon" href="/icon.png"><meta name="theme-color" content="#123456">
+    <link rel="icon" href="/icon.svg"><link rel="icon" href="/icon.png"><meta name="theme-color" content="#123456">
     <body style="background: #eee">${words}<div style="height: 3000px"></div><iframe></iframe>
     <script>document.querySelector("iframe").src = \`//two.localhost:\${location.port}/inner\`</script>`,
   "/inner": words,
@@ -376,7 +376,7 @@ describe.each([
   testOfContent("our scripts run beside those of the site, and tell how it looks", async () => {
     const tell = 'sendTabMessage("hello", document.readyState)';
     const id = await openTab(stage.addressOf("/words"), [tell]);
-    expect(lastOf(id, "favicon_changed")).toEqual({ favicon: stage.addressOf("/icon.png") });
+    expect(lastOf(id, "favicon_changed")).toEqual({ favicon: stage.addressOf("/icon.svg") });
     const colors = { color: "#123456", topEdgeUniform: true, canvasDark: false };
     expect(lastOf(id, "theme_color_changed")).toEqual(colors);
     const message = { __tovane_tab_msg__: true, type: "hello", payload: "loading" };

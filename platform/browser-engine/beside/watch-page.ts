@@ -17,8 +17,11 @@ export function watchPage() {
 
   /** Without a link of its own, a site has its icon where all had it once. */
   const readFavicon = () => {
-    const links = Array.from(document.querySelectorAll<HTMLLinkElement>("link[rel~=icon i][href]"));
-    const link = links.findLast(({ media }) => !media || matchMedia(media).matches);
+    const all = Array.from(document.querySelectorAll<HTMLLinkElement>("link[rel~=icon i][href]"));
+    const links = all.filter(({ media }) => !media || matchMedia(media).matches);
+    // Only a drawing can follow the theme.
+    const isDrawing = ({ type, href }: HTMLLinkElement) => /svg/.test(type) || /\.svg\b/.test(href);
+    const link = links.findLast(isDrawing) ?? links.at(-1);
     const isOnWeb = /^https?:$/.test(location.protocol);
     return link?.href ?? (isOnWeb ? new URL("/favicon.ico", location.href).href : null);
   };
