@@ -6,11 +6,10 @@ import { emptyThread } from "../helpers/page/thread-pane.ts";
 import type { ServiceProcess } from "../helpers/service-process.ts";
 import type { Figure } from "./bench.ts";
 
-/** The best of several counts: other programs can only make one slower. */
-const clicks = 15;
+const clicks = 21;
 const elementCount = 10_000;
 
-/** How soon the menu of a web page shows, whatever the page holds. */
+/** How soon the menu of a web page shows once that has heard of a right click, whatever it holds. */
 export async function measurePageMenu({ url, data }: ServiceProcess): Promise<Figure[]> {
   const program = new DesktopProgram(url, data);
   try {
@@ -20,11 +19,14 @@ export async function measurePageMenu({ url, data }: ServiceProcess): Promise<Fi
     const address = url.replace("127.0.0.1", "one.localhost");
     await page.evaluate((url) => window.__TOVANE_RUNTIME__?.browser.openUrl({ url }), address);
     const site = await program.view();
-    await site.evaluate(() => {
-      const note = ({ timeStamp }: Event) =>
-        Object.assign(window, { pressedAt: performance.timeOrigin + timeStamp });
-      addEventListener("contextmenu", note, true);
-    });
+    // Before that Chromium looks for what was clicked, which takes it as long in any program.
+    await site.evaluate(() =>
+      addEventListener(
+        "contextmenu",
+        () => Object.assign(window, { heardAt: performance.timeOrigin + performance.now() }),
+        true,
+      ),
+    );
     const [empty, full]: [number[], number[]] = [[], []];
     // In turn, so that whatever else the machine does slows down both.
     for (let click = 0; click < clicks; click++) {
@@ -34,7 +36,7 @@ export async function measurePageMenu({ url, data }: ServiceProcess): Promise<Fi
     return [
       {
         name: `Time until the menu of a page with ${elementCount} elements shows, to an empty one`,
-        value: Math.min(...full) / Math.min(...empty),
+        value: middleOf(full) / middleOf(empty),
         limit: 1.2,
       },
     ];
@@ -46,6 +48,10 @@ export async function measurePageMenu({ url, data }: ServiceProcess): Promise<Fi
 async function timeMenu(port: string, site: Page, count: number): Promise<number> {
   await site.evaluate((count) => {
     document.body.innerHTML = "<p>A <b>word</b></p>".repeat(count / 2);
+    // Nobody clicks before the page is drawn.
+    return new Promise<unknown>((resolve) =>
+      requestAnimationFrame(() => requestAnimationFrame(() => requestIdleCallback(resolve))),
+    ).then(() => {});
   }, count);
   const shown = runInHostPages(
     port,
@@ -66,6 +72,10 @@ async function timeMenu(port: string, site: Page, count: number): Promise<number
   await runInHostPages(port, () => {
     document.querySelector(".menu")?.dispatchEvent(new Event("close"));
   });
-  const pressedAt = await site.evaluate(() => Object(window).pressedAt);
-  return shownAt - pressedAt;
+  const heardAt = await site.evaluate(() => Object(window).heardAt);
+  return shownAt - heardAt;
 }
+
+/** A menu waits for the next frame, so the quickest one has only been lucky. */
+const middleOf = (times: number[]) =>
+  times.toSorted((a, b) => a - b)[Math.floor(times.length / 2)] as number;
