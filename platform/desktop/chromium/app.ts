@@ -6,6 +6,7 @@ import { Listeners } from "../listeners.ts";
 import type { Browser } from "./browser.ts";
 import { appDataFolder, downloadsFolder, programsFolder } from "./folders.ts";
 import type { ChromiumHost } from "./host.ts";
+import { clearPageTraces } from "./page-traces.ts";
 import { ProtocolClient } from "./protocol-client.ts";
 import { SingleInstance } from "./single-instance.ts";
 
@@ -103,6 +104,7 @@ export class ChromiumApp implements App {
     await this.host.windows.farewells;
     await this.endBrowser();
     await this.host.downloads.clear();
+    clearPageTraces(this.paths.userData);
     this.end(0);
   }
 

@@ -17,6 +17,7 @@ import type { HostPageReport } from "./host-page.ts";
 import { ChromiumKeys } from "./keys.ts";
 import { ChromiumMenus } from "./menus.ts";
 import type { ChromiumPage } from "./page.ts";
+import { clearPageTraces } from "./page-traces.ts";
 import { printToPdf } from "./print-to-pdf.ts";
 import { Processes } from "./processes.ts";
 import { programId } from "./protocol-client.ts";
@@ -123,6 +124,7 @@ export class ChromiumHost implements DesktopHost {
     const streams = await this.requests.largeAnswers.listen();
     this.switches.set("ip-address-space-overrides", `${streams}=public`);
 
+    clearPageTraces(userData);
     const starting = Browser.start(program, this.switches, browserEnvironment(userData));
     // Without an X server Chromium ends by itself, and the sentence about the display says more.
     starting.catch(() => {});
