@@ -497,6 +497,8 @@ export type PageEvents = {
   destroyed: [];
   focus: [];
   blur: [];
+  /** Tab has led past the last thing in the page, or back past the first. It goes round unless another page is focused. */
+  "tab-end": [];
   /** Also for what the page's scripts throw and nobody catches. */
   "console-message": [level: ConsoleLevel, text: string, source: string, line: number];
   /** The page saves a file. */

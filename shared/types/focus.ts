@@ -8,6 +8,9 @@ export interface RendererFocusState {
   previewId: string | null;
   /** The address field of the browser tab, which belongs to the client's page. */
   omniboxFocused: boolean;
+  /** The web pages that are in view in any pane, and the apps. */
+  visibleBrowserTabIds: string[];
+  visibleAppPreviewIds: string[];
 }
 
 /** Only the shell can give a page the keyboard. The client says where it belongs. */

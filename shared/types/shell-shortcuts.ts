@@ -11,6 +11,8 @@ export interface ForwardedShortcut {
   isEditable?: boolean;
   sourceSurface?: string;
   browserTabId?: string | null;
+  /** It leads from a web page into the address field, and is no shortcut. */
+  isForAddress?: boolean;
 }
 
 /** Keys that are held while the user chooses: the shell sees in every view when they are let go. */

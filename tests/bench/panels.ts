@@ -133,7 +133,8 @@ async function countMessages(
 ): Promise<Figure[]> {
   const reportFocus = () =>
     page.evaluate(() => {
-      const state = { activeTabKind: null, browserTabId: null, previewId: null };
+      const nobody = { activeTabKind: null, browserTabId: null, previewId: null };
+      const state = { ...nobody, visibleBrowserTabIds: [], visibleAppPreviewIds: [] };
       for (let report = 0; report < 100; report++) {
         window.tovane?.focus?.reportState({ ...state, omniboxFocused: false });
       }

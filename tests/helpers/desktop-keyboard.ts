@@ -2,7 +2,15 @@ import { once } from "node:events";
 import { WebSocket } from "ws";
 import type { DesktopProgram } from "./desktop-program.ts";
 
-const keyCodes: Record<string, number> = { Enter: 13, Escape: 27, Tab: 9, Control: 17 };
+const keyCodes: Record<string, number> = {
+  ...{ Tab: 9, Enter: 13, Shift: 16, Control: 17, Escape: 27, ArrowLeft: 37, ArrowRight: 39 },
+  ...{ F12: 123, ":": 186, "-": 189, ".": 190, "/": 191 },
+};
+
+/** The Latin letters in whose places these lie. */
+const russianKeys: Record<string, string> = { с: "c", л: "k", д: "l", е: "t", ц: "w" };
+
+const modifierBits: Record<string, number> = { Control: 2, Shift: 8 };
 
 /**
  * The driver types into a page of its choice. What is typed here goes to whichever page of the window has the keyboard,
@@ -37,7 +45,7 @@ export class DesktopKeyboard {
 
   async down(chord: string) {
     const [key = "", modifier] = chord.split("+").reverse();
-    const modifiers = modifier === "Control" ? 2 : 0;
+    const modifiers = modifierBits[modifier ?? ""] ?? 0;
     const text = key.length === 1 && !modifiers ? key : undefined;
     await this.send({ type: text ? "keyDown" : "rawKeyDown", text, modifiers, ...describe(key) });
   }
@@ -58,6 +66,7 @@ export class DesktopKeyboard {
 }
 
 function describe(key: string) {
-  const code = key === " " ? "Space" : key.length === 1 ? `Key${key.toUpperCase()}` : key;
-  return { key, code, windowsVirtualKeyCode: keyCodes[key] ?? key.toUpperCase().charCodeAt(0) };
+  const letter = (russianKeys[key] ?? key).toUpperCase();
+  const code = key === " " ? "Space" : key.length === 1 ? `Key${letter}` : key;
+  return { key, code, windowsVirtualKeyCode: keyCodes[key] ?? letter.charCodeAt(0) };
 }

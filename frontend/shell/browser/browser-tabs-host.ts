@@ -58,8 +58,15 @@ export class BrowserTabsHost extends ViewManager {
 
   /** A page that is opened anew lies where the last one did. */
   attachView(browserTabId: string, view: View) {
+    const { focusReconciler } = this.shellWindow;
     const care = this.takeView(browserTabId, view, () => this.tell(browserTabId, "onPageFocused"));
-    care.add(view.on("bounds-changed", () => this.holdInPlace(browserTabId, view)));
+    const leave = () => focusReconciler.leave(`browserPage:${browserTabId}`);
+    care.add(
+      view.on("bounds-changed", () => this.holdInPlace(browserTabId, view)),
+      view.page.on("tab-end", leave),
+      // It hands on no key any more, not even the one that closes its tab.
+      view.page.on("unresponsive", leave),
+    );
     reconcile(this);
   }
 

@@ -28,7 +28,8 @@ async function openWindow() {
   };
   const report = (state: Partial<RendererFocusState>) => {
     const nothing = { activeTabKind: null, browserTabId: null, previewId: null };
-    reconciler.setRendererState({ ...nothing, omniboxFocused: false, ...state });
+    const unseen = { visibleBrowserTabIds: [], visibleAppPreviewIds: [] };
+    reconciler.setRendererState({ ...nothing, ...unseen, omniboxFocused: false, ...state });
   };
   const owner = () => {
     const focused = host.windows.focusedPage();

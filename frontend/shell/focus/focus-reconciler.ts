@@ -67,6 +67,11 @@ export class FocusReconciler {
     this.reapply("asked");
   }
 
+  /** The client gets the keyboard, if that page has it. */
+  leave(ownerKey: FocusOwnerKey) {
+    if (this.workplace === ownerKey) this.workIn(client);
+  }
+
   setRendererState(state: RendererFocusState) {
     const lastNamed = this.namedOwner;
     this.rendererState = state;

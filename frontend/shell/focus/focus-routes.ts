@@ -5,7 +5,8 @@ import type { Shell } from "../shell.ts";
 export function registerFocusRoutes({ calls }: Shell) {
   calls.registerWindowIpcOneWay<RendererFocusState>(
     "focus:reportState",
-    ({ focusReconciler }, _, state) => state && focusReconciler.setRendererState(state),
+    ({ reportedViews }, _, state) =>
+      state && reportedViews.syncBrowserVisibilityFromRendererState(state),
   );
   calls.registerWindowIpcOneWay<boolean>("focus:settle", ({ focusReconciler }, _, isTaken) =>
     focusReconciler.settle(isTaken === true),

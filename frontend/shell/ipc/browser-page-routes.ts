@@ -10,6 +10,12 @@ import { unwrap } from "../browser/browser-engine-host.ts";
 import type { Shell } from "../shell.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
 
+const awaitKeyboard = `new Promise((resolve) => {
+  if (document.hasFocus()) resolve();
+  addEventListener("focus", () => resolve(), { once: true });
+  setTimeout(resolve, 300);
+})`;
+
 interface PageRequest {
   tabId: string;
 }
@@ -41,9 +47,10 @@ export function registerBrowserPageRoutes({ calls, browser }: Shell) {
   );
   handle<PageRequest & { shift?: boolean }>(
     "browser:routeTabKey",
-    ({ page }, context, { tabId, shift }, { browserTabs }) => {
-      // The page would else not go by the key.
+    async ({ page }, context, { tabId, shift }, { browserTabs }) => {
       browserTabs.focusView(tabId);
+      // What a page has focused before it gets the keyboard, it forgets.
+      await page.runScript(context, { script: awaitKeyboard });
       return act(page.pressTab(context, shift === true));
     },
   );

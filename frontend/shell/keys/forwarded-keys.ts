@@ -48,6 +48,9 @@ export class ForwardedKeys {
     const strayKeys = await this.window.takeStrayKeys();
     if (client.isDestroyed()) return;
     client.send(TYPED_KEYS_CHANNEL, strayKeys);
-    for (const key of keys) client.send("shortcut:forward", key);
+    for (const key of keys) {
+      if (key.isForAddress) client.send("tovane:focus-omnibox");
+      else client.send("shortcut:forward", key);
+    }
   }
 }

@@ -37,8 +37,10 @@ export const decideKey: KeyRule = (press, state) => {
     .filter(Boolean)
     .join("");
   const signs: Record<string, string> = { "{": "[", "}": "]", "?": "/", " ": "space" };
+  // Where a key writes no Latin letter, its place counts.
   const placed = key > "\x7f" ? /^Key([A-Z])$/.exec(code)?.[1] : undefined;
-  const chord = modifiers + (signs[key] ?? placed ?? key).toLowerCase();
+  const name = (signs[key] ?? placed ?? key).toLowerCase();
+  const chord = modifiers + name;
   if (surface !== "panels" && heldChords?.includes(chord)) {
     return { prevent: true, action: `hold ${chord}` };
   }
@@ -49,7 +51,7 @@ export const decideKey: KeyRule = (press, state) => {
     (code === "KeyI" && /^(meta\+alt|meta\+shift|ctrl\+shift)\+$/.test(modifiers));
   const isPlainCommand = hasCommand && !alt && !shift;
   const browserPageKeys: [action: string, isPressed: unknown][] = [
-    ["focus-omnibox", isPlainCommand && key.toLowerCase() === "l"],
+    ["focus-omnibox", isPlainCommand && name === "l"],
     // In a text field they move the caret, and a form would be lost.
     ["navigate-back", isPlainCommand && key === "ArrowLeft" && !isEditable],
     ["navigate-forward", isPlainCommand && key === "ArrowRight" && !isEditable],
@@ -63,7 +65,7 @@ export const decideKey: KeyRule = (press, state) => {
     panels: [],
   }[surface];
   const [action] = ownKeys?.find(([, isPressed]) => isPressed) ?? [];
-  if (action) return { prevent: true, action };
+  if (action) return { prevent: true, action, keepsNext: action === "focus-omnibox" };
   if (isProd && isForDevTools) return { prevent: true };
 
   const isOwnPage = surface === "client" || surface === "panels";
@@ -72,7 +74,7 @@ export const decideKey: KeyRule = (press, state) => {
   const isChord = hasCommand ? !alt : !isOwnPage && (alt || /^F\d+$/.test(key));
   if (!isChord) return pass;
   // What a document does itself: editing, and saving what was typed there.
-  if (!alt && !shift && /^([acvxzs]|backspace|delete|arrowleft|arrowright)$/i.test(key)) {
+  if (!alt && !shift && /^([acvxzs]|backspace|delete|arrowleft|arrowright)$/.test(name)) {
     return pass;
   }
   if (!chords?.includes(chord)) return pass;

@@ -69,6 +69,7 @@ test("frames and views hand on the keys that the program knows, and keep all oth
     ["F6", { isMainFrame: false }],
     ["a", { alt: true }],
     ["c", control],
+    ["с", { ...control, code: "KeyC" }],
     ["F5"],
     ["b", { alt: true }],
   ];
@@ -78,7 +79,7 @@ test("frames and views hand on the keys that the program knows, and keep all oth
   });
   await settle();
   expect(forwarded).toEqual(["k", "F6", "F6", "a"]);
-  expect(kept.map(([key]) => key)).toEqual(["c", "F5", "b"]);
+  expect(kept.map(([key]) => key)).toEqual(["c", "с", "F5", "b"]);
   // What the key opens can be typed into.
   press(host, view.page, ["k", control]);
   expect(window.page.isFocused()).toBe(true);
@@ -101,6 +102,7 @@ const actions = ["tovane:focus-omnibox", "shortcut:forward", "goBack", "goForwar
 test.each<[Pressed, action: string | null]>([
   [["l", control], "tovane:focus-omnibox"],
   [["L", { control: true, meta: true }], "tovane:focus-omnibox"],
+  [["д", { control: true, code: "KeyL" }], "tovane:focus-omnibox"],
   [["l", { control: true, shift: true }], null],
   [["ArrowLeft", control], "goBack"],
   [["ArrowLeft", { control: true, isEditable: true }], null],
@@ -112,13 +114,15 @@ test.each<[Pressed, action: string | null]>([
   [["ˆ", { meta: true, alt: true, code: "KeyI" }], "openDevTools"],
   [["i", { meta: true }], null],
 ])("in a browser page, %j does %s", async (pressed, action) => {
-  const { host, view } = await openWindow("browser");
+  const { host, tovane, view } = await openWindow("browser");
+  tovane.focus.onLent((key) => tovane.focus.borrow(key));
   for (const url of ["https://a.example/", "https://b.example/", "https://c.example/"])
     await view.page.loadURL(url);
   view.page.goBack();
   await settle();
   host.calls.length = 0;
   expect(press(host, view.page, pressed)).toBe(action === null);
+  await settle();
   const asked = host.calls.map(({ name, args }) => (name === "send" ? args[0] : name));
   expect(asked.filter((name) => actions.includes(String(name)))).toEqual(action ? [action] : []);
 });

@@ -29,6 +29,7 @@ export function registerPageKeys(shell: Shell) {
     if (name === "kept") return passOn(shellWindow, key);
     if (name === "left") return shellWindow.forwardedKeys.noteLeft();
     if (name === "forward") return forward(shellWindow, page, key);
+    if (name === "focus-omnibox") return leadToAddress(shellWindow, page, key);
     if (name === "hold" && heldChord) return hold(shellWindow, page, key, heldChord);
     if (name === "release") return shellWindow.heldKeys.release(key.key.toLowerCase());
     pageActions[action]?.(page, shellWindow);
@@ -53,7 +54,6 @@ export function registerPageKeys(shell: Shell) {
 
 /** What a browser does for its pages. */
 const pageActions: Record<string, (page: WebContents, shellWindow: ShellWindow) => void> = {
-  "focus-omnibox": (_, { window }) => window.page.send("tovane:focus-omnibox"),
   "navigate-back": (page) => page.canGoBack() && page.goBack(),
   "navigate-forward": (page) => page.canGoForward() && page.goForward(),
   "exit-html-fullscreen": (page) =>
@@ -66,6 +66,11 @@ function forward(shellWindow: ShellWindow, page: WebContents, key: KeyPress) {
   const isInClient = pressed.sourceSurface === "shell-iframe";
   if (isInClient) shellWindow.window.page.send("shortcut:forward", pressed);
   else shellWindow.forwardedKeys.announce(pressed);
+}
+
+function leadToAddress(shellWindow: ShellWindow, page: WebContents, key: KeyPress) {
+  const pressed = describe(shellWindow, page, key);
+  shellWindow.forwardedKeys.announce({ ...pressed, isForAddress: true });
 }
 
 /** What is typed right after a key belongs to what that opens. */

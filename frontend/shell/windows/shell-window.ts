@@ -4,6 +4,7 @@ import { Disposers } from "#shared/runtime/ground/stores/disposers.ts";
 import { toError } from "#shared/to-error.ts";
 import type { WindowSnapshot } from "#shared/types/windows.ts";
 import { BrowserTabsHost } from "../browser/browser-tabs-host.ts";
+import { ReportedViews } from "../browser/reported-views.ts";
 import { FocusReconciler } from "../focus/focus-reconciler.ts";
 import { focusTraceOf } from "../focus/focus-trace.ts";
 import { ForwardedKeys } from "../keys/forwarded-keys.ts";
@@ -55,6 +56,7 @@ export class ShellWindow {
   readonly heldKeys: HeldKeys;
   readonly browserTabs: BrowserTabsHost;
   readonly appTabs: AppTabsManager;
+  readonly reportedViews: ReportedViews;
   readonly overlays: OverlayBundle;
   readonly browserSidePanel = new EmptyModule();
   readonly modules: ShellWindowModule[];
@@ -77,6 +79,7 @@ export class ShellWindow {
     this.currentSpaceId = options.currentSpaceId ?? null;
     this.browserTabs = new BrowserTabsHost(shell);
     this.appTabs = new AppTabsManager(shell);
+    this.reportedViews = new ReportedViews(this, shell.clock);
     this.overlays = new OverlayBundle(shell);
     this.modules = [this.browserTabs, this.appTabs, this.overlays, this.browserSidePanel];
 
@@ -98,6 +101,7 @@ export class ShellWindow {
     const { debugAppInstanceName } = options;
     if (debugAppInstanceName) this.window.setTitle(`Tovane — ${debugAppInstanceName}`);
     this.disposers.add(bindComputerModeDisplayFill(shell, this.window));
+    this.disposers.add(() => this.reportedViews.stop());
     for (const module of this.modules) module.init(this);
 
     this.loader = new PageLoader(shell, this);

@@ -1,5 +1,6 @@
 import { textFields } from "../components/field/text-fields.ts";
 import { followArrowKeys } from "./keyboard/arrow-keys.ts";
+import { enterWebPage } from "./keyboard/enter-web-page.ts";
 import { regionWalk } from "./keyboard/region-walk.ts";
 import { hasOwnTabKey, stepIntoRing, topTabRing } from "./tab-ring.ts";
 
@@ -28,8 +29,10 @@ export function installTabFocusGuard(page: Document) {
     const isForBrowser = ring ? !stepIntoRing(ring, target, lastFocus, event.shiftKey) : region;
     if (isForBrowser) return;
     stop(event);
+    if (ring || isInField) return;
     const focused = page.activeElement;
-    if (!ring && focused instanceof HTMLElement && !isInField) focused.blur();
+    if (focused instanceof HTMLElement) focused.blur();
+    enterWebPage(event);
   };
   page.addEventListener("focusin", onFocusIn, true);
   page.addEventListener("keydown", onKeyDown, true);

@@ -19,7 +19,8 @@ export interface FramePlace {
 
 export type HostPageReport =
   | { type: "ready" }
-  | { type: "focus" }
+  /** What lies between the frames has it. */
+  | { type: "focus"; isByTab: boolean }
   /** Its process has ended; when it is back, it has no frames. */
   | { type: "crashed"; details: PageGone; isBack: Promise<void> }
   | {
@@ -275,14 +276,14 @@ export function runHostPage() {
   // What lies between the frames can get the keyboard too. When the window opens it does, and on a busy
   // machine that is over before this runs.
   const offerKeyboard = () => {
-    if (document.activeElement === document.body) report({ type: "focus" });
+    if (document.activeElement === document.body) report({ type: "focus", isByTab: false });
   };
   // Tab leaves a page at its end. It ends here, and the page gets the keyboard back.
   const addEdges = () => {
     for (const place of ["prepend", "append"] as const) {
       const edge = document.createElement("i");
       edge.tabIndex = 0;
-      edge.addEventListener("focus", () => report({ type: "focus" }));
+      edge.addEventListener("focus", () => report({ type: "focus", isByTab: true }));
       document.body[place](edge);
     }
   };

@@ -416,6 +416,8 @@ test("Tab goes round in a page, whatever else lies in its window", async () => {
     expect(await view.page.executeJavaScript("document.hasFocus()")).toBe(true);
   }, busyMs);
   view.page.debugger.attach();
+  const ended = vi.fn();
+  view.page.on("tab-end", ended);
   // Chromium sends these keys to the page also while the keyboard is on its way back there.
   const eachPress = { timeout: busyMs, interval: 300 };
   const tab = { key: "Tab", code: "Tab", windowsVirtualKeyCode: 9 };
@@ -425,6 +427,7 @@ test("Tab goes round in a page, whatever else lies in its window", async () => {
     const seen = await view.page.executeJavaScript("seen");
     expect(seen).toEqual(["first", "last", "first", "last", "first"]);
   }, eachPress);
+  expect(ended).toHaveBeenCalled();
   const elsewhere = [window.page, other.page].map((page) => page.executeJavaScript("seen"));
   expect(await Promise.all(elsewhere)).toEqual([[], []]);
 });

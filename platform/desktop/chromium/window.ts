@@ -338,7 +338,9 @@ export class ChromiumWindow implements Window {
     if (report.type === "focus") {
       // Nothing between the frames wants the keyboard.
       const page = this.host.focus.pageOf(this) ?? this.page;
-      return this.link.call("focus", page.id, true);
+      this.link.call("focus", page.id, true);
+      if (report.isByTab) page.fire("tab-end");
+      return undefined;
     }
     const pages = [this.page, ...Array.from(this.views, ({ page }) => page)];
     if (report.type === "crashed" && !this.isGone) {

@@ -12,6 +12,7 @@ import {
   OPEN_MODEL_SWITCHER_EVENT,
 } from "../../composer/composer-scope.ts";
 import { keepEarlyAddress } from "./early-address.ts";
+import { followAddressKey } from "./follow-address-key.ts";
 import { followModifiers } from "./follow-modifiers.ts";
 import { modifierHoldState } from "./modifier-hold-state.ts";
 import { regionWalk } from "./region-walk.ts";
@@ -42,6 +43,7 @@ export function installKeyboardLayer(runtime: AppRuntime): Disposer {
     holdTabSwitcher(runtime),
     followModifiers(modifierHoldState),
     keepEarlyAddress(runtime),
+    followAddressKey(runtime),
   );
   return () => disposers.dispose();
 }

@@ -9,6 +9,7 @@ import { type KeyboardEvent, useEffect, useRef } from "react";
 import styled from "styled-components";
 import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
 import { IconButton } from "../../components/button/icon-button.tsx";
+import { useShortcut } from "../../components/shortcut/use-shortcut.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import { runtime } from "../../runtime.ts";
 
@@ -47,6 +48,14 @@ export const BrowserBar = observer(function BrowserBar({ tab }: { tab: BrowserTa
     // What was typed before the field was there goes on.
     if (tab.isAddressTyped) input.setSelectionRange(input.value.length, input.value.length);
   }, [addressBarFocused, tab]);
+
+  const enter = () => {
+    if (!runtime.panes.isActivePaneTab(tab.id)) return false;
+    field.current?.focus({ preventScroll: true });
+    field.current?.select();
+    return true;
+  };
+  useShortcut("mod+l", enter, { global: true, name: t`Focus address bar` }, [tab]);
 
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     if (event.nativeEvent.isComposing) return;

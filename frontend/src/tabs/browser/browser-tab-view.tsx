@@ -63,7 +63,7 @@ export const BrowserTabView = observer(function BrowserTabView({ tab }: { tab: B
     <Page>
       {browser.htmlFullScreenTabId !== browserTabId && <BrowserBar tab={tab} />}
       <Content>
-        <Place ref={place} data-webcontents-host="" aria-hidden={error !== null || page.isBlank} />
+        <Place ref={place} data-webcontents-host="" aria-hidden={!tab.showsPage} />
         {error && (
           <Notice role="alert">
             <PanelTitle>{error.title}</PanelTitle>

@@ -162,6 +162,8 @@ export class BrowserStore extends BrowserExtensionsLayer implements RuntimeModul
 
   /** Gives it the keyboard. */
   focusPage(_browserTabId: string) {}
+  /** Leads to what Tab would reach next in the page, or to the last thing in it. */
+  stepIntoPage(_browserTabId: string, _isBackwards: boolean) {}
   setZoom(_browserTabId: string, _level: number) {}
   openDevTools(_browserTabId: string) {}
   setAudioMuted(_browserTabId: string, _muted: boolean) {}

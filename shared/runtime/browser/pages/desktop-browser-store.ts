@@ -207,6 +207,10 @@ export class DesktopBrowserStore extends BrowserStore {
     void view?.open().then(() => view.act("lifecycle.focus"));
   }
 
+  override stepIntoPage(browserTabId: string, isBackwards: boolean) {
+    this.bridge.routeTabKey({ tabId: browserTabId, shift: isBackwards }).catch(() => {});
+  }
+
   override finderOf(browserTabId: string): FindDriver {
     return new PageFinder(this.bridge, browserTabId);
   }

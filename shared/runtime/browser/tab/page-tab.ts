@@ -169,6 +169,10 @@ export abstract class PageTab extends SearchableTab {
     return pageErrorView(this.page);
   }
 
+  get showsPage(): boolean {
+    return !this.isEmptyPage && !this.showPageErrorOverlay;
+  }
+
   reloadAfterPageError() {
     void this.runtime.browser.reload(this.browserTabId);
   }

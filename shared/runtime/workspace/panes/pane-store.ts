@@ -3,6 +3,7 @@ import { ownValue } from "../../../json.ts";
 import type { TabConfig } from "../../../types/tab-config.ts";
 import type { PaneSnapshot } from "../../../types/windows.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import type { BrowserTab } from "../../browser/tab/browser-tab.ts";
 import { isKeptFromAgent } from "../../conversation/thread/context/tab-context.ts";
 import { readJson } from "../../ground/storage/read-json.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
@@ -168,6 +169,13 @@ export class PaneStore implements RuntimeModule {
     const shownTabs = [!work.maximized && chat.shownTab, work.visible && work.activeTab];
     const isHidden = this.appSurfaceOpen || this.isCovered;
     return shownTabs.some((tab) => tab && tab.id === tabId) && !isHidden;
+  }
+
+  /** Those whose page is in view. */
+  @computed get shownPageTabs(): BrowserTab[] {
+    return this.all.flatMap(({ activeTab: tab }) =>
+      tab?.type === "browser" && tab.showsPage && this.isTabShown(tab.id) ? tab : [],
+    );
   }
 
   /** For the agent. */

@@ -1,0 +1,78 @@
+import type { Page } from "playwright-core";
+import { DesktopKeyboard } from "../../helpers/desktop-keyboard.ts";
+import { panelsOf } from "../../helpers/page/panels.ts";
+import { emptyThread } from "../../helpers/page/thread-pane.ts";
+import { openAddresses } from "../../helpers/page/web-pages.ts";
+import { journey } from "../journey.ts";
+
+const open = (page: Page, url: string) =>
+  page.evaluate((url) => window.__TOVANE_RUNTIME__?.browser.openUrl({ url }), url);
+
+/** Of the tab in view. */
+const shownAddress = (page: Page) =>
+  page.evaluate(() => {
+    const tab = window.__TOVANE_RUNTIME__?.panes.work.activeTab;
+    return tab?.type === "browser" ? tab.url : null;
+  });
+
+journey(
+  "in a web page the program's keys act, and what is typed next loses no letter",
+  async ({ desktop, expect }) => {
+    await desktop.storeAccount();
+    const page = await desktop.start();
+    await emptyThread(page).waitFor();
+    const site = desktop.serviceUrl.replace("127.0.0.1", "one.localhost");
+    const typed = site.replace("http://", "");
+    const shown = () => shownAddress(page);
+    const clientHasKeyboard = () => page.evaluate(() => document.hasFocus());
+    await open(page, `${site}/form`);
+    const view = await desktop.view();
+    const field = view.getByRole("textbox").first();
+    const keyboard = await DesktopKeyboard.of(desktop);
+
+    await field.click();
+    await keyboard.type("two words");
+    await keyboard.press("Control+ArrowLeft");
+    await keyboard.type("good ");
+    await expect.poll(() => field.inputValue()).toBe("two good words");
+    await keyboard.press("Control+l");
+    await keyboard.type(`${typed}/dark`);
+    await keyboard.press("Enter");
+    await expect.poll(shown).toBe(`${site}/dark`);
+    await expect.poll(clientHasKeyboard).toBe(false);
+    // On a Russian keyboard the place of a key counts.
+    await keyboard.press("Control+д");
+    await keyboard.type(`${typed}/long`);
+    await keyboard.press("Enter");
+    await expect.poll(shown).toBe(`${site}/long`);
+    await expect.poll(clientHasKeyboard).toBe(false);
+    await keyboard.press("Control+ArrowLeft");
+    await expect.poll(shown).toBe(`${site}/dark`);
+
+    const panels = await panelsOf(page);
+    const search = panels.getByRole("dialog").getByRole("combobox");
+    await keyboard.press("Control+k");
+    await keyboard.type("vault");
+    await expect.poll(() => search.inputValue()).toBe("vault");
+    await keyboard.press("Escape");
+    await search.waitFor({ state: "detached" });
+
+    await keyboard.press("Control+t");
+    await keyboard.type("many words");
+    await keyboard.press("Enter");
+    await expect.poll(shown).toContain("/search?q=many%20words");
+    await keyboard.press("Control+Tab");
+    await expect.poll(shown).toBe(`${site}/dark`);
+    await keyboard.press("Control+w");
+    await expect.poll(() => openAddresses(page)).toHaveLength(1);
+
+    const focused = () => view.evaluate(() => document.activeElement?.tagName);
+    await page.locator("[data-region=sidebar]").click({ position: { x: 100, y: 400 } });
+    await expect.poll(clientHasKeyboard).toBe(true);
+    await keyboard.press("Tab");
+    await expect.poll(focused).toBe("A");
+    await keyboard.press("Shift+Tab");
+    await expect.poll(clientHasKeyboard).toBe(true);
+    keyboard.close();
+  },
+);
