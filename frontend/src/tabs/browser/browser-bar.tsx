@@ -5,7 +5,7 @@ import { ArrowRightIcon } from "@phosphor-icons/react/ArrowRight";
 import { StarIcon } from "@phosphor-icons/react/Star";
 import { XIcon } from "@phosphor-icons/react/X";
 import { observer } from "mobx-react-lite";
-import { type KeyboardEvent, useEffect, useRef } from "react";
+import { type KeyboardEvent, useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
 import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
 import { IconButton } from "../../components/button/icon-button.tsx";
@@ -41,7 +41,8 @@ export const BrowserBar = observer(function BrowserBar({ tab }: { tab: BrowserTa
   const { browserTabId, inputUrl, addressBarFocused, page } = tab;
   const { browser } = runtime;
   const field = useRef<HTMLInputElement>(null);
-  useEffect(() => {
+  // Before the next letter, which would go to what had the keyboard last.
+  useLayoutEffect(() => {
     const { current: input } = field;
     if (!addressBarFocused || !input || input === document.activeElement) return;
     input.focus();

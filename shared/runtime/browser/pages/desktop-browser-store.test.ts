@@ -25,6 +25,16 @@ test("a page that is closed while it is still being made does not stay behind", 
   expect(calls).toEqual(["tab.prepare", "lifecycle.create", "lifecycle.destroy"]);
 });
 
+test("an address that is typed while an empty page is still being made opens there", async () => {
+  const { browser, calls, pageTab } = startBrowser();
+  await browser.openUrl({ url: "about:blank" });
+  while (!calls.includes("lifecycle.create")) await null;
+  const { browserTabId, page } = pageTab(0);
+  expect(page.isLive).toBe(false);
+  browser.ensureBrowserTab(browserTabId).navigate("https://a.test/");
+  await vi.waitFor(() => expect(calls).toContain("navigation.navigate"));
+});
+
 test("a tab that has not shown since its client loaded anew takes its page along", async () => {
   const { answers, browser, calls } = startBrowser();
   answers.set("lifecycle.list", [{ browserTabId: "left", sessionId: "s", profileId: "p" }]);

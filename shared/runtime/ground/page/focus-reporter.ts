@@ -1,8 +1,6 @@
 import { compareStructural, computed, reaction } from "mobx";
 import type { FocusBridge, RendererFocusState } from "../../../types/focus.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import type { AppTab } from "../../apps/app-tab/app-tab.ts";
-import type { OpenTab } from "../../workspace/tabs/open-tab.ts";
 import type { Disposer } from "../stores/disposers.ts";
 
 /** Tells the shell which tab the user has before them, so that it can give the keyboard to the view of that. */
@@ -23,20 +21,17 @@ export class FocusReporter {
   @computed private get state(): RendererFocusState {
     const { panes } = this.runtime;
     const tab = panes.activePane.activeTab;
+    const isPreview = tab?.type === "app" && tab.viewMode === "preview";
     const browserTab = tab?.type === "browser" ? tab : null;
     return {
       activeTabKind: tab?.type ?? null,
       browserTabId: browserTab?.browserTabId ?? null,
-      previewId: isPreview(tab) ? tab.id : null,
+      previewId: isPreview ? tab.id : null,
       omniboxFocused: browserTab?.addressBarFocused === true,
       visibleBrowserTabIds: panes.shownPageTabs.map(({ browserTabId }) => browserTabId),
       visibleAppPreviewIds: panes.all.flatMap(({ activeTab }) =>
-        isPreview(activeTab) ? activeTab.id : [],
+        activeTab?.type === "app" && activeTab.viewMode === "preview" ? activeTab.id : [],
       ),
     };
   }
-}
-
-function isPreview(tab: OpenTab | null): tab is AppTab {
-  return tab?.type === "app" && tab.viewMode === "preview";
 }
