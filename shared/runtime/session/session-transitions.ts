@@ -308,6 +308,7 @@ export class SessionTransitions {
     if (this.run && this.isRunning) {
       await this.run.stop();
       if (this.userId) await this.forgetUser();
+      else this.closeTabs();
     }
     // One that has not opened would be tried once more for it.
     if (db.hasEngine && !this.startupError) {
@@ -332,20 +333,26 @@ export class SessionTransitions {
     });
   }
 
+  private closeTabs() {
+    const { browser, panes } = this.runtime;
+    panes.reset();
+    browser.reset();
+  }
+
   private clearDatabase(): Promise<void> {
     return this.runtime.db.disconnectAndClear().catch(logFailure("clear local db"));
   }
 
   /** Runs while the user is still active: the stores find their keys and their database by that. */
   private async forgetUser(): Promise<void> {
-    const { analytics, audio, computer, drive, panes, session, space, unsent } = this.runtime;
+    const { analytics, audio, computer, drive, session, space, unsent } = this.runtime;
     void unsent.flush();
     this.stored.writeUser(null);
     session.avatar.clear();
     space.reset();
     await computer.switchToMachineToken();
     analytics.reset();
-    panes.reset();
+    this.closeTabs();
     audio.close();
     if (this.startupError) return;
     // Another window may have wiped the database already.

@@ -86,6 +86,11 @@ export class BrowserDownloadsStore implements RuntimeModule {
     );
   }
 
+  @action forgetSecret() {
+    for (const id of this.secret.keys()) this.live.delete(id);
+    this.secret.clear();
+  }
+
   async cancelDownload(_id: string): Promise<void> {}
 
   /** Asks where. False when the user cancels, or when it fails. */

@@ -52,6 +52,12 @@ export class BrowserStore extends BrowserExtensionsLayer implements RuntimeModul
     this.adblock?.close();
   }
 
+  /** The user leaves the window, and whoever comes next finds none of their pages. */
+  @action reset() {
+    for (const browserTabId of [...this.viewTabs.keys()]) this.forget(browserTabId);
+    this.downloads.forgetSecret();
+  }
+
   /** Of a tab that has just been made, or of another that shows the same page already. */
   @action pageOf(browserTabId: string, config: Partial<BrowserTabConfig>): WebPage {
     const known = this.viewTabs.get(browserTabId);

@@ -96,6 +96,12 @@ export class DesktopBrowserStore extends BrowserStore {
     this.disposers.dispose();
   }
 
+  @action override reset() {
+    // The shell may have ended them before.
+    for (const view of this.views.values()) void view.close().catch(() => {});
+    super.reset();
+  }
+
   /** The tab opens at once, and its page with it, also in the background. */
   override async openUrl({ url, openIntent, ...page }: PageRequest): Promise<string | null> {
     const browserTabId = page.browserTabId ?? crypto.randomUUID();
