@@ -219,8 +219,10 @@ describe.each([
     ]);
     const failure = events.find(({ type }) => type === "navigation_failed");
     expect(failure?.payload).toMatchObject({ url, errorCode: -105 });
+    expect(engine.getTabStatus(id)?.failure).toEqual(failure?.payload);
     expect(await valueIn(engine.navigation.back(contextOf(id)))).toMatchObject({
       url: stage.addressOf("/one"),
+      failure: undefined,
     });
   });
 

@@ -103,6 +103,9 @@ export class EngineTab {
     const position = this.history.position + steps;
     if (this.history.addresses[position] === undefined) return { ...this.status };
     if (!this.hasPage) return this.resume({ ...this.history, position });
+    // Nothing has come from its first address, and Chromium reloads only what shows.
+    if (steps === 0 && this.status.navigationGeneration === 0)
+      return this.navigate(this.status.url);
     return this.lead((page) => {
       if (steps === 0) page.reload();
       else if (steps < 0) page.goBack();

@@ -30,7 +30,10 @@ export function cancellation(reason: CancelReason): Refusal {
 
 /** Another load came first, `stop` did, or the site has sent nothing to show. */
 export function notArrived(): Refusal {
-  return new Refusal("cancelled", "The page did not come");
+  return new Refusal(
+    "cancelled",
+    "No page came from there. It may be a file, or another load came first.",
+  );
 }
 
 /** Work without a value answers none. */

@@ -32,7 +32,9 @@ export class TabEvents {
     page.on("did-navigate", (url) => this.commit(page, url, this.leavesByItself));
     page.on("did-navigate-in-page", (url, isLed) => this.commit(page, url, !isLed));
     page.on("did-fail-load", (errorCode, message, url, isMainFrame) => {
-      if (isMainFrame && errorCode !== aborted) this.failure = { url, errorCode, message };
+      if (!isMainFrame || errorCode === aborted) return;
+      this.failure = { url, errorCode, message };
+      this.tab.status.failure = this.failure;
     });
     page.on("did-stop-loading", () => this.finish(page));
     page.on("render-process-gone", ({ reason }) => {
@@ -80,6 +82,7 @@ export class TabEvents {
     this.leavesByItself = this.wantsToLeave;
     this.wantsToLeave = false;
     this.tab.status.loading = true;
+    this.tab.status.failure = undefined;
     this.arrivals.begin();
     this.tell("navigation_started", undefined);
   }

@@ -4,6 +4,7 @@ import type { ClientToolHandler } from "../runtime/conversation/tool-calls/clien
 import { createBrowserActionExecutor } from "./browser-action-executor.ts";
 import { BROWSER_ACTIONS, isChallengeGatedAction } from "./browser-actions.ts";
 import type { BrowserEngineFacade, OperationContext } from "./engine-facade.ts";
+import { wayAfter } from "./page-words.ts";
 import { type BrowserToolResult, failed } from "./tool-result.ts";
 
 export const CHALLENGE_WAIT_MS = 30_000;
@@ -25,7 +26,7 @@ export class BrowserOperationExecutor {
       if (!engine) return failed("browser_runtime_unavailable", "No browser runs on this device.");
       if (BROWSER_ACTIONS.get(action)?.owner !== "engine")
         return this.actions.execute(action, input, engine);
-      const operation = await this.findOperation(textOf(input.browserTabId)?.trim(), signal);
+      const operation = await this.findOperation(action, textOf(input.browserTabId), signal);
       if ("isError" in operation) return operation;
       if (isChallengeGatedAction(action)) await this.untilUnchallenged(operation);
       return this.actions.execute(action, input, engine, operation);
@@ -34,14 +35,21 @@ export class BrowserOperationExecutor {
 
   /** Incognito tabs, and those of other users, do not exist for the agent. */
   private async findOperation(
-    browserTabId: string | undefined,
+    action: string,
+    givenId: string | undefined,
     signal: AbortSignal | undefined,
   ): Promise<OperationContext | BrowserToolResult> {
     const way = 'Action "sessions" lists the open tabs, and "tab_open" opens one.';
+    const browserTabId = givenId?.trim();
     if (!browserTabId) return failed("tab_not_found", `browserTabId is required. ${way}`);
     const tab = await this.runtime.browser.findTabForAgent(browserTabId);
     if (!tab) return failed("tab_not_found", `There is no browser tab ${browserTabId}. ${way}`);
-    const { sessionId, profileId, navigationGeneration } = tab;
+    const { sessionId, profileId, navigationGeneration, failure } = tab;
+    // What Chromium shows instead is not the site's, and could lead past a broken certificate.
+    if (failure && isChallengeGatedAction(action)) {
+      const reason = `${failure.url} has not opened: ${failure.message}.`;
+      return failed("navigation_failed", `${reason} ${wayAfter(failure.message)}`);
+    }
     return {
       browserTabId,
       sessionId,

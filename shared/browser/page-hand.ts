@@ -13,6 +13,7 @@ import { type FoundElement, locateElement } from "./page/elements.ts";
 import type { ElementTarget, PageKit } from "./page/page-kit.ts";
 import { scriptFor } from "./page/script-for.ts";
 import { hideSecrets, holdsSecrets } from "./page/secrets.ts";
+import { wayAfter } from "./page-words.ts";
 import { BrowserToolError } from "./tool-result.ts";
 
 const QUESTION_POLL_MS = 700;
@@ -26,7 +27,6 @@ const REACTION_MS = 400;
 const ways: Partial<Record<BrowserErrorCode, string>> = {
   tab_not_found: 'Action "sessions" lists the open tabs.',
   browser_ref_stale: 'Take a new "snapshot", and use its refs.',
-  navigation_failed: "Check the address, or try again later.",
 };
 
 export interface PlacedElement extends FoundElement {
@@ -62,7 +62,8 @@ export class PageHand {
     try {
       const result = await Promise.race([operation(), obstacle]);
       if (result.ok) return result.value;
-      const way = ways[result.code];
+      const way =
+        result.code === "navigation_failed" ? wayAfter(result.message) : ways[result.code];
       throw new BrowserToolError(result.code, way ? `${result.message}. ${way}` : result.message);
     } finally {
       isOver = true;

@@ -11,3 +11,12 @@ export function placeOf({ title, url, loading }: EngineTabStatus): string {
   const place = `${title ? `"${title}" ` : ""}${url}`;
   return loading ? `${place} (still loading)` : place;
 }
+
+/** What a model can do about an address that does not open, by the name of the reason. */
+export function wayAfter(failure: string): string {
+  if (/ERR_(CERT|SSL)_/.test(failure))
+    return "The site can't prove who it is. Tell the user, and enter nothing there.";
+  if (failure.includes("ERR_INVALID_AUTH_CREDENTIALS"))
+    return "The site asks for a name and password in a way that this browser doesn't offer. Tell the user.";
+  return "Check the address, or try again later.";
+}

@@ -21,6 +21,8 @@ export interface EngineTabStatus {
   loading: boolean;
   canGoBack: boolean;
   canGoForward: boolean;
+  /** Why the address has not opened. An error of Chromium's own stands in the page's place. */
+  failure?: EngineEventPayloads["navigation_failed"];
 }
 
 export type BrowserResult<Value = undefined> =

@@ -46,7 +46,11 @@ export const observationHandlers: BrowserActionHandlers = {
     const from = typeof input.offset === "number" ? input.offset : 0;
     const rest = tidy(text).slice(from);
     const way = `Go on with {"offset": ${from + MAX_TEXT_CHARS}}.`;
-    return shown(hand, limited(rest, MAX_TEXT_CHARS, way) || "The page shows no text.");
+    return shown(
+      hand,
+      limited(rest, MAX_TEXT_CHARS, way) ||
+        'The page shows no text. A "screenshot" shows how it looks.',
+    );
   }),
 
   extract: onPage(async (hand, input) => {

@@ -54,6 +54,32 @@ test("a page that could not be made says why, and is made when it is reloaded", 
   expect(page).toMatchObject({ isLive: true, failure: null, url: "https://a.test/" });
 });
 
+test("a user who leaves the window takes all pages along, and their secret downloads", async () => {
+  const { browser, calls, pageTab, tell } = startBrowser();
+  for (const incognito of [false, true])
+    await browser.openUrl({ url: "https://a.test/", incognito });
+  const { browserTabId, page } = pageTab(1);
+  await vi.waitFor(() => expect(page.isLive).toBe(true));
+  tell("onDownloadStarted", { downloadId: "d", browserTabId, incognito: true, filename: "a.zip" });
+  expect(browser.downloads.downloadsForTab(browserTabId, 0)).toHaveLength(1);
+  browser.reset();
+  expect(browser.viewTabs.size).toBe(0);
+  expect(browser.downloads.downloadsForTab(browserTabId, 0)).toEqual([]);
+  await vi.waitFor(() =>
+    expect(calls.filter((name) => name === "lifecycle.destroy")).toHaveLength(2),
+  );
+});
+
+test("an address that did not open says so in words, also to a client that has loaded anew", async () => {
+  const { answers, browser, pageTab } = startBrowser();
+  const url = "https://a.test/";
+  const failure = { url, errorCode: -202, message: "ERR_CERT_AUTHORITY_INVALID" };
+  answers.set("lifecycle.create", { url, title: "Privacy error", failure });
+  await browser.openUrl({ url });
+  await vi.waitFor(() => expect(pageTab(0).pageErrorView?.title).toBe("Can't Open the Page"));
+  expect(pageTab(0).pageErrorView?.detail).toMatch(/^“a.test” can't prove who it is/);
+});
+
 test("only a page that an incognito page opens shares its cookies", async () => {
   const { browser, pageTab, places, tell } = startBrowser();
   for (const incognito of [true, true, false]) {

@@ -15,12 +15,34 @@ export function pageErrorView({ failure, isBlank, isCrashed, url }: WebPage): Pa
   }
   if (!failure || isBlank) return null;
   const reloadLabel = t`Reload Page`;
-  if (!failure.isServerMissing) {
-    return { title: t`Can't Open the Page`, detail: failure.message, reloadLabel };
-  }
   const host = URL.parse(url)?.hostname;
+  if (!failure.isServerMissing) {
+    const detail = (host && causeInWords(failure.message, host)) || failure.message;
+    return { title: t`Can't Open the Page`, detail, reloadLabel };
+  }
   const detail = host
     ? t`Can't open the page “${host}” because the server can't be found.`
     : t`Can't open the page because the server can't be found.`;
   return { title: t`Can't Find the Server`, detail, reloadLabel };
+}
+
+/** Null for a cause that Chromium alone has a name for. */
+function causeInWords(code: string, host: string): string | null {
+  if (code.startsWith("ERR_CERT_"))
+    return t`“${host}” can't prove who it is: its certificate isn't valid.`;
+  if (code.startsWith("ERR_SSL_")) return t`“${host}” offers no secure connection.`;
+  switch (code) {
+    case "ERR_INVALID_AUTH_CREDENTIALS":
+      return t`“${host}” asks for a name and password in a way that isn't supported here.`;
+    case "ERR_TOO_MANY_REDIRECTS":
+      return t`“${host}” leads from one address to the next without end.`;
+    case "ERR_HTTP_RESPONSE_CODE_FAILURE":
+      return t`“${host}” answered with an error.`;
+    case "ERR_EMPTY_RESPONSE":
+    case "ERR_CONNECTION_CLOSED":
+    case "ERR_CONNECTION_RESET":
+      return t`“${host}” ended the connection without an answer.`;
+    default:
+      return null;
+  }
 }

@@ -1,10 +1,17 @@
 import { runInAction } from "mobx";
 import type { BrowserBridge } from "../../../types/browser-bridge.ts";
+import type { EngineEventPayloads } from "../../../types/browser-engine.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
-import type { WebPage } from "./web-page.ts";
+import type { LoadFailure, WebPage } from "./web-page.ts";
+
+type EngineFailure = Pick<EngineEventPayloads["navigation_failed"], "errorCode" | "message">;
 
 /** Chromium's codes for a host that has no address, or no server. */
 const missingServerCodes = new Set([-7, -15, -21, -102, -104, -105, -106, -109, -118, -137]);
+
+export function toLoadFailure({ errorCode, message }: EngineFailure): LoadFailure {
+  return { isServerMissing: missingServerCodes.has(errorCode), message };
+}
 
 /** Takes over what pages do. A title may change at any rate: it is drawn with the next frame. */
 export function followPages(
@@ -32,10 +39,7 @@ export function followPages(
       if (loading) page?.beginLoading();
       else page?.update({ isLoading: false });
     }),
-    bridge.onLoadFailed(({ tabId, errorCode, message }) => {
-      const isServerMissing = missingServerCodes.has(errorCode);
-      pages.get(tabId)?.fail({ isServerMissing, message });
-    }),
+    bridge.onLoadFailed(({ tabId, ...failure }) => pages.get(tabId)?.fail(toLoadFailure(failure))),
     bridge.onTitleChanged(({ tabId, title }) => changeLooks(tabId, { title })),
     bridge.onFaviconChanged(({ tabId, favicon }) => changeLooks(tabId, { favicon })),
     bridge.onThemeChanged(({ tabId, color, topEdgeUniform }) =>

@@ -4,6 +4,7 @@ import type { EngineTabStatus } from "../../../types/browser-engine.ts";
 import type { PanelRect } from "../../../types/overlay.ts";
 import { failureText } from "../../ground/api/failure-text.ts";
 import type { EngineLine } from "./engine-line.ts";
+import { toLoadFailure } from "./page-events.ts";
 import type { PagePlace } from "./page-place.ts";
 import { BLANK_PAGE, type WebPage } from "./web-page.ts";
 
@@ -118,6 +119,7 @@ export class PageView {
     canGoBack,
     canGoForward,
     navigationGeneration,
+    failure,
   }: EngineTabStatus) {
     const isLive = true;
     this.isDiscarded = false;
@@ -130,6 +132,8 @@ export class PageView {
       canGoForward,
       navigationGeneration,
     });
+    // Known already where this client has loaded anew.
+    if (failure) this.page.fail(toLoadFailure(failure));
     if (!this.isClosed) this.showAgain();
     // It may have been open before this client was loaded.
     this.bridge.getZoom({ tabId: this.browserTabId }).then(
