@@ -9,7 +9,7 @@ const boxes = new Map<HTMLElement, () => void>();
 /** What has keys of its own, also for letters. A dialog keeps them, a mere popover only for a field in it. */
 const takesLetters = [
   textFields,
-  "select, iframe, [role=menu], [role=listbox], [role=dialog][data-tab-ring]",
+  "select, iframe, [data-web-page], [role=menu], [role=listbox], [role=dialog][data-tab-ring]",
   `[role=dialog]:has(${textFields})`,
 ].join(", ");
 

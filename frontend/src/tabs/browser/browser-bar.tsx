@@ -37,7 +37,14 @@ const Address = styled.input`
 `;
 
 /** The way through a page's history, and its address. */
-export const BrowserBar = observer(function BrowserBar({ tab }: { tab: BrowserTab }) {
+export const BrowserBar = observer(function BrowserBar({
+  tab,
+  onOpen,
+}: {
+  tab: BrowserTab;
+  /** A page is on its way, and gets the keyboard. */
+  onOpen(): void;
+}) {
   const { browserTabId, inputUrl, addressBarFocused, page } = tab;
   const { browser } = runtime;
   const field = useRef<HTMLInputElement>(null);
@@ -62,7 +69,7 @@ export const BrowserBar = observer(function BrowserBar({ tab }: { tab: BrowserTa
     if (event.nativeEvent.isComposing) return;
     if (event.key === "Enter") {
       void tab.openTypedAddress();
-      event.currentTarget.blur();
+      onOpen();
     } else if (event.key === "Escape") {
       tab.resetAddress();
       event.currentTarget.blur();

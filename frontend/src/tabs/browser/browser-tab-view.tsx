@@ -22,6 +22,7 @@ const Content = styled.div`
   position: relative;
   flex: 1;
   min-height: 0;
+  outline: none;
 `;
 
 /** The page itself lies above it. */
@@ -48,6 +49,7 @@ export const BrowserTabView = observer(function BrowserTabView({ tab }: { tab: B
   const { browserTabId, page } = tab;
   const { browser, panes } = runtime;
   const place = useRef<HTMLDivElement>(null);
+  const content = useRef<HTMLDivElement>(null);
   const error = tab.pageErrorView;
   const isShown = panes.isTabShown(tab.id);
   const takesKeys = () => isShown && panes.isActivePaneTab(tab.id);
@@ -61,8 +63,16 @@ export const BrowserTabView = observer(function BrowserTabView({ tab }: { tab: B
 
   return (
     <Page>
-      {browser.htmlFullScreenTabId !== browserTabId && <BrowserBar tab={tab} />}
-      <Content>
+      {browser.htmlFullScreenTabId !== browserTabId && (
+        <BrowserBar tab={tab} onOpen={() => content.current?.focus()} />
+      )}
+      {/* Has the letters until the page itself has the keyboard. */}
+      <Content
+        ref={content}
+        tabIndex={-1}
+        data-web-page={tab.showsPage || page.isLoading || undefined}
+        onBlur={({ currentTarget }) => currentTarget.blur()}
+      >
         <Place ref={place} data-webcontents-host="" aria-hidden={!tab.showsPage} />
         {error && (
           <Notice role="alert">
