@@ -1,13 +1,25 @@
-import { parseUrl } from "./own-addresses.ts";
+import { hasOwnScheme, parseUrl } from "./own-addresses.ts";
+import { mayEndHost } from "./typed-address.ts";
 import { upgradeToHttps } from "./upgrade-to-https.ts";
 import { webSearchUrl } from "./web-search.ts";
 
 /** Where the text of a browser's address field leads: to the address that it is, or else to a search for it. */
 export function addressFieldUrl(text: string, apiBaseUrl: string): string | null {
   const typed = text.trim();
-  if (!typed) return null;
+  return typed ? (typedFieldAddress(typed) ?? webSearchUrl(typed, apiBaseUrl)) : null;
+}
+
+/** Null for words. The address may also lead to something in this program. */
+export function typedFieldAddress(text: string): string | null {
+  const typed = text.trim();
   if (/^https?:\/\//i.test(typed)) return upgradeToHttps(typed);
-  return isAddress(typed) ? upgradeToHttps(`http://${typed}`) : webSearchUrl(typed, apiBaseUrl);
+  if (isOwnLink(typed)) return typed;
+  return isAddress(typed) ? upgradeToHttps(`http://${typed}`) : null;
+}
+
+export function isOwnLink(text: string): boolean {
+  const url = parseUrl(text);
+  return url !== null && hasOwnScheme(url) && text.includes("://");
 }
 
 function isAddress(typed: string): boolean {
@@ -16,5 +28,7 @@ function isAddress(typed: string): boolean {
   // A shorter number would parse too, as "1.5" does.
   const isNumeric = /^(\d+\.){3}\d+([/?#]|$)/.test(typed);
   const hasPort = /^[^/?#]+:\d+([/?#]|$)/.test(typed);
-  return isNumeric || hasPort || /^localhost$|^\[|\.[a-z][a-z\d-]+\.?$/.test(url.hostname);
+  if (isNumeric || hasPort || /^localhost$|^\[/.test(url.hostname)) return true;
+  const ending = /\.([a-z][a-z\d-]+)\.?$/.exec(url.hostname)?.[1];
+  return ending !== undefined && mayEndHost(ending);
 }

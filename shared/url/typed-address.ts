@@ -1,5 +1,8 @@
 const webAddress = /^https?:\/\//i;
 
+/** Of a web page, or of something in this program. */
+const fullAddress = /^(https?|tovane(-dev|-local)?):\/\//i;
+
 /** Top-level domains that far more often end the name of a file. */
 const fileEndings = new Set(
   "cab cc java map md mk ml mm mov pl pm properties ps pub py rs sc sh so tf zip".split(" "),
@@ -26,6 +29,14 @@ export function needsTopLevelDomains(text: string): boolean {
   return lastLabelOf(typed) !== "";
 }
 
+/** Ends the names of machines nearby. */
+const nearbyDomains = ["home", "internal", "lan", "local", "localhost", "test"];
+
+/** Until the list has been loaded, every ending may be a domain. */
+export function mayEndHost(label: string): boolean {
+  return topLevelDomains.size === 0 || nearbyDomains.includes(label) || topLevelDomains.has(label);
+}
+
 export function isKnownTopLevelDomain(label: string): boolean {
   return topLevelDomains.has(label.toLowerCase());
 }
@@ -33,7 +44,7 @@ export function isKnownTopLevelDomain(label: string): boolean {
 /** Whether a typed text is an address, or words for the agent. */
 export function classifyInput(text: string): "chat" | "browse" {
   const typed = text.trim();
-  if (/^(https?|tovane):\/\//i.test(typed)) return "browse";
+  if (fullAddress.test(typed)) return "browse";
   if (/\s/.test(typed)) return "chat";
   if (isLocalAddress(typed)) return "browse";
   return isKnownTopLevelDomain(lastLabelOf(typed)) && !mayBeFileName(typed) ? "browse" : "chat";
@@ -41,7 +52,7 @@ export function classifyInput(text: string): "chat" | "browse" {
 
 export function browseUrlFor(text: string): string | null {
   const typed = text.trim();
-  if (!typed || webAddress.test(typed)) return typed || null;
+  if (!typed || fullAddress.test(typed)) return typed || null;
   return `${isLocalAddress(typed) ? "http" : "https"}://${typed}`;
 }
 

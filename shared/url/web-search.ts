@@ -7,7 +7,18 @@ export function webSearchUrl(text: string, apiBaseUrl: string): string {
 
 /** Where the search engine has its start page. */
 export function webSearchOrigin(apiBaseUrl: string): string {
-  const { WEB_SEARCH_ORIGIN } = import.meta.env;
-  const isOrigin = WEB_SEARCH_ORIGIN.includes("://");
-  return isOrigin ? WEB_SEARCH_ORIGIN : appHostUrl(WEB_SEARCH_ORIGIN, apiBaseUrl);
+  return originOf(import.meta.env.WEB_SEARCH_ORIGIN, apiBaseUrl);
+}
+
+/** What others look for who begin with this text. */
+export function webSuggestUrl(text: string, apiBaseUrl: string): string {
+  return `${webSuggestAddress(apiBaseUrl)}?client=firefox&q=${encodeURIComponent(text)}`;
+}
+
+export function webSuggestAddress(apiBaseUrl: string): string {
+  return `${originOf(import.meta.env.WEB_SUGGEST_ORIGIN, apiBaseUrl)}/complete/search`;
+}
+
+function originOf(hostOrOrigin: string, apiBaseUrl: string): string {
+  return hostOrOrigin.includes("://") ? hostOrOrigin : appHostUrl(hostOrOrigin, apiBaseUrl);
 }

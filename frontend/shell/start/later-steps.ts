@@ -12,7 +12,6 @@ export const registerExtensionRoutes = nothingYet;
 export const registerExtensionUiRoutes = nothingYet;
 export const registerAmbientRoutes = nothingYet;
 export const startDebugServer = nothingYet;
-export const registerCorsSuggestInjector = nothingYet;
 export const initAmbientOverlay = nothingYet;
 export const closeAmbientOverlay = nothingYet;
 export const drawAutomationBadge = nothingYet;

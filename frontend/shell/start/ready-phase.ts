@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { registerAccountsIpc } from "../accounts/accounts-ipc.ts";
+import { registerCorsSuggestInjector } from "../browser/cors-suggest-injector.ts";
 import { registerAppIdentityIpc } from "../ipc/app-identity.ts";
 import { registerRoutes } from "../ipc/register-routes.ts";
 import { registerPageKeys } from "../keys/page-keys.ts";
@@ -42,7 +43,7 @@ export async function runReadyPhase(shell: Shell) {
   registerAccountsIpc(shell);
   shell.appIdentities.stampRequests(host.sessions.default);
   registerAppIdentityIpc(shell);
-  later.registerCorsSuggestInjector(shell);
+  registerCorsSuggestInjector(shell);
 
   const { window } = shell.windowSessions.openSavedWindows();
   if (!isE2E && !isHeadless && !isComputerMode) later.initAmbientOverlay(shell);

@@ -60,3 +60,13 @@ async function readPages([one, two]: [Site, Site]): Promise<FoundPage[]> {
   );
   return Promise.all(pages);
 }
+
+const endings = ["size", "sale", "repair", "near me", "for running", "test", "brand", "history"];
+
+/** What a search engine proposes while somebody types. */
+export function completedSearches(text: string): [string, string[]] {
+  if (/nothing/i.test(text)) return [text, []];
+  const capital = text.charAt(0).toUpperCase() + text.slice(1);
+  const inOtherLetters = capital === text ? text.toLowerCase() : capital;
+  return [text, [text, inOtherLetters, ...endings.map((ending) => `${text} ${ending}`)]];
+}

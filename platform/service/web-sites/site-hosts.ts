@@ -7,7 +7,7 @@ import { serveFile } from "../files/serve-file.ts";
 import type { ServiceParts } from "../parts.ts";
 import { clipWebm, toneWav } from "../samples/media.ts";
 import { adSite } from "./ad-pages.ts";
-import { searchEngine, searchResults, searchStart } from "./search-pages.ts";
+import { completedSearches, searchEngine, searchResults, searchStart } from "./search-pages.ts";
 import { largeFile, smallFile } from "./site-files.ts";
 import { type Site, type SiteFile, siteIcon, sitePage, villages } from "./site-page.ts";
 import { villagePages, waitOf } from "./village-pages.ts";
@@ -74,6 +74,7 @@ function searchSite({ faults }: ServiceParts, sites: [Site, Site]): Hono<Service
     c.body(siteIcon(searchEngine), 200, { "Content-Type": "image/svg+xml" }),
   );
   host.get("/", (c) => c.html(searchStart()));
+  host.get("/complete/search", (c) => c.json(completedSearches(c.req.query("q") ?? "")));
   return host.get("/search", async (c) =>
     c.html(await searchResults(sites, c.req.query("q") ?? "")),
   );

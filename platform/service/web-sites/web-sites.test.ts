@@ -76,6 +76,22 @@ test("the search engine lists the pages that have all words", async () => {
   expect(await find("<script>")).toEqual([]);
 });
 
+test('the search engine completes a text, but for one with "nothing"', async () => {
+  const complete = async (text: string) => {
+    const query = `client=firefox&q=${encodeURIComponent(text)}`;
+    const { headers, page } = await visit(`http://search.localhost/complete/search?${query}`);
+    expect(headers).not.toHaveProperty("access-control-allow-origin");
+    return JSON.parse(page);
+  };
+  const [text, found] = await complete("shoes & socks");
+  expect([text, found.slice(0, 3)]).toEqual([
+    "shoes & socks",
+    ["shoes & socks", "Shoes & socks", "shoes & socks size"],
+  ]);
+  expect(found).toHaveLength(10);
+  expect(await complete("Nothing new")).toEqual(["Nothing new", []]);
+});
+
 test("a site fails when that was asked for", async () => {
   await ask(service.url, "POST /dev/faults", {
     method: "GET",

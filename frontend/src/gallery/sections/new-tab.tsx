@@ -2,10 +2,7 @@ import { observable } from "mobx";
 import { useMemo, useState } from "react";
 import styled from "styled-components";
 import type { AppRuntime } from "#shared/runtime/app-runtime.ts";
-import type { OmniboxSuggestion } from "#shared/runtime/browser/omnibox/suggestion.ts";
-import { SuggestionsEnginePlaceholder } from "#shared/runtime/browser/placeholders/suggestions-engine.ts";
 import { NewTabStore } from "#shared/runtime/workspace/new-tab/new-tab-store.ts";
-import { webSearchUrl } from "#shared/url/web-search.ts";
 import { SegmentedControl } from "../../components/form/segmented-control.tsx";
 import { runtime } from "../../runtime.ts";
 import { NewTabView } from "../../tabs/new/new-tab-view.tsx";
@@ -31,43 +28,23 @@ const variants = [
 
 type Variant = (typeof variants)[number]["id"];
 
-class SampleEngine extends SuggestionsEnginePlaceholder {
-  @observable private accessor text = "";
-
-  override get results(): OmniboxSuggestion[] {
-    const { text } = this;
-    if (!text) return [];
-    const length = String(text.length);
-    return [
-      {
-        kind: "history",
-        label: "Timetables",
-        primary: { type: "navigate", url: "https://trains.test/" },
-      },
-      {
-        kind: "ask-ai",
-        label: "Ask Tovane",
-        subtitle: text,
-        primary: { type: "ask-ai", prompt: text },
-      },
-      {
-        kind: "search",
-        label: text,
-        primary: { type: "navigate", url: webSearchUrl(text, runtime.api.baseUrl) },
-      },
-      {
-        kind: "answer",
-        label: length,
-        subtitle: "characters",
-        primary: { type: "copy", text: length },
-      },
-    ];
-  }
-
-  override setText(text: string) {
-    this.text = text;
-  }
+/** Made-up chats and pages whose names hold the text. */
+function suggestFrom<Row extends { title: string }>(rows: Row[]) {
+  return (text: string) =>
+    rows
+      .filter(({ title }) => title.toLowerCase().includes(text.toLowerCase()))
+      .map((row) => ({ ...row, score: 1 }));
 }
+
+const suggestPages = suggestFrom([
+  { title: "Timetables", url: "https://trains.test/", faviconUrl: null },
+  { title: "Tickets to the sea", url: "https://trains.test/tickets", faviconUrl: null },
+]);
+
+const suggestThreads = suggestFrom([
+  { title: "Trip to the sea", id: "trip" },
+  { title: "Tea for twelve", id: "tea" },
+]);
 
 /** The gallery's runtime as that of a desktop program with somebody signed in; the log tells what would open. */
 function sampleRuntime(variant: Variant): AppRuntime {
@@ -93,6 +70,10 @@ function sampleRuntime(variant: Variant): AppRuntime {
         return canAccessApp;
       },
     },
+    webSuggestEnabled: false,
+    browserHistory: { suggest: suggestPages },
+    bookmarks: { suggest: () => [] },
+    thread: Object.create(runtime.thread, { list: { value: { suggest: suggestThreads } } }),
     defaultBrowser,
     incognito: { enabled: false, setEnabled() {} },
     terminal: { openTerminal: tell("open terminal") },
@@ -105,19 +86,18 @@ function sampleRuntime(variant: Variant): AppRuntime {
 }
 
 function SamplePage({ variant }: { variant: Variant }) {
-  const props = useMemo(() => {
+  const tab = useMemo(() => {
     const context = {
       onTabConvert: async ({ message = "", visibility = "" }) =>
         gallery.writeLine(`${visibility} thread: ${message}`),
       onOpenUrl: (url: string) => gallery.writeLine(`open: ${url}`),
       onClose: () => gallery.writeLine("close tab"),
     };
-    const tab = new NewTabStore("sample", { type: "new" }, sampleRuntime(variant), { context });
-    return { tab, engine: new SampleEngine() };
+    return new NewTabStore("sample", { type: "new" }, sampleRuntime(variant), { context });
   }, [variant]);
   return (
     <Frame>
-      <NewTabView {...props} />
+      <NewTabView tab={tab} />
     </Frame>
   );
 }

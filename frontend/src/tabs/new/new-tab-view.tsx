@@ -2,7 +2,6 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { useLayoutEffect, useMemo, useRef } from "react";
 import styled from "styled-components";
-import type { SuggestionsEnginePlaceholder } from "#shared/runtime/browser/placeholders/suggestions-engine.ts";
 import { NewTabComposer } from "#shared/runtime/workspace/new-tab/new-tab-composer.ts";
 import type { NewTabStore } from "#shared/runtime/workspace/new-tab/new-tab-store.ts";
 import { AgentFace } from "../../components/avatar/agent-face.tsx";
@@ -69,16 +68,14 @@ const DefaultBrowserSlot = styled.div`
 
 interface NewTabViewProps {
   tab: NewTabStore;
-  /** Proposes rows in place of the page's own engine. */
-  engine?: SuggestionsEnginePlaceholder;
 }
 
 /** The page on which a conversation begins. It reads nothing that a key changes; its parts do. */
-export const NewTabView = observer(function NewTabView({ tab, engine }: NewTabViewProps) {
+export const NewTabView = observer(function NewTabView({ tab }: NewTabViewProps) {
   const { conversationOnly, incognito, input, runtime } = tab;
   const { defaultBrowser, session } = runtime;
   const chatInput = useRef<ChatInputHandle>(null);
-  const composer = useMemo(() => new NewTabComposer(tab, engine), [tab, engine]);
+  const composer = useMemo(() => new NewTabComposer(tab), [tab]);
   useLayoutEffect(() => {
     composer.init();
     return () => composer.close();

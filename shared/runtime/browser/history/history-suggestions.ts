@@ -1,4 +1,4 @@
-import { action, observableRef } from "mobx";
+import { action, observable, observableRef } from "mobx";
 import type { SqlRow } from "../../../sync/engine.ts";
 import { selectSuggestedPages } from "../../../sync/queries/browser-history.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
@@ -24,18 +24,21 @@ export class HistorySuggestions {
   @observableRef private accessor pages: readonly SqlRow[] = [];
   private spaceId: string | null = null;
   private isStale = true;
+  @observable private accessor renewals = 0;
 
   constructor(private readonly runtime: AppRuntime) {}
 
-  /** Pages have come or gone: who types next has them read anew. */
-  renew() {
+  /** Pages have come or gone: who types now or next has them read anew. */
+  @action renew() {
     this.isStale = true;
+    this.renewals++;
   }
 
   close() {}
 
   suggest(query: string, limit: number): SuggestedPage[] {
     const wanted = query.trim().toLowerCase();
+    void this.renewals;
     if (this.isStale) void this.read();
     const now = Date.now();
     if (!wanted || this.spaceId !== this.runtime.space.currentSpaceId) return [];

@@ -11,6 +11,9 @@ const iconKinds = {
   thread: "chat",
 } as const;
 
+/** No list has more rows. */
+export const MAX_SUGGESTIONS = 8;
+
 export type SuggestionKind = keyof typeof iconKinds;
 
 /** What choosing a suggestion does. */
@@ -29,6 +32,8 @@ export interface OmniboxSuggestion {
   primary: SuggestionPrimary;
   /** What else a key does with the row. */
   actions?: { id: string; text: string; hotkey: string; label: string }[];
+  /** What Enter takes unless another row is chosen. */
+  isDefault?: boolean;
   /** False for a row that came late, as from the network. */
   instant?: boolean;
 }
@@ -63,5 +68,5 @@ export function suggestionKey({ primary }: OmniboxSuggestion): string {
 export function compactUrl(url: string): string {
   const parsed = parseUrl(url);
   if (!parsed) return url;
-  return parsed.hostname.replace(/^www\./, "") + (parsed.pathname === "/" ? "" : parsed.pathname);
+  return parsed.host.replace(/^www\./, "") + (parsed.pathname === "/" ? "" : parsed.pathname);
 }

@@ -3,6 +3,8 @@ import { EmptyModule } from "../../ground/stores/runtime-module.ts";
 /** No extension has a keyword. */
 export class OmniboxPlaceholder extends EmptyModule {
   readonly inOmniboxMode: boolean = false;
+  readonly activeDefaultSuggestion: { description: string } | null = null;
+  readonly activeSuggestions: readonly { content: string; description: string }[] = [];
 
   stripKeywordPrefix(text: string): string {
     return text;

@@ -1,5 +1,5 @@
-import { action, computed, observable, reaction } from "mobx";
-import { addressFieldUrl } from "../../../url/address-field-url.ts";
+import { action, autorun, computed, observable } from "mobx";
+import { addressFieldUrl, isOwnLink } from "../../../url/address-field-url.ts";
 import { displayUrl } from "../../../url/display-url.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
 import { type OmniboxIdleSurface, omniboxIdleSurfaceFor } from "../omnibox/idle-surface.ts";
@@ -11,13 +11,8 @@ import {
   trackGhostDismissal,
 } from "../omnibox/inline-completion.ts";
 import type { OmniboxSuggestion } from "../omnibox/suggestion.ts";
-import {
-  displayIndexFor,
-  initialSuggestionIndex,
-  stepSuggestionIndex,
-  suggestionAtIndex,
-} from "../omnibox/suggestion-index.ts";
-import { SuggestionsEnginePlaceholder } from "../placeholders/suggestions-engine.ts";
+import { SuggestionChoice } from "../omnibox/suggestion-choice.ts";
+import { SuggestionsEngine } from "../omnibox/suggestions-engine.ts";
 import { ToolbarTab } from "./toolbar-tab.ts";
 
 const idleBookmarks = 50;
@@ -37,10 +32,10 @@ export class BrowserTab extends ToolbarTab {
   @observable private accessor typedAddress: string | null = null;
   /** Which navigation of the page was the last when the field was left. */
   private leftAt = 0;
-  @observable private accessor suggestionIndex = -1;
   @observable private accessor isGhostArmed = false;
   @observable private accessor isGhostDismissed = false;
-  private readonly suggestionsEngine = new SuggestionsEnginePlaceholder();
+  private readonly suggestionsEngine = new SuggestionsEngine("browser-address");
+  private readonly choice = new SuggestionChoice(this.suggestionsEngine);
   private stopSuggesting: Disposer | null = null;
 
   dispose() {
@@ -109,9 +104,9 @@ export class BrowserTab extends ToolbarTab {
     this.addressBarResetNonce++;
   }
 
-  /** Answers the address to open. There is none for an empty text, or one that goes to an extension. */
+  /** Answers the address to open in this tab. There is none for an empty text, or one that goes elsewhere. */
   submitAddressInput(text: string): string | null {
-    const { api, omnibox } = this.runtime;
+    const { api, omnibox, panes } = this.runtime;
     if (omnibox.inOmniboxMode) {
       const query = omnibox.stripKeywordPrefix(text);
       omnibox.handleSubmit({ text: query, disposition: "currentTab" }).catch(() => {});
@@ -122,7 +117,10 @@ export class BrowserTab extends ToolbarTab {
     if (!url) return null;
     this.setInputUrl(url);
     this.setAddressBarFocused(false);
-    return url;
+    if (!isOwnLink(url)) return url;
+    this.resetAddress();
+    void panes.navigation.smartOpenUrl(url);
+    return null;
   }
 
   /** Opens what was typed. It goes on standing there when the user stays on the page. */
@@ -137,7 +135,7 @@ export class BrowserTab extends ToolbarTab {
   // ---- what it proposes
 
   get unifiedSuggestions(): readonly OmniboxSuggestion[] {
-    return this.suggestionsEngine.results;
+    return this.choice.rows;
   }
 
   get hasOmniboxSuggestions(): boolean {
@@ -145,15 +143,14 @@ export class BrowserTab extends ToolbarTab {
   }
 
   get selectedUnifiedSuggestion(): OmniboxSuggestion | null {
-    return suggestionAtIndex(this.unifiedSuggestions, this.suggestionIndex);
+    return this.choice.row;
   }
 
   /** For the list of suggestions, which lies above the page. */
   @computed get omniboxOverlayData() {
     const { incognito, themeColor, unifiedSuggestions: suggestions } = this;
     if (!this.addressBarFocused || suggestions.length === 0) return null;
-    const selectedIndex = displayIndexFor(this.suggestionIndex, suggestions.length);
-    return { selectedIndex, themeColor, incognito, suggestions };
+    return { selectedIndex: this.choice.displayIndex, themeColor, incognito, suggestions };
   }
 
   /** What an idle field shows in place of suggestions. */
@@ -168,14 +165,12 @@ export class BrowserTab extends ToolbarTab {
     );
   }
 
-  @action moveSuggestion(delta: number) {
-    const count = this.unifiedSuggestions.length;
-    this.suggestionIndex = stepSuggestionIndex(this.suggestionIndex, count, delta);
+  moveSuggestion(delta: number) {
+    this.choice.move(delta);
   }
 
-  @action resetSuggestionIndex() {
-    const isEmpty = !this.inputUrl.trim();
-    this.suggestionIndex = isEmpty ? -1 : initialSuggestionIndex(this.unifiedSuggestions.length);
+  resetSuggestionIndex() {
+    this.choice.reset();
   }
 
   // ---- its completion in grey
@@ -204,13 +199,8 @@ export class BrowserTab extends ToolbarTab {
   }
 
   private get completion(): InlineCompletion | null {
-    const { inputUrl, selectedUnifiedSuggestion, suggestionIndex, unifiedSuggestions } = this;
-    return resolveInlineCompletion(
-      inputUrl,
-      suggestionIndex,
-      selectedUnifiedSuggestion,
-      unifiedSuggestions,
-    );
+    const { index, row, rows } = this.choice;
+    return resolveInlineCompletion(this.inputUrl, index, row, rows);
   }
 
   private get shownCompletion(): InlineCompletion | null {
@@ -226,26 +216,13 @@ export class BrowserTab extends ToolbarTab {
   private suggest(): Disposer {
     const { runtime, suggestionsEngine } = this;
     suggestionsEngine.setRuntime(runtime, runtime.canBrowse);
-    const disposers = [
-      reaction(
-        () => this.suggestedText,
-        (text) => suggestionsEngine.setText(text),
-        { fireImmediately: true },
-      ),
-      reaction(
-        () => [this.inputUrl.trim(), this.unifiedSuggestions.length].join(" "),
-        () => this.resetSuggestionIndex(),
-      ),
-    ];
-    return () => {
-      for (const dispose of disposers) dispose();
-    };
+    return autorun(() => suggestionsEngine.setText(this.suggestedText));
   }
 
   private endSuggestions() {
     this.stopSuggesting?.();
     this.stopSuggesting = null;
     this.suggestionsEngine.setText("");
-    this.suggestionIndex = -1;
+    this.choice.reset();
   }
 }

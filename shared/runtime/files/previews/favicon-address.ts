@@ -8,7 +8,7 @@ export interface FaviconReference {
 
 /** Null for a page that lies on no site. */
 export function faviconAddress(favicon: FaviconReference, mode: EffectiveTheme): string | null {
-  const address = favicon.faviconUrl || defaultFavicon(favicon.url);
+  const address = favicon.faviconUrl || faviconGuessUrl(favicon.url);
   if (!address || !URL.canParse(address)) return address;
   const url = new URL(address);
   // Its own favicon is black for everybody; the page draws over that by a script.
@@ -21,7 +21,8 @@ export function faviconAddress(favicon: FaviconReference, mode: EffectiveTheme):
   return url.href;
 }
 
-function defaultFavicon(pageUrl: string): string | null {
+/** Where most sites have theirs. */
+export function faviconGuessUrl(pageUrl: string): string | null {
   const page = URL.canParse(pageUrl) ? new URL(pageUrl) : null;
   return page && /^https?:$/.test(page.protocol) ? `${page.origin}/favicon.ico` : null;
 }

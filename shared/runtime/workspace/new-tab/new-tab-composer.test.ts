@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { NewTabConfig } from "../../../types/tab-config.ts";
 import type { OmniboxSuggestion } from "../../browser/omnibox/suggestion.ts";
-import { SuggestionsEnginePlaceholder } from "../../browser/placeholders/suggestions-engine.ts";
+import { SuggestionsEngine } from "../../browser/omnibox/suggestions-engine.ts";
 import { testRuntime } from "../../testing.ts";
 import { NewTabComposer } from "./new-tab-composer.ts";
 import { NewTabStore } from "./new-tab-store.ts";
@@ -27,7 +27,7 @@ function start(options: Omit<NewTabConfig, "type">, results?: OmniboxSuggestion[
     onClose: () => done.push("closed"),
   };
   const tab = new NewTabStore("tab", { type: "new", ...options }, runtime, { context });
-  const engine = new SuggestionsEnginePlaceholder();
+  const engine = new SuggestionsEngine("new-tab");
   vi.spyOn(engine, "results", "get").mockReturnValue(results ?? []);
   const composer = new NewTabComposer(tab, engine);
   composer.init();

@@ -8,7 +8,7 @@ import {
 } from "../../../url/typed-address.ts";
 import type { OmniboxSuggestion } from "../../browser/omnibox/suggestion.ts";
 import { copyWithToast } from "../../browser/omnibox/suggestion-actions.ts";
-import { SuggestionsEnginePlaceholder } from "../../browser/placeholders/suggestions-engine.ts";
+import { SuggestionsEngine } from "../../browser/omnibox/suggestions-engine.ts";
 import { threadTabConfig } from "../../conversation/thread/tab/thread-tab-config.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
 import type { NewTabStore } from "./new-tab-store.ts";
@@ -29,7 +29,7 @@ export class NewTabComposer {
 
   constructor(
     readonly tab: NewTabStore,
-    engine = new SuggestionsEnginePlaceholder(),
+    engine = new SuggestionsEngine("new-tab"),
   ) {
     this.suggestions = new NewTabSuggestions(tab, engine);
   }

@@ -16,7 +16,7 @@ import {
   stepSuggestionIndex,
   suggestionAtIndex,
 } from "../../browser/omnibox/suggestion-index.ts";
-import type { SuggestionsEnginePlaceholder } from "../../browser/placeholders/suggestions-engine.ts";
+import type { SuggestionsEngine } from "../../browser/omnibox/suggestions-engine.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
 import type { NewTabStore } from "./new-tab-store.ts";
 import { kindAllowedForComputer } from "./submit-action.ts";
@@ -30,7 +30,7 @@ export class NewTabSuggestions {
 
   constructor(
     private readonly tab: NewTabStore,
-    private readonly suggestionsEngine: SuggestionsEnginePlaceholder,
+    private readonly suggestionsEngine: SuggestionsEngine,
   ) {}
 
   init() {

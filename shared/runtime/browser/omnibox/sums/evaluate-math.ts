@@ -1,0 +1,32 @@
+import { all, create } from "mathjs";
+
+const math = create(all ?? {});
+const evaluate = math.evaluate.bind(math);
+const format = math.format.bind(math);
+
+function refuse() {
+  throw new Error("Not in a sum");
+}
+
+// What would change the evaluator for later sums, or hand it more code.
+const closed = ["import", "createUnit", "evaluate", "parse", "simplify", "derivative"];
+math.import(Object.fromEntries(closed.map((name) => [name, refuse])), { override: true });
+
+/** Null for what is no sum, or whose result says nothing new. */
+export function evaluateMath(typed: string): string | null {
+  const expression = typed.replace(/^[\s=]+|[\s=]+$/g, "");
+  try {
+    const value: unknown = expression ? evaluate(expression) : null;
+    if (value === undefined || value === null || typeof value === "function") return null;
+    const result = formatMathResult(value);
+    return [expression, typed, ""].includes(result) ? null : result;
+  } catch {
+    return null;
+  }
+}
+
+function formatMathResult(value: unknown): string {
+  const isWhole = typeof value === "number" && Number.isInteger(value);
+  if (isWhole && Math.abs(value) < 1e21) return String(BigInt(value));
+  return format(value, { notation: "auto", precision: 5, lowerExp: -9, upperExp: 15 });
+}
