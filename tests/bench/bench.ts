@@ -6,6 +6,7 @@ import { findChromium } from "../helpers/chromium.ts";
 import { startService } from "../helpers/service-process.ts";
 import { measureAccounts } from "./accounts.ts";
 import { measureAdBlocker } from "./ad-blocker.ts";
+import { measureAddressField } from "./address-field.ts";
 import { measureAgentPage } from "./agent-page.ts";
 import { measureToolPolicies } from "./ai-safety.ts";
 import { measureAppFiles } from "./app-files.ts";
@@ -139,6 +140,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "web-pages": () => measureWebPages(browser, service),
   "page-menu": () => measurePageMenu(service),
   "browser-history": () => measureBrowserHistory(service),
+  "address-field": () => measureAddressField(service),
   "page-snapshot": () => measurePageSnapshot(service),
   "ad-blocker": () => measureAdBlocker(service),
   panels: () => measurePanels(browser, service),

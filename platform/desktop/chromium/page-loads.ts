@@ -119,7 +119,8 @@ export class PageLoads {
     // It can fail before anybody waits for it.
     ended.catch(() => {});
     const { pending } = this;
-    this.expectedUrl = withoutHash(pageUrl);
+    // As Chromium will write it: a typed address may lack its last slash.
+    this.expectedUrl = withoutHash(new URL(pageUrl).href);
     this.lastFailure = null;
     const session = await this.page.target.session;
     if (pending !== this.pending) return ended;

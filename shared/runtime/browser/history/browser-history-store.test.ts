@@ -93,3 +93,17 @@ test("offers the page that is meant, and what was typed before what was seen", a
   await until(() => offered().length === 3);
   expect(offered()).toEqual(["Map", "Tomorrow", "News"]);
 });
+
+test("who looks at the proposals gets a page that has just been visited", async () => {
+  const { open } = await startDevices();
+  const { history, visit } = await open();
+  let offered: (string | null)[] = [];
+  const stop = autorun(() => {
+    offered = history.suggest("weather").map(({ title }) => title);
+  });
+  onTestFinished(stop);
+  await visit("https://weather.test/", "Tomorrow");
+  await until(() => offered.join() === "Tomorrow");
+  await visit("https://weather.test/map", "Map");
+  await until(() => offered.length === 2);
+});

@@ -38,11 +38,12 @@ export class HistorySuggestions {
 
   suggest(query: string, limit: number): SuggestedPage[] {
     const wanted = query.trim().toLowerCase();
+    const { pages } = this;
     void this.renewals;
     if (this.isStale) void this.read();
     const now = Date.now();
     if (!wanted || this.spaceId !== this.runtime.space.currentSpaceId) return [];
-    return this.pages
+    return pages
       .flatMap((row) => {
         const tier = matchTier(row, wanted);
         return tier > 0 ? suggestionOf(row, tier, now) : [];
