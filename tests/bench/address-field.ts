@@ -10,9 +10,15 @@ import { watchScriptTime } from "./meters/page-meters.ts";
 
 const few = { pages: 200, bookmarks: 20 };
 const many = { pages: 20_000, bookmarks: 2000 };
-/** It begins the names of pages and is in the titles of bookmarks. */
-const text = "page worth";
+/** All pages and bookmarks have it in their names. */
+const text = "page";
 const rounds = 10;
+
+declare global {
+  interface Window {
+    benchKinds?: string[];
+  }
+}
 
 /** What a letter costs in the address field of somebody who has seen and kept much. */
 export async function measureAddressField({ url, data }: ServiceProcess): Promise<Figure[]> {
@@ -52,13 +58,10 @@ async function scriptOfLetter(page: Page): Promise<number> {
     await field.fill("");
     await field.pressSequentially(text, { delay: 50 });
   };
-  await type();
-  const isReady = () => {
-    const panes = window.__TOVANE_RUNTIME__?.panes.all ?? [];
-    const [tab] = panes.flatMap(({ tabs }) => tabs.tabsOfType("browser"));
-    return tab?.unifiedSuggestions.some(({ kind }) => kind === "bookmark");
-  };
-  await page.waitForFunction(isReady, null, { polling: 100 });
+  await field.evaluate(readRowsOfEachLetter);
+  // Both are read when somebody begins to type.
+  do await type();
+  while (!(await page.evaluate(hasBoth)));
   const scriptMs = await watchScriptTime(page);
   const costs: number[] = [];
   for (let round = 0; round < rounds; round++) {
@@ -67,4 +70,19 @@ async function scriptOfLetter(page: Page): Promise<number> {
     costs.push((await scriptMs()) - before);
   }
   return Math.min(...costs) / text.length;
+}
+
+const hasBoth = () => ["history", "bookmark"].every((kind) => window.benchKinds?.includes(kind));
+
+/** As a list of them would, once the letter is there. Runs in the page. */
+function readRowsOfEachLetter(field: Element) {
+  if (window.benchKinds) return;
+  window.benchKinds = [];
+  field.addEventListener("input", () =>
+    setTimeout(() => {
+      const panes = window.__TOVANE_RUNTIME__?.panes.all ?? [];
+      const [tab] = panes.flatMap(({ tabs }) => tabs.tabsOfType("browser"));
+      window.benchKinds = tab?.unifiedSuggestions.map(({ kind }) => kind);
+    }),
+  );
 }

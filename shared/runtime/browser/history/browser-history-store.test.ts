@@ -50,8 +50,7 @@ test("clears a time at the service, and says why when that can't be reached", as
   const { db, history, runtime, titles, visit } = await open();
   await visit("https://a.example/", "A");
   await history.handleClearHistory("hour");
-  await until(() => titles().length === 0);
-  expect(history.totalUrlCount).toBe(0);
+  await until(() => titles().length === 0 && history.totalUrlCount === 0);
 
   await visit("https://a.example/", "A");
   await until(() => titles().length === 1);
