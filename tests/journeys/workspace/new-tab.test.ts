@@ -75,7 +75,7 @@ journey("the keys go through the suggestions of a new tab", async ({ gallery, ex
   await box.getByText("ins.test").waitFor();
   await box.press("ArrowRight");
   await box.press("Tab");
-  await expect.poll(selected).toMatch(/^11/);
+  await expect.poll(selected).toMatch(/^trains\.test/);
   await box.press("ArrowDown");
   await box.press("ArrowDown");
   await box.press("Enter");

@@ -28,11 +28,11 @@ const variants = [
 
 type Variant = (typeof variants)[number]["id"];
 
-/** Made-up chats and pages whose names hold the text. */
-function suggestFrom<Row extends { title: string }>(rows: Row[]) {
+/** Made-up chats and pages that hold the text. */
+function suggestFrom<Row extends object>(rows: Row[]) {
   return (text: string) =>
     rows
-      .filter(({ title }) => title.toLowerCase().includes(text.toLowerCase()))
+      .filter((row) => Object.values(row).join(" ").toLowerCase().includes(text.toLowerCase()))
       .map((row) => ({ ...row, score: 1 }));
 }
 
