@@ -103,11 +103,13 @@ export class PageTarget {
   /** Its view moves to another window, where it needs a new page. */
   reopen() {
     const { loads } = this.page;
-    const { url } = loads;
+    const { nextUrl, url } = loads;
     const history = loads.history.all;
     this.page.reports.hear(false);
     this.openAnother();
-    if (url) loads.restore(history, url).catch(() => {});
+    // Its first document may still be on its way.
+    const opened = url ? loads.restore(history, url) : nextUrl && loads.load(nextUrl);
+    if (opened) opened.catch(() => {});
   }
 
   /** Its frame has gone with the host page's process. To its owner that is a crash like any other. */
