@@ -741,7 +741,10 @@ export interface Keys {
   /** This and the page's own state together are the rule's state. */
   setState(shared: object): void;
   setPageState(page: WebContents, own: object): void;
-  /** Told after the decision, of each key that the rule prevents or has an action for. */
+  /**
+   * Told after the decision, of each key that the rule prevents or has an action for. A chord that is pressed while the
+   * keyboard is on its way to a page counts as pressed in a text field of that.
+   */
   on(listener: (page: WebContents, key: KeyPress, decision: KeyDecision) => void): () => void;
 }
 

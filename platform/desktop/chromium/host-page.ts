@@ -1,4 +1,4 @@
-import type { PageGone, PageQuestion, Rect, StrayKey } from "../contract.ts";
+import type { KeyPress, PageGone, PageQuestion, Rect, StrayKey } from "../contract.ts";
 import type { FullScreen } from "./full-screen.ts";
 import type { DialogEvent, PageQuestions } from "./page-dialog.ts";
 
@@ -21,6 +21,8 @@ export type HostPageReport =
   | { type: "ready" }
   /** What lies between the frames has it. */
   | { type: "focus"; isByTab: boolean }
+  /** Pressed while the keyboard was on its way from one frame to the next. */
+  | { type: "stray-chord"; key: KeyPress }
   /** Its process has ended; when it is back, it has no frames. */
   | { type: "crashed"; details: PageGone; isBack: Promise<void> }
   | {
@@ -111,13 +113,29 @@ export function runHostPage() {
   /** Later nobody misses them. */
   const longestStrayMs = 1000;
   const strayKeys: (StrayKey & { time: number })[] = [];
+  const reportChord = (event: KeyboardEvent) => {
+    const key: KeyPress = {
+      type: event.type === "keydown" ? "keyDown" : "keyUp",
+      key: event.key,
+      code: event.code,
+      meta: event.metaKey,
+      control: event.ctrlKey,
+      alt: event.altKey,
+      shift: event.shiftKey,
+      isMainFrame: false,
+      // Nobody knows. Such keys do less harm in a text field.
+      isEditable: true,
+    };
+    report({ type: "stray-chord", key });
+  };
   const noteStray = (event: KeyboardEvent) => {
     const { key, code, shiftKey, ctrlKey, altKey, metaKey, timeStamp: time } = event;
     // The host page itself has fields too, in its menus and dialogs.
     const isStray = event.isTrusted && event.target instanceof HTMLElement;
     if (!isStray || !event.target.matches("body, controlledframe")) return;
+    if (event.type === "keyup" || ctrlKey || altKey || metaKey) return reportChord(event);
     const isTyped = key.length === 1 || key === "Enter" || key === "Backspace";
-    if (isTyped && !ctrlKey && !altKey && !metaKey) strayKeys.push({ key, code, shiftKey, time });
+    if (isTyped) strayKeys.push({ key, code, shiftKey, time });
   };
 
   const zoomFrame = (id: number, frame: ControlledFrame) => {
@@ -269,6 +287,7 @@ export function runHostPage() {
   Object.assign(globalThis, { hostPage: api });
 
   addEventListener("keydown", noteStray);
+  addEventListener("keyup", noteStray);
 
   // Chromium has one of its own, also for the press that closes one of ours.
   addEventListener("contextmenu", (event) => event.preventDefault());

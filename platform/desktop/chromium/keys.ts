@@ -13,7 +13,8 @@ export class ChromiumKeys implements Keys {
   private readonly listeners = new Listeners<{ decided: DecidedKey }>();
   private readonly ownStates = new WeakMap<WebContents, object>();
   private sharedState = {};
-  private ruleText = "() => ({ prevent: false })";
+  private rule: KeyRule = () => ({ prevent: false });
+  private ruleText = String(this.rule);
   private menuItems = new Map<string, MenuItem>();
   private hasChanged = false;
 
@@ -21,7 +22,7 @@ export class ChromiumKeys implements Keys {
 
   setRule(decide: KeyRule) {
     // A text that no page could run fails here, not there.
-    isolateKeyRule(decide);
+    this.rule = isolateKeyRule(decide);
     this.ruleText = String(decide);
     this.change();
   }
@@ -46,12 +47,11 @@ export class ChromiumKeys implements Keys {
   }
 
   scriptFor(page: WebContents): string {
-    const state = { ...this.sharedState, ...this.ownStates.get(page) };
     const values = [
       this.ruleText,
       chordOfKey,
       JSON.stringify([...this.menuItems.keys()]),
-      JSON.stringify(state),
+      JSON.stringify(this.stateOf(page)),
     ];
     return `(() => { ${buildHelpers}; (${runKeyAgent})(${values.join()}) })()`;
   }
@@ -60,6 +60,22 @@ export class ChromiumKeys implements Keys {
     if (decision.prevent || decision.action) this.listeners.emit("decided", page, key, decision);
     const item = chord && this.menuItems.get(chord);
     if (item) chooseItem(item, page);
+  }
+
+  /** A key that was meant for the page, and came before the keyboard did. */
+  press(page: WebContents, key: KeyPress) {
+    const decision = this.rule(key, this.stateOf(page));
+    const isMenuKey = !decision.prevent && key.type === "keyDown";
+    this.receive(page, { type: "key", key, decision, chord: isMenuKey ? chordOfKey(key) : null });
+    if (!decision.keepsNext) return;
+    const stop = page.on("blur", () => {
+      stop();
+      this.listeners.emit("decided", page, key, { prevent: true, action: "left" });
+    });
+  }
+
+  private stateOf(page: WebContents): Record<string, unknown> {
+    return { ...this.sharedState, ...this.ownStates.get(page) };
   }
 
   /** Changes of one turn go out together, and only to pages that they concern. */

@@ -185,6 +185,28 @@ test("the keys that edit text work in every layout, and those of Chromium's own 
   await expect.poll(() => page.executeJavaScript("passed")).toEqual(["c", "с"]);
 });
 
+test("a chord that comes before the keyboard does goes by the rule of the page that gets it", async () => {
+  const window = openWindow();
+  await window.page.loadURL("app://tovane/");
+  host.keys.setRule(({ key, control }) => ({ prevent: control && key === "k" }));
+  const decided = vi.fn();
+  const stop = host.keys.on(decided);
+  const { link } = window as ChromiumWindow;
+  await link.evaluate("document.activeElement.blur()");
+  const press = { type: "rawKeyDown", key: "k", code: "KeyK", modifiers: 2 } as const;
+  // biome-ignore lint/complexity/useLiteralKeys: no code presses keys in the host page
+  const session = await link["session"];
+  await session.send("Input.dispatchKeyEvent", press);
+  const chord = expect.objectContaining({ type: "keyDown", key: "k", control: true });
+  await vi.waitFor(
+    () => expect(decided).toHaveBeenCalledWith(window.page, chord, { prevent: true }),
+    busyMs,
+  );
+  stop();
+  host.keys.setRule(() => ({ prevent: false }));
+  window.close();
+});
+
 test("a menu that opens right after another has the keys, and stays", async () => {
   const window = openWindow();
   await window.page.loadURL("app://tovane/");

@@ -342,6 +342,9 @@ export class ChromiumWindow implements Window {
       if (report.isByTab) page.fire("tab-end");
       return undefined;
     }
+    if (report.type === "stray-chord") {
+      return this.host.keys.press(this.host.focus.pageOf(this) ?? this.page, report.key);
+    }
     const pages = [this.page, ...Array.from(this.views, ({ page }) => page)];
     if (report.type === "crashed" && !this.isGone) {
       this.link.holdUntil(report.isBack);
