@@ -46,6 +46,16 @@ journey(
     await keyboard.press("Enter");
     await expect.poll(shown).toBe(`${site}/long`);
     await expect.poll(clientHasKeyboard).toBe(false);
+    // Escape takes back what was typed, and then leads into the page again.
+    const address = page.getByRole("textbox", { name: "Address" });
+    await keyboard.press("Control+l");
+    await keyboard.type("nowhere");
+    await expect.poll(() => address.inputValue()).toBe("nowhere");
+    await keyboard.press("Escape");
+    await expect.poll(() => address.inputValue()).toBe(`${site}/long`);
+    expect(await clientHasKeyboard()).toBe(true);
+    await keyboard.press("Escape");
+    await expect.poll(clientHasKeyboard).toBe(false);
     await keyboard.press("Control+ArrowLeft");
     await expect.poll(shown).toBe(`${site}/dark`);
 
@@ -63,8 +73,10 @@ journey(
     await expect.poll(shown).toContain("/search?q=many%20words");
     await keyboard.press("Control+Tab");
     await expect.poll(shown).toBe(`${site}/dark`);
+    await keyboard.press("Control+Tab");
+    await expect.poll(shown).toContain("/search");
     await keyboard.press("Control+w");
-    await expect.poll(() => openAddresses(page)).toHaveLength(1);
+    await expect.poll(() => openAddresses(page)).toEqual([`${site}/dark`]);
 
     const focused = () => view.evaluate(() => document.activeElement?.tagName);
     await page.locator("[data-region=sidebar]").click({ position: { x: 100, y: 400 } });

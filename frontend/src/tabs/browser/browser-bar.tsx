@@ -6,6 +6,7 @@ import { StarIcon } from "@phosphor-icons/react/Star";
 import { XIcon } from "@phosphor-icons/react/X";
 import { observer } from "mobx-react-lite";
 import { type KeyboardEvent, useLayoutEffect, useRef } from "react";
+import { flushSync } from "react-dom";
 import styled from "styled-components";
 import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
 import { IconButton } from "../../components/button/icon-button.tsx";
@@ -71,8 +72,16 @@ export const BrowserBar = observer(function BrowserBar({
       void tab.openTypedAddress();
       onOpen();
     } else if (event.key === "Escape") {
-      tab.resetAddress();
-      event.currentTarget.blur();
+      leaveOrReset(event.currentTarget);
+    }
+  };
+  const leaveOrReset = (input: HTMLInputElement) => {
+    if (tab.isAddressTyped) {
+      flushSync(() => tab.resetAddress());
+      input.select();
+    } else {
+      input.blur();
+      browser.focusPage(browserTabId);
     }
   };
 
