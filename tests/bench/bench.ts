@@ -47,6 +47,7 @@ import { measureLongThread } from "./long-thread.ts";
 import { measureMarkdown } from "./markdown.ts";
 import { measureMenus } from "./menus.ts";
 import { measureMovingScreen } from "./moving-screen.ts";
+import { measurePageKeys } from "./page-keys.ts";
 import { measurePageMenu } from "./page-menu.ts";
 import { measurePageSnapshot } from "./page-snapshot.ts";
 import { measurePalette } from "./palette.ts";
@@ -138,6 +139,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "app-log": () => measureAppLog(service.url),
   "app-views": () => measureAppViews(service),
   "web-pages": () => measureWebPages(browser, service),
+  "page-keys": () => measurePageKeys(service),
   "page-menu": () => measurePageMenu(service),
   "browser-history": () => measureBrowserHistory(service),
   "address-field": () => measureAddressField(service),
