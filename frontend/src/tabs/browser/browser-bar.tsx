@@ -40,11 +40,11 @@ const Address = styled.input`
 /** The way through a page's history, and its address. */
 export const BrowserBar = observer(function BrowserBar({
   tab,
-  onOpen,
+  onLeave,
 }: {
   tab: BrowserTab;
-  /** A page is on its way, and gets the keyboard. */
-  onOpen(): void;
+  /** The page gets the keyboard, and may still be on its way. */
+  onLeave(): void;
 }) {
   const { browserTabId, inputUrl, addressBarFocused, page } = tab;
   const { browser } = runtime;
@@ -70,7 +70,7 @@ export const BrowserBar = observer(function BrowserBar({
     if (event.nativeEvent.isComposing) return;
     if (event.key === "Enter") {
       void tab.openTypedAddress();
-      onOpen();
+      onLeave();
     } else if (event.key === "Escape") {
       leaveOrReset(event.currentTarget);
     }
@@ -80,7 +80,7 @@ export const BrowserBar = observer(function BrowserBar({
       flushSync(() => tab.resetAddress());
       input.select();
     } else {
-      input.blur();
+      onLeave();
       browser.focusPage(browserTabId);
     }
   };

@@ -64,7 +64,7 @@ export const BrowserTabView = observer(function BrowserTabView({ tab }: { tab: B
   return (
     <Page>
       {browser.htmlFullScreenTabId !== browserTabId && (
-        <BrowserBar tab={tab} onOpen={() => content.current?.focus()} />
+        <BrowserBar tab={tab} onLeave={() => content.current?.focus()} />
       )}
       {/* Has the letters until the page itself has the keyboard. */}
       <Content
