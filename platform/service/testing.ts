@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { mkdtempSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import type { Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
@@ -30,13 +30,46 @@ export interface TestServiceOptions {
   print?(line: string): void;
 }
 
+/** Outlasts the end of its process, but not of the machine: a test need not wait for the disk. */
+class TestDatabase extends Database {
+  constructor(file: string) {
+    if (!existsSync(file)) writeFileSync(file, emptyDatabase());
+    super(file);
+    this.exec("PRAGMA synchronous = OFF");
+  }
+
+  override derivedTransaction<Result>(work: () => Result): Result {
+    return this.transaction(work);
+  }
+}
+
+let emptyFile: Buffer | undefined;
+
+/** Making the tables takes longer than most tests. So each process does it once. */
+function emptyDatabase(): Buffer {
+  if (emptyFile) return emptyFile;
+  const folder = mkdtempSync(join(tmpdir(), "empty-"));
+  const file = join(folder, "service.db");
+  const database = new Database(file);
+  // Each database makes its identity and its key by itself.
+  for (const own of ["database_identity", "token_key"]) {
+    database.exec(`DROP TABLE ${own}`);
+    database.run("DELETE FROM schema_steps WHERE name = ?", [own]);
+  }
+  database.close();
+  emptyFile = readFileSync(file);
+  rmSync(folder, { recursive: true });
+  return emptyFile;
+}
+
 /** Starts a service in this process. */
 export async function startTestService(options: TestServiceOptions = {}): Promise<TestService> {
   const { computerScript, postgresScript, print = () => {} } = options;
   const clock = createTestClock(options.timers ?? "real");
   const ownFolder = options.file ? null : mkdtempSync(join(tmpdir(), "service-"));
-  const dataFolder = ownFolder ?? dirname(options.file ?? "");
-  const database = new Database(options.file ?? ":memory:");
+  const file = options.file ?? join(String(ownFolder), "service.db");
+  const dataFolder = dirname(file);
+  const database = new TestDatabase(file);
   const pages = options.pages ? servePages(options.pages) : undefined;
   const { url, server, service } = await serve(options.port ?? 0, (port) => {
     const settings = readSettings({ SERVICE_DATABASE_PORT: "0", ...options.env }, port);

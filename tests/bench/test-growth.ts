@@ -5,6 +5,8 @@ import type { Figure } from "./bench.ts";
 
 /** How the test run grows with the project. */
 export async function measureTests(): Promise<Figure[]> {
+  // The first one of a process makes the tables for all.
+  await (await startTestService()).close();
   const serviceStart = await timed(startTestService);
   await serviceStart.result.close();
   const one = await timed(() => runCopies(1));
