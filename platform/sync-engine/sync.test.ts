@@ -48,8 +48,11 @@ const addBookmark = (database: SyncDatabase, title: string) =>
     [crypto.randomUUID(), anna.userId, anna.spaceId, title],
   );
 
-const titles = async (database: SyncDatabase) =>
-  (await database.getAll("SELECT title FROM bookmarks ORDER BY title")).map(({ title }) => title);
+/** Without the folders that each user has from the start. */
+const titles = async (database: SyncDatabase) => {
+  const sql = "SELECT title FROM bookmarks WHERE kind = 'url' ORDER BY title";
+  return (await database.getAll(sql)).map(({ title }) => title);
+};
 
 const isConfirmed = async (database: SyncDatabase) =>
   (await database.getAll("SELECT id FROM upload_queue UNION SELECT id FROM sync_unconfirmed"))
@@ -169,10 +172,11 @@ test("clears what the service can send again, and no row there", async () => {
   await until(() => isConfirmed(first));
 
   const seen: unknown[][] = [];
-  second.watch("SELECT title FROM bookmarks", [], { onResult: ({ rows }) => seen.push(rows) });
+  const sql = "SELECT title FROM bookmarks WHERE kind = 'url'";
+  second.watch(sql, [], { onResult: ({ rows }) => seen.push(rows) });
   await until(() => seen.length === 1);
   expect(await clear()).toBe(true);
-  expect(await titles(first)).toEqual([]);
+  expect(await first.getAll("SELECT id FROM bookmarks")).toEqual([]);
   expect(await first.getAll("SELECT json FROM unsent_entries")).toEqual([{ json: "typed" }]);
   expect(first.currentStatus.hasSynced).toBe(false);
 
