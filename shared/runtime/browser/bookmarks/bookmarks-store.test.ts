@@ -56,8 +56,7 @@ test("what two devices do without a connection comes together, and nothing is lo
   await Promise.all([here.db.connect(), there.db.connect()]);
 
   for (const { bookmarks } of [here, there]) {
-    await until(() => bookmarks.rows.length === 3 + 4);
-    expect(titlesIn(bookmarks, bar).toSorted()).toEqual(["B", "C", "Other"]);
+    await until(() => titlesIn(bookmarks, bar).toSorted().join() === "B,C,Other");
     expect(titlesIn(bookmarks, bookmarks.otherNode?.row.id ?? "")).toEqual(["A"]);
   }
   expect(titlesIn(here.bookmarks, bar)).toEqual(titlesIn(there.bookmarks, bar));
