@@ -244,6 +244,7 @@ describe.each([
     await started;
     other.content.add(view);
     await eventually(() => expect(view.page.getURL()).toBe("app://tovane/one"));
+    await eventually(() => expect(view.page.isLoading()).toBe(false));
     other.close();
   });
 
