@@ -4,9 +4,10 @@ import { ConnectionsStore } from "./apps/connections/connections-store.ts";
 import { CustomizeStore } from "./apps/customize/customize-store.ts";
 import type { DatabaseCredentialsStore } from "./apps/databases/database-credentials-store.ts";
 import { DatabasesPlace } from "./apps/databases/databases-place.ts";
-import { BookmarksStore } from "./browser/bookmarks/bookmarks-store.ts";
-import { BrowserChallengeStore } from "./browser/challenge/browser-challenge-store.ts";
+import type { BookmarksStore } from "./browser/bookmarks/bookmarks-store.ts";
+import type { BrowserChallengeStore } from "./browser/challenge/browser-challenge-store.ts";
 import { DefaultBrowserStore } from "./browser/default-browser/default-browser-store.ts";
+import type { BrowserHistoryStore } from "./browser/history/browser-history-store.ts";
 import { VisitedPages } from "./browser/history/visited-pages.ts";
 import { BrowserStore } from "./browser/pages/browser-store.ts";
 import { BrowserImportPlaceholder } from "./browser/placeholders/browser-import.ts";
@@ -142,13 +143,14 @@ export const storeFactories = {
   membership: (runtime) => new MembershipStore(runtime),
   settings: (runtime) => new SettingsStore(runtime),
   customize: (runtime) => new CustomizeStore(runtime),
-  browserHistory: (runtime) => new VisitedPages(runtime),
-  bookmarks: (runtime) => new BookmarksStore(runtime),
+  // Of these three, nobody asks for more where there are no web pages (`canBrowse`).
+  browserHistory: (runtime) => new VisitedPages(runtime) as BrowserHistoryStore,
+  bookmarks: () => new EmptyModule() as BookmarksStore,
+  browserChallenge: () => new EmptyModule() as BrowserChallengeStore,
   defaultBrowser: (runtime) => new DefaultBrowserStore(runtime),
   recents: (runtime) => new RecentsStore(runtime),
   homeScreen: () => new EmptyModule(),
   passwordFill: () => new EmptyModule(),
-  browserChallenge: (runtime) => new BrowserChallengeStore(runtime),
   omnibox: () => new OmniboxPlaceholder(),
   browserImport: (runtime) => new BrowserImportPlaceholder(runtime),
   modelPreferences: (runtime) => new ModelPreferencesStore(runtime),

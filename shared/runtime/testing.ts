@@ -1,4 +1,5 @@
 import { AppRuntime } from "./app-runtime.ts";
+import { webPageStores } from "./browser/web-page-stores.ts";
 import type { RuntimeStorage } from "./ground/storage/runtime-storage.ts";
 import type { RuntimeOptions } from "./runtime-options.ts";
 import type { RuntimeStores, StoreFactories, StoreName } from "./runtime-stores.ts";
@@ -51,7 +52,7 @@ export function testRuntime(
       loadSyncEngine: noSyncEngine,
       ...options,
     },
-    fakeFactories(fakes),
+    { ...webPageStores, ...fakeFactories(fakes) },
   );
 }
 

@@ -15,7 +15,7 @@ async function visit(page: Page, serviceUrl: string, path: string) {
 
 const listed = (page: Page) =>
   page.evaluate(() =>
-    window.__TOVANE_RUNTIME__?.browser.downloads.downloads.map(
+    window.__TOVANE_RUNTIME__?.browser.downloads?.downloads.map(
       ({ filename, state, savedToSpace, savedToComputer }) => ({
         filename,
         state,

@@ -5,6 +5,7 @@ import { startConversation } from "../../../../tests/helpers/thread-device.ts";
 import type { BrowserBridge } from "../../../types/browser-bridge.ts";
 import type { AdblockSettings } from "../../../types/browser-engine.ts";
 import { memoryStorage, replaceMembers } from "../../testing.ts";
+import { WebPage } from "../pages/web-page.ts";
 import { DesktopAdblockStore } from "./desktop-adblock-store.ts";
 
 async function startDevices() {
@@ -29,7 +30,8 @@ async function startDevices() {
     onTestFinished(() => adblock.close());
     const spaceId = runtime.space.currentSpaceId ?? "";
     const openPage = async (browserTabId: string, url: string, incognito = false) => {
-      runInAction(() => runtime.browser.pageOf(browserTabId, { url, incognito }));
+      const page = new WebPage({ url, incognito });
+      runInAction(() => runtime.browser.viewTabs.set(browserTabId, page));
       const ids = { profileId: "profile", sessionId: "session", spaceId };
       await adblock.guard({ ...ids, partition: incognito ? "secret" : "own" }, incognito);
     };

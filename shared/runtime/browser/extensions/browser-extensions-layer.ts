@@ -1,6 +1,7 @@
 import { action, computed, observableRef } from "mobx";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
+import { BrowserStore } from "../pages/browser-store.ts";
 import {
   BrowserContentScriptsStore,
   type ExtensionOmniboxSuggestion,
@@ -51,15 +52,20 @@ interface OmniboxKeyword {
 }
 
 /** What a browser keeps of its extensions. Here none can be installed, and none has a keyword. */
-export class BrowserExtensionsLayer {
+export class BrowserExtensionsLayer extends BrowserStore {
   readonly contentScripts = new BrowserContentScriptsStore();
   readonly extensionRules = new ExtensionRulesStore();
   readonly extensionPreferences: ExtensionPreferencesStore;
   @observableRef accessor extensionInstallState: ExtensionInstallState | null = null;
   @observableRef private accessor installedActions: readonly InstalledExtensionAction[] = [];
 
-  constructor(protected readonly runtime: AppRuntime) {
+  constructor(runtime: AppRuntime) {
+    super(runtime);
     this.extensionPreferences = new ExtensionPreferencesStore(runtime);
+  }
+
+  override close() {
+    this.extensionPreferences.close();
   }
 
   @computed get extensionActions(): ExtensionAction[] {

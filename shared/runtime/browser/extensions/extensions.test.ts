@@ -2,6 +2,7 @@ import { autorun } from "mobx";
 import { expect, onTestFinished, test } from "vitest";
 import { until } from "#platform/sync-engine/testing.ts";
 import { startConversation } from "../../../../tests/helpers/thread-device.ts";
+import { BrowserExtensionsLayer } from "./browser-extensions-layer.ts";
 import { BrowserContentScriptsStore } from "./content-scripts-store.ts";
 import { ExtensionRulesStore } from "./extension-rules-store.ts";
 import { translateDeclarativeRules } from "./translate-rules.ts";
@@ -9,11 +10,11 @@ import { translateDeclarativeRules } from "./translate-rules.ts";
 test("an extension gets into the sites that the user lets it into, on all devices", async () => {
   const { openDevice } = await startConversation();
   const open = async () => {
-    const { browser } = (await openDevice()).runtime;
+    const browser = new BrowserExtensionsLayer((await openDevice()).runtime);
     const stop = autorun(() => browser.extensionActions);
     onTestFinished(() => {
       stop();
-      browser.extensionPreferences.close();
+      browser.close();
     });
     return browser;
   };

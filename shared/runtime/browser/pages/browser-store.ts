@@ -9,11 +9,11 @@ import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
 import type { FindDriver } from "../../workspace/find/find-bar-store.ts";
 import type { OpenOptions } from "../../workspace/panes/open-defaults.ts";
 import type { AdblockStore } from "../adblock/adblock-store.ts";
-import { BrowserDownloadsStore } from "../downloads/downloads-store.ts";
-import { BrowserExtensionsLayer } from "../extensions/browser-extensions-layer.ts";
+import type { BrowserDownloadsStore } from "../downloads/downloads-store.ts";
+import { PlaceholderTab } from "../placeholders/tab.ts";
 import type { BrowserTab } from "../tab/browser-tab.ts";
 import type { PageView } from "./page-view.ts";
-import { WebPage } from "./web-page.ts";
+import type { WebPage } from "./web-page.ts";
 
 export interface PageRequest extends Omit<BrowserTabConfig, "type"> {
   url: string;
@@ -21,7 +21,7 @@ export interface PageRequest extends Omit<BrowserTabConfig, "type"> {
 }
 
 /** The web pages of a window's tabs. Where there is no engine, there are none. */
-export class BrowserStore extends BrowserExtensionsLayer implements RuntimeModule {
+export class BrowserStore implements RuntimeModule {
   /** By the ids of the pages. */
   readonly viewTabs = observable.map<string, WebPage>([], { deep: false });
   /** Whose page has the keyboard, or had it last. */
@@ -32,39 +32,21 @@ export class BrowserStore extends BrowserExtensionsLayer implements RuntimeModul
   /** By which the agent uses pages. */
   readonly browserEngine: BrowserEngineFacade | null = null;
 
-  constructor(
-    runtime: AppRuntime,
-    readonly downloads = new BrowserDownloadsStore(runtime),
-    /** Null where there is no engine. */
-    readonly adblock: AdblockStore | null = null,
-  ) {
-    super(runtime);
-  }
+  /** Null where there is no engine. */
+  readonly downloads: BrowserDownloadsStore | null = null;
+  readonly adblock: AdblockStore | null = null;
 
-  init() {
-    this.downloads.init();
-    this.adblock?.init();
-  }
+  constructor(protected readonly runtime: AppRuntime) {}
 
-  close() {
-    this.extensionPreferences.close();
-    this.downloads.close();
-    this.adblock?.close();
-  }
+  init() {}
+  close() {}
 
   /** The user leaves the window, and whoever comes next finds none of their pages. */
-  @action reset() {
-    for (const browserTabId of [...this.viewTabs.keys()]) this.forget(browserTabId);
-    this.downloads.forgetSecret();
-  }
+  reset() {}
 
-  /** Of a tab that has just been made, or of another that shows the same page already. */
-  @action pageOf(browserTabId: string, config: Partial<BrowserTabConfig>): WebPage {
-    const known = this.viewTabs.get(browserTabId);
-    if (known) return known;
-    const page = new WebPage(config);
-    this.viewTabs.set(browserTabId, page);
-    return page;
+  createTab(id: string, config: BrowserTabConfig): BrowserTab {
+    // It only names what it points to.
+    return new PlaceholderTab(id, config) as unknown as BrowserTab;
   }
 
   /** Answers the id of the page that it has opened, or that showed already. */

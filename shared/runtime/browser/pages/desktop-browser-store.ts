@@ -20,13 +20,14 @@ import { PageVisits } from "../history/page-visits.ts";
 import { buildSignalsScript } from "../lifecycle/signals-script.ts";
 import type { BrowserTab } from "../tab/browser-tab.ts";
 import { BrowserRows } from "./browser-rows.ts";
-import { BrowserStore, type PageRequest } from "./browser-store.ts";
+import type { PageRequest } from "./browser-store.ts";
 import { EngineLine } from "./engine-line.ts";
 import { KnownFavicons } from "./known-favicons.ts";
 import { followPages } from "./page-events.ts";
 import { PageFinder } from "./page-finder.ts";
 import { incognitoPlace, type PagePlace, placeInSpace } from "./page-place.ts";
 import { PageView } from "./page-view.ts";
+import { WebPagesStore } from "./web-pages-store.ts";
 
 /** A page that does not answer has nothing to say. */
 const questionMs = 500;
@@ -36,7 +37,7 @@ const scriptMs = 30_000;
 type PageBridge = BrowserBridge & Partial<TabSignalsBridge["tabLifecycle"]>;
 
 /** The web pages of a window of the desktop program. */
-export class DesktopBrowserStore extends BrowserStore {
+export class DesktopBrowserStore extends WebPagesStore {
   private readonly views = observable.map<string, PageView>([], { deep: false });
   /** Of incognito pages, whose cookies they share. */
   private readonly openers = new Map<string, string>();
@@ -56,7 +57,7 @@ export class DesktopBrowserStore extends BrowserStore {
     private readonly getDeviceId: () => Promise<string | null>,
     override readonly adblock = new DesktopAdblockStore(runtime, bridge),
   ) {
-    super(runtime, new DesktopDownloadsStore(runtime, bridge), adblock);
+    super(runtime, new DesktopDownloadsStore(runtime, bridge));
     this.line = new EngineLine(bridge, ownWindow.id);
     this.rows = new BrowserRows(runtime, ownWindow.id, ownWindow.listIds);
     this.browserEngine = createEngineFacade((...request) => bridge.engineInvoke(...request));
@@ -66,6 +67,7 @@ export class DesktopBrowserStore extends BrowserStore {
 
   override init() {
     super.init();
+    this.adblock.init();
     const { bridge, runtime } = this;
     this.disposers.add(
       followPages(bridge, this.viewTabs, (callback) => runtime.scheduleFrame(callback)),
@@ -93,6 +95,7 @@ export class DesktopBrowserStore extends BrowserStore {
 
   override close() {
     super.close();
+    this.adblock.close();
     this.disposers.dispose();
   }
 

@@ -125,7 +125,7 @@ export class BrowserTab extends ToolbarTab {
 
   /** Opens what was typed. It goes on standing there when the user stays on the page. */
   async openTypedAddress(text = this.inputUrl): Promise<void> {
-    const { browser } = this.runtime;
+    const { browser } = this;
     const url = this.submitAddressInput(text);
     if (!url) return;
     browser.markTypedNavigation(this.browserTabId);

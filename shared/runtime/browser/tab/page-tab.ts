@@ -13,6 +13,7 @@ import type { PaletteAction } from "../../workspace/palette/palette-records.ts";
 import { hostLabel } from "../../workspace/recents/recent-sites.ts";
 import { type PageErrorView, pageErrorView } from "../pages/page-error.ts";
 import type { WebPage } from "../pages/web-page.ts";
+import type { WebPagesStore } from "../pages/web-pages-store.ts";
 import { clampZoomLevel, ZOOM_STEP, zoomPercent } from "./zoom.ts";
 
 const copiedShownMs = 1500;
@@ -29,12 +30,13 @@ export abstract class PageTab extends SearchableTab {
     id: string,
     private readonly initialConfig: BrowserTabConfig,
     runtime: AppRuntime,
+    protected readonly browser: WebPagesStore,
   ) {
     super(id, runtime);
     this.browserTabId = initialConfig.browserTabId || crypto.randomUUID();
     const url = upgradeToHttps(initialConfig.url || webSearchOrigin(runtime.api.baseUrl));
-    this.page = runtime.browser.pageOf(this.browserTabId, { ...initialConfig, url });
-    this.setFindAdapter(runtime.browser.finderOf(this.browserTabId));
+    this.page = browser.pageOf(this.browserTabId, { ...initialConfig, url });
+    this.setFindAdapter(browser.finderOf(this.browserTabId));
   }
 
   // ---- what its list asks of every tab
@@ -120,14 +122,14 @@ export abstract class PageTab extends SearchableTab {
   }
 
   get hasDownloadActivity(): boolean {
-    const { downloads } = this.runtime.browser;
+    const { downloads } = this.browser;
     return downloads.hasActivityForTab(this.browserTabId, this.tabOpenedAt);
   }
 
   /** Of the profile of the open space, for an incognito page too. */
   get partition(): string {
     try {
-      return this.runtime.browser.resolvePartition();
+      return this.browser.resolvePartition();
     } catch {
       return "persist:tovane-unknown-browser-fallback";
     }
@@ -136,11 +138,11 @@ export abstract class PageTab extends SearchableTab {
   /** A request for the same page that names another address goes there. */
   setUrl(address: string) {
     const url = upgradeToHttps(address);
-    if (url && url !== this.url) void this.runtime.browser.navigateView(this.browserTabId, url);
+    if (url && url !== this.url) void this.browser.navigateView(this.browserTabId, url);
   }
 
   toggleAudioMute() {
-    this.runtime.browser.setAudioMuted(this.browserTabId, !this.page.isAudioMuted);
+    this.browser.setAudioMuted(this.browserTabId, !this.page.isAudioMuted);
   }
 
   // ---- what stands in its place
@@ -174,7 +176,7 @@ export abstract class PageTab extends SearchableTab {
   }
 
   reloadAfterPageError() {
-    void this.runtime.browser.reload(this.browserTabId);
+    void this.browser.reload(this.browserTabId);
   }
 
   // ---- what the user does with it
@@ -233,6 +235,6 @@ export abstract class PageTab extends SearchableTab {
   }
 
   private setZoom(level: number) {
-    this.runtime.browser.setZoom(this.browserTabId, clampZoomLevel(level));
+    this.browser.setZoom(this.browserTabId, clampZoomLevel(level));
   }
 }

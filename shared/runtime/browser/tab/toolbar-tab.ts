@@ -124,7 +124,7 @@ export abstract class ToolbarTab extends PageTab {
 
   openDevToolsFromMenu() {
     this.closeMenu();
-    this.runtime.browser.openDevTools(this.browserTabId);
+    this.browser.openDevTools(this.browserTabId);
   }
 
   openSettingsTab() {

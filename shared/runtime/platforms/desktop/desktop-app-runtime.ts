@@ -5,10 +5,8 @@ import type { BrowserBridge } from "../../../types/browser-bridge.ts";
 import type { ShellBridge } from "../../../types/shell-bridge.ts";
 import type { PrintedSite } from "../../../types/shell-dialogs.ts";
 import { schemeUrl } from "../../../url/scheme-url.ts";
-import type { AppRuntime } from "../../app-runtime.ts";
-import { BrowserHistoryStore } from "../../browser/history/browser-history-store.ts";
-import { BrowserStore } from "../../browser/pages/browser-store.ts";
 import { DesktopBrowserStore } from "../../browser/pages/desktop-browser-store.ts";
+import { webPageStores } from "../../browser/web-page-stores.ts";
 import { DesktopComputer } from "../../computers/device/desktop-computer.ts";
 import { DesktopLiveSessionStore } from "../../computers/live-session/desktop-live-session-store.ts";
 import { DesktopTerminalStore } from "../../computers/terminal/desktop-terminal-store.ts";
@@ -58,14 +56,13 @@ export class DesktopAppRuntime extends PageRuntime {
       modules,
       {
         accounts: () => new DesktopAccounts(),
-        browser: (runtime) => makeBrowser(runtime),
-        browserHistory: (runtime) => new BrowserHistoryStore(runtime),
         computer: (runtime) => new DesktopComputer(runtime),
         terminal: (runtime) => new DesktopTerminalStore(runtime),
         liveSession: (runtime) => new DesktopLiveSessionStore(runtime),
         updates: (runtime) => new DesktopUpdatesStore(runtime),
         toolExecutor: (runtime) => new DesktopToolExecutor(runtime),
         windows: (runtime) => new DesktopWindowsStore(runtime),
+        ...browserStores(),
         ...stores,
       },
       { storage, daemonLaunched: bridge().daemonLaunched === true },
@@ -205,14 +202,17 @@ function browserBridge(): BrowserBridge | null {
   return browser?.engineInvoke ? (browser as BrowserBridge) : null;
 }
 
-function makeBrowser(runtime: AppRuntime): BrowserStore {
+function browserStores(): Partial<StoreFactories> {
   const browser = browserBridge();
-  if (!browser) return new BrowserStore(runtime);
+  if (!browser) return {};
   const getDeviceId = async () => (await bridge().device?.getId()) ?? null;
   const pages = { ...browser, ...bridge().tabLifecycle };
   const listIds = async () => ((await bridge().window?.list?.()) ?? []).map(({ id }) => id);
   const ownWindow = { id: bridge().window?.id ?? "", listIds };
-  return new DesktopBrowserStore(runtime, pages, ownWindow, getDeviceId);
+  return {
+    ...webPageStores,
+    browser: (runtime) => new DesktopBrowserStore(runtime, pages, ownWindow, getDeviceId),
+  };
 }
 
 function bridge(): ShellBridge {

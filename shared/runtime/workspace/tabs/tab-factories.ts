@@ -4,7 +4,6 @@ import { AppTab } from "../../apps/app-tab/app-tab.ts";
 import { AppLogsTab } from "../../apps/app-tab/logs/app-logs-tab.ts";
 import { SkillsTab } from "../../apps/customize/skills-tab.ts";
 import { PlaceholderTab } from "../../browser/placeholders/tab.ts";
-import { BrowserTab } from "../../browser/tab/browser-tab.ts";
 import { VaultTab } from "../../control/vault/vault-tab.ts";
 import { AgentTab } from "../../conversation/agents/agent-tab.ts";
 import { ThreadTab } from "../../conversation/thread/tab/thread-tab.ts";
@@ -25,7 +24,7 @@ const placeholder = <Config extends TabConfig>(id: string, config: Config) =>
 export const tabContentFactories: { [Type in TabType]: Factory<Type> } = {
   thread: (id, config, runtime) => new ThreadTab(id, config, runtime),
   new: (id, config, runtime) => new NewTabStore(id, config, runtime),
-  browser: (id, config, runtime) => new BrowserTab(id, config, runtime),
+  browser: (id, config, runtime) => runtime.browser.createTab(id, config),
   file: (id, config, runtime) => new FileTab(id, config, runtime),
   app: (id, config, runtime) => new AppTab(id, config, runtime),
   terminal: (id, config, runtime) => runtime.terminal.createTab(id, config),

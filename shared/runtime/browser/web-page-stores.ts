@@ -1,0 +1,13 @@
+import type { StoreFactories } from "../runtime-stores.ts";
+import { BookmarksStore } from "./bookmarks/bookmarks-store.ts";
+import { BrowserChallengeStore } from "./challenge/browser-challenge-store.ts";
+import { BrowserHistoryStore } from "./history/browser-history-store.ts";
+import { WebPagesStore } from "./pages/web-pages-store.ts";
+
+/** The stores of a window that has web pages in tabs. No other client downloads any of them. */
+export const webPageStores = {
+  browser: (runtime) => new WebPagesStore(runtime),
+  browserHistory: (runtime) => new BrowserHistoryStore(runtime),
+  bookmarks: (runtime) => new BookmarksStore(runtime),
+  browserChallenge: (runtime) => new BrowserChallengeStore(runtime),
+} satisfies Partial<StoreFactories>;
