@@ -23,14 +23,21 @@ const askedForByStores = startModules.signedIn
   .filter((path) => !path.startsWith("frontend/"))
   .map((path) => basename(path, ".ts"));
 
+/** In these every start comes, whoever signs in. */
+const firstFiles = ["rolldown-runtime", "libraries", "stores", "page"];
+
 /**
  * The files that an `import()` asks for beside its own. It looks each of them up among the document's links,
  * so the stores, which start before anything is drawn, leave that to the document. After the sign-in form
  * theirs come a round trip later, while the database opens.
  */
 export function filesToPreload(file: string, imported: string[]): string[] {
-  const name = basename(file).replace(/-[\w-]{8}\.js$/, "");
-  return askedForByStores.includes(name) ? [] : imported;
+  if (askedForByStores.includes(nameOf(file))) return [];
+  return imported.filter((one) => one !== file && !firstFiles.includes(nameOf(one)));
+}
+
+function nameOf(file: string): string {
+  return basename(file).replace(/-[\w-]{8}\.js$/, "");
 }
 
 function listFiles(bundle: Rolldown.OutputBundle, entry: Rolldown.OutputChunk): StartFiles {

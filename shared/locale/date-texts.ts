@@ -10,6 +10,11 @@ export function formatClockTime(time: number | null | undefined): string {
   return clockFormat.format(time);
 }
 
+/** "9:41 AM", in every language. */
+export function formatTwelveHourTime(hour: number, minute: number): string {
+  return `${hour % 12 || 12}:${String(minute).padStart(2, "0")} ${hour < 12 ? "AM" : "PM"}`;
+}
+
 /** "09:41:07", always of the same width. */
 export function formatExactClockTime(time: number): string {
   exactClockFormat ??= new Intl.DateTimeFormat(undefined, {

@@ -1,9 +1,5 @@
 import { t } from "@lingui/core/macro";
-
-/** "9:41 AM", in every language. */
-export function formatTwelveHourTime(hour: number, minute: number): string {
-  return `${hour % 12 || 12}:${String(minute).padStart(2, "0")} ${hour < 12 ? "AM" : "PM"}`;
-}
+import { formatTwelveHourTime } from "./date-texts.ts";
 
 /** "Today at 9:41 AM", "Yesterday at 9:41 AM" or "Mar 5, 2026 at 9:41 AM". */
 export function formatDayTimeLabel(moment: number, now = Date.now()): string {

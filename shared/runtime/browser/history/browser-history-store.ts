@@ -7,7 +7,8 @@ import type { Disposer } from "../../ground/stores/disposers.ts";
 import { SelectionModel } from "../../ground/stores/selection-model.ts";
 import { groupByTime } from "../time-groups.ts";
 import { type HistoryRange, historyClearRange } from "./history-ranges.ts";
-import { type HistoryRow, VisitedPages } from "./visited-pages.ts";
+import { RecordedHistory } from "./recorded-history.ts";
+import type { HistoryRow } from "./visited-pages.ts";
 
 export type HistoryAction = "open-new-tab" | "copy-url" | "remove";
 
@@ -19,7 +20,7 @@ export type HistoryItem =
 const pageSize = 100;
 
 /** The browsing history as a window with web pages has it: with the list in which it is searched and cleared. */
-export class BrowserHistoryStore extends VisitedPages {
+export class BrowserHistoryStore extends RecordedHistory {
   @observable accessor searchQuery = "";
   readonly selection: SelectionModel;
   @observable private accessor pageLimit = pageSize;

@@ -1,6 +1,6 @@
 import { action, observable, observableRef } from "mobx";
 import type { SqlRow } from "../../../sync/engine.ts";
-import { selectSuggestedPages } from "../../../sync/queries/browser-history.ts";
+import { selectSuggestedPages } from "../../../sync/queries/browser-visits.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { readRows } from "../../ground/db/read-rows.ts";
 

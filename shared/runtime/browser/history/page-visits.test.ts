@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { BrowserBridge } from "../../../types/browser-bridge.ts";
 import { testRuntime } from "../../testing.ts";
 import { PageVisits } from "./page-visits.ts";
-import type { Visit } from "./visited-pages.ts";
+import type { Visit } from "./recorded-history.ts";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());

@@ -2,7 +2,7 @@ import type { BrowserBridge } from "../../../types/browser-bridge.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
 import { Timer } from "../../ground/stores/timer.ts";
-import type { Visit, VisitTransition } from "./visited-pages.ts";
+import type { Visit, VisitTransition } from "./recorded-history.ts";
 
 /** By then a page has its title, and has led on where it only leads elsewhere. */
 const restMs = 500;

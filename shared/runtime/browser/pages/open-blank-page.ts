@@ -1,5 +1,6 @@
 import type { AppRuntime } from "../../app-runtime.ts";
-import { BLANK_PAGE } from "./web-page.ts";
+
+export const BLANK_PAGE = "about:blank";
 
 /** Opens an empty page, and leads into its address field. */
 export async function openBlankPage(

@@ -4,9 +4,10 @@ import type { EngineTabStatus } from "../../../types/browser-engine.ts";
 import type { PanelRect } from "../../../types/overlay.ts";
 import { failureText } from "../../ground/api/failure-text.ts";
 import type { EngineLine } from "./engine-line.ts";
+import { BLANK_PAGE } from "./open-blank-page.ts";
 import { toLoadFailure } from "./page-events.ts";
 import type { PagePlace } from "./page-place.ts";
-import { BLANK_PAGE, type WebPage } from "./web-page.ts";
+import type { WebPage } from "./web-page.ts";
 
 /**
  * A page in the engine, which lies above this page. It belongs to its tab, not to what draws the tab: it goes on while

@@ -1,7 +1,6 @@
 import { action, observable, observableRef } from "mobx";
 import type { BrowserTabConfig } from "../../../types/tab-config.ts";
-
-export const BLANK_PAGE = "about:blank";
+import { BLANK_PAGE } from "./open-blank-page.ts";
 
 export interface LoadFailure {
   message: string;

@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { BLANK_PAGE } from "../../browser/pages/web-page.ts";
+import { BLANK_PAGE } from "../../browser/pages/open-blank-page.ts";
 import type { BrowserProfileRow } from "../list/computer-settings-store.ts";
 import type { ComputerPanel } from "../panel/computer-panel.ts";
 import { browserProvider } from "./browser-providers.ts";

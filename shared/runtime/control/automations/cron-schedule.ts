@@ -1,6 +1,6 @@
 import { msg, t } from "@lingui/core/macro";
+import { formatTwelveHourTime } from "../../../locale/date-texts.ts";
 import { translate } from "../../../locale/i18n.ts";
-import { formatTwelveHourTime } from "../../../locale/twelve-hour-texts.ts";
 
 export type CronScheduleMode = "minutes" | "hourly" | "daily" | "weekly" | "monthly" | "custom";
 

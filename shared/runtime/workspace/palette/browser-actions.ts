@@ -33,27 +33,3 @@ export function startPageActions({ api, browser, canBrowse }: AppRuntime): Palet
     },
   ];
 }
-
-/** The switches of the embedded browser. */
-export function browserPaletteActions({ browser, env, session }: AppRuntime): PaletteAction[] {
-  const { adblock } = browser;
-  if (!adblock || !session.isLoggedInAsUser) return [];
-  const stateOf = (isOn: boolean) => (isOn ? t`On` : t`Off`);
-  const blocking: PaletteAction = {
-    id: "toggle-adblock",
-    label: adblock.enabled ? t`Disable ad blocker` : t`Enable ad blocker`,
-    sublabel: stateOf(adblock.enabled),
-    iconName: "shield",
-    keywords: keywordsOf(t`adblock, ads, block, shield, tracker, privacy, enable, disable, toggle`),
-    onSelect: () => adblock.toggle(),
-  };
-  const logging: PaletteAction = {
-    id: "toggle-adblock-logging",
-    label: adblock.loggingEnabled ? t`Stop adblock logging` : t`Start adblock logging`,
-    sublabel: stateOf(adblock.loggingEnabled),
-    iconName: "bug",
-    keywords: keywordsOf(t`adblock, debug, log, logging, diagnostic, trace`),
-    onSelect: () => adblock.toggleLogging(),
-  };
-  return env === "prod" ? [blocking] : [blocking, logging];
-}

@@ -9,7 +9,7 @@ import {
 } from "../../ground/shortcuts/shortcut-display.ts";
 import { matchesWordsInOrder, pickerOptionMatches } from "../search/search-text.ts";
 import type { ActionsStore } from "./actions-store.ts";
-import { browserPaletteActions } from "./browser-actions.ts";
+import { browserSwitches } from "./browser-switches.ts";
 import { askDevice, devicePaletteActions } from "./device-actions.ts";
 import { contentResults, poolResults } from "./found-results.ts";
 import type { PaletteAction, PalettePicker, PaletteResult } from "./palette-records.ts";
@@ -123,7 +123,7 @@ export class PaletteList {
       ...this.pinnedResults.filter(({ label }) => matches(label)),
       ...listed("action", [
         ...shown,
-        ...browserPaletteActions(this.runtime),
+        ...browserSwitches(this.runtime),
         ...devicePaletteActions(this.runtime),
       ]),
     ];
