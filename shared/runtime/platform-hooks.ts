@@ -3,6 +3,7 @@ import { DOWNLOAD_URL } from "../build-settings/public-addresses.ts";
 import type { EffectiveTheme } from "../theme/theme-mode.ts";
 import type { AppViewsBridge } from "../types/app-view.ts";
 import type { PrintedSite } from "../types/shell-dialogs.ts";
+import type { KeyRelay, RelayedPage } from "./ground/overlay/key-relay.ts";
 import type { DeviceLocation } from "./ground/page/device-location.ts";
 import { RuntimeUtils } from "./ground/page/runtime-utils.ts";
 import type { Disposer } from "./ground/stores/disposers.ts";
@@ -58,6 +59,11 @@ export class PlatformHooks extends StoreHolder {
 
   canOpenTab(type: string): boolean {
     return !tabsToCome.has(type) && (type !== "browser" || this.canBrowse);
+  }
+
+  /** Takes along what is typed while the keyboard goes to a page beside this one. Null where all is in one page. */
+  relayKeys(_page: RelayedPage): KeyRelay | null {
+    return null;
   }
 
   /** Runs after a sign-out. */

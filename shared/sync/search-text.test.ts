@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { findOccurrences, type SearchableSegment, searchTextTiers } from "./search-text.ts";
+import { findOccurrences } from "./find-occurrences.ts";
+import { type SearchableSegment, searchTextTiers } from "./search-text.ts";
 
 const tiersOf = (segment: SearchableSegment) =>
   searchTextTiers(segment, ({ name, errorText }) => ({

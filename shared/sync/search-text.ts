@@ -1,6 +1,5 @@
 import { isRecord, parseRecord, textOf } from "../json.ts";
 import type { StoredToolCallContent } from "../types/chat.ts";
-import type { TextRange } from "./markdown/nodes.ts";
 import { parsePlainText } from "./markdown/plain-text.ts";
 import { visibleMarkdownText, walkVisibleText } from "./markdown/visible-text.ts";
 
@@ -50,16 +49,4 @@ function textsOf(
   if (type === "thinking" || type === "summary") return { expanded: visibleMarkdownText(text) };
   if (role === "user") return { always: walkVisibleText(parsePlainText(text)).text };
   return { always: visibleMarkdownText(text) };
-}
-
-/** Where the trimmed query stands in a text, whatever the case; no two places overlap. */
-export function findOccurrences(text: string, query: string): TextRange[] {
-  const term = query.trim();
-  if (!term) return [];
-  // Not by lower case: that of "İ" is longer, and would move every place behind it.
-  const pattern = new RegExp(term.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&"), "giu");
-  return Array.from(text.matchAll(pattern), ({ 0: found, index }) => ({
-    start: index,
-    end: index + found.length,
-  }));
 }

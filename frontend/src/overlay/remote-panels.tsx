@@ -2,7 +2,6 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { type FocusEvent, useEffect, useState } from "react";
 import { createPortal } from "react-dom";
-import { KeyRelay } from "#shared/runtime/ground/overlay/key-relay.ts";
 import { getOverlayClient } from "#shared/runtime/ground/overlay/overlay-client.ts";
 import { normalizeForwardedInput } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import { isTextEditingKey } from "#shared/runtime/ground/shortcuts/shortcut-tiers.ts";
@@ -20,13 +19,13 @@ export const RemotePanels = observer(function RemotePanels() {
   useShortcutLayer(client?.hasInteractivePanel ? "panels" : null, {});
 
   useEffect(() => {
-    const typedKeys = window.tovane?.overlay?.typedKeys;
-    if (!client || !typedKeys) return;
-    const relay = new KeyRelay(typedKeys, {
+    if (!client) return;
+    const relay = runtime.relayKeys({
       isForHere: () => !client.isTypingForPanel && !runtime.shortcut.borrowedKeyboard.isUndecided,
       isReady: () => true,
       onSettled: () => client.noteKeyboardSettled(),
     });
+    if (!relay) return;
     const stopRelay = relay.start();
     const { borrowedKeyboard } = runtime.shortcut;
     borrowedKeyboard.onDecided = () => void relay.replay();

@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from "react";
 import styled from "styled-components";
+import { findOccurrences } from "#shared/sync/find-occurrences.ts";
 import { visibleMarkdownText } from "#shared/sync/markdown/visible-text.ts";
-import { findOccurrences } from "#shared/sync/search-text.ts";
 import { TextArea, TextInput } from "../../components/field/text-input.ts";
 import { MarkdownRenderer } from "../../transcript/markdown/markdown-renderer.tsx";
 import { AssistantProse } from "../../transcript/rows/assistant-prose.ts";

@@ -1,6 +1,7 @@
+import { findOccurrences } from "#shared/sync/find-occurrences.ts";
 import type { MarkdownNode, MarkedRange, TextRange } from "#shared/sync/markdown/nodes.ts";
 import { walkVisibleText } from "#shared/sync/markdown/visible-text.ts";
-import { findOccurrences, type SearchTier } from "#shared/sync/search-text.ts";
+import type { SearchTier } from "#shared/sync/search-text.ts";
 
 /** One hit of find in the searchable text of a segment. */
 export interface FindMatch {

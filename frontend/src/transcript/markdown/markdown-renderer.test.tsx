@@ -3,8 +3,8 @@
 import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { findOccurrences } from "#shared/sync/find-occurrences.ts";
 import { visibleMarkdownText } from "#shared/sync/markdown/visible-text.ts";
-import { findOccurrences } from "#shared/sync/search-text.ts";
 import { PageServicesContext } from "../../components/page-services.ts";
 import { TooltipGroup } from "../../components/tooltip/tooltip-group.tsx";
 import { runtime } from "../../runtime.ts";

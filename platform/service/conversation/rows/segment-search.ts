@@ -1,9 +1,6 @@
 import { z } from "zod";
-import {
-  type DescribeToolCall,
-  findOccurrences,
-  searchTextTiers,
-} from "#shared/sync/search-text.ts";
+import { findOccurrences } from "#shared/sync/find-occurrences.ts";
+import { type DescribeToolCall, searchTextTiers } from "#shared/sync/search-text.ts";
 import type { SearchPage, ThreadSearchRow } from "#shared/types/find.ts";
 import type { ServiceParts } from "../../parts.ts";
 

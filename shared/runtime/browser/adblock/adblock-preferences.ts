@@ -1,7 +1,7 @@
 import { computed, observable } from "mobx";
 import { listOf, parseJson } from "../../../json.ts";
 import { deterministicUuid } from "../../../sync/deterministic-uuid.ts";
-import { selectAdblockPreferences } from "../../../sync/queries/browser.ts";
+import { selectAdblockPreferences } from "../../../sync/queries/browser-preferences.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { upsertSyncedRow } from "../../ground/db/synced-rows.ts";
 import { readJson } from "../../ground/storage/read-json.ts";

@@ -3,10 +3,10 @@ import { action, computed, observable } from "mobx";
 import {
   deleteBookmarks,
   placeBookmark,
-  selectBookmarks,
   selectBookmarksForUrl,
   selectLastBookmarkPosition,
-} from "../../../sync/queries/bookmarks.ts";
+} from "../../../sync/queries/bookmark-changes.ts";
+import { selectBookmarks } from "../../../sync/queries/bookmarks.ts";
 import type { Statement } from "../../../sync/queries/sql.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { writeAll } from "../../ground/db/sql-writer.ts";

@@ -4,7 +4,7 @@ import type { SqlRow } from "../../../sync/engine.ts";
 import {
   selectExtensionPreference,
   selectExtensionPreferences,
-} from "../../../sync/queries/browser.ts";
+} from "../../../sync/queries/browser-preferences.ts";
 import { isUuid } from "../../../sync/row-id.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { insertSyncedRow } from "../../ground/db/synced-rows.ts";

@@ -9,7 +9,8 @@ import {
   lifecycleCapabilitiesFor,
   parseComputerCapabilities,
 } from "../computer-capabilities.ts";
-import { type ComputerDisplayState, displayStateLabel } from "../computer-states.ts";
+import { displayStateLabel } from "../computer-state-label.ts";
+import type { ComputerDisplayState } from "../computer-states.ts";
 import type { ListedComputer } from "../list/listed-computer.ts";
 import type { ComputerPanel } from "../panel/computer-panel.ts";
 import type { SetupRow } from "../setup/setup-row.ts";

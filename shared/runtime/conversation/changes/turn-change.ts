@@ -5,7 +5,7 @@ import type {
   TurnChangePathKind,
   TurnChangeType,
 } from "../../../types/changes.ts";
-import { isIgnoredChangePath } from "./ignore-patterns.ts";
+import { isIgnoredChangePath } from "./ignored-names.ts";
 
 /** The service may set others, which mean nothing here. */
 export type TurnChangeStatus = "accepted" | "restored" | "expired" | (string & {});

@@ -1,5 +1,6 @@
 import type { AppRuntime } from "../../app-runtime.ts";
-import { DEFAULT_IGNORES, IgnorePatterns } from "../../conversation/changes/ignore-patterns.ts";
+import { IgnorePatterns } from "../../conversation/changes/ignore-patterns.ts";
+import { DEFAULT_IGNORES } from "../../conversation/changes/ignored-names.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
 import { joinFsPath, leavesContainer, splitFsPath } from "../drive/node-keys.ts";
 import type { DeviceFiles } from "./device-files.ts";

@@ -8,7 +8,7 @@ const longestWaitMs = 300;
 
 const closingMs = 100;
 
-interface RelayedPage {
+export interface RelayedPage {
   /** Whether what is typed now is for this page. */
   isForHere(): boolean;
   /** Whether what has opened here has its focus already. */

@@ -12,6 +12,7 @@ import { DesktopLiveSessionStore } from "../../computers/live-session/desktop-li
 import { DesktopTerminalStore } from "../../computers/terminal/desktop-terminal-store.ts";
 import { DesktopUpdatesStore } from "../../computers/updates/desktop-updates-store.ts";
 import { DesktopToolExecutor } from "../../conversation/tool-calls/desktop-tool-executor.ts";
+import { KeyRelay, type RelayedPage } from "../../ground/overlay/key-relay.ts";
 import { FocusReporter } from "../../ground/page/focus-reporter.ts";
 import { safeLocalStorage } from "../../ground/storage/page-storage.ts";
 import {
@@ -67,6 +68,11 @@ export class DesktopAppRuntime extends PageRuntime {
       },
       { storage, daemonLaunched: bridge().daemonLaunched === true },
     );
+  }
+
+  override relayKeys(page: RelayedPage): KeyRelay | null {
+    const typedKeys = bridge().overlay?.typedKeys;
+    return typedKeys ? new KeyRelay(typedKeys, page) : null;
   }
 
   override async confirm(options: ConfirmOptions): Promise<boolean> {

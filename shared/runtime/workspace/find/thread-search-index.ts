@@ -1,4 +1,5 @@
-import { findOccurrences, searchTextTiers } from "../../../sync/search-text.ts";
+import { findOccurrences } from "../../../sync/find-occurrences.ts";
+import { searchTextTiers } from "../../../sync/search-text.ts";
 import { plainToolLabel, toolResultText } from "../../../tools/tool-labels.ts";
 import type { ThreadSearchRow } from "../../../types/find.ts";
 import type { ThreadMessage } from "../../conversation/thread/records/messages.ts";

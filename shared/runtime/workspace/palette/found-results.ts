@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { findOccurrences } from "../../../sync/search-text.ts";
+import { findOccurrences } from "../../../sync/find-occurrences.ts";
 import type { TabConfig } from "../../../types/tab-config.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { parentPathOf } from "../../conversation/mentions/drive-mentions.ts";
