@@ -33,18 +33,3 @@ export function selectLiveSessions(spaceId: Maybe): Query {
     LEFT JOIN computer_space_memberships csm ON csm.computer_id = ls.computer_id
     WHERE ls.space_id = ${spaceId} OR csm.space_id = ${spaceId} ORDER BY ls.created_at ASC`;
 }
-
-export function insertTerminalSession(
-  session: { id: string; spaceId: string; computerId: string; cwd?: string; name?: string },
-  now: number,
-): Statement {
-  const { id, spaceId, computerId, cwd, name } = session;
-  return sql`
-    INSERT INTO terminal_sessions
-      (id, space_id, computer_id, cwd, shell, owner_type, created_at, updated_at)
-    VALUES (${id}, ${spaceId}, ${computerId}, ${cwd}, ${name}, 'user', ${now}, ${now})`;
-}
-
-export function deleteTerminalSession(sessionId: string): Statement {
-  return sql`DELETE FROM terminal_sessions WHERE id = ${sessionId}`;
-}

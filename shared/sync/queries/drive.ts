@@ -1,4 +1,3 @@
-import { driveSortKey, parentPathOf } from "../drive-item-paths.ts";
 import { fragment, type Maybe, type Query, type Statement, sql, sqlIfGiven } from "./sql.ts";
 
 const itemsWithApps = fragment`
@@ -51,27 +50,4 @@ export function selectDriveItemPlaces(spaceId: string): Statement {
   return sql`
     SELECT id, type, name, path, parent_drive_item_id, deleted_at FROM drive_items
     WHERE space_id = ${spaceId}`;
-}
-
-export interface DriveItemChange {
-  id: string;
-  type: string;
-  name: string;
-  path: string;
-  /** Else its path stays as it is written. */
-  isMoved: boolean;
-  deletedAt: number | null;
-}
-
-export function changeDriveItems(changes: Iterable<DriveItemChange>, time: number): Statement {
-  const rows = Array.from(changes, ({ id, type, name, path, isMoved, deletedAt }) => {
-    const place = isMoved ? [path, parentPathOf(path), driveSortKey(type, path)] : [];
-    return [id, name, deletedAt, ...place];
-  });
-  return sql`
-    UPDATE drive_items SET name = changed.value ->> 1, deleted_at = changed.value ->> 2,
-      path = coalesce(changed.value ->> 3, drive_items.path),
-      parent_path = coalesce(changed.value ->> 4, drive_items.parent_path),
-      sort_key = coalesce(changed.value ->> 5, drive_items.sort_key), updated_at = ${time}
-    FROM json_each(${JSON.stringify(rows)}) changed WHERE drive_items.id = changed.value ->> 0`;
 }

@@ -1,5 +1,8 @@
-import { deleteTerminalSession, insertTerminalSession } from "../../../sync/queries/computers.ts";
 import type { Statement } from "../../../sync/queries/sql.ts";
+import {
+  deleteTerminalSession,
+  insertTerminalSession,
+} from "../../../sync/queries/terminal-sessions.ts";
 import type { ComputerEvent, ComputerMethods } from "../../../types/computer-line.ts";
 import type { TerminalView } from "../../../types/terminal.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
