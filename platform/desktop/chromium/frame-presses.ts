@@ -27,6 +27,11 @@ export class FramePresses {
     this.pressedAt.delete(frame);
   }
 
+  /** Nothing has been pressed yet in a new document. */
+  forget() {
+    this.pressedAt.clear();
+  }
+
   /** Whether the user has led the page to its new address. Many change theirs while they are scrolled. */
   leadTo(): boolean {
     const pressedAt = this.pressedAt.get(null);

@@ -284,7 +284,7 @@ export class PageLoads {
 
   private arrive(frame: Protocol.Page.Frame) {
     this.tellHeldStart();
-    this.page.presses.leadTo();
+    this.page.presses.forget();
     // A document that the history has kept comes back without a request.
     this.isMoving = false;
     this.currentLoader = frame.loaderId;

@@ -10,6 +10,7 @@ const proposed = (page: Page) =>
   page.evaluate(() => {
     const panes = window.__TOVANE_RUNTIME__?.panes.all ?? [];
     const [tab] = panes.flatMap(({ tabs }) => tabs.tabsOfType("browser"));
+    tab?.beginSuggestions();
     return tab?.unifiedSuggestions.map(({ kind, label }) => `${kind} ${label}`) ?? [];
   });
 

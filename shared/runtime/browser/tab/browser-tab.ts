@@ -87,8 +87,7 @@ export class BrowserTab extends ToolbarTab {
     if (this.addressBarFocused) this.leftAt = this.page.navigationGeneration;
     this.addressBarFocused = isFocused;
     this.isGhostArmed = false;
-    if (isFocused) this.stopSuggesting ??= this.suggest();
-    else this.endSuggestions();
+    if (!isFocused) this.endSuggestions();
   }
 
   @action resetAddress() {
@@ -213,10 +212,12 @@ export class BrowserTab extends ToolbarTab {
     return typed === this.url ? "" : this.inputUrl;
   }
 
-  private suggest(): Disposer {
+  /** For who shows them, until the field is left. Others learn nothing of what is typed. */
+  beginSuggestions() {
     const { runtime, suggestionsEngine } = this;
+    if (this.stopSuggesting) return;
     suggestionsEngine.setRuntime(runtime, runtime.canBrowse);
-    return autorun(() => suggestionsEngine.setText(this.suggestedText));
+    this.stopSuggesting = autorun(() => suggestionsEngine.setText(this.suggestedText));
   }
 
   private endSuggestions() {
