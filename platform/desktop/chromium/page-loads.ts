@@ -52,8 +52,17 @@ export class PageLoads {
   private arrivedUrl: string | null = null;
   private heldStart: NavigationStart | null = null;
   private refusedUrl: string | null = null;
+  /** Another document is on its way, and has not yet taken the place of this one. */
+  private isLeaving = false;
+  private arrivalTasks: (() => void)[] = [];
 
   constructor(private readonly page: LoadingPage) {}
+
+  /** Not while Chromium puts another document in the place of this one. */
+  betweenDocuments(run: () => void) {
+    if (this.isLeaving) this.arrivalTasks.push(run);
+    else run();
+  }
 
   /** The first address, when it has been named already. */
   get nextUrl(): string | null {
@@ -127,8 +136,10 @@ export class PageLoads {
     const session = await this.page.target.session;
     if (pending !== this.pending) return ended;
     const address = showsSource ? sourceScheme + pageUrl : pageUrl;
+    this.isLeaving = true;
     session.send("Page.navigate", { url: address }).then(
       ({ errorText, loaderId }) => {
+        if (errorText || !loaderId) this.stay();
         if (!pending) return;
         if (errorText) pending.errorCode = errorText.replace("net::", "");
         else if (loaderId) pending.loader = loaderId;
@@ -136,7 +147,10 @@ export class PageLoads {
         this.settle();
       },
       // The page is gone, or Chromium refuses the address before it tries.
-      () => pending?.reject(loadError(-300, "ERR_INVALID_URL")),
+      () => {
+        this.stay();
+        pending?.reject(loadError(-300, "ERR_INVALID_URL"));
+      },
     );
     return ended;
   }
@@ -273,17 +287,27 @@ export class PageLoads {
     if (!isSameDocument) {
       if (!this.isLoading) this.page.fire("did-start-loading");
       this.loadingFrames.add(frameId);
-      if (isMainFrame) this.history.start(navigationType);
+      if (isMainFrame) {
+        this.isLeaving = true;
+        this.history.start(navigationType);
+      }
     }
     this.page.fire("did-start-navigation", { isMainFrame, isSameDocument });
   }
 
   private stopFrame(frameId: string) {
+    if (frameId === this.mainFrame) this.stay();
     if (this.loadingFrames.delete(frameId) && !this.isLoading) this.page.fire("did-stop-loading");
+  }
+
+  private stay() {
+    this.isLeaving = false;
+    for (const run of this.arrivalTasks.splice(0)) run();
   }
 
   private arrive(frame: Protocol.Page.Frame) {
     this.tellHeldStart();
+    this.stay();
     this.page.presses.forget();
     // A document that the history has kept comes back without a request.
     this.isMoving = false;

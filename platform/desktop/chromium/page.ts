@@ -220,9 +220,20 @@ export class ChromiumPage implements WebContents {
   }
 
   focus() {
-    this.place.window.layout.flush();
-    this.place.window.link.call("focus", this.id, !this.isFocused());
+    const isElsewhere = !this.isFocused();
     this.host.focus.givePage(this.place.window, this);
+    this.takeKeyboard(isElsewhere);
+  }
+
+  /** In a document that just then takes the place of another, neither key nor pointer would do anything any more. */
+  takeKeyboard(isElsewhere: boolean) {
+    this.loads.betweenDocuments(() => {
+      const { focus } = this.host;
+      const { window } = this.place;
+      if ((focus.pageOf(window) ?? window.page) !== this) return;
+      window.layout.flush();
+      window.link.call("focus", this.id, isElsewhere);
+    });
   }
 
   isFocused() {

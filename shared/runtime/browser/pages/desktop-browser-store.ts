@@ -212,8 +212,7 @@ export class DesktopBrowserStore extends WebPagesStore {
   }
 
   override focusPage(browserTabId: string) {
-    const view = this.views.get(browserTabId);
-    void view?.open().then(() => view.act("lifecycle.focus"));
+    void this.views.get(browserTabId)?.focus();
   }
 
   override stepIntoPage(browserTabId: string, isBackwards: boolean) {

@@ -16,6 +16,8 @@ import type { WebPage } from "./web-page.ts";
 export class PageView {
   place: PagePlace | null = null;
   private creation: Promise<void> | null = null;
+  /** Of the last address. Never rejects. */
+  private arrival = Promise.resolve();
   private isVisible = false;
   private isClosed = false;
   private isDiscarded = false;
@@ -73,8 +75,16 @@ export class PageView {
   navigate(url: string) {
     const { page } = this;
     page.beginLoading();
-    if (page.isLive) this.act("navigation.navigate", { url, waitUntil: "commit" });
-    else void this.openAt(url);
+    if (!page.isLive) return void this.openAt(url);
+    const input = { url, waitUntil: "commit" };
+    this.arrival = this.run<void>("navigation.navigate", input).catch(() => {});
+  }
+
+  /** The keyboard goes to the document that is on its way. */
+  async focus(): Promise<void> {
+    await this.open();
+    await this.arrival;
+    this.act("lifecycle.focus");
   }
 
   /** For what tells of itself by events, a refusal included. */
