@@ -338,7 +338,7 @@ export class ChromiumWindow implements Window {
     if (report.type === "focus") {
       // Nothing between the frames wants the keyboard.
       const page = this.host.focus.pageOf(this) ?? this.page;
-      page.takeKeyboard(true);
+      if (!page.isDestroyed()) page.takeKeyboard(true);
       if (report.isByTab) page.fire("tab-end");
       return undefined;
     }
