@@ -52,8 +52,13 @@ export function testRuntime(
       loadSyncEngine: noSyncEngine,
       ...options,
     },
-    { ...webPageStores, ...fakeFactories(fakes) },
+    { ...webPageStores, ...fakeFactories(withoutHistory(fakes)), ...fakeFactories(fakes) },
   );
+}
+
+/** The browsing history asks for its rows by itself, which the fake of a database may not know. */
+function withoutHistory({ db }: FakeStores): FakeStores {
+  return db && !("syncStream" in db) ? { browserHistory: { recentRows: [] } } : {};
 }
 
 export async function noSyncEngine(): Promise<never> {

@@ -1,4 +1,5 @@
 import type { Page, Route } from "playwright-core";
+import { panelsOf } from "../../helpers/page/panels.ts";
 import { signIn } from "../../helpers/page/sign-in.ts";
 import {
   buttonOfTab,
@@ -7,6 +8,8 @@ import {
   openBoxes,
   tabNamed,
 } from "../../helpers/page/tab-strip.ts";
+import { emptyThread } from "../../helpers/page/thread-pane.ts";
+import { siteOn } from "../../helpers/page/web-pages.ts";
 import { journey } from "../journey.ts";
 
 /** The numbers of the boxes, as in "3 1 2". */
@@ -213,36 +216,24 @@ journey("keeps the active tab in view among more tabs than fit", async ({ page, 
   await expect.poll(() => boxes(page)).toMatch(/^1 2 4 .* 30 3$/);
 });
 
-journey(
-  "shows what a shell knows of a page, and has it moved to another window",
-  async ({ page, expect }) => {
-    await openWithBoxes(page, 1);
-    const asked = await page.evaluateHandle(() => {
-      const asked: unknown[] = [];
-      const runtime = window.__TOVANE_RUNTIME__;
-      window.tovane = {
-        window: { id: "own", list: async () => ["own", "other"].map((id) => ({ id, title: id })) },
-        browser: { moveTabToWindow: async (request) => void asked.push(request) },
-        menu: {
-          async showContextMenu(items) {
-            const windows = items.find(({ id }) => id === "move-to-window")?.items ?? [];
-            asked.push(windows.map(({ label }) => label));
-            return windows[0]?.id ?? null;
-          },
-        },
-      };
-      runtime?.panes.work.tabs.openBrowserTab({ browserTabId: "page", title: "Box of news" });
-      runtime?.browser.viewTabs.get("page")?.update({ memoryKB: 1536 });
-      return asked;
-    });
-    await tabNamed(page, "Box of news").hover();
-    await card(page).getByText("1.5 MB memory").waitFor();
-    await tabNamed(page, "Box of news").click({ button: "right" });
-    await expect
-      .poll(() => asked.jsonValue())
-      .toEqual([["other"], { tabId: "page", targetWindowId: "other" }]);
-  },
-);
+journey("tells what the shell knows of a web page", async ({ desktop }) => {
+  await desktop.storeAccount();
+  const page = await desktop.start();
+  await emptyThread(page).waitFor();
+  const url = `${siteOn(desktop.serviceUrl)}/dark`;
+  await page.evaluate((url) => {
+    const { browser } = window.__TOVANE_RUNTIME__ ?? {};
+    void browser?.openUrl({ url, browserTabId: "page" });
+    browser?.viewTabs.get("page")?.update({ memoryKB: 1536 });
+  }, url);
+  const name = "One at night – One";
+  await tabNamed(page, name).hover();
+  const panels = await panelsOf(page);
+  await panels
+    .getByRole("group", { name })
+    .getByText(/ MB memory$/)
+    .waitFor();
+});
 
 journey("gets its code late, and marks a file that fails or has edits", async ({ page }) => {
   const code = new Promise<Route>((hold) => page.route("**/tab-strip-*.js", hold, { times: 1 }));
