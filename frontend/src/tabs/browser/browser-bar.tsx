@@ -128,7 +128,8 @@ export const BrowserBar = observer(function BrowserBar({
         onChange={({ target }) => tab.setInputUrl(target.value)}
         onFocus={({ target }) => {
           tab.setAddressBarFocused(true);
-          target.select();
+          // The next letter would replace what was typed before the keyboard came here.
+          if (!tab.isAddressTyped) target.select();
         }}
         onBlur={() => tab.setAddressBarFocused(false)}
         onKeyDown={onKeyDown}

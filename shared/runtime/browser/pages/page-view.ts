@@ -82,9 +82,11 @@ export class PageView {
 
   /** The keyboard goes to the document that is on its way. */
   async focus(): Promise<void> {
+    const before = focusedElement();
     await this.open();
     await this.arrival;
-    this.act("lifecycle.focus");
+    // By then the user may have gone on elsewhere.
+    if (this.isVisible && focusedElement() === before) this.act("lifecycle.focus");
   }
 
   /** For what tells of itself by events, a refusal included. */
@@ -152,4 +154,8 @@ export class PageView {
       () => {},
     );
   }
+}
+
+function focusedElement(): Element | null | undefined {
+  return globalThis.document?.activeElement;
 }

@@ -30,7 +30,8 @@ test("what is being typed stays when the page goes on, and gives way once the fi
 });
 
 test("an opened address shows until the page has one, and the lock is that of the page", async () => {
-  const { calls, goOn, tab } = await openPage("http://localhost:1/");
+  const { browser, calls, goOn, tab, tabId } = await openPage("http://localhost:1/");
+  browser.ensureBrowserTab(tabId)?.setVisible(true);
   tab.setInputUrl("https://b.test");
   expect(tab.isSecure).toBe(false);
   await tab.openTypedAddress();
