@@ -27,10 +27,6 @@ export function placeBookmark(
     WHERE id = ${bookmarkId}`;
 }
 
-export function deleteBookmark(bookmarkId: string): Statement {
-  return sql`DELETE FROM bookmarks WHERE id = ${bookmarkId}`;
-}
-
 export function deleteBookmarks(bookmarkIds: readonly string[]): Statement {
   return sql`DELETE FROM bookmarks WHERE id IN (${bookmarkIds})`;
 }

@@ -18,12 +18,6 @@ export function selectExtensionPreference(
     LIMIT 1`;
 }
 
-export function selectBrowserExtensions(userId: Maybe, spaceId: Maybe): Query {
-  return sqlIfGiven`
-    SELECT * FROM browser_extensions WHERE user_id = ${userId} AND space_id = ${spaceId}
-    ORDER BY name ASC, created_at ASC`;
-}
-
 export function selectAdblockPreferences(userId: Maybe, spaceId: Maybe): Query {
   return sqlIfGiven`
     SELECT * FROM browser_adblock_preferences WHERE user_id = ${userId} AND space_id = ${spaceId}

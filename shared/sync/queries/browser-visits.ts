@@ -1,11 +1,5 @@
 import { fragment, type Maybe, type Query, type Statement, sql, sqlIfGiven } from "./sql.ts";
 
-export function selectFrequentHistoryUrls(spaceId: Maybe, limit: number): Query {
-  return sqlIfGiven`
-    SELECT * FROM browser_history_urls WHERE space_id = ${spaceId} AND hidden = 0
-    ORDER BY (typed_count * 2 + visit_count) DESC, last_visit_time DESC LIMIT ${limit}`;
-}
-
 /** Those that somebody may mean who types an address: typed, often visited, or seen since then. */
 export function selectSuggestedPages(spaceId: Maybe, since: number): Query {
   return sqlIfGiven`
@@ -14,12 +8,6 @@ export function selectSuggestedPages(spaceId: Maybe, since: number): Query {
     WHERE space_id = ${spaceId} AND hidden = 0
       AND (typed_count > 0 OR visit_count >= 4 OR last_visit_time > ${since})
     ORDER BY last_visit_time DESC LIMIT 2000`;
-}
-
-export function selectHistoryUrl(spaceId: string, userId: string, url: string): Statement {
-  return sql`
-    SELECT * FROM browser_history_urls
-    WHERE space_id = ${spaceId} AND user_id = ${userId} AND url = ${url} LIMIT 1`;
 }
 
 export function selectHistoryUrls(ids: readonly string[]): Statement {
@@ -75,29 +63,10 @@ export function updateHistoryLooks(
     WHERE space_id = ${spaceId} AND user_id = ${userId} AND url = ${url}`;
 }
 
-export function deleteHistoryVisit(visitId: string): Statement {
-  return sql`DELETE FROM browser_history_visits WHERE id = ${visitId}`;
-}
-
 export function deleteHistoryVisitsForUrl(historyUrlId: string): Statement {
   return sql`DELETE FROM browser_history_visits WHERE history_url_id = ${historyUrlId}`;
 }
 
 export function deleteHistoryUrl(historyUrlId: string): Statement {
   return sql`DELETE FROM browser_history_urls WHERE id = ${historyUrlId}`;
-}
-
-/** Both ends belong to the range. */
-export function deleteHistoryVisitsInRange(spaceId: string, start: number, end: number): Statement {
-  return sql`
-    DELETE FROM browser_history_visits
-    WHERE space_id = ${spaceId} AND visit_time >= ${start} AND visit_time <= ${end}`;
-}
-
-export function deleteSpaceHistoryUrls(spaceId: string): Statement {
-  return sql`DELETE FROM browser_history_urls WHERE space_id = ${spaceId}`;
-}
-
-export function deleteSpaceHistoryVisits(spaceId: string): Statement {
-  return sql`DELETE FROM browser_history_visits WHERE space_id = ${spaceId}`;
 }
