@@ -4,7 +4,7 @@ import { emptyThread } from "../../helpers/page/thread-pane.ts";
 import { journey } from "../journey.ts";
 
 const star = (page: Page, pressed?: boolean) =>
-  page.getByRole("button", { name: "Bookmark this page", pressed });
+  page.getByRole("button", { name: /^(Bookmark this page|Edit bookmark)$/, pressed });
 
 async function openInTab(page: Page, url: string) {
   await emptyThread(page).waitFor();

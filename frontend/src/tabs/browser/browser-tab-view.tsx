@@ -3,13 +3,12 @@ import { observer } from "mobx-react-lite";
 import { useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
 import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
-import { Button } from "../../components/button/button.tsx";
 import { useFindBar } from "../../components/find/use-find-bar.ts";
-import { spacing } from "../../components/tokens/sizes.ts";
 import { runtime } from "../../runtime.ts";
 import { bindNativeView } from "../native-view/bind-native-view.ts";
-import { PanelText, PanelTitle } from "../panel-text.ts";
-import { BrowserBar } from "./browser-bar.tsx";
+import { EmptyPage } from "./empty-page/empty-page.tsx";
+import { PageError } from "./page-error.tsx";
+import { BrowserToolbar } from "./toolbar/browser-toolbar.tsx";
 
 const Page = styled.div`
   display: flex;
@@ -35,22 +34,11 @@ const Place = styled.div`
   }
 `;
 
-const Notice = styled.div`
-  display: flex;
-  flex-direction: column;
-  align-items: center;
-  justify-content: center;
-  gap: ${spacing.md}px;
-  height: 100%;
-  padding: ${spacing.xl}px;
-`;
-
 export const BrowserTabView = observer(function BrowserTabView({ tab }: { tab: BrowserTab }) {
   const { browserTabId, page } = tab;
   const { browser, panes } = runtime;
   const place = useRef<HTMLDivElement>(null);
   const content = useRef<HTMLDivElement>(null);
-  const error = tab.pageErrorView;
   const isShown = panes.isTabShown(tab.id);
   const takesKeys = () => isShown && panes.isActivePaneTab(tab.id);
   useFindBar(tab, { boxRef: place, name: t`Find in page`, takesKeys, isShown });
@@ -64,7 +52,7 @@ export const BrowserTabView = observer(function BrowserTabView({ tab }: { tab: B
   return (
     <Page>
       {browser.htmlFullScreenTabId !== browserTabId && (
-        <BrowserBar tab={tab} onLeave={() => content.current?.focus()} />
+        <BrowserToolbar tab={tab} onLeave={() => content.current?.focus()} />
       )}
       {/* Has the letters until the page itself has the keyboard. */}
       <Content
@@ -74,18 +62,8 @@ export const BrowserTabView = observer(function BrowserTabView({ tab }: { tab: B
         onBlur={({ currentTarget }) => currentTarget.blur()}
       >
         <Place ref={place} data-webcontents-host="" aria-hidden={!tab.showsPage} />
-        {error && (
-          <Notice role="alert">
-            <PanelTitle>{error.title}</PanelTitle>
-            <PanelText>{error.detail}</PanelText>
-            <Button onClick={() => tab.reloadAfterPageError()}>{error.reloadLabel}</Button>
-          </Notice>
-        )}
-        {page.isBlank && (
-          <Notice>
-            <PanelText>{t`Type an address, or what you are looking for.`}</PanelText>
-          </Notice>
-        )}
+        <PageError tab={tab} />
+        <EmptyPage tab={tab} />
       </Content>
     </Page>
   );
