@@ -140,7 +140,6 @@ export const PanelContentKey = {
   CommandPalette: "command-palette",
   TabSwitcher: "tab-switcher",
   ShortcutPanel: "shortcut-panel",
-  TabTooltip: "tab-tooltip",
   TabHoverCard: "tab-hover-card",
   ExtensionsMenu: "extensions-menu",
   BrowserMenu: "browser-menu",

@@ -97,6 +97,6 @@ test.each<[string, Partial<TooltipPanel>, [width: number, height: number]]>([
     [240, 218],
   ],
 ])("expects a size of %s", (_name, fields, [width, height]) => {
-  const contentKey = fields.contentProps ? ("tab-tooltip" as const) : undefined;
+  const contentKey = fields.contentProps ? ("tab-hover-card" as const) : undefined;
   expect(estimateTooltipSize({ ...tooltip, contentKey, ...fields })).toEqual({ width, height });
 });

@@ -53,6 +53,10 @@ registerPanelCode(
   async () => (await import("./computers/auto-login.tsx")).AutoLogin,
 );
 registerPanelCode(
+  PanelContentKey.AutofillOverlay,
+  async () => (await import("./browser/password-save.tsx")).PasswordSave,
+);
+registerPanelCode(
   PanelContentKey.BranchPicker,
   async () => (await import("./git/branch-picker.tsx")).BranchPicker,
 );
@@ -107,6 +111,14 @@ registerPanelCode(
   PanelContentKey.RemovedDriveItem,
   async () => (await import("./drive/removed-drive-item.tsx")).RemovedDriveItem,
 );
+registerPanelCode(
+  PanelContentKey.ExtensionInstall,
+  async () => (await import("./browser/extension-install.tsx")).ExtensionInstall,
+);
+registerPanelCode(
+  PanelContentKey.ExtensionsMenu,
+  async () => (await import("./browser/extensions-menu.tsx")).ExtensionsMenu,
+);
 registerPanelContent(PanelContentKey.ModelSelectPanel, ModelSelectPanel);
 registerPanelCode(
   PanelContentKey.ImageCrop,
@@ -142,6 +154,10 @@ registerPanelCode(
   async () => (await import("./dev-tools/system-prompt.tsx")).SystemPrompt,
 );
 registerPanelContent(PanelContentKey.TabHoverCard, TabHoverCard);
+registerPanelCode(
+  PanelContentKey.TabSwitcher,
+  async () => (await import("./browser/tab-switcher.tsx")).TabSwitcher,
+);
 registerPanelContent(PanelContentKey.ToastHost, ToastHost);
 registerPanelCode(
   PanelContentKey.VaultAddSecret,

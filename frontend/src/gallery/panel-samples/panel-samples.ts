@@ -1,6 +1,7 @@
 import { accountPanels } from "./account-panels.ts";
 import { agentPanels } from "./agent-panels.ts";
 import { appPanels } from "./app-panels.ts";
+import { browserPanels } from "./browser-panels.ts";
 import { computerPanels } from "./computer-panels.ts";
 import { developerPanels } from "./developer-panels.ts";
 import { drivePanels } from "./drive-panels.ts";
@@ -14,6 +15,7 @@ export const panelSamples: Partial<Record<string, PanelSample>> = {
   ...accountPanels,
   ...agentPanels,
   ...appPanels,
+  ...browserPanels,
   ...computerPanels,
   ...developerPanels,
   ...drivePanels,

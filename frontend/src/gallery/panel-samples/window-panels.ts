@@ -1,5 +1,6 @@
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import type { SelectOptionList } from "../../components/select/select-option-list.tsx";
+import type { TabSwitcher } from "../../overlay/browser/tab-switcher.tsx";
 import type { BrowserMenu } from "../../overlay/browser-menu.tsx";
 import type { FindBar } from "../../overlay/find-bar.tsx";
 import type { CommandPalette } from "../../overlay/palette/command-palette.tsx";
@@ -27,6 +28,26 @@ const palette = {
   contentSearchStatus: null,
   emptyMessage: null,
 };
+
+const switcherItems = [
+  { title: "Timetables", snapshotUri: samplePicture, tabIcon: { kind: "brand" } },
+  {
+    title: "Plan a journey to the north",
+    snapshotUri: null,
+    tabIcon: { kind: "thread-chat", isStreaming: true, isUnread: false },
+  },
+  { title: "History", snapshotUri: null, tabIcon: { kind: "static", icon: "history" } },
+] as const;
+
+const switcherTabs = (count: number) => ({
+  items: Array.from({ length: count }, (_, index) => ({
+    ...(switcherItems[index % switcherItems.length] ?? switcherItems[0]),
+    tabId: `tab-${index}`,
+    focused: index === 1,
+  })),
+  focusedTabId: "tab-1",
+  releaseKeys: ["control"],
+});
 
 export const windowPanels = {
   [PanelContentKey.BrowserMenu]: panelSample<typeof BrowserMenu>(
@@ -99,6 +120,10 @@ export const windowPanels = {
         windowWidth: 400,
       },
     },
+  ),
+  [PanelContentKey.TabSwitcher]: panelSample<typeof TabSwitcher>(
+    { kind: "switcher", maxWidth: 656 },
+    { "three tabs": switcherTabs(3), "twelve tabs": switcherTabs(12) },
   ),
   [PanelContentKey.ToastHost]: panelSample<typeof ToastHost>(
     { kind: "widget", width: 396, height: 192, focusOnOpen: false },

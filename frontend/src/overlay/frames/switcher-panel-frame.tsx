@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef } from "react";
 import styled, { keyframes } from "styled-components";
 import type { SwitcherPanel } from "#shared/types/overlay.ts";
+import { raised } from "../../components/tokens/colors.ts";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 import { contentCallbacks, type FrameProps } from "./frame-props.ts";
 
@@ -21,6 +22,9 @@ const Card = styled.div`
   width: 100%;
   outline: none;
   overflow: hidden;
+  border: 1px solid var(--border-strong);
+  background: ${raised("--popover-bg")};
+  box-shadow: 0 10px 40px var(--scrim);
   pointer-events: auto;
   ${smoothCorners("14px")}
 

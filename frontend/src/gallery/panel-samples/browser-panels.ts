@@ -1,0 +1,110 @@
+import { PanelContentKey } from "#shared/types/overlay.ts";
+import type { ExtensionInstall } from "../../overlay/browser/extension-install.tsx";
+import type { ExtensionsMenu } from "../../overlay/browser/extensions-menu.tsx";
+import type { PasswordSave } from "../../overlay/browser/password-save.tsx";
+import { samplePicture } from "../sample-picture.ts";
+import { panelSample } from "./panel-sample.ts";
+
+const extension = {
+  title: "Read aloud",
+  iconUrl: null,
+  hasPopup: true,
+  pinned: false,
+  siteAccessMode: "on-click",
+  currentSiteAllowed: false,
+} as const;
+
+const extensions = [
+  { ...extension, browserExtensionId: "read", pinned: true },
+  {
+    ...extension,
+    browserExtensionId: "dictionary",
+    title: "Dictionary",
+    iconUrl: samplePicture,
+    siteAccessMode: "this-site",
+    currentSiteAllowed: true,
+  },
+  {
+    ...extension,
+    browserExtensionId: "colours",
+    title: "Colours of the page",
+    siteAccessMode: "all-sites",
+    currentSiteAllowed: true,
+  },
+  { ...extension, browserExtensionId: "keys", title: "Keys for everything", hasPopup: false },
+  {
+    ...extension,
+    browserExtensionId: "long",
+    title: "An extension whose maker could not decide what to leave out of its name",
+  },
+] as const;
+
+const install = {
+  extensionName: "Dictionary",
+  extensionSubtitle: "Explains the word under the pointer",
+  iconUrl: samplePicture,
+  permissions: ["Read your browsing history", "Show notifications"],
+  hostPermissions: ["https://*.words.test/*"],
+  loading: false,
+  installing: false,
+  errorText: null,
+};
+
+const savedLogin = { id: "work", label: "Update Trains (work)", identifier: "ada@example.com" };
+
+const login = {
+  mode: "save",
+  title: "Save password for trains.test?",
+  identifier: "ada@example.com",
+  saveTargets: [{ id: null, label: "Save as new login" }],
+  selectedTargetId: null,
+  saving: false,
+} as const;
+
+const severalLogins = {
+  ...login,
+  title: "Save or update password for trains.test?",
+  saveTargets: [savedLogin, ...login.saveTargets],
+};
+
+export const browserPanels = {
+  [PanelContentKey.AutofillOverlay]: panelSample<typeof PasswordSave>(
+    { kind: "popover", align: "center", sideOffset: 0 },
+    {
+      "new login": login,
+      "known site": severalLogins,
+      update: {
+        ...severalLogins,
+        mode: "update",
+        title: "Update Trains (work)?",
+        selectedTargetId: "work",
+      },
+      saving: { ...severalLogins, saving: true },
+    },
+  ),
+  [PanelContentKey.ExtensionInstall]: panelSample<typeof ExtensionInstall>(
+    { kind: "modal", maxWidth: 460 },
+    {
+      loading: {
+        ...install,
+        extensionSubtitle: null,
+        iconUrl: null,
+        permissions: [],
+        hostPermissions: [],
+        loading: true,
+      },
+      details: install,
+      "no permissions": { ...install, permissions: [], hostPermissions: [] },
+      installing: { ...install, installing: true },
+      failed: { ...install, errorText: "Open a space before installing extensions." },
+    },
+  ),
+  [PanelContentKey.ExtensionsMenu]: panelSample<typeof ExtensionsMenu>(
+    { kind: "popover", align: "end", focusOnOpen: false },
+    {
+      five: { currentSiteLabel: "trains.test:4680", extensions },
+      "no site": { currentSiteLabel: null, extensions },
+      none: { currentSiteLabel: "trains.test", extensions: [] },
+    },
+  ),
+};

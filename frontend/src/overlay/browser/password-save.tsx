@@ -1,0 +1,165 @@
+import { t } from "@lingui/core/macro";
+import { CircleIcon } from "@phosphor-icons/react/Circle";
+import { KeyIcon } from "@phosphor-icons/react/Key";
+import { RadioButtonIcon } from "@phosphor-icons/react/RadioButton";
+import styled from "styled-components";
+import { Button, PlainButton, PrimaryButton } from "../../components/button/button.tsx";
+import { CardIcon } from "../../components/page/card.ts";
+import { Spinner } from "../../components/spinner/spinner.tsx";
+import { smoothCorners } from "../../components/tokens/corners.ts";
+import { oneLine } from "../../components/tokens/one-line.ts";
+import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
+import { DialogButtons } from "../dialogs/dialog-buttons.ts";
+import type { PanelContentProps } from "../panel-content.ts";
+
+interface SaveTarget {
+  /** Null for a new login. */
+  id: string | null;
+  label: string;
+  identifier?: string;
+}
+
+interface PasswordSaveFields {
+  /** "update" changes a login that the vault has. */
+  mode: "save" | "update";
+  title: string;
+  /** Whose login it is. */
+  identifier?: string;
+  saveTargets: readonly SaveTarget[];
+  selectedTargetId: string | null;
+  saving: boolean;
+}
+
+type PasswordSaveAction =
+  | { type: "save" | "update" | "dismiss" | "never" }
+  | { type: "select-save-target"; id: string | null };
+
+const Panel = styled.div`
+  display: grid;
+  grid-template-columns: minmax(0, 1fr);
+  gap: ${spacing.lg}px;
+  min-width: min(360px, 100vw - 16px);
+  max-width: min(420px, 100vw - 16px);
+  padding: ${spacing.xl}px;
+`;
+
+const Login = styled.div`
+  display: flex;
+  align-items: center;
+  gap: ${spacing.lg}px;
+`;
+
+const KeyTile = styled(CardIcon)`
+  margin: 0;
+`;
+
+const Texts = styled.span`
+  display: block;
+  min-width: 0;
+  color: var(--text-muted);
+  font-size: ${fontSizes.small}px;
+
+  > * {
+    display: block;
+    ${oneLine}
+  }
+`;
+
+const Title = styled.h2`
+  color: var(--text-primary);
+  font-size: ${fontSizes.body}px;
+  font-weight: 600;
+`;
+
+const Target = styled.button.attrs({ type: "button" })`
+  display: flex;
+  align-items: center;
+  gap: ${spacing.md}px;
+  width: 100%;
+  padding: ${spacing.md}px;
+  border: 0;
+  background: transparent;
+  color: var(--text-secondary);
+  text-align: left;
+  ${smoothCorners("var(--radius-md)")}
+
+  &:hover:enabled {
+    background: var(--fill-hover);
+  }
+
+  &:disabled {
+    opacity: 0.5;
+  }
+
+  &[aria-pressed="true"] svg {
+    color: var(--blue);
+  }
+
+  svg {
+    flex: none;
+  }
+
+  b {
+    color: var(--text-primary);
+    font-weight: 500;
+  }
+`;
+
+/** Offers to keep a login that was typed into a web page. */
+export function PasswordSave(props: PasswordSaveFields & PanelContentProps) {
+  const { mode, title, identifier, saveTargets, selectedTargetId, saving } = props;
+  const send = (action: PasswordSaveAction) => props.onAction(action);
+  const label = mode === "save" ? t`Save` : t`Update`;
+  return (
+    <Panel>
+      <Login>
+        <KeyTile>
+          <KeyIcon size={16} weight="fill" />
+        </KeyTile>
+        <Texts>
+          <Title>{title}</Title>
+          {identifier && <span>{identifier}</span>}
+        </Texts>
+      </Login>
+      {saveTargets.length > 1 && (
+        <div>
+          {saveTargets.map((target) => {
+            const isSelected = target.id === selectedTargetId;
+            return (
+              <Target
+                key={target.id}
+                aria-pressed={isSelected}
+                disabled={saving}
+                onClick={() => send({ type: "select-save-target", id: target.id })}
+              >
+                {isSelected ? (
+                  <RadioButtonIcon size={16} weight="fill" />
+                ) : (
+                  <CircleIcon size={16} />
+                )}
+                <Texts>
+                  <b>{target.label}</b>
+                  {target.identifier && <span>{target.identifier}</span>}
+                </Texts>
+              </Target>
+            );
+          })}
+        </div>
+      )}
+      <DialogButtons style={{ margin: 0 }}>
+        {mode === "save" && (
+          <PlainButton disabled={saving} onClick={() => send({ type: "never" })}>
+            {t`Never`}
+          </PlainButton>
+        )}
+        <Button disabled={saving} onClick={() => send({ type: "dismiss" })}>
+          {t`Not now`}
+        </Button>
+        <PrimaryButton disabled={saving} onClick={() => send({ type: mode })}>
+          {saving ? t`Saving` : label}
+          {saving && <Spinner size={12} color="currentColor" />}
+        </PrimaryButton>
+      </DialogButtons>
+    </Panel>
+  );
+}
