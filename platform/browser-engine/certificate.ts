@@ -4,11 +4,12 @@ import type { SiteCertificate } from "#shared/types/browser-engine.ts";
 import { protocolOf } from "./protocol.ts";
 
 /** From the form in which sites send it, in Base64. */
-export function readCertificate(encoded: string): SiteCertificate {
+export function readCertificate(encoded: string, isValid: boolean): SiteCertificate {
   const certificate = new X509Certificate(Buffer.from(encoded, "base64"));
   const [subject, issuer] = [certificate.subject, certificate.issuer].map(readName);
   const secondsOf = (date: string) => Date.parse(date) / 1000;
   return {
+    isValid,
     subjectName: subject?.get("CN")?.[0] ?? "",
     subject: {
       organizations: subject?.get("O") ?? [],
@@ -32,6 +33,10 @@ function readName(name = ""): Map<string, string[]> {
   return parts;
 }
 
+interface Received {
+  response: { url: string; securityState: string };
+}
+
 /**
  * That of the site in a tab. Chromium tells it only of what has come while it was watching, from before the
  * request on. It watches between the pages, and not while one loads all that belongs to it.
@@ -39,8 +44,13 @@ function readName(name = ""): Map<string, string[]> {
 export class TabCertificate {
   private current: SiteCertificate | null = null;
   private origin = "";
+  /** Sites that were opened although nobody vouches for them. */
+  private readonly distrusted = new Set<string>();
 
   follow(page: WebContents) {
+    page.debugger.on((method, params) => {
+      if (method === "Network.responseReceived") this.noteTrust(params as Received);
+    });
     page.on("did-navigate", async (url) => {
       const { origin } = new URL(url);
       if (origin !== this.origin) this.current = null;
@@ -49,6 +59,12 @@ export class TabCertificate {
       if (page.isLoading()) await this.tell(page, "Network.disable");
     });
     page.on("did-stop-loading", () => void this.watch(page));
+  }
+
+  /** Whether what passes between the page and its site is safe from others. */
+  isSecure(page: WebContents): boolean {
+    const { origin } = this;
+    return origin.startsWith("https:") && !page.isErrorPage() && !this.distrusted.has(origin);
   }
 
   /** Resolves when a page may come. */
@@ -62,8 +78,17 @@ export class TabCertificate {
     if (this.current || !origin.startsWith("https:")) return this.current;
     const answer = await this.tell(page, "Network.getCertificate", { origin });
     const [encoded] = (answer as { tableNames?: string[] } | null)?.tableNames ?? [];
-    if (encoded && origin === this.origin) this.current = readCertificate(encoded);
+    if (encoded && origin === this.origin) {
+      this.current = readCertificate(encoded, !this.distrusted.has(origin));
+    }
     return this.current;
+  }
+
+  private noteTrust({ response: { url, securityState } }: Received) {
+    if (!url.startsWith("https:")) return;
+    const { origin } = new URL(url);
+    if (securityState === "insecure") this.distrusted.add(origin);
+    else this.distrusted.delete(origin);
   }
 
   /** A page that is gone, or leaves, answers nothing. */

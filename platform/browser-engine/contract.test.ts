@@ -537,8 +537,13 @@ describe.each([
     await valueIn(engine.navigation.navigate(contextOf(id), { url, waitUntil: "commit" }));
     await eventually(() => expect(engine.getTabStatus(id)?.loading).toBe(false));
     expect(await engine.siteInfo.getInfo(contextOf(id))).toMatchObject({
-      isSecure: true,
-      certificate: { subjectName: "one.localhost", subject: { organizations: ["One"] } },
+      // Nobody vouches for it.
+      isSecure: false,
+      certificate: {
+        isValid: false,
+        subjectName: "one.localhost",
+        subject: { organizations: ["One"] },
+      },
       cookieDomains: { "one.localhost": 1 },
       permissions: { camera: "ask" },
     });

@@ -90,7 +90,12 @@ export class EngineTab {
   }
 
   navigate(url: string): Promise<EngineTabStatus> {
-    if (this.hasPage) return this.lead((page) => page.loadURL(url));
+    if (this.hasPage) {
+      return this.lead(async (page) => {
+        await this.watchFor(url, page);
+        await page.loadURL(url);
+      });
+    }
     const { addresses, position } = this.history;
     return this.resume({
       addresses: [...addresses.slice(0, position + 1), url],
@@ -168,7 +173,11 @@ export class EngineTab {
   }
 
   private async load(page: WebContents) {
-    if (this.status.url.startsWith("https:")) await this.certificate.watch(page);
+    await this.watchFor(this.status.url, page);
     if (!page.isDestroyed()) await page.restoreHistory(this.history);
+  }
+
+  private async watchFor(url: string, page: WebContents) {
+    if (url.startsWith("https:")) await this.certificate.watch(page);
   }
 }

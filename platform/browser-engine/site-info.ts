@@ -27,7 +27,7 @@ export function createSiteInfo(
       return {
         url,
         origin,
-        isSecure: url.startsWith("https:") && !tab.page.isErrorPage(),
+        isSecure: tab.certificate.isSecure(tab.page),
         certificate: await tab.certificate.read(tab.page),
         cookieCount: cookies.length,
         cookieDomains,

@@ -173,6 +173,8 @@ export interface SiteInfoRecord {
 }
 
 export interface SiteCertificate {
+  /** Whether somebody vouches for it, now and for this site. */
+  isValid: boolean;
   subjectName: string;
   subject: { organizations: string[]; organizationUnits: string[] };
   issuerName: string;
