@@ -137,6 +137,10 @@ registerPanelCode(
   PanelContentKey.Intercom,
   async () => (await import("./support/messenger.tsx")).Messenger,
 );
+registerPanelCode(
+  PanelContentKey.OmniboxSuggestions,
+  async () => (await import("./browser/omnibox-suggestions.tsx")).OmniboxSuggestions,
+);
 registerPanelContent(PanelContentKey.PickerDialog, PickerDialog);
 registerPanelContent(PanelContentKey.QuitDialog, QuitDialog);
 registerPanelCode(

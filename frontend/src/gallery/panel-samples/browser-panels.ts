@@ -1,6 +1,8 @@
+import type { OmniboxSuggestion } from "#shared/runtime/browser/omnibox/suggestion.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import type { ExtensionInstall } from "../../overlay/browser/extension-install.tsx";
 import type { ExtensionsMenu } from "../../overlay/browser/extensions-menu.tsx";
+import type { OmniboxSuggestions } from "../../overlay/browser/omnibox-suggestions.tsx";
 import type { PasswordSave } from "../../overlay/browser/password-save.tsx";
 import { samplePicture } from "../sample-picture.ts";
 import { panelSample } from "./panel-sample.ts";
@@ -67,6 +69,17 @@ const severalLogins = {
   saveTargets: [savedLogin, ...login.saveTargets],
 };
 
+const opens = (url: string): Pick<OmniboxSuggestion, "primary"> => ({
+  primary: { type: "navigate", url },
+});
+
+const suggestions: OmniboxSuggestion[] = [
+  { kind: "answer", label: "4", subtitle: "2+2", primary: { type: "copy", text: "4" } },
+  { kind: "history", label: "Looms of the north", ...opens("https://looms.test/north") },
+  { kind: "bookmark", label: "All yarns ".repeat(9), ...opens("https://yarns.test/") },
+  { kind: "search", label: "loom near me", ...opens("https://search.test/search?q=loom") },
+];
+
 export const browserPanels = {
   [PanelContentKey.AutofillOverlay]: panelSample<typeof PasswordSave>(
     { kind: "popover", align: "center", sideOffset: 0 },
@@ -105,6 +118,16 @@ export const browserPanels = {
       five: { currentSiteLabel: "trains.test:4680", extensions },
       "no site": { currentSiteLabel: null, extensions },
       none: { currentSiteLabel: "trains.test", extensions: [] },
+    },
+  ),
+  [PanelContentKey.OmniboxSuggestions]: panelSample<typeof OmniboxSuggestions>(
+    { kind: "popover", shellChrome: false, matchAnchorWidth: true },
+    {
+      pages: { selectedIndex: 1, suggestions },
+      extension: {
+        selectedIndex: 0,
+        suggestions: [{ kind: "chrome-extension", label: "Look for loom", ...opens("loom") }],
+      },
     },
   ),
 };

@@ -36,6 +36,8 @@ export function PopoverPanelFrame({ spec, panels, Content }: FrameProps<PopoverP
         sideOffset={spec.sideOffset ?? 6}
         alignOffset={spec.alignOffset ?? 0}
         collisionPadding={8}
+        // An opener that has made room for it knows its place.
+        avoidCollisions={!spec.hostBounds}
         style={spec.matchAnchorWidth ? exactWidth(spec.anchor.width) : undefined}
         onOpenAutoFocus={(event) => {
           if (spec.focusOnOpen === false) event.preventDefault();

@@ -22,12 +22,17 @@ export function pageSuggestion(
   };
 }
 
-export function goToUrlSuggestion(typed: string, url: string): OmniboxSuggestion {
+/** Without a known sign it has none: to look for one would tell each site whose name is typed on the way to another. */
+export function goToUrlSuggestion(
+  typed: string,
+  url: string,
+  faviconUrl: string | null,
+): OmniboxSuggestion {
   return {
     kind: "go-to-url",
     label: typed,
     subtitle: t`Go to website`,
-    faviconUrl: faviconGuessUrl(url) || undefined,
+    faviconUrl: faviconUrl ?? undefined,
     primary: { type: "navigate", url },
   };
 }

@@ -10,7 +10,8 @@ import {
   resolveInlineCompletion,
   trackGhostDismissal,
 } from "../omnibox/inline-completion.ts";
-import type { OmniboxSuggestion } from "../omnibox/suggestion.ts";
+import { type OmniboxSuggestion, suggestionNavigateUrl } from "../omnibox/suggestion.ts";
+import { copyWithToast } from "../omnibox/suggestion-actions.ts";
 import { SuggestionChoice } from "../omnibox/suggestion-choice.ts";
 import { SuggestionsEngine } from "../omnibox/suggestions-engine.ts";
 import { ToolbarTab } from "./toolbar-tab.ts";
@@ -132,6 +133,15 @@ export class BrowserTab extends ToolbarTab {
   }
 
   // ---- what it proposes
+
+  /** What Enter does, and a press on a row: opens it, or copies the result of a sum. Without rows, the text is opened. */
+  async openSuggestion(row = this.selectedUnifiedSuggestion): Promise<void> {
+    if (row?.primary.type !== "copy") {
+      return this.openTypedAddress((row && suggestionNavigateUrl(row)) ?? undefined);
+    }
+    copyWithToast(this.runtime, row.primary.text);
+    this.setAddressBarFocused(false);
+  }
 
   get unifiedSuggestions(): readonly OmniboxSuggestion[] {
     return this.choice.rows;

@@ -9,8 +9,9 @@ export class GoToUrlProducer {
   constructor(private readonly typed: TypedQuery) {}
 
   @computed get results(): SuggestionCandidate[] {
-    const { address, text } = this.typed;
-    if (!address) return [];
-    return [{ score: 1, defaultRank: 0, suggestion: goToUrlSuggestion(text, address) }];
+    const { address, runtime, text } = this.typed;
+    if (!address || !runtime) return [];
+    const suggestion = goToUrlSuggestion(text, address, runtime.browser.faviconOf(address));
+    return [{ score: 1, defaultRank: 0, suggestion }];
   }
 }

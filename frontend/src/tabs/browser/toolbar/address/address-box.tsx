@@ -7,6 +7,7 @@ import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
 import { useShortcut } from "../../../../components/shortcut/use-shortcut.ts";
 import { fontSizes, spacing } from "../../../../components/tokens/sizes.ts";
 import { runtime } from "../../../../runtime.ts";
+import { useSuggestionsPanel } from "./suggestions-panel.ts";
 
 const Field = styled.input`
   flex: 1;
@@ -41,6 +42,8 @@ export const AddressBox = observer(function AddressBox({ tab, onLeave }: Address
     if (tab.isAddressTyped) input.setSelectionRange(input.value.length, input.value.length);
   }, [addressBarFocused, tab]);
 
+  useSuggestionsPanel(tab, field);
+
   const enter = () => {
     if (!runtime.panes.isActivePaneTab(tab.id)) return false;
     field.current?.focus({ preventScroll: true });
@@ -52,7 +55,7 @@ export const AddressBox = observer(function AddressBox({ tab, onLeave }: Address
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     if (event.nativeEvent.isComposing) return;
     if (event.key === "Enter") {
-      void tab.openTypedAddress();
+      void tab.openSuggestion();
       onLeave();
     } else if (event.key === "Escape") {
       leaveOrReset(event.currentTarget);
@@ -74,8 +77,9 @@ export const AddressBox = observer(function AddressBox({ tab, onLeave }: Address
       aria-label={t`Address`}
       value={inputUrl}
       spellCheck={false}
-      onChange={({ target }) => tab.setInputUrl(target.value)}
+      onChange={({ target }) => tab.updateAddressInput(target.value)}
       onFocus={({ target }) => {
+        tab.beginSuggestions();
         tab.setAddressBarFocused(true);
         // The next letter would replace what was typed before the keyboard came here.
         if (!tab.isAddressTyped) target.select();

@@ -1,0 +1,2 @@
+/** As high as the address field. */
+export const suggestionRowHeight = 30;
