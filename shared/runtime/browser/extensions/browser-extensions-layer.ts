@@ -1,4 +1,5 @@
 import { action, computed, observableRef } from "mobx";
+import type { PanelRect } from "../../../types/overlay.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
 import { BrowserStore } from "../pages/browser-store.ts";
@@ -113,6 +114,21 @@ export class BrowserExtensionsLayer extends BrowserStore {
     if (mode === "on-click") await preferences.setAllowedSites(browserExtensionId, []);
     await preferences.setSiteAccessMode(browserExtensionId, mode);
   }
+
+  /** Opens what the extension shows beside its button, or closes it. */
+  async toggleExtensionPopup(
+    _browserTabId: string,
+    _browserExtensionId: string,
+    _anchor: PanelRect,
+  ): Promise<void> {}
+
+  /** The menu of its button, at a point of the window. */
+  async showExtensionActionContextMenu(_request: {
+    browserTabId: string;
+    browserExtensionId: string;
+    x: number;
+    y: number;
+  }): Promise<void> {}
 
   @action setExtensionInstallState(state: ExtensionInstallState) {
     this.extensionInstallState = state;

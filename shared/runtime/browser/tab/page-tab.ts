@@ -30,7 +30,7 @@ export abstract class PageTab extends SearchableTab {
     id: string,
     private readonly initialConfig: BrowserTabConfig,
     runtime: AppRuntime,
-    protected readonly browser: WebPagesStore,
+    readonly browser: WebPagesStore,
   ) {
     super(id, runtime);
     this.browserTabId = initialConfig.browserTabId || crypto.randomUUID();

@@ -3,6 +3,7 @@ import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
 import { spacing } from "../../../components/tokens/sizes.ts";
 import { AddressBox } from "./address/address-box.tsx";
 import { BookmarkStar } from "./bookmark-star.tsx";
+import { ExtensionToolbarActions } from "./extensions/extension-toolbar-actions.tsx";
 import { NavigationButtons } from "./navigation-buttons.tsx";
 
 const Row = styled.header`
@@ -27,6 +28,7 @@ export function BrowserToolbar({ tab, onLeave }: BrowserToolbarProps) {
     <Row data-browser-toolbar={tab.id}>
       <NavigationButtons tab={tab} />
       <AddressBox tab={tab} onLeave={onLeave} />
+      <ExtensionToolbarActions tab={tab} />
       <BookmarkStar tab={tab} />
     </Row>
   );

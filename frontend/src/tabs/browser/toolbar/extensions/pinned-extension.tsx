@@ -1,0 +1,39 @@
+import { observer } from "mobx-react-lite";
+import type { MouseEvent } from "react";
+import type { ExtensionAction } from "#shared/runtime/browser/extensions/browser-extensions-layer.ts";
+import { AppIcon } from "../../../../components/icon/app-icon.tsx";
+import { ToolbarButton } from "../toolbar-button.tsx";
+import type { TabWithExtensions } from "./tab-with-extensions.ts";
+
+interface PinnedExtensionProps {
+  tab: TabWithExtensions;
+  extension: ExtensionAction;
+}
+
+export const PinnedExtension = observer(function PinnedExtension({
+  tab,
+  extension,
+}: PinnedExtensionProps) {
+  const { browser, browserTabId } = tab;
+  const { browserExtensionId, title, iconUrl } = extension;
+  const isBesidePage = browser.contentScripts.isSidePanelOpenOnTab(
+    browserExtensionId,
+    browserTabId,
+  );
+  const press = ({ currentTarget }: MouseEvent) => {
+    if (isBesidePage) return browser.contentScripts.closeSidePanel(browserTabId);
+    const anchor = currentTarget.getBoundingClientRect();
+    void browser.toggleExtensionPopup(browserTabId, browserExtensionId, anchor);
+  };
+  const showMenu = (event: MouseEvent) => {
+    event.preventDefault();
+    event.stopPropagation();
+    const { clientX: x, clientY: y } = event;
+    void browser.showExtensionActionContextMenu({ browserTabId, browserExtensionId, x, y });
+  };
+  return (
+    <ToolbarButton label={title} selected={isBesidePage} onClick={press} onContextMenu={showMenu}>
+      <AppIcon iconUrl={iconUrl} appName={title} size={16} />
+    </ToolbarButton>
+  );
+});
