@@ -100,6 +100,10 @@ registerPanelCode(
   async () => (await import("./download/download-app.tsx")).DownloadApp,
 );
 registerPanelCode(
+  PanelContentKey.DownloadsPanel,
+  async () => (await import("./browser/downloads-panel.tsx")).DownloadsPanel,
+);
+registerPanelCode(
   PanelContentKey.DriveItemInfo,
   async () => (await import("./drive/drive-item-info.tsx")).DriveItemInfo,
 );
@@ -150,6 +154,10 @@ registerPanelCode(
 registerPanelContent(PanelContentKey.SelectPanel, SelectOptionList);
 registerPanelContent(PanelContentKey.ShortcutPanel, ShortcutPanel);
 registerPanelContent(PanelContentKey.SignOut, SignOut);
+registerPanelCode(
+  PanelContentKey.SpacePathPicker,
+  async () => (await import("./browser/space-path-picker.tsx")).SpacePathPicker,
+);
 registerPanelContent(PanelContentKey.SplitResizeHandle, SplitResizeHandle);
 // It is asked for only while no code can be fetched.
 registerPanelContent(PanelContentKey.SyncPending, SyncPending);

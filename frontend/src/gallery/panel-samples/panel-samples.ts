@@ -4,6 +4,7 @@ import { appPanels } from "./app-panels.ts";
 import { browserPanels } from "./browser-panels.ts";
 import { computerPanels } from "./computer-panels.ts";
 import { developerPanels } from "./developer-panels.ts";
+import { downloadPanels } from "./download-panels.ts";
 import { drivePanels } from "./drive-panels.ts";
 import type { PanelSample } from "./panel-sample.ts";
 import { programPanels } from "./program-panels.ts";
@@ -18,6 +19,7 @@ export const panelSamples: Partial<Record<string, PanelSample>> = {
   ...browserPanels,
   ...computerPanels,
   ...developerPanels,
+  ...downloadPanels,
   ...drivePanels,
   ...programPanels,
   ...vaultPanels,

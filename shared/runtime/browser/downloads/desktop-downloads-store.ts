@@ -68,22 +68,18 @@ export class DesktopDownloadsStore extends BrowserDownloadsStore {
     return true;
   }
 
-  override async handleSaveToDrive(
+  override async saveToDrive(
     downloadId: string,
     { containerId, parentPath }: DriveDestination,
-  ): Promise<boolean> {
+  ): Promise<string | null> {
     const { api, space, toast } = this.runtime;
     const spaceId = space.currentSpaceId;
     const download = this.live.get(downloadId);
-    const fail = (reason: string) => {
-      toast.error(reason);
-      return false;
-    };
     if ((download ?? this.find(downloadId))?.state !== "completed")
-      return fail(t`Download is not ready to save`);
+      return t`Download is not ready to save`;
     if (!download?.tempPath)
-      return fail(t`File is no longer available. Download it again to save to space.`);
-    if (!spaceId) return fail(t`No active space selected`);
+      return t`File is no longer available. Download it again to save to space.`;
+    if (!spaceId) return t`No active space selected`;
 
     const { tempPath, filename, mimeType } = download;
     const path = [parentPath, filename].filter(Boolean).join("/");
@@ -92,15 +88,15 @@ export class DesktopDownloadsStore extends BrowserDownloadsStore {
       const authHeaders = await api.getHeadersForRequest();
       const apiUrl = api.baseUrl;
       const saved = await this.bridge.saveDownloadToDrive({ ...target, apiUrl, authHeaders });
-      if (!saved.ok) return fail(saved.message || t`Could not save to space`);
+      if (!saved.ok) return saved.message || t`Could not save to space`;
       toast.success(t`Saved to space`);
       await this.change(downloadId, {
         container_drive_item_id: saved.containerId ?? containerId,
         container_file_path: saved.path ?? path,
       });
-      return true;
+      return null;
     } catch (error) {
-      return fail(`${t`Could not save to space`}: ${failureText(error)}`);
+      return `${t`Could not save to space`}: ${failureText(error)}`;
     }
   }
 

@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { action, computed, observable } from "mobx";
+import { action, computed, observable, runInAction } from "mobx";
 import { selectBrowserDownloads } from "../../../sync/queries/browser.ts";
 import type { TabDownload } from "../../../types/browser-downloads.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
@@ -71,12 +71,12 @@ export class BrowserDownloadsStore implements RuntimeModule {
     this.searchQuery = query;
   }
 
-  /** Those that have begun since then, also of an incognito tab. */
+  /**
+   * Those that have begun since then, also of an incognito tab, and all of this run of the program: the tab may come
+   * from another window, or have loaded anew.
+   */
   downloadsForTab(browserTabId: string, since: number): BrowserDownload[] {
-    const secret = Array.from(this.secret.values(), (row) => this.toDownload(row));
-    return [...secret, ...this.downloads].filter(
-      (one) => one.browserTabId === browserTabId && one.startedAt >= since,
-    );
+    return this.rowsOfTab(browserTabId, since).map((row) => this.toDownload(row));
   }
 
   hasActivityForTab(browserTabId: string, since: number): boolean {
@@ -98,8 +98,15 @@ export class BrowserDownloadsStore implements RuntimeModule {
     return false;
   }
 
-  async handleSaveToDrive(_id: string, _destination: DriveDestination): Promise<boolean> {
-    return false;
+  async handleSaveToDrive(id: string, destination: DriveDestination): Promise<boolean> {
+    const failure = await this.saveToDrive(id, destination);
+    if (failure) this.runtime.toast.error(failure);
+    return failure === null;
+  }
+
+  /** Answers why it has failed, for who shows that. */
+  async saveToDrive(_id: string, _destination: DriveDestination): Promise<string | null> {
+    return t`Could not save to space`;
   }
 
   async handleOpenDownload(_id: string): Promise<void> {}
@@ -116,6 +123,27 @@ export class BrowserDownloadsStore implements RuntimeModule {
     const { currentSpaceId } = this.runtime.space;
     const ended = "space_id = ? AND state <> 'in_progress'";
     await this.runtime.db.delete("browser_downloads", ended, [currentSpaceId]);
+  }
+
+  /** Those of them that do not run any more. Files of other tabs may still wait to be saved. */
+  async clearForTab(browserTabId: string, since: number): Promise<void> {
+    const listed = this.downloadsForTab(browserTabId, since);
+    const ended = listed.flatMap(({ id, state }) => (state === "in_progress" ? [] : id));
+    if (ended.length === 0) return;
+    runInAction(() => {
+      for (const id of ended) this.secret.delete(id);
+    });
+    const marks = ended.map(() => "?").join();
+    await this.runtime.db.delete("browser_downloads", `id IN (${marks})`, ended);
+  }
+
+  /** Those of other tabs are not looked at, so that a page that saves something concerns its own tab alone. */
+  private rowsOfTab(browserTabId: string, since: number): DownloadRow[] {
+    const rows = [...this.secret.values(), ...this.table.rows];
+    return rows.filter(
+      ({ id, browser_tab_id, started_at }) =>
+        browser_tab_id === browserTabId && (started_at >= since || this.live.has(id)),
+    );
   }
 
   private toDownload(row: DownloadRow): BrowserDownload {

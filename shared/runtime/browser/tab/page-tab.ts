@@ -11,6 +11,7 @@ import { BriefMark } from "../../ground/stores/brief-mark.ts";
 import { SearchableTab } from "../../workspace/find/searchable-tab.ts";
 import type { PaletteAction } from "../../workspace/palette/palette-records.ts";
 import { hostLabel } from "../../workspace/recents/recent-sites.ts";
+import type { BrowserDownload } from "../downloads/browser-download.ts";
 import { type PageErrorView, pageErrorView } from "../pages/page-error.ts";
 import type { WebPage } from "../pages/web-page.ts";
 import type { WebPagesStore } from "../pages/web-pages-store.ts";
@@ -121,9 +122,19 @@ export abstract class PageTab extends SearchableTab {
     return this.page.isCrashed;
   }
 
-  get hasDownloadActivity(): boolean {
+  /** What it has saved since it was opened. */
+  @computed get downloads(): readonly BrowserDownload[] {
+    return this.browser.downloads.downloadsForTab(this.browserTabId, this.tabOpenedAt);
+  }
+
+  /** Something is on its way, or waits to be saved. */
+  @computed get hasDownloadActivity(): boolean {
     const { downloads } = this.browser;
     return downloads.hasActivityForTab(this.browserTabId, this.tabOpenedAt);
+  }
+
+  clearDownloads(): Promise<void> {
+    return this.browser.downloads.clearForTab(this.browserTabId, this.tabOpenedAt);
   }
 
   /** Of the profile of the open space, for an incognito page too. */
