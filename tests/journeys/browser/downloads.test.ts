@@ -60,6 +60,30 @@ journey(
     const { body } = await ask(ownService.url, "GET /dev/drive");
     expect(readFileSync(join(body[0].folder, "small.txt"), "utf8")).toMatch("The bus");
 
+    const download = (path: string) =>
+      site.evaluate((path) => {
+        location.href = path;
+      }, path);
+    const press = (name: string) => panels.getByRole("button", { name, exact: true }).click();
+    await download("/files/big.bin?mb=5&seconds=600");
+    await page.getByRole("button", { name: "Downloads" }).click();
+    await panels.getByText(/ MB \/ 5\.0 MB| KB \/ 5\.0 MB/).waitFor();
+    await press("Cancel");
+    await panels.getByText("Cancelled").waitFor();
+    await press("Clear");
+    await panels.getByText("No downloads yet").waitFor();
+    await download("/files/small.txt");
+    await press("Save to space");
+    await press("New folder");
+    await panels.getByRole("treeitem", { name: "New Folder", selected: true }).waitFor();
+    await ownService.stop();
+    await press("Save");
+    await panels.getByRole("dialog").getByText("Could not save to space").waitFor();
+    await ownService.restart();
+    await press("Save");
+    await panels.getByRole("dialog").waitFor({ state: "detached" });
+    expect(readFileSync(join(body[0].folder, "New Folder/small.txt"), "utf8")).toMatch("The bus");
+
     await visit(page, ownService.url, "/files/big.bin?mb=5&seconds=600");
     await expect.poll(() => listed(page)).toMatchObject([{ state: "in_progress" }, {}]);
     await expect.poll(() => openAddresses(page)).toHaveLength(1);

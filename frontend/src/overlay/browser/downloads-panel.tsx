@@ -4,9 +4,10 @@ import { CheckCircleIcon } from "@phosphor-icons/react/CheckCircle";
 import { CloudArrowDownIcon } from "@phosphor-icons/react/CloudArrowDown";
 import { XIcon } from "@phosphor-icons/react/X";
 import { compareStructural } from "mobx";
-import { memo } from "react";
+import { memo, useEffect, useRef } from "react";
 import styled, { keyframes } from "styled-components";
 import type { BrowserDownload } from "#shared/runtime/browser/downloads/browser-download.ts";
+import { takeKeyboard } from "#shared/runtime/ground/page/focus.ts";
 import { Button } from "../../components/button/button.tsx";
 import { IconButton } from "../../components/button/icon-button.tsx";
 import { smoothCorners } from "../../components/tokens/corners.ts";
@@ -38,6 +39,7 @@ const Panel = styled.div`
   flex-direction: column;
   width: 360px;
   max-height: min(480px, var(--radix-popover-content-available-height));
+  outline: none;
 `;
 
 const Header = styled.header`
@@ -153,8 +155,11 @@ export function DownloadsPanel(props: { downloads: readonly DownloadRow[] } & Pa
   const { downloads } = props;
   const send: (action: DownloadsAction) => void = props.onAction;
   const canClear = downloads.some(({ state }) => state !== "in_progress");
+  const panel = useRef<HTMLDivElement>(null);
+  // Its first button may be the one that cancels.
+  useEffect(() => takeKeyboard(() => panel.current?.focus({ preventScroll: true })), []);
   return (
-    <Panel>
+    <Panel ref={panel} tabIndex={-1}>
       <Header>
         <div>
           <Title>{t`Downloads`}</Title>

@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import { useLayoutEffect, useRef } from "react";
+import { useEffect, useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
 import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
 import { useFindBar } from "../../components/find/use-find-bar.ts";
@@ -41,6 +41,9 @@ export const BrowserTabView = observer(function BrowserTabView({ tab }: { tab: B
   const content = useRef<HTMLDivElement>(null);
   const isShown = panes.isTabShown(tab.id);
   const takesKeys = () => isShown && panes.isActivePaneTab(tab.id);
+  useEffect(() => {
+    if (!isShown) tab.closeAllPanels();
+  }, [isShown, tab]);
   useFindBar(tab, { boxRef: place, name: t`Find in page`, takesKeys, isShown });
   useLayoutEffect(() => {
     const view = browser.ensureBrowserTab(browserTabId);

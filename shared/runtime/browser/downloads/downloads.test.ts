@@ -117,6 +117,19 @@ test("a file that a page has saved is offered, and all devices know where it wen
   expect(there.store.downloads[0]?.state).toBe("in_progress");
 });
 
+test("a tab clears what it has saved itself, and has what still runs after this page has loaded anew", async () => {
+  const { begin, store } = await startWindow(await startConversation());
+  const saved = [{}, { browserTabId: "other" }, { incognito: true }].map((fields) => begin(fields));
+  const running = begin();
+  for (const file of saved) file.end("completed");
+  await until(() => store.downloads.length === 3);
+  const idsOf = (tab: string, since = 0) => store.downloadsForTab(tab, since).map(({ id }) => id);
+  expect(idsOf("tab", Date.now() + 1000)).toHaveLength(3);
+  await store.clearForTab("tab", 0);
+  await until(() => idsOf("tab").length === 1);
+  expect([idsOf("tab"), idsOf("other")]).toEqual([[running.id], [saved[1]?.id]]);
+});
+
 test("a file that the space refuses can be saved there later", async () => {
   const { begin, refuse, store, toasts, uploads } = await startWindow(await startConversation());
   const file = begin();

@@ -3,6 +3,7 @@ import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
 import { spacing } from "../../../components/tokens/sizes.ts";
 import { AddressBox } from "./address/address-box.tsx";
 import { BookmarkStar } from "./bookmark-star.tsx";
+import { DownloadIndicator } from "./downloads-button.tsx";
 import { ExtensionToolbarActions } from "./extensions/extension-toolbar-actions.tsx";
 import { NavigationButtons } from "./navigation-buttons.tsx";
 
@@ -30,6 +31,7 @@ export function BrowserToolbar({ tab, onLeave }: BrowserToolbarProps) {
       <AddressBox tab={tab} onLeave={onLeave} />
       <ExtensionToolbarActions tab={tab} />
       <BookmarkStar tab={tab} />
+      <DownloadIndicator tab={tab} />
     </Row>
   );
 }
