@@ -1,3 +1,4 @@
+import { useEffect } from "react";
 import styled from "styled-components";
 import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
 import { spacing } from "../../../components/tokens/sizes.ts";
@@ -25,6 +26,8 @@ interface BrowserToolbarProps {
 
 /** Reads nothing of the tab itself: each control draws itself again for what it shows. */
 export function BrowserToolbar({ tab, onLeave }: BrowserToolbarProps) {
+  // A toolbar that comes back after a page had the whole window begins without a panel.
+  useEffect(() => () => tab.closeAllPanels(), [tab]);
   return (
     <Row data-browser-toolbar={tab.id}>
       <NavigationButtons tab={tab} />
