@@ -21,6 +21,10 @@ registerPanelCode(
   async () => (await import("./account-gate/account-gate.tsx")).AccountGate,
 );
 registerPanelCode(
+  PanelContentKey.AdblockShield,
+  async () => (await import("./browser/adblock-shield.tsx")).AdblockShield,
+);
+registerPanelCode(
   PanelContentKey.AddRemoteComputer,
   async () => (await import("./computers/add-remote-computer.tsx")).AddRemoteComputer,
 );
@@ -154,6 +158,10 @@ registerPanelCode(
 registerPanelContent(PanelContentKey.SelectPanel, SelectOptionList);
 registerPanelContent(PanelContentKey.ShortcutPanel, ShortcutPanel);
 registerPanelContent(PanelContentKey.SignOut, SignOut);
+registerPanelCode(
+  PanelContentKey.SiteInfo,
+  async () => (await import("./browser/site-info.tsx")).SiteInfo,
+);
 registerPanelCode(
   PanelContentKey.SpacePathPicker,
   async () => (await import("./browser/space-path-picker.tsx")).SpacePathPicker,

@@ -11,8 +11,10 @@ type FrameOf<Panel> = Panel extends PanelSpec
 
 type Callback = keyof (ModalContentProps & PopoverContentProps & WidgetContentProps);
 
+type WithoutCallbacks<Properties> = Properties extends unknown ? Omit<Properties, Callback> : never;
+
 /** What an opener sends: a content gets its callbacks from the frame. */
-type SentTo<Content extends (props: never) => unknown> = Omit<Parameters<Content>[0], Callback>;
+type SentTo<Content extends (props: never) => unknown> = WithoutCallbacks<Parameters<Content>[0]>;
 
 /** One panel as its opener opens it, in each state that is worth a look. */
 export interface PanelSample {

@@ -8,6 +8,7 @@ import { downloadPanels } from "./download-panels.ts";
 import { drivePanels } from "./drive-panels.ts";
 import type { PanelSample } from "./panel-sample.ts";
 import { programPanels } from "./program-panels.ts";
+import { sitePanels } from "./site-panels.ts";
 import { vaultPanels } from "./vault-panels.ts";
 import { windowPanels } from "./window-panels.ts";
 
@@ -22,6 +23,7 @@ export const panelSamples: Partial<Record<string, PanelSample>> = {
   ...downloadPanels,
   ...drivePanels,
   ...programPanels,
+  ...sitePanels,
   ...vaultPanels,
   ...windowPanels,
 };

@@ -103,6 +103,27 @@ test("only one panel is open, and the menu offers an extension on its page alone
   expect(offered()).toBe(true);
 });
 
+test("a panel goes when the user does, and one about a site when the page does", async () => {
+  const { browser, goOn, pageTab, tab, tabId, tabs, tell } = await openPage();
+  tab.openDownloadsPanel();
+  goOn("https://a.test/next");
+  expect(tab.downloadsPanelOpen).toBe(true);
+  tab.openAdblockShield();
+  goOn("https://a.test/last");
+  expect(tab.adblockShieldOpen).toBe(false);
+
+  tab.openMenu();
+  await browser.openUrl({ url: "https://b.test/" });
+  expect(tab.menuOpen).toBe(false);
+  tell("onViewFocused", { tabId: pageTab(1).browserTabId });
+  tab.setAddressBarFocused(true);
+  tabs.setActiveTab(tab.id);
+  tab.openMenu();
+  expect(tab.menuOpen).toBe(true);
+  tell("onViewFocused", { tabId });
+  expect(tab.menuOpen).toBe(false);
+});
+
 test("a tab without an address opens the start page of the search", () => {
   const { pageTab, panes } = startBrowser();
   panes.navigation.openResource({ config: { type: "browser" } });

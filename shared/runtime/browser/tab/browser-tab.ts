@@ -39,7 +39,8 @@ export class BrowserTab extends ToolbarTab {
   private readonly choice = new SuggestionChoice(this.suggestionsEngine);
   private stopSuggesting: Disposer | null = null;
 
-  dispose() {
+  override dispose() {
+    super.dispose();
     this.stopSuggesting?.();
     this.suggestionsEngine.close();
   }

@@ -1,7 +1,8 @@
 import { t } from "@lingui/core/macro";
-import { action, computed, observable, observableRef } from "mobx";
+import { action, computed, observable, observableRef, reaction, when } from "mobx";
 import type { PanelRect } from "../../../types/overlay.ts";
-import { formatShortcutDisplay } from "../../ground/shortcuts/shortcut-display.ts";
+import type { TabType } from "../../../types/tab-config.ts";
+import { Disposers } from "../../ground/stores/disposers.ts";
 import { webStoreExtensionId } from "../extensions/web-store-id.ts";
 import { PageTab } from "./page-tab.ts";
 
@@ -10,6 +11,7 @@ type ToolbarPanel = "menu" | "siteInfo" | "downloads" | "extensions" | "incognit
 export interface BrowserMenuItem {
   id: string;
   label: string;
+  /** In symbols, as in "⇧⌘F". */
   shortcut?: string;
   kind: "action" | "separator" | "zoom";
   available: boolean;
@@ -19,6 +21,12 @@ export interface BrowserMenuItem {
 export abstract class ToolbarTab extends PageTab {
   @observable private accessor openPanel: ToolbarPanel | null = null;
   @observableRef accessor extensionsMenuAnchor: PanelRect | null = null;
+  /** Of the open panel. */
+  private readonly disposers = new Disposers();
+
+  dispose() {
+    this.disposers.dispose();
+  }
 
   get menuOpen(): boolean {
     return this.openPanel === "menu";
@@ -76,26 +84,28 @@ export abstract class ToolbarTab extends PageTab {
   @computed get menuItems(): BrowserMenuItem[] {
     const { bookmarks, locale } = this.runtime;
     void locale.currentLocale;
+    const ifOffered = (type: TabType) => ({ available: this.runtime.canOpenTab(type) });
     const bar = bookmarks.showBar ? t`Hide bookmarks` : t`Show bookmarks`;
     return [
-      menuItem("newTab", t`New tab`, "mod+t"),
-      menuItem("newIncognitoTab", t`New incognito tab`, "shift+mod+n"),
+      menuItem("newTab", t`New tab`, "⌘T"),
+      menuItem("newIncognitoTab", t`New incognito tab`, "⇧⌘N"),
       separator("sep-1"),
-      menuItem("history", t`History`),
-      menuItem("toggleBookmarksBar", bar, "shift+mod+b"),
-      menuItem("downloads", t`Downloads`),
+      { ...menuItem("history", t`History`), ...ifOffered("browser-history") },
+      menuItem("toggleBookmarksBar", bar, "⇧⌘B"),
+      { ...menuItem("downloads", t`Downloads`), ...ifOffered("browser-downloads") },
       menuItem("extensions", t`Extensions`),
-      menuItem("find", t`Find in page`, "mod+f"),
+      menuItem("find", t`Find in page`, "⌘F"),
       separator("sep-2"),
-      menuItem("discussWithAi", t`Discuss with AI`),
+      // The AI can't see a private page.
+      { ...menuItem("discussWithAi", t`Discuss with AI`), available: !this.incognito },
       { ...menuItem("zoom", t`Zoom`), kind: "zoom" },
       separator("sep-3"),
       {
         ...menuItem("addExtension", t`Add extension`),
         available: webStoreExtensionId(this.url) !== null,
       },
-      menuItem("openDevTools", t`Open developer tools`, "shift+mod+i"),
-      menuItem("settings", t`Settings`, "mod+comma"),
+      menuItem("openDevTools", t`Open developer tools`, "⇧⌘I"),
+      menuItem("settings", t`Settings`, "⌘,"),
     ];
   }
 
@@ -135,8 +145,25 @@ export abstract class ToolbarTab extends PageTab {
   // ---- steps of these
 
   @action private show(panel: ToolbarPanel | null, anchor: PanelRect | null = null) {
+    this.disposers.dispose();
     this.openPanel = panel;
     this.extensionsMenuAnchor = anchor;
+    if (panel) this.followUser(panel);
+  }
+
+  /** A panel goes when the user does: to another tab, into the page, or from the site that it is about. */
+  private followUser(panel: ToolbarPanel) {
+    const { browser, browserTabId, runtime } = this;
+    const isAboutSite = panel === "siteInfo" || panel === "adblock";
+    const close = () => this.closeAllPanels();
+    this.disposers.add(
+      when(() => !runtime.panes.isTabShown(this.id), close),
+      reaction(() => isAboutSite && this.url, close),
+      reaction(
+        () => browser.focusedBrowserTabId === browserTabId,
+        (isInPage) => isInPage && close(),
+      ),
+    );
   }
 
   private hide(panel: ToolbarPanel) {
@@ -148,8 +175,7 @@ export abstract class ToolbarTab extends PageTab {
   }
 }
 
-function menuItem(id: string, label: string, key?: string): BrowserMenuItem {
-  const shortcut = key && formatShortcutDisplay(key);
+function menuItem(id: string, label: string, shortcut?: string): BrowserMenuItem {
   return { id, label, ...(shortcut && { shortcut }), kind: "action", available: true };
 }
 

@@ -4,9 +4,11 @@ import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
 import { spacing } from "../../../components/tokens/sizes.ts";
 import { AddressBox } from "./address/address-box.tsx";
 import { BookmarkStar } from "./bookmark-star.tsx";
+import { BrowserMenuButton } from "./browser-menu-button.tsx";
 import { DownloadIndicator } from "./downloads-button.tsx";
 import { ExtensionToolbarActions } from "./extensions/extension-toolbar-actions.tsx";
 import { NavigationButtons } from "./navigation-buttons.tsx";
+import { ShieldButton } from "./shield-button.tsx";
 
 const Row = styled.header`
   display: flex;
@@ -34,7 +36,9 @@ export function BrowserToolbar({ tab, onLeave }: BrowserToolbarProps) {
       <AddressBox tab={tab} onLeave={onLeave} />
       <ExtensionToolbarActions tab={tab} />
       <BookmarkStar tab={tab} />
+      <ShieldButton tab={tab} />
       <DownloadIndicator tab={tab} />
+      <BrowserMenuButton tab={tab} />
     </Row>
   );
 }
