@@ -47,7 +47,8 @@ export interface ExtensionInstallState {
   errorText: string | null;
 }
 
-interface OmniboxKeyword {
+/** The word that begins a text for an extension. */
+export interface OmniboxKeyword {
   extensionId: string;
   keyword: string;
 }

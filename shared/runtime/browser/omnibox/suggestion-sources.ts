@@ -66,7 +66,7 @@ export class SuggestionSources {
   }
 
   @computed get results(): readonly OmniboxSuggestion[] {
-    const { canBrowse, query, runtime } = this.engine;
+    const { canBrowse, keywordMode, query, runtime } = this.engine;
     if (!runtime || !query) return [];
     const candidates = this.producers.flatMap(({ async, requiresBrowse, results }) =>
       requiresBrowse && !canBrowse
@@ -76,6 +76,10 @@ export class SuggestionSources {
             suggestion: { ...candidate.suggestion, instant: !async },
           })),
     );
-    return rankSuggestions(candidates);
+    if (!keywordMode?.inOmniboxMode) return rankSuggestions(candidates);
+    // The address of any other row would go to the extension.
+    return rankSuggestions(
+      candidates.filter(({ suggestion }) => suggestion.kind === "chrome-extension"),
+    );
   }
 }

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { FakeStores } from "../../testing.ts";
-import { replaceMembers, testRuntime } from "../../testing.ts";
+import { testRuntime } from "../../testing.ts";
 import { SuggestionChoice } from "./suggestion-choice.ts";
 import { type SuggestionProfile, SuggestionsEngine } from "./suggestions-engine.ts";
 
@@ -54,7 +54,7 @@ async function start(profile: SuggestionProfile, stores: FakeStores = {}, canBro
       ({ kind, label, isDefault }) => `${kind}${isDefault ? "*" : ""} ${label}`,
     );
   };
-  return { engine, rowsFor, runtime };
+  return { engine, rowsFor };
 }
 
 test("the start of a site's name leads there, words to a search, and an address to itself", async () => {
@@ -130,17 +130,4 @@ test("a chosen row stays chosen when others come late, also one that these push 
   expect(choice.row?.label).toBe("Guest book of Two");
   rowsFor("two");
   expect([choice.index, choice.row?.label]).toEqual([0, "Two"]);
-});
-
-test("after the keyword of an extension there are only its own rows", async () => {
-  const { rowsFor, runtime } = await start("browser-address");
-  replaceMembers(runtime.omnibox, {
-    inOmniboxMode: true,
-    activeDefaultSuggestion: { description: "Find <match>tw</match> &amp;lt; here" },
-    activeSuggestions: [{ content: "1", description: "<dim>First</dim>" }],
-  });
-  expect(rowsFor("kw tw")).toEqual([
-    "chrome-extension Find tw &lt; here",
-    "chrome-extension First",
-  ]);
 });

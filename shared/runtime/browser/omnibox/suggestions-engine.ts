@@ -3,6 +3,7 @@ import { stripInlineMarkdown } from "../../../url/strip-inline-markdown.ts";
 import { loadTopLevelDomains } from "../../../url/typed-address.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { LatePart } from "../../ground/stores/late-part.ts";
+import type { KeywordMode } from "./keywords/keyword-mode.ts";
 import type { OmniboxSuggestion } from "./suggestion.ts";
 import type { SuggestionSources } from "./suggestion-sources.ts";
 
@@ -16,7 +17,10 @@ export class SuggestionsEngine {
   @observable accessor canBrowse = true;
   private readonly sources: LatePart<SuggestionSources>;
 
-  constructor(readonly profile: SuggestionProfile) {
+  constructor(
+    readonly profile: SuggestionProfile,
+    readonly keywordMode: KeywordMode | null = null,
+  ) {
     this.sources = new LatePart(async () => {
       const [{ SuggestionSources }] = await Promise.all([
         import("./suggestion-sources.ts"),

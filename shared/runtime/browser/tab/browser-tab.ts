@@ -35,7 +35,8 @@ export class BrowserTab extends ToolbarTab {
   private leftAt = 0;
   @observable private accessor isGhostArmed = false;
   @observable private accessor isGhostDismissed = false;
-  private readonly suggestionsEngine = new SuggestionsEngine("browser-address");
+  private readonly keywordMode = this.runtime.omnibox.openMode();
+  private readonly suggestionsEngine = new SuggestionsEngine("browser-address", this.keywordMode);
   private readonly choice = new SuggestionChoice(this.suggestionsEngine);
   private stopSuggesting: Disposer | null = null;
 
@@ -43,6 +44,7 @@ export class BrowserTab extends ToolbarTab {
     super.dispose();
     this.stopSuggesting?.();
     this.suggestionsEngine.close();
+    this.keywordMode.close();
   }
 
   discussWithAi() {
@@ -76,7 +78,7 @@ export class BrowserTab extends ToolbarTab {
 
   @action handleOmniboxInput() {
     this.isGhostArmed = true;
-    this.runtime.omnibox.handleAddressInput(this.inputUrl).catch(() => {});
+    void this.keywordMode.handleAddressInput(this.inputUrl);
   }
 
   updateAddressInput(text: string) {
@@ -98,8 +100,7 @@ export class BrowserTab extends ToolbarTab {
 
   /** The page is loaded anew, and its address shows again. */
   @action resetAddressBar() {
-    const { omnibox } = this.runtime;
-    if (omnibox.inOmniboxMode) omnibox.handleCancel().catch(() => {});
+    void this.keywordMode.handleCancel();
     this.setAddressBarFocused(false);
     this.resetAddress();
     this.addressBarResetNonce++;
@@ -107,10 +108,10 @@ export class BrowserTab extends ToolbarTab {
 
   /** Answers the address to open in this tab. There is none for an empty text, or one that goes elsewhere. */
   submitAddressInput(text: string): string | null {
-    const { api, omnibox, panes } = this.runtime;
-    if (omnibox.inOmniboxMode) {
-      const query = omnibox.stripKeywordPrefix(text);
-      omnibox.handleSubmit({ text: query, disposition: "currentTab" }).catch(() => {});
+    const { keywordMode } = this;
+    const { api, panes } = this.runtime;
+    if (keywordMode.inOmniboxMode) {
+      void keywordMode.handleSubmit(keywordMode.stripKeywordPrefix(text));
       this.setAddressBarFocused(false);
       return null;
     }

@@ -8,9 +8,9 @@ export class ExtensionKeywordProducer {
   constructor(private readonly typed: TypedQuery) {}
 
   @computed get results(): SuggestionCandidate[] {
-    const { runtime, text } = this.typed;
-    if (!runtime?.omnibox.inOmniboxMode) return [];
-    const { activeDefaultSuggestion: first, activeSuggestions } = runtime.omnibox;
+    const { engine, text } = this.typed;
+    if (!text || !engine.keywordMode?.inOmniboxMode) return [];
+    const { activeDefaultSuggestion: first, activeSuggestions } = engine.keywordMode;
     const rows = activeSuggestions.map(({ content, description }, index) =>
       candidateOf(content, description, fallingScore(index + (first ? 1 : 0))),
     );
