@@ -77,7 +77,9 @@ test("another text ends it, and one extension hears of that before the next begi
   const { keywords, pageTab, setKeywords, told, type } = await start();
   type("no x");
   type("wo y");
-  await vi.waitFor(() => expect(told).toEqual(["started notes", "cancelled notes", "started words"]));
+  await vi.waitFor(() =>
+    expect(told).toEqual(["started notes", "cancelled notes", "started words"]),
+  );
   // One that is removed hears nothing.
   setKeywords(keywords.slice(0, 1));
   type(" no z");

@@ -108,5 +108,10 @@ class SuggestionsPanel {
     if (event.type !== "panel:action") return;
     const { suggestion } = event.action as SuggestionPressed;
     void this.tab.openSuggestion(suggestion);
+    // Else it would still count as the one with the keyboard, and get none by its key.
+    const { activeElement } = document;
+    if (activeElement instanceof HTMLElement && this.box.contains(activeElement)) {
+      activeElement.blur();
+    }
   }
 }
