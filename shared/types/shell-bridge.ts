@@ -107,6 +107,7 @@ export interface ShellBridge extends ShellShortcuts, Partial<TabSignalsBridge> {
     openExternal?(url: string): Promise<void>;
     /** For web addresses only. */
     openSystemBrowser?(url: string): Promise<{ success: boolean }>;
+    writeClipboard?(text: string): Promise<void>;
     /** Shows a folder or file of this device in the system's own program. "~" is the user's home. */
     openPath?(path: string): Promise<OpenedPath>;
     /** The names of the user's own browsers, as far as the program knows them. */

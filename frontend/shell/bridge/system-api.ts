@@ -19,6 +19,7 @@ export function createSystemApi(
     shell: {
       openExternal: (url) => request(transport, "shell:openExternal", url),
       openSystemBrowser: (url) => request(transport, "shell:openSystemBrowser", url),
+      writeClipboard: (text) => request(transport, "clipboard:writeText", text),
       openPath: (path) => request(transport, "shell:openPath", path),
       detectBrowsers: () => request(transport, "shell:detectBrowsers"),
       pairExtension: (pairing) => request(transport, "shell:pairExtension", pairing),

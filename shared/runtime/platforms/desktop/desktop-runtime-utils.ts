@@ -14,6 +14,12 @@ export class DesktopRuntimeUtils extends WebRuntimeUtils {
     return opening !== undefined || super.openUrl(url);
   }
 
+  /** Chromium copies nothing for a page while a panel or a web page has the keyboard. */
+  override writeToClipboard(text: string): Promise<void> {
+    const copying = document.hasFocus() ? null : window.tovane?.shell?.writeClipboard?.(text);
+    return copying ?? super.writeToClipboard(text);
+  }
+
   override isOnline(): boolean {
     return navigator.onLine;
   }
