@@ -20,7 +20,7 @@ export function startBrowser() {
     calls.push(name);
     if (partition) places.set(String(browserTabId), String(partition));
     if (refusals.delete(name)) return { ok: false, code: "failed", message: "Out of memory" };
-    if (answers.has(name)) return { ok: true, value: answers.get(name) };
+    if (answers.has(name)) return { ok: true, value: await answers.get(name) };
     if (name === "tab.prepare") return { ok: true, value: params };
     const { url = "" } = (input ?? {}) as { url?: string };
     const status = { title: "", loading: false, canGoBack: false, canGoForward: false };

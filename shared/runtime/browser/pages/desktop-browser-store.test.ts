@@ -125,6 +125,33 @@ test("a page with something typed in it goes only when the user agrees", async (
   await vi.waitFor(() => expect(tabs.tabs).toEqual([]));
 });
 
+test("a tab that the user has left since it was to get the keyboard does not come back", async () => {
+  const { answers, browser, calls, pageTab, tabs, tell } = startBrowser();
+  for (const url of ["https://a.test/", "https://b.test/"]) await browser.openUrl({ url });
+  const [first, second] = [pageTab(0), pageTab(1)];
+  tabs.setActiveTab(first.id);
+  let answer = () => {};
+  answers.set(
+    "lifecycle.focus",
+    new Promise<void>((resolve) => {
+      answer = resolve;
+    }),
+  );
+  browser.ensureBrowserTab(first.browserTabId).setVisible(true);
+  browser.focusPage(first.browserTabId);
+  await vi.waitFor(() => expect(calls).toContain("lifecycle.focus"));
+  tabs.setActiveTab(second.id);
+  tell("onViewFocused", { tabId: first.browserTabId });
+  expect(tabs.activeTab).toBe(second);
+
+  // An agent shows what it has found.
+  answer();
+  await vi.waitFor(() => {
+    tell("onViewFocused", { tabId: first.browserTabId });
+    expect(tabs.activeTab).toBe(first);
+  });
+});
+
 test("a page without a known icon has that of its site, but never by an incognito page", async () => {
   const { browser, pageTab, tell } = startBrowser();
   await browser.openUrl({ url: "https://a.test/" });

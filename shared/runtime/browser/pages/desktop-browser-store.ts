@@ -71,7 +71,10 @@ export class DesktopBrowserStore extends WebPagesStore {
     const { bridge, runtime } = this;
     this.disposers.add(
       followPages(bridge, this.viewTabs, (callback) => runtime.scheduleFrame(callback)),
-      bridge.onViewFocused(({ tabId }) => this.noteFocus(tabId)),
+      bridge.onViewFocused(({ tabId }) => {
+        // Where this client has asked for it, the user may have gone on to another tab by now.
+        if (!this.views.get(tabId)?.isTakingKeyboard) this.noteFocus(tabId);
+      }),
       bridge.onPageFocused(({ tabId }) => this.noteFocus(tabId)),
       bridge.onHtmlFullScreen(({ tabId, isFullScreen }) =>
         this.noteFullScreen(tabId, isFullScreen),
@@ -211,12 +214,14 @@ export class DesktopBrowserStore extends WebPagesStore {
     });
   }
 
-  override focusPage(browserTabId: string) {
+  @action override focusPage(browserTabId: string) {
+    this.focusedBrowserTabId = browserTabId;
     void this.views.get(browserTabId)?.focus();
   }
 
   override stepIntoPage(browserTabId: string, isBackwards: boolean) {
-    this.bridge.routeTabKey({ tabId: browserTabId, shift: isBackwards }).catch(() => {});
+    this.noteFocus(browserTabId);
+    this.views.get(browserTabId)?.stepInto(isBackwards);
   }
 
   override finderOf(browserTabId: string): FindDriver {

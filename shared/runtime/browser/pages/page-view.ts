@@ -18,6 +18,8 @@ export class PageView {
   private creation: Promise<void> | null = null;
   /** Of the last address. Never rejects. */
   private arrival = Promise.resolve();
+  /** This client has asked for it, and the shell has not answered. */
+  isTakingKeyboard = false;
   private isVisible = false;
   private isClosed = false;
   private isDiscarded = false;
@@ -28,7 +30,7 @@ export class PageView {
     readonly page: WebPage,
     private readonly findPlace: () => Promise<PagePlace>,
     private readonly line: EngineLine,
-    private readonly bridge: Pick<BrowserBridge, "getZoom" | "setBounds">,
+    private readonly bridge: Pick<BrowserBridge, "getZoom" | "routeTabKey" | "setBounds">,
   ) {}
 
   /** Makes the page, once. Never rejects: the tab shows why there is none. */
@@ -86,7 +88,14 @@ export class PageView {
     await this.open();
     await this.arrival;
     // By then the user may have gone on elsewhere.
-    if (this.isVisible && focusedElement() === before) this.act("lifecycle.focus");
+    if (this.isVisible && focusedElement() === before)
+      this.takeKeyboard(this.run("lifecycle.focus"));
+  }
+
+  /** To what Tab would reach next in it, or to the last thing. */
+  stepInto(isBackwards: boolean) {
+    const request = { tabId: this.browserTabId, shift: isBackwards };
+    this.takeKeyboard(this.bridge.routeTabKey(request));
   }
 
   /** For what tells of itself by events, a refusal included. */
@@ -99,6 +108,14 @@ export class PageView {
     if (!place) throw new Error("This page is not open.");
     const generation = page.navigationGeneration;
     return this.line.run(operation, { browserTabId, place, generation }, input);
+  }
+
+  private takeKeyboard(request: Promise<void>) {
+    this.isTakingKeyboard = true;
+    const end = () => {
+      this.isTakingKeyboard = false;
+    };
+    request.then(end, end);
   }
 
   /** The page may be on its way already, or known to the engine, with another address. */
