@@ -122,6 +122,20 @@ test("a key that opens a panel leaves no trace once that has closed", async () =
   expect(owner()).toBe(board);
 });
 
+test("who was in a view goes on there after the client has loaded anew", async () => {
+  const { hidden, pages, reconciler, report, owner } = await openWindow();
+  report(showsBoard);
+  pages[board].focus();
+  hidden.add(board);
+  reconciler.noteReload();
+  reconciler.reapply("view-hidden");
+  for (const state of [{}, { activeTabKind: "thread" }, showsBoard]) report(state);
+  expect(owner()).toBe("tovaneApp");
+  hidden.clear();
+  reconciler.reapply("view-shown");
+  expect(owner()).toBe(board);
+});
+
 test("no key goes to a view that is out of sight, or gone", async () => {
   const { host, window, pages, hidden, reconciler, report, owner } = await openWindow();
   pages[board].focus();

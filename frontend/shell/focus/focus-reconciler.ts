@@ -26,6 +26,8 @@ export class FocusReconciler {
   private workplace: FocusOwnerKey = client;
   /** A key that was pressed in a view may open something in the client, which then can be typed into at once. */
   private isLent = false;
+  /** It has loaded anew, and may not know yet which tabs it had. */
+  private isClientNew = false;
   private isStopped = false;
 
   constructor(
@@ -62,7 +64,7 @@ export class FocusReconciler {
 
   /** The user is to go on there, as soon as it shows. */
   workIn(ownerKey: FocusOwnerKey) {
-    this.isLent = false;
+    this.isClientNew = this.isLent = false;
     this.workplace = ownerKey;
     this.reapply("asked");
   }
@@ -72,6 +74,12 @@ export class FocusReconciler {
     if (this.workplace === ownerKey) this.workIn(client);
   }
 
+  /** Who was in a view goes on there once that shows again. */
+  noteReload() {
+    this.rendererState = null;
+    this.isClientNew = true;
+  }
+
   setRendererState(state: RendererFocusState) {
     const lastNamed = this.namedOwner;
     this.rendererState = state;
@@ -79,9 +87,9 @@ export class FocusReconciler {
     // Reports that are still under way when a view is pressed name the last one, and change nothing.
     if (named === lastNamed) return;
     this.trace?.("renderer-state", { state, currentOwnerKey: this.ownerKey });
+    if (named !== client) this.isClientNew = this.isLent = false;
     // Who writes in the client stays there, whatever comes to the front beside it.
-    if (this.workplace !== client) this.workplace = named ?? client;
-    if (named !== client) this.isLent = false;
+    if (this.workplace !== client && !this.isClientNew) this.workplace = named ?? client;
     this.reapply("renderer-state");
   }
 
@@ -144,7 +152,7 @@ export class FocusReconciler {
 
   private notePress(ownerKey: FocusOwnerKey) {
     this.trace?.("wc-focus", { ownerKey });
-    this.isLent = false;
+    this.isClientNew = this.isLent = false;
     const isPanel = ownerKey.startsWith("popup:");
     this.topPopup = isPanel ? ownerKey : null;
     if (!isPanel) this.workplace = ownerKey;

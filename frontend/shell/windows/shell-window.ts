@@ -214,6 +214,7 @@ export class ShellWindow {
         console.warn(`[ShellWindow] ${step} failed (${reason})`, toError(error).message);
       }
     };
+    this.focusReconciler.noteReload();
     for (const module of [this.browserTabs, this.appTabs]) {
       warnOnError("suspendForShellReload", () => module.suspendForShellReload(reason));
     }
