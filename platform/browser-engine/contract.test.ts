@@ -406,15 +406,16 @@ describe.each([
   });
 
   testOfContent(
-    "tells an address that the user has led to from one that the page took",
+    "tells how a page has come to its address: by the user, by itself, or back again",
     async () => {
       const id = await openTab();
       const page = pageOf(id);
       const arriveBy = async (url: string, go: () => unknown) => {
         await go();
-        const committed = () => lastOf(id, "navigation_committed") as { isByItself: boolean };
+        const committed = () => lastOf(id, "navigation_committed") as Record<string, unknown>;
         await eventually(() => expect(committed()).toMatchObject({ url }));
-        return committed().isByItself;
+        const { isByItself, isReturn } = committed();
+        return isByItself ? "itself" : isReturn ? "return" : "led";
       };
       const [two, moving] = [stage.addressOf("/two"), stage.addressOf("/moving")];
       const lead = () =>
@@ -430,7 +431,7 @@ describe.each([
         await arriveBy(`${moving}#next`, push(`${moving}#next`)),
         await arriveBy(`${moving}#pressed`, () => engine.navigation.back(contextOf(id))),
       ];
-      expect(steps).toEqual([true, false, true, false, true, false]);
+      expect(steps).toEqual(["itself", "led", "itself", "led", "itself", "return"]);
     },
   );
 

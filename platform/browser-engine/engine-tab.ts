@@ -32,6 +32,8 @@ export class EngineTab {
   /** The first load of the page. */
   private loaded: Promise<void> = Promise.resolve();
   private history: PageHistory;
+  /** As it was when the last page had come. */
+  private lastHistory: PageHistory;
   private readonly arrivals = new Arrivals();
 
   constructor(
@@ -46,6 +48,7 @@ export class EngineTab {
     const shown = { url, title: "", navigationGeneration: 0, loading: false };
     this.status = { browserTabId, sessionId, profileId, ...shown, ...moves };
     this.history = { addresses: [url], position: 0 };
+    this.lastHistory = this.history;
     this.events = new TabEvents(this, hooks, this.arrivals);
   }
 
@@ -118,14 +121,20 @@ export class EngineTab {
     });
   }
 
-  async readHistory(page: WebContents) {
+  /** Answers whether the page is one that the tab has had already. */
+  async readHistory(page: WebContents): Promise<boolean> {
     const history = page.isDestroyed() ? null : await page.readHistory().catch(() => null);
     // The page has gone meanwhile.
-    if (!history) return;
-    this.history = history;
-    const { addresses, position } = this.history;
+    if (!history) return false;
+    const { lastHistory } = this;
+    this.history = this.lastHistory = history;
+    const { addresses, position } = history;
     this.status.canGoBack = position > 0;
     this.status.canGoForward = position < addresses.length - 1;
+    const isKnown =
+      addresses.length === lastHistory.addresses.length &&
+      addresses[position] === lastHistory.addresses[position];
+    return isKnown && position !== lastHistory.position;
   }
 
   setZoom(level: number) {

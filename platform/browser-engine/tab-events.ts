@@ -93,11 +93,11 @@ export class TabEvents {
     status.title = page.getTitle();
     status.navigationGeneration++;
     const tellArrival = this.arrivals.arrive();
-    const payload = { url, isByItself, canGoBack: false, canGoForward: false };
+    const payload = { url, isByItself, isReturn: false, canGoBack: false, canGoForward: false };
     const event = this.eventOf("navigation_committed", payload);
     this.steps.add(async () => {
       // Only Chromium knows whether the page has added an address or replaced one.
-      await this.tab.readHistory(page);
+      payload.isReturn = await this.tab.readHistory(page);
       payload.canGoBack = status.canGoBack;
       payload.canGoForward = status.canGoForward;
       this.hooks.onEvent(event);

@@ -88,6 +88,8 @@ export interface EngineEventPayloads {
     canGoForward: boolean;
     /** Neither the user nor the program has led the page there. */
     isByItself: boolean;
+    /** By Back or Forward, whoever has pressed that. */
+    isReturn: boolean;
   };
   navigation_finished: undefined;
   navigation_failed: { url: string; errorCode: number; message: string };

@@ -147,6 +147,7 @@ test("the client hears what a page does, and once more when it has loaded anew",
       canGoBack: false,
       canGoForward: false,
       isByItself: false,
+      isReturn: false,
     });
   const icon = (favicon: string | null) => tell("favicon_changed", { favicon });
   expect(icon("https://a.example/icon.png")).toHaveLength(1);

@@ -27,10 +27,10 @@ function followTab({ spaceId = "home" as string | null } = {}) {
   const visits = new PageVisits(runtime, () => spaceId);
   visits.follow(bridge);
   const tell = (name: string, event: object) => listeners.get(name)?.({ tabId: "tab", ...event });
-  const move = (url: string, isByItself = false) => tell("onNavigated", { url, isByItself });
-  const load = (url: string, title: string, isByItself = false) => {
+  const move = (url: string, how: object = {}) => tell("onNavigated", { url, ...how });
+  const load = (url: string, title: string, how = {}) => {
     tell("onLoadingChanged", { loading: true });
-    move(url, isByItself);
+    move(url, how);
     tell("onTitleChanged", { title });
     tell("onLoadingChanged", { loading: false });
   };
@@ -47,8 +47,7 @@ test("a page is noted with its title, and by how the user has come there", async
   load("/b", "B");
   // Nothing is loaded for a part of the same page.
   move("/b#part");
-  visits.mark("tab", "back_forward");
-  load("/a", "A");
+  load("/a", "A", { isReturn: true });
   await rest();
   tell("onTitleChanged", { title: "A, at last" });
   await vi.advanceTimersByTimeAsync(60_000);
@@ -65,10 +64,10 @@ test("a page is noted with its title, and by how the user has come there", async
 test("a page that leads on at once is noted as where it leads, and later moves are no visits", async () => {
   const { load, move, noted, rest } = followTab();
   load("/short", "");
-  load("/article", "Article", true);
+  load("/article", "Article", { isByItself: true });
   await rest();
-  for (const part of ["#1", "#2"]) move(`/article${part}`, true);
-  load("/next-slide", "Slide", true);
+  for (const part of ["#1", "#2"]) move(`/article${part}`, { isByItself: true });
+  load("/next-slide", "Slide", { isByItself: true });
   await vi.advanceTimersByTimeAsync(60_000);
   expect(noted).toEqual(["link /article Article"]);
 });
@@ -104,7 +103,7 @@ test("a page is noted once it has loaded, or when its tab closes, and never for 
 test("neither incognito pages nor addresses that do not load are noted", async () => {
   const incognito = followTab({ spaceId: null });
   incognito.load("/a", "A");
-  incognito.load("/b", "B", true);
+  incognito.load("/b", "B", { isByItself: true });
   incognito.visits.end("tab");
   const failing = followTab();
   failing.load("/gone", "");

@@ -1,4 +1,5 @@
 import type { BrowserBridge } from "../../../types/browser-bridge.ts";
+import type { EngineEventPayloads } from "../../../types/browser-engine.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
 import { Timer } from "../../ground/stores/timer.ts";
@@ -9,6 +10,8 @@ const restMs = 500;
 const maxLoadMs = 10_000;
 /** Some pages find their name late. */
 const lateNameMs = 5_000;
+
+type Arrival = Pick<EngineEventPayloads["navigation_committed"], "url" | "isByItself" | "isReturn">;
 
 interface Stay extends Visit {
   browserTabId: string;
@@ -36,7 +39,7 @@ export class PageVisits {
 
   follow(bridge: BrowserBridge): Disposer {
     const disposers = [
-      bridge.onNavigated(({ tabId, url, isByItself }) => this.arrive(tabId, url, isByItself)),
+      bridge.onNavigated(({ tabId, ...arrival }) => this.arrive(tabId, arrival)),
       bridge.onLoadingChanged(({ tabId, loading }) => {
         if (loading) this.loading.set(tabId, { hasArrived: false });
         else this.loading.delete(tabId);
@@ -74,7 +77,7 @@ export class PageVisits {
     this.loading.delete(browserTabId);
   }
 
-  private arrive(browserTabId: string, url: string, isByItself: boolean) {
+  private arrive(browserTabId: string, { url, isByItself, isReturn }: Arrival) {
     const loading = this.loading.get(browserTabId);
     const isNewDocument = loading?.hasArrived === false;
     if (loading) loading.hasArrived = true;
@@ -86,7 +89,7 @@ export class PageVisits {
       return;
     }
     if (last) this.write(last);
-    const marked = this.marks.get(browserTabId);
+    const marked = isReturn ? "back_forward" : this.marks.get(browserTabId);
     this.marks.delete(browserTabId);
     this.forget(browserTabId);
     const isResumed = this.resumed.get(browserTabId) === url;

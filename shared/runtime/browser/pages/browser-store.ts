@@ -167,8 +167,6 @@ export class BrowserStore implements RuntimeModule {
   /** Its next visit counts as typed. */
   markTypedNavigation(_browserTabId: string) {}
 
-  markBackForwardNavigation(_browserTabId: string) {}
-
   /** Answers what takes the element back. */
   registerTabContentElement(_tabId: string, _getElement: () => unknown): () => void {
     return () => {};

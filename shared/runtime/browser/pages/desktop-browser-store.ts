@@ -173,17 +173,11 @@ export class DesktopBrowserStore extends WebPagesStore {
     this.visits.mark(browserTabId, "typed");
   }
 
-  override markBackForwardNavigation(browserTabId: string) {
-    this.visits.mark(browserTabId, "back_forward");
-  }
-
   override goBack(browserTabId: string) {
-    this.markBackForwardNavigation(browserTabId);
     this.views.get(browserTabId)?.act("navigation.back");
   }
 
   override goForward(browserTabId: string) {
-    this.markBackForwardNavigation(browserTabId);
     this.views.get(browserTabId)?.act("navigation.forward");
   }
 
