@@ -390,8 +390,11 @@ export interface WebContents extends Emitter<PageEvents> {
   /** Asks where to save it. Rejects when it can't be had, or not be written. */
   downloadURL(url: string): Promise<void>;
 
-  /** Saves what lies at an address as if the page had begun it, which stays as it is. Rejects when it can't be had. */
-  saveURL(url: string): Promise<Download>;
+  /**
+   * Saves what lies at an address as if the page had begun it, which stays as it is. `referrer` is the address of the
+   * frame that has it. Rejects when it can't be had.
+   */
+  saveURL(url: string, referrer?: string): Promise<Download>;
 
   /** A page that opens another gets a window object all the same, also when it is denied. */
   setWindowOpenHandler(handler: (request: WindowOpenRequest) => "deny" | "allow"): void;
@@ -552,6 +555,8 @@ export type ConsoleLevel = "debug" | "info" | "warning" | "error";
 export type PointerEventType = "mouseUp" | "mouseEnter" | "mouseMove" | "mouseLeave";
 
 export interface ContextMenuDetails extends Point {
+  /** Of the document that was clicked. */
+  frameURL: string;
   linkURL: string;
   srcURL: string;
   mediaType: "none" | "image" | "video" | "audio" | "canvas" | "file" | "plugin";

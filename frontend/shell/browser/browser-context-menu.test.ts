@@ -7,6 +7,7 @@ import { pagesOf, place } from "./testing.ts";
 const nothing: ContextMenuDetails = {
   x: 5,
   y: 6,
+  frameURL: "https://one.example/",
   linkURL: "",
   srcURL: "",
   mediaType: "none",

@@ -172,7 +172,7 @@ class BrowserContextMenu {
 
   /** The client tells of files that are on their way, and asks what becomes of them. */
   private saving(name: MenuLabel, url: string): MenuItem {
-    return this.entries.attempting(name, () => this.page.saveURL(url));
+    return this.entries.attempting(name, () => this.page.saveURL(url, this.details.frameURL));
   }
 
   private switching(name: MenuLabel, property: "loop" | "controls", isOn: boolean): MenuItem {

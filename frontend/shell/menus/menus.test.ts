@@ -100,6 +100,7 @@ test("a page's menu answers the entry that was chosen, also when it closes first
 const nothing: ContextMenuDetails = {
   x: 5,
   y: 6,
+  frameURL: "https://one.example/",
   linkURL: "",
   srcURL: "",
   mediaType: "none",

@@ -101,7 +101,9 @@ export function runPageAgent() {
     const path = event.composedPath().filter((node) => node instanceof Element);
     const find = <Type extends Element>(selector: string) =>
       path.find((element) => element.matches(selector)) as Type | undefined;
-    const link = find<HTMLAnchorElement>("a[href]");
+    const { href = "" } = find<HTMLAnchorElement | HTMLAreaElement | SVGAElement>("a, area") ?? {};
+    // In a drawing it is as its author has written it.
+    const address = typeof href === "string" ? href : href.baseVal;
     const media = find<HTMLImageElement | HTMLMediaElement>("img, video, audio, canvas");
     const field = find<HTMLInputElement | HTMLTextAreaElement>("input, textarea");
     const selectedInField = field?.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0);
@@ -109,10 +111,11 @@ export function runPageAgent() {
     const details: ContextMenuDetails = {
       x: event.clientX,
       y: event.clientY,
-      linkURL: link?.href ?? "",
+      frameURL: location.href,
+      linkURL: address && (URL.parse(address, document.baseURI)?.href ?? address),
       srcURL: media?.currentSrc ?? "",
       mediaType: types[media?.tagName as keyof typeof types] ?? "none",
-      isEditable: !!field || path.some((element) => (element as HTMLElement).isContentEditable),
+      isEditable: path[0]?.matches(":read-write") === true,
       selectionText: selectedInField || String(getSelection() ?? ""),
       isByKey: event.button < 0,
     };

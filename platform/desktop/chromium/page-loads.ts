@@ -115,14 +115,18 @@ export class PageLoads {
     });
   }
 
-  async load(url: string): Promise<void> {
+  /** Another site learns the origin of the `referrer` alone. */
+  async load(url: string, referrer?: string): Promise<void> {
     this.pending?.reject(abortedLoad());
     const pageUrl = toPageUrl(url);
     checkAddress(pageUrl);
-    return this.begin(pageUrl);
+    return this.begin(pageUrl, { referrer });
   }
 
-  private async begin(pageUrl: string, showsSource = false): Promise<void> {
+  private async begin(
+    pageUrl: string,
+    { showsSource = false, referrer }: { showsSource?: boolean; referrer?: string } = {},
+  ): Promise<void> {
     this.showsSource = showsSource;
     const ended = new Promise<void>((resolve, reject) => {
       this.pending = { url: pageUrl, resolve, reject };
@@ -137,7 +141,8 @@ export class PageLoads {
     if (pending !== this.pending) return ended;
     const address = showsSource ? sourceScheme + pageUrl : pageUrl;
     this.isLeaving = true;
-    session.send("Page.navigate", { url: address }).then(
+    const referrerPolicy = "strictOriginWhenCrossOrigin";
+    session.send("Page.navigate", { url: address, referrer, referrerPolicy }).then(
       ({ errorText, loaderId }) => {
         if (errorText || !loaderId) this.stay();
         if (!pending) return;
@@ -158,7 +163,9 @@ export class PageLoads {
   /** `url` is what the page shows by now, if that differs. */
   async restore(history: History, url = history.addresses[history.position] ?? ""): Promise<void> {
     const isSource = /^view-source:https?:/.test(url);
-    const loaded = isSource ? this.begin(url.slice(sourceScheme.length), true) : this.load(url);
+    const loaded = isSource
+      ? this.begin(url.slice(sourceScheme.length), { showsSource: true })
+      : this.load(url);
     await this.page.target.session;
     this.history.goOnFrom(history);
     await loaded.catch((error: LoadError) => {

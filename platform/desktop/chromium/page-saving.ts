@@ -22,7 +22,7 @@ export class PageSaving {
   }
 
   /** Another page loads it, which nobody sees: this one could ask the user whether to leave it. */
-  async save(url: string): Promise<Download> {
+  async save(url: string, referrer: string): Promise<Download> {
     // Such an address holds in the page alone.
     if (/^(blob|data):/.test(url)) return this.saveOwn(url);
     const { options, place } = this.page;
@@ -33,7 +33,7 @@ export class PageSaving {
       isOrdinary,
     });
     try {
-      const file = await view.page.saving.load(url);
+      const file = await view.page.saving.load(url, referrer);
       this.host.downloads.tell(file, this.page);
       return file;
     } finally {
@@ -41,13 +41,13 @@ export class PageSaving {
     }
   }
 
-  private load(url: string): Promise<Download> {
+  private load(url: string, referrer: string): Promise<Download> {
     return new Promise((resolve, reject) => {
       this.refuse = reject;
       this.page.on("download", resolve);
       this.page.on("destroyed", () => reject(new Error("The window has closed meanwhile.")));
       // That the load is cut short is what is wanted. Any other end has been told by the answer.
-      this.page.loads.load(url).catch(() => {});
+      this.page.loads.load(url, referrer).catch(() => {});
     });
   }
 

@@ -342,8 +342,8 @@ export class ChromiumPage implements WebContents {
     return this.pictures.save(url);
   }
 
-  saveURL(url: string) {
-    return this.saving.save(url);
+  saveURL(url: string, referrer = this.getURL()) {
+    return this.saving.save(url, referrer);
   }
 
   setWindowOpenHandler(handler: (request: WindowOpenRequest) => "deny" | "allow") {

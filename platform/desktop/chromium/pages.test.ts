@@ -64,8 +64,9 @@ const files: Record<string, [type: string, content: string]> = {
   "/picture": ["image/svg+xml", picture],
 };
 
-const site = createServer(({ url = "" }, response) => {
-  const [type, content] = files[url] ?? ["text/html", ""];
+const site = createServer(({ url = "", headers }, response) => {
+  const told: typeof files = { "/referrer": ["text/plain", String(headers.referer)] };
+  const [type, content] = told[url] ?? files[url] ?? ["text/html", ""];
   response.writeHead(200, { "Content-Type": type }).end(content);
 });
 
@@ -126,10 +127,10 @@ async function embed(page: WebContents, path: string, attributes = "") {
   return () => page.executeJavaScript("said");
 }
 
-async function press(page: WebContents, x: number, y: number) {
+async function press(page: WebContents, x: number, y: number, button = "left") {
   if (!page.debugger.isAttached()) page.debugger.attach();
   for (const type of ["mousePressed", "mouseReleased"]) {
-    const options = { type, x, y, button: "left", clickCount: 1 };
+    const options = { type, x, y, button, clickCount: 1 };
     await page.debugger.send("Input.dispatchMouseEvent", options);
   }
 }
@@ -297,6 +298,28 @@ test("pictures are saved and copied, wherever they come from", async () => {
   expect(await frame?.executeJavaScript("copied")).toBe(80);
   // A site must not see what it shows of others.
   expect(await page.executeJavaScript("globalThis.copied")).toBeUndefined();
+});
+
+test("a right click tells the links of drawings and maps, and which fields can be written in", async () => {
+  const { page } = showView(openWindow());
+  await page.loadURL(siteAddress("/"));
+  await page.executeJavaScript(`void (document.body.innerHTML = \`<base href="/docs/">
+    <style>body { margin: 0 } svg, img, input { position: absolute; left: 0; width: 50px; height: 50px; margin: 0 }</style>
+    <svg><a href="b"><rect width="50" height="50"/></a></svg>
+    <img usemap="#map" src="/picture" style="top: 50px">
+    <map name="map"><area shape="rect" coords="0,0,50,50" href="c"></map>
+    <input type="checkbox" style="top: 100px"><input style="top: 150px"><input readonly style="top: 200px">\`)`);
+  const told = vi.fn();
+  page.on("context-menu", ({ linkURL, isEditable }) => told(linkURL, isEditable));
+  for (const y of [25, 75, 125, 175, 225]) await press(page, 25, y, "right");
+  await vi.waitFor(() => expect(told).toHaveBeenCalledTimes(5), busyMs);
+  expect(told.mock.calls).toEqual([
+    [siteAddress("/docs/b"), false],
+    [siteAddress("/docs/c"), false],
+    ["", false],
+    ["", true],
+    ["", false],
+  ]);
 });
 
 test("a site's workers run, and get nothing of the program's", async () => {
@@ -485,13 +508,16 @@ test("a page that asks before it is left saves other addresses without a word, a
   const own = await page.executeJavaScript(`URL.createObjectURL(new Blob(["own"]))`);
   for (const [url, content] of [
     [siteAddress("/picture"), picture],
+    // Many sites have their pictures for their own pages alone.
+    [siteAddress("/referrer"), siteAddress("/")],
+    [siteAddress("/referrer").replace("127.0.0.1", "localhost"), siteAddress("/")],
     [String(own), "own"],
   ] as const) {
     const file = await page.saveURL(url);
     expect(await file.ended).toBe("completed");
     expect(readFileSync(String(file.path), "utf8")).toBe(content);
   }
-  expect([saved.length, page.getURL()]).toEqual([2, siteAddress("/")]);
+  expect([saved.length, page.getURL()]).toEqual([4, siteAddress("/")]);
   expect(begun).not.toHaveBeenCalled();
   expect(await page.executeJavaScript("document.title")).toBe("Typed");
 
