@@ -2,6 +2,8 @@ export interface QuitRequest {
   windowCount: number;
   /** What runs in the terminals that end with the program. */
   endingShells: string[];
+  /** The titles of web pages that hold typed text. */
+  typedPages: string[];
 }
 
 /** The shell asks before the program quits, and waits for one of the three answers. */

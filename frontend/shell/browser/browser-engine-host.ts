@@ -127,6 +127,16 @@ export class BrowserEngineHost {
     return result;
   }
 
+  /** The titles of pages that would lose what was typed there. */
+  async listTypedPages(placements = this.placements.all()): Promise<string[]> {
+    const titles = placements.map(async (placement) => {
+      const asks = await this.engine.page.asksBeforeLeaving(contextOf(placement));
+      const { title, url } = this.getTabStatus(placement.browserTabId) ?? {};
+      return asks.ok && asks.value ? [title || url || ""] : [];
+    });
+    return (await Promise.all(titles)).flat();
+  }
+
   async destroyTab(browserTabId: string): Promise<void> {
     const placement = this.placements.find(browserTabId);
     if (placement) unwrap(await this.engine.lifecycle.destroyTab(contextOf(placement)));

@@ -52,7 +52,7 @@ export class TabPlacements {
     return this.all().some((placement) => placement.profileId === profileId);
   }
 
-  private all(): TabPlacement[] {
+  all(): TabPlacement[] {
     return [...this.placements.values()];
   }
 }

@@ -9,10 +9,13 @@ import { registerTabSignalRoutes } from "./tab-signal-routes.ts";
 
 /** The channels that serve every page alike, whichever window it lies in. */
 export function registerWindowIndependentIpc(shell: Shell) {
-  const { calls, registry, host, appData, environment } = shell;
+  const { calls, registry, host, appData, environment, quitConfirmation } = shell;
 
   calls.on("window:newWindow", () => shell.openWindow());
-  calls.on("window:closeFocused", () => registry.getFocusedWindow()?.close());
+  calls.on("window:closeFocused", () => {
+    const window = registry.getFocusedWindow();
+    if (window) void quitConfirmation.closeWindow(window);
+  });
 
   calls.handle("shell:openExternal", (_, url) =>
     registry.getFocusedOrFirst()?._openUrl(String(url)),

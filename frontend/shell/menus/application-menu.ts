@@ -73,7 +73,13 @@ function fileEntries(shell: Shell): MenuItem {
       command("Close Tab", "menu:closeTab"),
       command("Reopen Closed Tab", "menu:reopenTab"),
       separator,
-      { label: "Close Window", click: () => shell.registry.getFocusedWindow()?.close() },
+      {
+        label: "Close Window",
+        click() {
+          const window = shell.registry.getFocusedWindow();
+          if (window) void shell.quitConfirmation.closeWindow(window);
+        },
+      },
     ],
   };
 }

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
+import { pagesOf } from "../browser/testing.ts";
 import { printedLines, servingShell, settle } from "../testing.ts";
 
 /** Two windows whose pages can ask, of which the second has the keyboard. */
@@ -25,7 +26,7 @@ test("the page whose close button was pressed asks, and its answer counts", asyn
   const { host, first, second, asked, timesAsked, confirmQuit, onExit } = await start();
   first.tovane.window.close();
   await settle();
-  expect(asked[0]?.mock.calls).toEqual([[{ windowCount: 2, endingShells: [] }]]);
+  expect(asked[0]?.mock.calls).toEqual([[{ windowCount: 2, endingShells: [], typedPages: [] }]]);
   host.clock.advance(3000);
   first.tovane.quit.cancel();
   second.window.focus();
@@ -38,6 +39,20 @@ test("the page whose close button was pressed asks, and its answer counts", asyn
   expect(onExit).not.toHaveBeenCalled();
   first.tovane.quit.quitApp();
   expect(onExit).toHaveBeenCalledWith(0);
+});
+
+test("a window closes by its key at once, unless a web page holds typed text", async () => {
+  const { host, first, second, asked } = await start();
+  await pagesOf(first).open("form");
+  host.answers.script = () => true;
+  for (const { tovane, window } of [first, second]) {
+    window.focus();
+    tovane.windowOps.closeFocused();
+    await settle();
+  }
+  expect([first.window.isDestroyed(), second.window.isDestroyed()]).toEqual([false, true]);
+  const typedPages = [expect.stringContaining("form.example")];
+  expect(asked[0]).toHaveBeenCalledWith({ windowCount: 2, endingShells: [], typedPages });
 });
 
 test("the close button of a second window asks there, though the first one still asks", async () => {

@@ -30,6 +30,17 @@ export class QuitConfirmation {
     void this.ask(window);
   }
 
+  /** Asks only when a web page would lose what was typed there. */
+  async closeWindow(window: Window) {
+    const { browser, registry } = this.shell;
+    const shellWindow = registry.fromWebContents(window.page);
+    const pages = shellWindow ? browser.placements.in(shellWindow) : [];
+    const hasTyped = pages.length > 0 && (await browser.listTypedPages(pages)).length > 0;
+    if (window.isDestroyed()) return;
+    if (hasTyped) this.confirmQuit(window);
+    else window.close();
+  }
+
   noteShown() {
     this.stopWaiting();
   }
@@ -41,10 +52,14 @@ export class QuitConfirmation {
   }
 
   private async ask(window: Window) {
-    const { daemon, registry } = this.shell;
-    const endingShells = await daemon.listEndingShells();
+    const { browser, daemon, registry } = this.shell;
+    const [endingShells, typedPages] = await Promise.all([
+      daemon.listEndingShells(),
+      browser.listTypedPages(),
+    ]);
     if (this.asking !== window) return;
-    const request: QuitRequest = { windowCount: registry.getAll().length, endingShells };
+    const windowCount = registry.getAll().length;
+    const request: QuitRequest = { windowCount, endingShells, typedPages };
     window.page.send("quit:show", request);
   }
 

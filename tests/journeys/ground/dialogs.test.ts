@@ -30,7 +30,9 @@ journey("asks before quitting, and answers the shell once each time", async ({ p
     () => dialog.getByRole("button", { name: "Close window" }).click(),
     () => dialog.getByRole("button", { name: "Quit Tovane" }).click(),
   ]) {
-    await shell.evaluate(({ quit }) => quit.requests.send({ windowCount: 3, endingShells: [] }));
+    await shell.evaluate(({ quit }) =>
+      quit.requests.send({ windowCount: 3, endingShells: [], typedPages: [] }),
+    );
     await dialog.getByText("All 3 windows will close").waitFor();
     await answer();
     await dialog.waitFor({ state: "detached" });

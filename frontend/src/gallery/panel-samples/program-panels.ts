@@ -112,8 +112,12 @@ export const programPanels = {
   [PanelContentKey.QuitDialog]: panelSample<typeof QuitDialog>(
     { kind: "modal", maxWidth: 400 },
     {
-      "one window": { windowCount: 1, endingShells: [] },
-      "three windows": { windowCount: 3, endingShells: ["npm test -- --watch", "bash"] },
+      "one window": { windowCount: 1, endingShells: [], typedPages: [] },
+      "three windows": {
+        windowCount: 3,
+        endingShells: ["npm test -- --watch", "bash"],
+        typedPages: ["Guest book"],
+      },
     },
   ),
   [PanelContentKey.ReportIssue]: panelSample<typeof ReportIssue>(

@@ -120,10 +120,11 @@ test.each([
   [1, "Quit Tovane Ctrl+Q", "The window opens again with the next start."],
   [3, "Close window ↵", "All 3 windows will close. They open again with the next start."],
 ])("asks about %d open windows", async (windowCount, focused, message) => {
-  await draw(<QuitDialog windowCount={windowCount} endingShells={[]} {...callbacks} />);
+  await draw(<QuitDialog {...{ windowCount, endingShells: [], typedPages: [] }} {...callbacks} />);
   expect(document.activeElement?.textContent).toBe(focused);
   expect(container.textContent).toContain(message);
-  expect(container.textContent).not.toContain("Terminals");
-  await draw(<QuitDialog windowCount={1} endingShells={["sleep 1000"]} {...callbacks} />);
-  expect(container.textContent).toContain("sleep 1000");
+  expect(container.textContent).not.toMatch(/Terminals|lost/);
+  const losses = { windowCount: 1, endingShells: ["sleep 1000"], typedPages: ["Guest book"] };
+  await draw(<QuitDialog {...losses} {...callbacks} />);
+  expect(container.textContent).toMatch(/end now:\nsleep 1000.*lost:\nGuest book/s);
 });

@@ -15,17 +15,18 @@ const KeyHint = styled.span`
   opacity: 0.6;
 `;
 
-const EndingShells = styled(DialogText)`
+const Losses = styled(DialogText)`
   margin-top: ${spacing.md}px;
 `;
 
-const maxCommands = 5;
-const maxCommandLength = 80;
+const maxNames = 5;
+const maxNameLength = 80;
 
 /** Asks whether to quit the program or, with several windows, to close only this one. */
 export function QuitDialog({
   windowCount,
   endingShells,
+  typedPages,
   onAction,
 }: PanelContentProps & QuitRequest) {
   const hasOtherWindows = windowCount > 1;
@@ -42,7 +43,14 @@ export function QuitDialog({
             ? t`All ${windowCount} windows will close. They open again with the next start.`
             : t`The window opens again with the next start.`}
         </DialogText>
-        {endingShells.length > 0 && <EndingShells>{textOfEndingShells(endingShells)}</EndingShells>}
+        {endingShells.length > 0 && (
+          <Losses>{listBelow(t`Terminals on this device end now:`, endingShells)}</Losses>
+        )}
+        {typedPages.length > 0 && (
+          <Losses>
+            {listBelow(t`What you have typed in these pages may be lost:`, typedPages)}
+          </Losses>
+        )}
         <DialogButtons>
           {hasOtherWindows && (
             <Button ref={preferred} onClick={() => onAction({ type: "close-window" })}>
@@ -61,8 +69,8 @@ export function QuitDialog({
   );
 }
 
-function textOfEndingShells(commands: string[]): string {
-  const shown = commands.slice(0, maxCommands).map((command) => command.slice(0, maxCommandLength));
-  if (commands.length > maxCommands) shown.push("…");
-  return [t`Terminals on this device end now:`, ...shown].join("\n");
+function listBelow(title: string, names: string[]): string {
+  const shown = names.slice(0, maxNames).map((name) => name.slice(0, maxNameLength));
+  if (names.length > maxNames) shown.push("…");
+  return [title, ...shown].join("\n");
 }
