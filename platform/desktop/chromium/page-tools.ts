@@ -30,7 +30,10 @@ export class PageTools {
     this.isOpen = true;
     await this.page.target.session;
     const browser = await this.host.browser;
-    await this.follow(await browser.openDevTools(this.page.target.id, "console"));
+    const id = await browser.openDevTools(this.page.target.id, "console");
+    const closed = this.follow(id);
+    await this.run(id, scriptOf(closeByKey)).catch(() => {});
+    await closed;
   }
 
   private async follow(id: string) {
@@ -50,15 +53,31 @@ export class PageTools {
     const browser = await this.host.browser;
     const id = await browser.openDevTools(this.page.target.id, "elements");
     if (!this.isOpen) void this.follow(id);
+    await this.run(id, scriptOf(chooseElement, x + left, y + top));
+  }
+
+  /** In the page of the tools. */
+  private async run(id: string, script: string) {
+    const browser = await this.host.browser;
     const tools = await browser.attach(id);
-    await evaluateValue(tools, scriptOf(chooseElement, x + left, y + top)).finally(() =>
-      browser.detach(tools),
-    );
+    await evaluateValue(tools, script).finally(() => browser.detach(tools));
   }
 
   async close() {
     if (this.id) (await this.host.browser).closeTarget(this.id);
   }
+}
+
+/** The tools close by F12 themselves, but know nothing of the program's key for its own page. */
+function closeByKey() {
+  const { InspectorFrontendHost } = globalThis as unknown as {
+    InspectorFrontendHost: { closeWindow(): void };
+  };
+  const close = ({ code, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent) => {
+    if (code === "Backquote" && (ctrlKey || metaKey) && shiftKey && !altKey)
+      InspectorFrontendHost.closeWindow();
+  };
+  addEventListener("keydown", close, true);
 }
 
 /** Runs in the page of the tools, which open without knowing their page yet. */
