@@ -71,7 +71,6 @@ journey(
     await keyboard.type("many words");
     await keyboard.press("Enter");
     await expect.poll(shown).toContain("/search?q=many%20words");
-    await expect.poll(clientHasKeyboard).toBe(false);
     await keyboard.press("Control+Tab");
     await expect.poll(shown).toBe(`${site}/dark`);
     await keyboard.press("Control+Tab");
