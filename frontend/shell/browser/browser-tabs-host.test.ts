@@ -187,6 +187,19 @@ test("what lies behind a page has the colour that its document begins with", asy
   expect(paint(sample(true))).toEqual([]);
   expect(paint(sample(false))).toEqual(["#FFFFFFFF"]);
   const start = () => shell.browser.handleEngineEvent(eventOf("navigation_started", undefined));
-  expect(paint(start)).toEqual(["#FF141414"]);
+  const end = () => shell.browser.handleEngineEvent(eventOf("navigation_finished", undefined));
+  const arrive = () =>
+    shell.browser.handleEngineEvent(
+      eventOf("navigation_committed", {
+        url: "https://two.test/",
+        canGoBack: true,
+        canGoForward: false,
+        isByItself: false,
+        isReturn: false,
+      }),
+    );
+  // A way that leads to a download, and then one within the document, both leave it as it is.
+  expect([start, end, arrive].flatMap(paint)).toEqual([]);
+  expect([start, arrive].flatMap(paint)).toEqual(["#FF141414"]);
   expect(paint(() => tovane.shell.setAppFrameUnderlay("#f3f3f3"))).toEqual(["#FFF3F3F3"]);
 });

@@ -8,16 +8,19 @@ export function messagesOf(placement: TabPlacement, event: EngineEvent): Message
   const { looks } = placement;
   switch (event.type) {
     case "navigation_started":
-      looks.isCanvasDark = undefined;
+      looks.isGoing = true;
       return [["onLoadingChanged", { loading: true }]];
     case "navigation_committed": {
       const { navigationGeneration, payload } = event;
       const { host } = new URL(payload.url);
       // Another site without an icon would keep that of the last.
       if (host !== looks.host) Object.assign(looks, { host, favicon: null });
+      // The page before has stayed until now, and stays when the way leads to a download.
+      if (looks.isGoing) Object.assign(looks, { isGoing: false, isCanvasDark: undefined });
       return [["onNavigated", { ...payload, navigationGeneration }]];
     }
     case "navigation_finished":
+      looks.isGoing = false;
       return [["onLoadingChanged", { loading: false }]];
     case "navigation_failed":
       return [

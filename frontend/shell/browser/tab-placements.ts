@@ -21,6 +21,8 @@ export interface TabLooks {
   topEdgeUniform?: boolean;
   /** Unknown until a document has drawn something. */
   isCanvasDark?: boolean;
+  /** Another document is on its way, or a file to be saved. */
+  isGoing?: boolean;
 }
 
 export class TabPlacements {
