@@ -1,12 +1,13 @@
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import styled from "styled-components";
+import { slideMs } from "../../components/tokens/motion.ts";
 import { spacing } from "../../components/tokens/sizes.ts";
 import { PinnedChip } from "./chips/pinned-chip.tsx";
 import { AreaScroll } from "./slots/area-scroll.ts";
 import { ScrollingRow } from "./slots/scrolling-row.ts";
 import { useStrip } from "./strip-context.ts";
-import { slotGap, stripMotionMs, stripTransition } from "./strip-metrics.ts";
+import { slotGap, stripTransition } from "./strip-metrics.ts";
 
 const Dock = styled(ScrollingRow)`
   flex: none;
@@ -65,7 +66,7 @@ function useKeptWhileClosing<Item>(items: readonly Item[]): readonly Item[] {
   if (!isEmpty && kept !== items) setKept(items);
   useEffect(() => {
     if (!isEmpty) return;
-    const timer = setTimeout(() => setKept([]), stripMotionMs);
+    const timer = setTimeout(() => setKept([]), slideMs);
     return () => clearTimeout(timer);
   }, [isEmpty]);
   return isEmpty ? kept : items;

@@ -9,18 +9,25 @@ import { runTabContextMenuAction } from "#shared/runtime/workspace/tabs/tab-cont
 import type { TabsStore } from "#shared/runtime/workspace/tabs/tabs-store.ts";
 import type { TabHoverCardItem, TabHoverCardRun } from "#shared/types/tab-hover-card.ts";
 import { menuPointOf } from "../../components/menu/native-menu.ts";
+import { RowDrag } from "../../components/row-drag/row-drag.ts";
 import { runtime } from "../../runtime.ts";
-import { StripDrag } from "./drag/strip-drag.ts";
 import { formatMemory } from "./hover-card/format-memory.ts";
 import { TabHoverCardController } from "./hover-card/tab-hover-card-controller.ts";
 import { StripMenu } from "./strip-menu.ts";
+import { slotGap } from "./strip-metrics.ts";
 
 type ChipPointer = PointerEvent<HTMLElement>;
+
+type DraggedItems = { pin: PinnedItem } | { tabs: readonly OpenTab[] };
 
 /** What the pointer does on the chips of one strip. All of them share its card, its menu and its drag. */
 export class StripController {
   readonly hoverCard: TabHoverCardController;
-  readonly drag = new StripDrag();
+  readonly drag = new RowDrag<DraggedItems>({
+    idsOf: (items) => ("pin" in items ? [items.pin.id] : items.tabs.map(({ id }) => id)),
+    gap: slotGap,
+    activationDistance: 8,
+  });
   private readonly menu: StripMenu;
 
   constructor(

@@ -1,4 +1,5 @@
 import { css } from "styled-components";
+import { slideEasing, slideMs } from "../../components/tokens/motion.ts";
 
 export const chipHeight = 30;
 export const slotGap = 6;
@@ -6,14 +7,11 @@ export const slotWidth = { min: 100, max: 220 };
 /** Over this width an edge fades behind which more tabs lie. */
 export const edgeFade = 24;
 
-/** How long whatever comes, goes or moves in the strip takes. */
-export const stripMotionMs = 200;
-export const stripEasing = "cubic-bezier(0.2, 0, 0, 1)";
-
+/** For whatever comes, goes or moves in the strip. */
 export function stripTransition(...properties: string[]) {
   return css`
     @media (prefers-reduced-motion: no-preference) {
-      transition: ${properties.map((name) => `${name} ${stripMotionMs}ms ${stripEasing}`).join(", ")};
+      transition: ${properties.map((name) => `${name} ${slideMs}ms ${slideEasing}`).join(", ")};
     }
   `;
 }

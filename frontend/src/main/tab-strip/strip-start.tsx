@@ -4,11 +4,11 @@ import { observer } from "mobx-react-lite";
 import styled from "styled-components";
 import type { PaneId } from "#shared/runtime/workspace/panes/open-defaults.ts";
 import { ChromeIconButton } from "../../components/button/chrome-icon-button.tsx";
+import { slideEasing } from "../../components/tokens/motion.ts";
 import { spacing, windowControlsReserve } from "../../components/tokens/sizes.ts";
 import { OverlayTooltip } from "../../components/tooltip/overlay-tooltip.tsx";
 import { runtime } from "../../runtime.ts";
 import { AccountMenu } from "../sidebar/account-menu.tsx";
-import { stripEasing } from "./strip-metrics.ts";
 
 const Opening = styled.div`
   display: flex;
@@ -16,8 +16,8 @@ const Opening = styled.div`
   align-items: center;
   gap: ${spacing.xs}px;
   overflow: clip;
-  transition: width 0.16s ${stripEasing}, max-width 0.16s ${stripEasing},
-    padding-left 0.16s ${stripEasing}, opacity 0.12s;
+  transition: width 0.16s ${slideEasing}, max-width 0.16s ${slideEasing},
+    padding-left 0.16s ${slideEasing}, opacity 0.12s;
 `;
 
 const openGroup = { maxWidth: 140, paddingLeft: 10, opacity: 1 };

@@ -10,7 +10,7 @@ import { runtime } from "../../runtime.ts";
 import { modifierHoldState } from "../keyboard/modifier-hold-state.ts";
 import { paneControlsRoom } from "../panes/pane-controls.tsx";
 import { addButtonId, offeredAdditions } from "./add-button.tsx";
-import { FloatingChips } from "./drag/floating-chips.tsx";
+import { FloatingChips } from "./chips/floating-chips.tsx";
 import { PinnedDock } from "./pinned-dock.tsx";
 import { StripContext } from "./strip-context.ts";
 import { StripController } from "./strip-controller.ts";

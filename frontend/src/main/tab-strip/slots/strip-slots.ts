@@ -1,5 +1,5 @@
 import { action, compareShallow, observableRef, reaction } from "mobx";
-import { stripMotionMs } from "../strip-metrics.ts";
+import { slideMs } from "../../../components/tokens/motion.ts";
 
 /** "settled" has appeared without an animation, "stable" is at rest after one. */
 export type StripSlotState = "stable" | "entering" | "exiting" | "settled";
@@ -107,7 +107,7 @@ export class StripSlots<Tab extends { id: string }> {
       this.exitTimers.delete(id);
       this.slots = this.slots.filter((slot) => slot.id !== id || slot.state !== "exiting");
     });
-    this.exitTimers.set(id, setTimeout(drop, stripMotionMs));
+    this.exitTimers.set(id, setTimeout(drop, slideMs));
   }
 
   private restSoon(id: string) {

@@ -1,4 +1,4 @@
-/** Where a chip lies in its row, whatever that is scrolled to. */
+/** Where an item lies in its row, whatever that is scrolled to. */
 export interface Place {
   id: string;
   left: number;
@@ -14,7 +14,7 @@ export function closestPlace(places: readonly Place[], x: number): Place | undef
 }
 
 /**
- * How far each chip moves when the lifted ones are dropped on the target: as one block, behind it when
+ * How far each item moves when the lifted ones are dropped on the target: as one block, behind it when
  * they come from before it. Those that stay are left out.
  */
 export function shiftsForDrop(

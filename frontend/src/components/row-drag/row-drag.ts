@@ -1,27 +1,28 @@
 import { action, observableRef, runInAction } from "mobx";
-import type { PointerEvent as ChipPointerEvent } from "react";
+import type { PointerEvent as PressEvent } from "react";
 import { flushSync } from "react-dom";
 import { Timer } from "#shared/runtime/ground/stores/timer.ts";
-import type { OpenTab } from "#shared/runtime/workspace/tabs/open-tab.ts";
-import type { PinnedItem } from "#shared/runtime/workspace/tabs/pins/pinned-item.ts";
-import { prefersStillness } from "../../../components/tokens/motion.ts";
-import { slotGap, stripEasing, stripMotionMs } from "../strip-metrics.ts";
+import { prefersStillness, slideEasing, slideMs } from "../tokens/motion.ts";
 import { SortedRow } from "./sorted-row.ts";
 
-const activationDistance = 8;
+interface RowDragOptions<Items> {
+  idsOf(items: Items): readonly string[];
+  /** Between the copies of several. */
+  gap: number;
+  /** So far the pointer goes before anything is lifted. */
+  activationDistance: number;
+}
 
-type DraggedItems = { pin: PinnedItem } | { tabs: readonly OpenTab[] };
-
-interface Lifted {
-  items: DraggedItems;
-  /** Of the chip that was pressed. */
+interface Lifted<Items> {
+  items: Items;
+  /** Of the item that was pressed. */
   top: number;
   width: number;
 }
 
-interface Press {
-  chip: HTMLElement;
-  items: DraggedItems;
+interface Press<Items> {
+  element: HTMLElement;
+  items: Items;
   x: number;
   y: number;
   pointerId: number;
@@ -31,33 +32,43 @@ interface Press {
 
 interface Drag {
   row: SortedRow;
-  /** The first of the lifted chips. */
+  /** The first of the lifted items. */
   leadId: string;
   /** From the pointer to the left edge of the floating copies, and to the middle of the pressed one. */
   toLeft: number;
   toCenter: number;
 }
 
-/** Reorders pins or tabs: copies of the lifted chips follow the pointer along the bar, and the rest make room. */
-export class StripDrag {
-  @observableRef accessor lifted: Lifted | null = null;
+/**
+ * Reorders what stands in a row that is marked with `data-sort-list`, and each item with `data-sort-id`. Copies of what
+ * is lifted follow the pointer along the row, and the rest make room.
+ */
+export class RowDrag<Items> {
+  @observableRef accessor lifted: Lifted<Items> | null = null;
   /** Holds the floating copies. */
   readonly floating: { current: HTMLDivElement | null } = { current: null };
 
-  private pressed: Press | null = null;
+  private pressed: Press<Items> | null = null;
   private drag: Drag | null = null;
   private pointerX = 0;
   private frame = 0;
   private readonly landing = new Timer();
 
-  press(event: ChipPointerEvent<HTMLElement>, items: DraggedItems, onDrop: Press["onDrop"]) {
-    // A finger scrolls the strip.
+  constructor(private readonly options: RowDragOptions<Items>) {}
+
+  get gap(): number {
+    return this.options.gap;
+  }
+
+  press(event: PressEvent<HTMLElement>, items: Items, onDrop: Press<Items>["onDrop"]) {
+    // A finger scrolls the row.
     if (event.button !== 0 || event.pointerType === "touch") return;
-    if ((event.target as Element).closest("button")) return;
+    const button = (event.target as Element).closest("button");
+    if (button && button !== event.currentTarget) return;
     this.abort();
     const listening = new AbortController();
-    const { currentTarget: chip, clientX: x, clientY: y, pointerId } = event;
-    this.pressed = { chip, items, x, y, pointerId, onDrop, listening };
+    const { currentTarget: element, clientX: x, clientY: y, pointerId } = event;
+    this.pressed = { element, items, x, y, pointerId, onDrop, listening };
     const options = { signal: listening.signal, capture: true };
     window.addEventListener("pointermove", (move) => this.onMove(move), options);
     window.addEventListener("pointerup", () => this.drop(), options);
@@ -84,8 +95,8 @@ export class StripDrag {
     // What else follows the pointer, as a teammate's eyes do, would have the page laid out at each move.
     if (this.drag) return event.stopPropagation();
     if (!pressed) return;
-    if (Math.hypot(clientX - pressed.x, clientY - pressed.y) >= activationDistance)
-      this.lift(pressed);
+    const distance = Math.hypot(clientX - pressed.x, clientY - pressed.y);
+    if (distance >= this.options.activationDistance) this.lift(pressed);
   }
 
   private onKeyDown(event: KeyboardEvent) {
@@ -95,19 +106,21 @@ export class StripDrag {
     this.cancel();
   }
 
-  private lift({ chip, items, x, pointerId }: Press) {
-    const rowElement = chip.closest<HTMLElement>("[data-sort-list]");
-    const ids = "pin" in items ? [items.pin.id] : items.tabs.map(({ id }) => id);
+  private lift({ element, items, x, pointerId }: Press<Items>) {
+    const rowElement = element.closest<HTMLElement>("[data-sort-list]");
+    const ids = this.options.idsOf(items);
     const [leadId] = ids;
     if (!rowElement || !leadId) return this.abort();
-    // Else a native view below the strip would take the moves and the release.
+    // Else a native view below the row would take the moves and the release.
     rowElement.setPointerCapture(pointerId);
-    const { left, top, width } = chip.getBoundingClientRect();
-    const before = ids.indexOf(chip.closest<HTMLElement>("[data-sort-id]")?.dataset.sortId ?? "");
+    const { left, top, width } = element.getBoundingClientRect();
+    const before = ids.indexOf(
+      element.closest<HTMLElement>("[data-sort-id]")?.dataset.sortId ?? "",
+    );
     this.drag = {
       row: new SortedRow(rowElement, new Set(ids)),
       leadId,
-      toLeft: left - before * (width + slotGap) - x,
+      toLeft: left - before * (width + this.gap) - x,
       toCenter: left + width / 2 - x,
     };
     flushSync(
@@ -148,13 +161,10 @@ export class StripDrag {
   private land({ row, leadId }: Drag) {
     this.letGo();
     if (prefersStillness()) return this.abort();
-    this.floating.current?.style.setProperty(
-      "transition",
-      `transform ${stripMotionMs}ms ${stripEasing}`,
-    );
+    this.floating.current?.style.setProperty("transition", `transform ${slideMs}ms ${slideEasing}`);
     this.floating.current?.toggleAttribute("data-landing", true);
     this.moveCopies(row.leftOf(leadId));
-    this.landing.start(stripMotionMs, () => this.abort());
+    this.landing.start(slideMs, () => this.abort());
   }
 
   private moveCopies(left: number) {
