@@ -25,6 +25,7 @@ interface ImportMetaEnv {
   readonly DOCS_URL: string;
   readonly WEB_SEARCH_ORIGIN: string;
   readonly WEB_SUGGEST_ORIGIN: string;
+  readonly FAVICON_ORIGIN: string;
   readonly ADBLOCK_LISTS: string;
   readonly IOS_STORE_URL: string;
   readonly ANDROID_STORE_URL: string;

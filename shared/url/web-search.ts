@@ -19,6 +19,14 @@ export function webSuggestAddress(apiBaseUrl: string): string {
   return `${originOf(import.meta.env.WEB_SUGGEST_ORIGIN, apiBaseUrl)}/complete/search`;
 }
 
+/** An icon of a page's site, from who has one for each; null for what is no address. */
+export function siteIconUrl(pageUrl: string, apiBaseUrl: string): string | null {
+  const domain = URL.parse(pageUrl)?.hostname;
+  if (!domain) return null;
+  const query = new URLSearchParams({ domain, sz: "32" });
+  return `${originOf(import.meta.env.FAVICON_ORIGIN, apiBaseUrl)}/s2/favicons?${query}`;
+}
+
 function originOf(hostOrOrigin: string, apiBaseUrl: string): string {
   return hostOrOrigin.includes("://") ? hostOrOrigin : appHostUrl(hostOrOrigin, apiBaseUrl);
 }

@@ -75,6 +75,10 @@ function searchSite({ faults }: ServiceParts, sites: [Site, Site]): Hono<Service
   );
   host.get("/", (c) => c.html(searchStart()));
   host.get("/complete/search", (c) => c.json(completedSearches(c.req.query("q") ?? "")));
+  host.get("/s2/favicons", (c) => {
+    const name = /^[a-z\d]/i.exec(c.req.query("domain") ?? "")?.[0]?.toUpperCase() ?? "?";
+    return c.body(siteIcon({ name, colour: "#6b6f7a" }), 200, { "Content-Type": "image/svg+xml" });
+  });
   return host.get("/search", async (c) =>
     c.html(await searchResults(sites, c.req.query("q") ?? "")),
   );

@@ -36,6 +36,7 @@ const maxHistoryTurns = 50_000;
 const maxBrowserTabs = 2_000;
 const maxReleases = 5_000;
 const maxApiKeys = 20_000;
+const maxBookmarks = 20_000;
 
 const wordsBetweenCalls = 100;
 
@@ -211,6 +212,11 @@ const mockScripts = new Map<string, MockScript>(
     vault: (writer, [apiKeys = 0]) => [
       arrange((around) => around.fillVault(Math.min(apiKeys, maxApiKeys))),
       writer.say("The vault has something to show now.", "text", 0),
+    ],
+
+    bookmarks: (writer, [count = 10]) => [
+      arrange((around) => around.addBookmarks(within(count, maxBookmarks))),
+      writer.say("The bookmarks bar has something to show now.", "text", 0),
     ],
 
     storages: (writer) => [

@@ -10,6 +10,7 @@ import type { ClientToolResult } from "#shared/types/realtime.ts";
 import { callFields, flatInput } from "../../ai-safety/call-fields.ts";
 import { addEarlierReleases } from "../../apps/releases/earlier-releases.ts";
 import { AutomationCalls } from "../../automations/automation-calls.ts";
+import { addSampleBookmarks } from "../../browsers/sample-bookmarks.ts";
 import type { ChangeRecorder } from "../../changes/change-recorder.ts";
 import { type ConnectionState, joinOffice, OFFICE_ID } from "../../computers/hosted/office.ts";
 import { computerOf } from "../../computers/refusals.ts";
@@ -206,6 +207,10 @@ export class Surroundings {
 
   fillVault(apiKeys: number): void {
     addSampleSecrets(this.parts.service, this.message.spaceId, apiKeys);
+  }
+
+  addBookmarks(count: number): void {
+    addSampleBookmarks(this.parts.service, this.message, count);
   }
 
   addApiKeys(count: number): void {
