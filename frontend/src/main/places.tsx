@@ -83,6 +83,8 @@ export const AutomationModal = onDemand(
   async () => (await import("./automations/automation-modal.tsx")).AutomationModal,
   () => !runtime.automations.panel?.editor.isOpen,
 );
+export const BookmarkEditDialog = onDemand(
+  async () => (await import("./dialogs/bookmark-edit-dialog.tsx")).BookmarkEditDialog,
+);
 export const BrowserImportDialog = Empty;
-export const BookmarkEditDialog = Empty;
 export const PasswordSavePrompt = Empty;

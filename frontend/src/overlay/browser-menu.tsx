@@ -1,5 +1,5 @@
 import { CheckIcon } from "@phosphor-icons/react/Check";
-import type { KeyboardEvent } from "react";
+import { type KeyboardEvent, useDeferredValue } from "react";
 import styled from "styled-components";
 import type { MenuControls, MenuEntry, MenuItem, MenuSubmenu } from "#shared/types/menu.ts";
 import { LetterTile } from "../components/avatar/letter-tile.tsx";
@@ -73,6 +73,8 @@ export function BrowserMenu({ items, appearance = "default", ...callbacks }: Bro
   );
 }
 
+const firstRows = 100;
+
 /** Which cells stand before the labels of a list, so that its labels are in line. */
 interface Columns {
   hasIcons: boolean;
@@ -85,7 +87,9 @@ function BrowserMenuList({ items, ...callbacks }: BrowserMenuProps) {
     hasIcons: rows.some(({ icon }) => icon),
     hasChecks: rows.some(({ checked }) => typeof checked === "boolean"),
   };
-  return items.map((entry) => (
+  // A folder may hold thousands of bookmarks. More than fill a window come once the menu shows.
+  const hasAll = useDeferredValue(true, false);
+  return (hasAll ? items : items.slice(0, firstRows)).map((entry) => (
     <BrowserMenuRow key={entry.id} entry={entry} columns={columns} {...callbacks} />
   ));
 }
@@ -185,7 +189,11 @@ function LeadingCells({ row, columns }: LeadingCellsProps) {
 
 function EntryIcon({ icon }: { icon: string }) {
   const isAddress = /^[a-z][a-z\d+.-]*:|\//i.test(icon);
-  return isAddress ? <img src={icon} alt="" width={14} height={14} /> : <ChipIcon name={icon} />;
+  return isAddress ? (
+    <img src={icon} alt="" width={14} height={14} loading="lazy" />
+  ) : (
+    <ChipIcon name={icon} />
+  );
 }
 
 const Identity = styled.div`

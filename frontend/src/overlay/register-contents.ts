@@ -61,6 +61,10 @@ registerPanelCode(
   async () => (await import("./browser/password-save.tsx")).PasswordSave,
 );
 registerPanelCode(
+  PanelContentKey.BookmarkEdit,
+  async () => (await import("./browser/bookmark-edit.tsx")).BookmarkEdit,
+);
+registerPanelCode(
   PanelContentKey.BranchPicker,
   async () => (await import("./git/branch-picker.tsx")).BranchPicker,
 );
@@ -137,6 +141,10 @@ registerPanelCode(
   async () => (await import("./image-lightbox.tsx")).ImageLightbox,
 );
 registerPanelCode(PanelContentKey.FindBar, async () => (await import("./find-bar.tsx")).FindBar);
+registerPanelCode(
+  PanelContentKey.IncognitoInfo,
+  async () => (await import("./browser/incognito-info.tsx")).IncognitoInfo,
+);
 registerPanelCode(
   PanelContentKey.InviteMember,
   async () => (await import("./dialogs/invite-member.tsx")).InviteMember,

@@ -6,6 +6,7 @@ import {
   type RefObject,
   useContext,
 } from "react";
+import type { MenuEntry } from "#shared/types/menu.ts";
 import type { PanelAlign } from "#shared/types/overlay.ts";
 import { roundedRect } from "../overlay/rounded-rect.ts";
 import { type DeclaredMenu, useDeclaredMenu, useMenuDeclaration } from "./declared-menu.ts";
@@ -105,8 +106,12 @@ export function BrowserDropdownMenuTrigger({
   );
 }
 
-/** Holds the elements that declare the entries; draws nothing. */
-export function BrowserDropdownMenuContent({ children }: { children: ReactNode }) {
+/** Holds what declares the entries; draws nothing. */
+export function BrowserDropdownMenuContent({
+  children,
+}: {
+  children: ReactNode | (() => readonly MenuEntry[]);
+}) {
   const context = useContext(Context);
   if (!context) throw new Error("BrowserDropdownMenuContent requires BrowserDropdownMenu");
   useMenuDeclaration(context, children);

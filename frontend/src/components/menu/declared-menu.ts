@@ -1,30 +1,36 @@
 import { type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from "react";
+import type { MenuEntry } from "#shared/types/menu.ts";
 import { menuEntriesFromChildren } from "./menu-elements.tsx";
 import { type OverlayMenu, useOverlayMenu } from "./use-overlay-menu.ts";
 
-/** A menu whose entries are declared by elements; they are read only while it is open. */
+/** A menu whose entries stand in the tree of views; they are read only while it is open. */
 export interface DeclaredMenu {
   menu: OverlayMenu;
   isOpen: boolean;
-  declaration: RefObject<ReactNode>;
+  readEntries: RefObject<() => readonly MenuEntry[]>;
 }
 
 export function useDeclaredMenu(onOpenChange?: (open: boolean) => void): DeclaredMenu {
-  const declaration = useRef<ReactNode>(null);
+  const readEntries = useRef<() => readonly MenuEntry[]>(() => []);
   const [isOpen, setOpen] = useState(false);
   const menu = useOverlayMenu(
-    () => menuEntriesFromChildren(declaration.current),
+    () => readEntries.current(),
     (open) => {
       setOpen(open);
       onOpenChange?.(open);
     },
   );
-  return { menu, isOpen, declaration };
+  return { menu, isOpen, readEntries };
 }
 
-export function useMenuDeclaration({ menu, declaration }: DeclaredMenu, children: ReactNode) {
+/** By elements, or by a function where there may be thousands of entries. */
+export function useMenuDeclaration(
+  { menu, readEntries }: DeclaredMenu,
+  declared: ReactNode | (() => readonly MenuEntry[]),
+) {
   useLayoutEffect(() => {
-    declaration.current = children;
+    readEntries.current =
+      typeof declared === "function" ? declared : () => menuEntriesFromChildren(declared);
     menu.update();
-  }, [children, declaration, menu]);
+  }, [declared, menu, readEntries]);
 }

@@ -1,11 +1,16 @@
 import type { OmniboxSuggestion } from "#shared/runtime/browser/omnibox/suggestion.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
+import type { BookmarkEdit } from "../../overlay/browser/bookmark-edit.tsx";
 import type { ExtensionInstall } from "../../overlay/browser/extension-install.tsx";
 import type { ExtensionsMenu } from "../../overlay/browser/extensions-menu.tsx";
+import type { IncognitoInfo } from "../../overlay/browser/incognito-info.tsx";
 import type { OmniboxSuggestions } from "../../overlay/browser/omnibox-suggestions.tsx";
 import type { PasswordSave } from "../../overlay/browser/password-save.tsx";
+import { incognitoInfoTexts } from "../../tabs/browser/incognito-texts.ts";
 import { samplePicture } from "../sample-picture.ts";
 import { panelSample } from "./panel-sample.ts";
+
+const folder = { mode: "create", title: "", url: null, isFolder: true, busy: false } as const;
 
 const extension = {
   title: "Read aloud",
@@ -95,6 +100,14 @@ export const browserPanels = {
       saving: { ...severalLogins, saving: true },
     },
   ),
+  [PanelContentKey.BookmarkEdit]: panelSample<typeof BookmarkEdit>(
+    { kind: "modal", maxWidth: 460 },
+    {
+      "new folder": folder,
+      folder: { ...folder, mode: "edit", title: "Work" },
+      page: { ...folder, mode: "edit", title: "One", url: "https://one.example/", isFolder: false },
+    },
+  ),
   [PanelContentKey.ExtensionInstall]: panelSample<typeof ExtensionInstall>(
     { kind: "modal", maxWidth: 460 },
     {
@@ -119,6 +132,10 @@ export const browserPanels = {
       "no site": { currentSiteLabel: null, extensions },
       none: { currentSiteLabel: "trains.test", extensions: [] },
     },
+  ),
+  [PanelContentKey.IncognitoInfo]: panelSample<typeof IncognitoInfo>(
+    { kind: "popover", align: "end" },
+    { texts: incognitoInfoTexts() },
   ),
   [PanelContentKey.OmniboxSuggestions]: panelSample<typeof OmniboxSuggestions>(
     { kind: "popover", shellChrome: false, matchAnchorWidth: true },

@@ -20,7 +20,7 @@ const WorkspaceRow = styled.main`
 
 /** The window of a user, and of nobody where the platform lets a visitor in. */
 export const UserShell = observer(function UserShell() {
-  const { announcements, automations, frame, panes, session, terminal } = runtime;
+  const { announcements, automations, bookmarks, frame, panes, session, terminal } = runtime;
   const hasChrome = !frame.isFullScreen;
   const hasPanel = hasChrome && terminal.activeTerminal !== null;
   useUserShortcuts();
@@ -39,7 +39,7 @@ export const UserShell = observer(function UserShell() {
       {session.isLoggedInAsUser && <Place.TeammateDialogs />}
       {automations.panel && <Place.AutomationModal />}
       <Place.BrowserImportDialog />
-      <Place.BookmarkEditDialog />
+      {bookmarks.isAsking && <Place.BookmarkEditDialog />}
       <Place.PasswordSavePrompt />
       {hasChrome && announcements.hostVisible && <Place.AnnouncementCards />}
     </ShellRow>

@@ -1,13 +1,15 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import { useEffect, useLayoutEffect, useRef } from "react";
+import { useCallback, useEffect, useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
 import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
 import { useFindBar } from "../../components/find/use-find-bar.ts";
 import { runtime } from "../../runtime.ts";
 import { bindNativeView } from "../native-view/bind-native-view.ts";
+import { BookmarksBar } from "./bookmarks-bar/bookmarks-bar.tsx";
 import { EmptyPage } from "./empty-page/empty-page.tsx";
 import { PageError } from "./page-error.tsx";
+import { ChallengeBanner } from "./strips/challenge-banner.tsx";
 import { BrowserToolbar } from "./toolbar/browser-toolbar.tsx";
 
 const Page = styled.div`
@@ -52,10 +54,16 @@ export const BrowserTabView = observer(function BrowserTabView({ tab }: { tab: B
     return bindNativeView(place.current, view);
   }, [browserTabId]);
 
+  const leave = useCallback(() => content.current?.focus(), []);
+
   return (
     <Page>
       {browser.htmlFullScreenTabId !== browserTabId && (
-        <BrowserToolbar tab={tab} onLeave={() => content.current?.focus()} />
+        <>
+          <BrowserToolbar tab={tab} onLeave={leave} />
+          <BookmarksBar incognito={tab.incognito} onOpen={leave} />
+          <ChallengeBanner browserTabId={browserTabId} />
+        </>
       )}
       {/* Has the letters until the page itself has the keyboard. */}
       <Content
@@ -66,7 +74,7 @@ export const BrowserTabView = observer(function BrowserTabView({ tab }: { tab: B
       >
         <Place ref={place} data-webcontents-host="" aria-hidden={!tab.showsPage} />
         <PageError tab={tab} />
-        <EmptyPage tab={tab} />
+        <EmptyPage tab={tab} onLeave={leave} />
       </Content>
     </Page>
   );

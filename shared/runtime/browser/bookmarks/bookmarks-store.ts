@@ -52,11 +52,13 @@ export class BookmarksStore implements RuntimeModule {
     this.bookmarks = new SpaceRows(runtime, (spaceId, userId) => selectBookmarks(userId, spaceId));
   }
 
-  @action init() {
-    this.showBar = this.runtime.storage.get(barKey) === "1";
+  init() {
+    this.readBar();
+    globalThis.window?.addEventListener("storage", this.followBar);
   }
 
   close() {
+    globalThis.window?.removeEventListener("storage", this.followBar);
     this.bookmarks.close();
     this.cancelEdit();
     this.cancelCreateFolder();
@@ -127,24 +129,26 @@ export class BookmarksStore implements RuntimeModule {
     if (isFolder) this.currentFolderId = id;
     if (!url) return;
     const tab = panes.activePane.activeTab;
-    if (newTab || tab?.type !== "browser") return void browser.openUrl({ url });
-    browser.markTypedNavigation(tab.browserTabId);
-    void browser.navigateView(tab.browserTabId, url);
+    if (newTab || tab?.type !== "browser") {
+      return void browser.openUrl({ url, incognito: this.isIncognito });
+    }
+    void browser.visit(tab.browserTabId, url);
   }
 
   /** Each in a tab of its own. All but the first load once they are looked at. */
   openAllInFolder({ id }: BookmarkDisplayItem) {
+    const { isIncognito: incognito } = this;
     const { browser, panes } = this.runtime;
     const folder = this.findById(id);
     const [first, ...others] = folder ? pagesBelow(folder) : [];
-    if (first?.row.url) void browser.openUrl({ url: first.row.url });
+    if (first?.row.url) void browser.openUrl({ url: first.row.url, incognito });
     for (const { row } of others) {
       const [url, title, favicon] = [row.url, row.title, row.favicon_url].map(
         (text) => text ?? undefined,
       );
       panes.navigation.openResource({
         activate: false,
-        config: { type: "browser", url, title, favicon },
+        config: { type: "browser", url, title, favicon, incognito },
       });
     }
   }
@@ -211,6 +215,10 @@ export class BookmarksStore implements RuntimeModule {
 
   // ---- what the dialog for bookmarks asks
 
+  get isAsking(): boolean {
+    return this.edit.id !== null || this.folderCreation.id !== null;
+  }
+
   @computed get pendingEdit(): BookmarkDisplayItem | null {
     return this.displayItem(this.edit.id);
   }
@@ -262,6 +270,15 @@ export class BookmarksStore implements RuntimeModule {
 
   // ---- steps of these
 
+  /** It shows in all windows, or in none. */
+  private readonly followBar = ({ key }: StorageEvent) => {
+    if (key === barKey) this.readBar();
+  };
+
+  @action private readBar() {
+    this.showBar = this.runtime.storage.get(barKey) === "1";
+  }
+
   @computed private get nodes(): BookmarkTree {
     return new BookmarkTree(this.rows);
   }
@@ -272,6 +289,12 @@ export class BookmarksStore implements RuntimeModule {
 
   @computed private get newestItems(): BookmarkRow[] {
     return this.flatItems.toSorted((a, b) => b.date_added - a.date_added);
+  }
+
+  /** What is opened from an incognito tab stays as private. */
+  private get isIncognito(): boolean {
+    const tab = this.runtime.panes.activePane.activeTab;
+    return tab?.type === "browser" && tab.incognito;
   }
 
   private get owner(): { userId: string; spaceId: string } {

@@ -88,6 +88,12 @@ export class BrowserStore implements RuntimeModule {
     return false;
   }
 
+  /** Goes to what the user has chosen, and gives the page the keyboard. */
+  async visit(browserTabId: string, url: string): Promise<void> {
+    this.markTypedNavigation(browserTabId);
+    if (await this.navigateView(browserTabId, url)) this.focusPage(browserTabId);
+  }
+
   /** Whether a page may go; it may hold something that was typed there. */
   async mayLeave(_browserTabId: string): Promise<boolean> {
     return true;

@@ -127,11 +127,8 @@ export class BrowserTab extends ToolbarTab {
 
   /** Opens what was typed. It goes on standing there when the user stays on the page. */
   async openTypedAddress(text = this.inputUrl): Promise<void> {
-    const { browser } = this;
     const url = this.submitAddressInput(text);
-    if (!url) return;
-    browser.markTypedNavigation(this.browserTabId);
-    if (await browser.navigateView(this.browserTabId, url)) browser.focusPage(this.browserTabId);
+    if (url) await this.browser.visit(this.browserTabId, url);
   }
 
   // ---- what it proposes

@@ -1,7 +1,12 @@
 import type { RuntimeStorage } from "./runtime-storage.ts";
 
 /** Keys that begin like this belong to all windows and are never scoped. */
-const GLOBAL_STORAGE_KEY_PREFIXES = ["resizable-", "last_active_session", "last_current_space_id"];
+const GLOBAL_STORAGE_KEY_PREFIXES = [
+  "resizable-",
+  "last_active_session",
+  "last_current_space_id",
+  "bookmarks-bar-visible",
+];
 
 const windowKeyPattern = /^tovane:[^:]+:w:([^:]+):/;
 

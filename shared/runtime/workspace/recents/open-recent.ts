@@ -19,6 +19,5 @@ function openSite({ browser, panes }: AppRuntime, { id: url, title }: RecentItem
   if (!browser.viewTabs.has(browserTabId)) {
     return browser.openUrl({ browserTabId, url, title, openIntent: {} });
   }
-  browser.markTypedNavigation(browserTabId);
-  return browser.navigateView(browserTabId, url);
+  return browser.visit(browserTabId, url);
 }

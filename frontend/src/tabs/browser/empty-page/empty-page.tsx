@@ -1,15 +1,16 @@
-import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
-import { PanelText } from "../../panel-text.ts";
-import { PageNotice } from "../page-notice.tsx";
+import { BrowserStartPage } from "./browser-start-page.tsx";
+import { IncognitoStartCard } from "./incognito-start-card.tsx";
+
+interface EmptyPageProps {
+  tab: BrowserTab;
+  /** The page gets the keyboard, and may still be on its way. */
+  onLeave(): void;
+}
 
 /** What a tab shows before it has a page. */
-export const EmptyPage = observer(function EmptyPage({ tab }: { tab: BrowserTab }) {
+export const EmptyPage = observer(function EmptyPage({ tab, onLeave }: EmptyPageProps) {
   if (!tab.isEmptyPage) return null;
-  return (
-    <PageNotice>
-      <PanelText>{t`Type an address, or what you are looking for.`}</PanelText>
-    </PageNotice>
-  );
+  return tab.incognito ? <IncognitoStartCard /> : <BrowserStartPage onOpen={onLeave} />;
 });
