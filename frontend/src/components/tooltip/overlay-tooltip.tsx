@@ -65,6 +65,7 @@ export function OverlayTooltip({
   const [isAskedFor, setIsAskedFor] = useState(false);
   const trigger = useRef<HTMLElement>(null);
   const delay = useRef<number>(undefined);
+  const hasPointerAsked = useRef(false);
   const isOpen = open ?? isAskedFor;
 
   const changeOpen = (next: boolean) => {
@@ -100,8 +101,16 @@ export function OverlayTooltip({
     <>
       <Slot
         ref={trigger}
-        onPointerEnter={inTurn((event) => schedule("pointer", event))}
-        onPointerLeave={inTurn(() => client?.releaseTooltipPointerBlock(), close)}
+        // Not on entering: what comes under a resting pointer asks for nothing.
+        onPointerMove={inTurn((event) => {
+          if (hasPointerAsked.current) return;
+          hasPointerAsked.current = true;
+          schedule("pointer", event);
+        })}
+        onPointerLeave={inTurn(() => {
+          hasPointerAsked.current = false;
+          client?.releaseTooltipPointerBlock();
+        }, close)}
         onFocus={inTurn((event) => {
           // The focus that comes back from a closed menu asks for no tooltip.
           if (event.target.matches(":focus-visible")) schedule("focus", event);
