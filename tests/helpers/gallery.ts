@@ -27,7 +27,11 @@ export async function serveGallery(script = galleryScript) {
       ...config.build,
       minify: false,
       sourcemap: false,
-      rolldownOptions: { input: resolve("frontend/gallery.html") },
+      rolldownOptions: {
+        input: resolve("frontend/gallery.html"),
+        // Else it would come in some 250 files, which takes more than to draw it.
+        output: { codeSplitting: { groups: [{ name: "page", tags: ["$initial"] }] } },
+      },
     },
   });
   const server = await preview({
