@@ -66,6 +66,8 @@ exec "${findBrowser()}" "$@" "${quickScripts}"
       // Nothing reaches the desktop of whoever runs the tests.
       XDG_CONFIG_HOME: this.folder,
       XDG_DATA_HOME: this.folder,
+      // Else Chromium would go through the cached files of all earlier tests.
+      XDG_CACHE_HOME: this.folder,
       PATH: `${programs}:${process.env.PATH}`,
       CHROMIUM_PATH: browser,
     };
