@@ -40,8 +40,9 @@ export class BrowserRows {
     );
   }
 
+  /** It may be from before this page has loaded anew. */
   async remove(browserTabId: string): Promise<void> {
-    if (!this.written.delete(browserTabId)) return;
+    this.written.delete(browserTabId);
     await this.runtime.db.delete("browser_tabs", "id = ?", [browserTabId]);
   }
 

@@ -24,6 +24,8 @@ export interface PageRequest extends Omit<BrowserTabConfig, "type"> {
 export class BrowserStore implements RuntimeModule {
   /** By the ids of the pages. */
   readonly viewTabs = observable.map<string, WebPage>([], { deep: false });
+  /** Their rows go a moment later. */
+  readonly closedTabIds = observable.set<string>();
   /** Whose page has the keyboard, or had it last. */
   @observable accessor focusedBrowserTabId: string | null = null;
   @observable accessor htmlFullScreenTabId: string | null = null;

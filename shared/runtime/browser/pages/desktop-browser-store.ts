@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { action, observable } from "mobx";
+import { action, observable, runInAction } from "mobx";
 import { type BrowserEngineFacade, createEngineFacade } from "../../../browser/engine-facade.ts";
 import type { BrowserBridge, NewTabRequest } from "../../../types/browser-bridge.ts";
 import type { EngineTabStatus } from "../../../types/browser-engine.ts";
@@ -125,6 +125,7 @@ export class DesktopBrowserStore extends WebPagesStore {
   @action override ensureBrowserTab(browserTabId: string): PageView {
     const known = this.views.get(browserTabId);
     if (known) return known;
+    this.closedTabIds.delete(browserTabId);
     const page = this.pageOf(browserTabId, {});
     const place = async () => {
       const found = await this.findPlace(browserTabId, page.incognito);
@@ -151,6 +152,7 @@ export class DesktopBrowserStore extends WebPagesStore {
   ): Promise<void> {
     if (closeViewers) this.tabs.takeOut(browserTabId);
     const view = this.views.get(browserTabId);
+    runInAction(() => this.closedTabIds.add(browserTabId));
     this.forget(browserTabId);
     // The page may be left from before this one has loaded anew.
     await (view ? view.close() : this.line.destroy(browserTabId));

@@ -24,12 +24,14 @@ export type TerminalSessionRow = SqlRow & {
 
 export type BrowserTabRow = SqlRow & {
   id: string;
+  computer_id: string;
   session_id: string;
   window_id: string | null;
   index: number | null;
   active: number | null;
   url: string | null;
   title: string | null;
+  favicon_url: string | null;
 };
 
 export type BrowserProfileRow = SqlRow & {

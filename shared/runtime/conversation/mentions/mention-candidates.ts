@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import type { SqlRow } from "../../../sync/engine.ts";
+import type { BackgroundResource } from "../../workspace/panes/background-resources.ts";
 import type {
   PoolAutomation,
   PoolDriveItem,
@@ -8,12 +9,52 @@ import type {
   PoolThread,
 } from "../../workspace/search/search-pools.ts";
 import type { OpenTab } from "../../workspace/tabs/open-tab.ts";
-import { tabPaletteCandidate } from "../../workspace/tabs/tab-palette-candidate.ts";
+import { siteLabel, tabPaletteCandidate } from "../../workspace/tabs/tab-palette-candidate.ts";
 import { mentionKindForItemType } from "./drive-mentions.ts";
 import type { MentionCandidate } from "./mention-rows.ts";
 
 export function tabCandidate(tab: OpenTab): MentionCandidate {
   return { ...tabPaletteCandidate(tab), sourceCategory: t`Tabs` };
+}
+
+/** What runs without a tab. Those that have one are found by it. */
+export function resourceCandidates(
+  resources: readonly BackgroundResource[],
+  kind: BackgroundResource["kind"],
+): MentionCandidate[] {
+  return resources
+    .filter((resource) => resource.kind === kind && !resource.isViewed)
+    .map(resourceCandidate);
+}
+
+function resourceCandidate(resource: BackgroundResource): MentionCandidate {
+  const { computerId, computerLabel, isLocalComputer, kind, resourceId, subtitle, title, url } =
+    resource;
+  if (kind === "terminal") {
+    return {
+      id: `terminal:${resourceId}`,
+      type: "terminal",
+      label: title,
+      subtitle,
+      iconName: "terminal",
+      sessionId: resourceId,
+      computerId,
+      sourceCategory: t`Terminal`,
+    };
+  }
+  return {
+    id: `browser-tab:${resourceId}`,
+    type: "browser-tab",
+    label: siteLabel(title, url),
+    subtitle: isLocalComputer ? undefined : computerLabel,
+    iconName: "globe",
+    browserTabId: resourceId,
+    computerId,
+    url,
+    pageUrl: url,
+    faviconUrl: resource.favicon,
+    sourceCategory: t`Browser`,
+  };
 }
 
 export function driveItemCandidate(item: PoolDriveItem, spaceId: string): MentionCandidate {

@@ -2,6 +2,10 @@ import { t } from "@lingui/core/macro";
 import { searchSecretCollections, searchSecrets } from "../../../sync/queries/search.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { readRows } from "../../ground/db/read-rows.ts";
+import {
+  type BackgroundResource,
+  listBackgroundResources,
+} from "../../workspace/panes/background-resources.ts";
 import { poolSearchOf, runSearchPools } from "../../workspace/search/search-pools.ts";
 import { searchLikePattern, searchWords } from "../../workspace/search/search-text.ts";
 import { joinMenuGroups } from "../composer/composer-menu.ts";
@@ -11,6 +15,7 @@ import {
   collectionCandidate,
   driveItemCandidate,
   fsEntryCandidate,
+  resourceCandidates,
   secretCandidate,
   skillCandidate,
   tabCandidate,
@@ -54,12 +59,14 @@ async function browse(
   spaceId: string,
   actions: readonly MentionRow[],
 ): Promise<MentionFindings> {
-  const { driveItems, threads } = await runSearchPools(poolSearchOf(runtime, ""));
+  const [{ driveItems, threads }, resources] = await Promise.all([
+    runSearchPools(poolSearchOf(runtime, "")),
+    readResources(runtime),
+  ]);
   const items = driveItems.map((item) => driveItemCandidate(item, spaceId));
   const pools: MentionBrowsePools = {
-    // No session runs in the background so far.
-    browser: [],
-    terminal: [],
+    browser: resourceCandidates(resources, "browser"),
+    terminal: resourceCandidates(resources, "terminal"),
     tabs: runtime.tabs.switcherTabs.map(tabCandidate),
     apps: items.filter(({ type }) => type === "app"),
     files: items.filter(({ type }) => type !== "app"),
@@ -77,8 +84,9 @@ async function browse(
 
 async function search(runtime: AppRuntime, spaceId: string, query: string) {
   const pattern = searchLikePattern(query);
-  const [pools, collections, secrets] = await Promise.all([
+  const [pools, resources, collections, secrets] = await Promise.all([
     runSearchPools(poolSearchOf(runtime, query)),
+    readResources(runtime),
     readRows(runtime.db, searchSecretCollections(spaceId, pattern)),
     readRows(runtime.db, searchSecrets(spaceId, pattern)),
   ]);
@@ -90,9 +98,17 @@ async function search(runtime: AppRuntime, spaceId: string, query: string) {
     ...pools.threads.map(threadCandidate),
     ...collections.map((row) => collectionCandidate(row, spaceId)),
     ...secrets.map((row) => secretCandidate(row, spaceId)),
+    ...resourceCandidates(resources, "browser"),
+    ...resourceCandidates(resources, "terminal"),
     ...runtime.tabs.switcherTabs.map(tabCandidate),
   ];
-  return rankMentionCandidates(candidates, query, runtime.panes.activePane.activeTab?.id);
+  const { activeTab } = runtime.panes.activePane;
+  return rankMentionCandidates(candidates, query, activeTab?.id, resources);
+}
+
+async function readResources(runtime: AppRuntime): Promise<BackgroundResource[]> {
+  await runtime.computerSettings.whenRead();
+  return listBackgroundResources(runtime);
 }
 
 function composerActions(): MentionAction[] {

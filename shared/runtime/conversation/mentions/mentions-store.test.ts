@@ -28,6 +28,12 @@ function startPicker(currentSpaceId: string | null = "home") {
     space: { currentSpaceId },
     session: { user: { id: "anna", email: "" } },
     db: { getAll },
+    computerSettings: {
+      async whenRead() {},
+      computerLabelMap: new Map([["c1", "Office"]]),
+      terminalSessions: [{ id: "sh1", computer_id: "c1", cwd: "/srv/logs", shell: null }],
+      browserTabs: [],
+    },
   });
   const { mentions, panes } = runtime;
   panes.work.tabs.openTab({ type: "browser", url: "https://a.test", title: "On the weather" });
@@ -48,6 +54,7 @@ const browsing = [
   "-",
   "attach-files",
   "-",
+  "Terminal >",
   "Tabs >",
   "Apps >",
   "Threads >",
@@ -60,6 +67,7 @@ test.each([
   ["rep pdf", "home", ["report (1).pdf"]],
   ["weather", "home", ["On the weather", "Weather"]],
   ["key", "home", ["Key", "Keys", "keys.txt", "Rotate keys", "Mail"]],
+  ["logs", "home", ["Office · bash"]],
   ["att", "home", ["attach-files"]],
   ["%", "home", []],
   ["...", "home", []],
@@ -125,7 +133,7 @@ test("moves past separators and round the ends", async () => {
     mentions.move(delta);
     return mentions.selectedIndex;
   });
-  expect(stops).toEqual([8, 7, 8, 0]);
+  expect(stops).toEqual([9, 8, 9, 0]);
 });
 
 test("stays closed for the search that inserting a selection causes", async () => {

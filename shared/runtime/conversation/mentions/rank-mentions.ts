@@ -1,23 +1,35 @@
+import type { BackgroundResource } from "../../workspace/panes/background-resources.ts";
 import { matchesWordsInOrder, searchTextScore } from "../../workspace/search/search-text.ts";
 import type { MentionCandidate } from "./mention-rows.ts";
 
 /** More than a few words can score. */
 const activeTabBoost = 1000;
+/** What runs without a tab is easily forgotten, and worth more than a word in a name. */
+const hereBoost = 300;
+const localBoost = 200;
 
 /** Those that match, the best first. */
 export function rankMentionCandidates(
   candidates: readonly MentionCandidate[],
   query: string,
   activeTabId: string | undefined,
+  resources: readonly BackgroundResource[] = [],
 ): MentionCandidate[] {
+  const boosts = new Map(resources.map((resource) => [resource.resourceId, boostOf(resource)]));
   return candidates
     .flatMap((candidate) => {
-      const { label, subtitle, sourceCategory, tabId } = candidate;
+      const { browserTabId, label, sessionId, subtitle, sourceCategory, tabId } = candidate;
       const text = [label, subtitle, sourceCategory].join(" ");
       if (!matchesWordsInOrder(text, query)) return [];
-      const boost = tabId && tabId === activeTabId ? activeTabBoost : 0;
+      const resourceBoost = tabId ? 0 : (boosts.get(browserTabId ?? sessionId ?? "") ?? 0);
+      const boost = tabId && tabId === activeTabId ? activeTabBoost : resourceBoost;
       return { candidate, score: searchTextScore(label, text, query) + boost };
     })
     .sort((a, b) => b.score - a.score || a.candidate.label.localeCompare(b.candidate.label))
     .map(({ candidate }) => candidate);
+}
+
+function boostOf({ isCurrentWindow, isLocalComputer }: BackgroundResource): number {
+  if (isCurrentWindow) return hereBoost;
+  return isLocalComputer ? localBoost : 0;
 }

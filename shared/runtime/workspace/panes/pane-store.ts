@@ -5,8 +5,10 @@ import type { PaneSnapshot } from "../../../types/windows.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { BrowserTab } from "../../browser/tab/browser-tab.ts";
 import { isKeptFromAgent } from "../../conversation/thread/context/tab-context.ts";
+import { whenIdle } from "../../ground/page/when-idle.ts";
 import { readJson } from "../../ground/storage/read-json.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
+import { LatePart } from "../../ground/stores/late-part.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
 import { SidebarPins } from "../sidebar/sidebar-pins.ts";
 import { parseStoredTabConfig } from "../tabs/config/tab-config-schemas.ts";
@@ -15,6 +17,8 @@ import { canCreateTabs, loadTabCode } from "../tabs/create-tab.ts";
 import type { OpenTab } from "../tabs/open-tab.ts";
 import { isWebContentTabType } from "../tabs/tab-snapshot-key.ts";
 import type { TabsStore } from "../tabs/tabs-store.ts";
+import type { PaneBackgroundResource } from "./background-resources.ts";
+import type { BackgroundSessions } from "./background-sessions.ts";
 import { ChatPane } from "./chat-pane.ts";
 import { PaneNavigation } from "./navigation/pane-navigation.ts";
 import type { PaneId } from "./open-defaults.ts";
@@ -32,6 +36,7 @@ export class PaneStore implements RuntimeModule {
   /** A tab is being dragged out to another window. */
   @observable accessor tearOffActive = false;
 
+  private readonly background: LatePart<BackgroundSessions>;
   private readonly disposers = new Disposers();
 
   constructor(private readonly runtime: AppRuntime) {
@@ -45,6 +50,10 @@ export class PaneStore implements RuntimeModule {
     });
     this.navigation = new PaneNavigation(runtime, this);
     this.sidebarPins = new SidebarPins(runtime);
+    this.background = new LatePart(async () => {
+      const { BackgroundSessions } = await import("./background-sessions.ts");
+      return new BackgroundSessions(runtime);
+    });
   }
 
   init() {
@@ -66,10 +75,15 @@ export class PaneStore implements RuntimeModule {
         () => this.storeWorkVisible(),
       ),
     );
+    // Elsewhere no shell can be shown again.
+    if (this.runtime.canControlLocalComputer) {
+      this.disposers.add(whenIdle(() => void this.background.open().catch(() => {})));
+    }
   }
 
   close() {
     this.disposers.dispose();
+    this.background.close();
     this.navigation.close();
     for (const pane of this.all) pane.close();
     this.sidebarPins.close();
@@ -176,6 +190,11 @@ export class PaneStore implements RuntimeModule {
     return this.all.flatMap(({ activeTab: tab }) =>
       tab?.type === "browser" && tab.showsPage && this.isTabShown(tab.id) ? tab : [],
     );
+  }
+
+  /** What runs on this device without a tab. Known once the start is over. */
+  get backgroundResources(): readonly PaneBackgroundResource[] {
+    return this.background.current?.resources ?? [];
   }
 
   /** For the agent. */
