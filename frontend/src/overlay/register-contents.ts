@@ -61,6 +61,10 @@ registerPanelCode(
   async () => (await import("./browser/password-save.tsx")).PasswordSave,
 );
 registerPanelCode(
+  PanelContentKey.BackgroundTabs,
+  async () => (await import("./browser/background-tabs.tsx")).BackgroundTabs,
+);
+registerPanelCode(
   PanelContentKey.BookmarkEdit,
   async () => (await import("./browser/bookmark-edit.tsx")).BookmarkEdit,
 );

@@ -67,6 +67,11 @@ journey(
     await page.locator("[aria-label=Message]:focus").waitFor();
     await page.getByRole("tab").click();
     await shell.waitFor();
+    await page.keyboard.press("Control+F4");
+    await panels.getByRole("button", { name: "Keep running" }).click();
+    await page.getByRole("button", { name: "Background sessions" }).click();
+    await panels.getByRole("button", { name: "bash" }).click();
+    await shell.waitFor();
     await page.keyboard.press("Control+w");
     await page.keyboard.type("; exit\n");
     await page.getByText("Work area").waitFor();

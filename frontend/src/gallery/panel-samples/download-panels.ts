@@ -1,4 +1,5 @@
 import { PanelContentKey } from "#shared/types/overlay.ts";
+import type { BackgroundTabs } from "../../overlay/browser/background-tabs.tsx";
 import type { DownloadRow, DownloadsPanel } from "../../overlay/browser/downloads-panel.tsx";
 import type { SpacePathPicker } from "../../overlay/browser/space-path-picker.tsx";
 import { panelSample } from "./panel-sample.ts";
@@ -37,7 +38,36 @@ const place = {
   holdsFiles: true,
 };
 
+const shell = {
+  resourceId: "shell",
+  kind: "terminal",
+  title: "Office · bash",
+  subtitle: "Terminal",
+  url: null,
+  favicon: null,
+} as const;
+
 export const downloadPanels = {
+  [PanelContentKey.BackgroundTabs]: panelSample<typeof BackgroundTabs>(
+    { kind: "popover", align: "end" },
+    {
+      one: { resources: [shell] },
+      several: {
+        resources: [
+          shell,
+          {
+            ...shell,
+            resourceId: "page",
+            kind: "browser",
+            title: "When the buses of this line leave on Sundays and holidays",
+            subtitle: "https://one.example/timetable",
+            url: "https://one.example/timetable",
+          },
+          { ...shell, resourceId: "empty", kind: "browser", title: "", subtitle: "" },
+        ],
+      },
+    },
+  ),
   [PanelContentKey.DownloadsPanel]: panelSample<typeof DownloadsPanel>(
     { kind: "popover", align: "end" },
     {

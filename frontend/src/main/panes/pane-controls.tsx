@@ -5,7 +5,9 @@ import { SidebarSimpleIcon } from "@phosphor-icons/react/SidebarSimple";
 import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
 import styled from "styled-components";
+import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
 import { ChromeIconButton } from "../../components/button/chrome-icon-button.tsx";
+import { onDemand } from "../../components/on-demand.tsx";
 import { shellLayers } from "../../components/tokens/layers.ts";
 import { spacing, titleStripHeight } from "../../components/tokens/sizes.ts";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
@@ -13,8 +15,18 @@ import { runtime } from "../../runtime.ts";
 
 const buttonSize = 30;
 
-/** What the strip of tabs leaves free at its right end. */
-export const paneControlsRoom = `calc(${2 * buttonSize + 2 * spacing.field}px + var(--window-controls-right))`;
+const BackgroundSessionsButton = onDemand(
+  async () => (await import("./background-sessions-button.tsx")).BackgroundSessionsButton,
+  () => true,
+);
+
+/** What the strip of tabs leaves free at its right end. For an observer. */
+export function paneControlsRoom(): string {
+  const buttons = narrowed(hasBackgroundSessions) ? 3 : 2;
+  return `calc(${buttons * buttonSize + 2 * spacing.field}px + var(--window-controls-right))`;
+}
+
+const hasBackgroundSessions = () => runtime.panes.backgroundResources.length > 0;
 
 const Corner = styled.div`
   position: absolute;
@@ -29,6 +41,7 @@ export const PaneControls = observer(function PaneControls() {
   const { visible, maximized } = panes.work;
   return (
     <Corner data-region="panes">
+      {visible && narrowed(hasBackgroundSessions) && <BackgroundSessionsButton />}
       {visible && (
         <Control
           label={maximized ? t`Restore work area` : t`Maximize work area`}

@@ -52,7 +52,9 @@ export const TabStrip = observer(function TabStrip(props: {
   const strip = useMemo(() => new StripController(tabs, client), [tabs, client]);
   useEffect(() => strip.start(), [strip]);
   const paneId = panes.getPaneIdForStore(tabs);
-  const marginRight = session.isLoggedInAsUser ? paneControlsRoom : "var(--window-controls-right)";
+  const marginRight = session.isLoggedInAsUser
+    ? paneControlsRoom()
+    : "var(--window-controls-right)";
 
   return (
     <StripContext value={strip}>

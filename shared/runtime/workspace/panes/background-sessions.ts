@@ -7,25 +7,44 @@ import {
   paneBackgroundResources,
 } from "./background-resources.ts";
 
-/** Between a shell and its tab, or the end of both, there is always a moment in which there is only one of them. */
-const settleMs = 700;
+/** A shell comes a moment before its tab, and goes a moment after it. */
+const newcomerMs = 1000;
 
 /** What goes on without a tab of this window. */
 export class BackgroundSessions {
   @observableRef accessor resources: readonly PaneBackgroundResource[] = [];
-  readonly close: Disposer;
+  private readonly stopFollowing: Disposer;
+  private timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(runtime: AppRuntime) {
-    this.close = reaction(
-      // The tabs of a space come a moment after it.
-      () =>
-        runtime.panes.openScope === runtime.panes.scopeKey
-          ? paneBackgroundResources(listBackgroundResources(runtime))
-          : [],
-      action((resources) => {
+    const { panes } = runtime;
+    this.stopFollowing = reaction(
+      () => {
+        // The tabs of a space come a moment after it.
+        const hasTabs = panes.openScope === panes.scopeKey;
+        return hasTabs ? paneBackgroundResources(listBackgroundResources(runtime)) : [];
+      },
+      (resources) => this.show(resources),
+      { equals: compareStructural, fireImmediately: true },
+    );
+  }
+
+  close() {
+    this.stopFollowing();
+    clearTimeout(this.timer);
+  }
+
+  @action private show(resources: readonly PaneBackgroundResource[]) {
+    const shown = new Set(this.resources.map(({ resourceId }) => resourceId));
+    const known = resources.filter(({ resourceId }) => shown.has(resourceId));
+    this.resources = known;
+    clearTimeout(this.timer);
+    if (known.length === resources.length) return;
+    this.timer = setTimeout(
+      action(() => {
         this.resources = resources;
       }),
-      { delay: settleMs, equals: compareStructural, fireImmediately: true },
+      newcomerMs,
     );
   }
 }

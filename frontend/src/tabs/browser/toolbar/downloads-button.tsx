@@ -2,10 +2,10 @@ import { t } from "@lingui/core/macro";
 import { DownloadSimpleIcon } from "@phosphor-icons/react/DownloadSimple";
 import { observer } from "mobx-react-lite";
 import { useRef, useState } from "react";
-import styled from "styled-components";
 import type { BrowserDownload } from "#shared/runtime/browser/downloads/browser-download.ts";
 import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
+import { CountMark } from "../../../components/button/count-mark.tsx";
 import { onDemand } from "../../../components/on-demand.tsx";
 import { OverlayPopoverTrigger } from "../../../components/popover/overlay-popover-trigger.tsx";
 import { useFocusNeighbor } from "../../../components/use-focus-neighbor.ts";
@@ -14,26 +14,6 @@ import { runtime } from "../../../runtime.ts";
 import { ToolbarButton } from "./toolbar-button.tsx";
 
 const SaveToSpace = onDemand(async () => (await import("./save-to-space.tsx")).SaveToSpace);
-
-const Mark = styled.span`
-  position: relative;
-  display: flex;
-`;
-
-const Count = styled.span`
-  position: absolute;
-  top: -5px;
-  left: 9px;
-  min-width: 13px;
-  padding: 0 3px;
-  border-radius: 7px;
-  background: var(--blue);
-  color: var(--bg-main);
-  font-size: 9px;
-  font-weight: 600;
-  line-height: 13px;
-  text-align: center;
-`;
 
 /** Leads to what the tab has saved, as long as something of it is on its way or belongs nowhere yet. */
 export const DownloadIndicator = observer(function DownloadIndicator({ tab }: { tab: BrowserTab }) {
@@ -84,14 +64,13 @@ const PanelButton = observer(function PanelButton({ tab, onPlace }: PanelButtonP
       open={downloadsPanelOpen}
       onOpenChange={(isOpen) => (isOpen ? tab.openDownloadsPanel() : tab.closeDownloadsPanel())}
       contentKey={PanelContentKey.DownloadsPanel}
-      contentProps={{ downloads: downloads.map(panelRow) }}
+      contentProps={downloadsPanelOpen ? { downloads: downloads.map(panelRow) } : undefined}
       onAction={(action) => act(action as DownloadsAction)}
     >
       <ToolbarButton ref={button} label={t`Downloads`} data-browser-control="downloads">
-        <Mark>
+        <CountMark count={running}>
           <DownloadSimpleIcon size={16} weight={running > 0 ? "fill" : "regular"} />
-          {running > 0 && <Count>{running}</Count>}
-        </Mark>
+        </CountMark>
       </ToolbarButton>
     </OverlayPopoverTrigger>
   );
