@@ -36,7 +36,7 @@ export const decideKey: KeyRule = (press, state) => {
   const modifiers = [meta && "meta+", control && "ctrl+", alt && "alt+", shift && "shift+"]
     .filter(Boolean)
     .join("");
-  const signs: Record<string, string> = { "{": "[", "}": "]", "?": "/", " ": "space" };
+  const signs: Record<string, string> = { "{": "[", "}": "]", "?": "/", "+": "=", " ": "space" };
   // Where a key writes no Latin letter, its place counts.
   const placed = key > "\x7f" ? /^Key([A-Z])$/.exec(code)?.[1] : undefined;
   const name = (signs[key] ?? placed ?? key).toLowerCase();

@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { DesktopKeyboard } from "../../helpers/desktop-keyboard.ts";
 import { panelsOf } from "../../helpers/page/panels.ts";
-import { emptyThread } from "../../helpers/page/thread-pane.ts";
+import { button, emptyThread } from "../../helpers/page/thread-pane.ts";
 import { openAddresses } from "../../helpers/page/web-pages.ts";
 import { journey } from "../journey.ts";
 
@@ -13,6 +13,12 @@ const shownAddress = (page: Page) =>
   page.evaluate(() => {
     const tab = window.__TOVANE_RUNTIME__?.panes.work.activeTab;
     return tab?.type === "browser" ? tab.url : null;
+  });
+
+const shownZoom = (page: Page) =>
+  page.evaluate(() => {
+    const tab = window.__TOVANE_RUNTIME__?.panes.work.activeTab;
+    return tab?.type === "browser" ? tab.zoomPercent : null;
   });
 
 journey(
@@ -46,16 +52,25 @@ journey(
     await keyboard.press("Enter");
     await expect.poll(shown).toBe(`${site}/long`);
     await expect.poll(clientHasKeyboard).toBe(false);
-    // Escape takes back what was typed, and then leads into the page again.
+    // Escape leads into the page. What was typed stays until that is loaded anew.
     const address = page.getByRole("textbox", { name: "Address" });
     await keyboard.press("Control+l");
     await keyboard.type("nowhere");
     await expect.poll(() => address.inputValue()).toBe("nowhere");
     await keyboard.press("Escape");
-    await expect.poll(() => address.inputValue()).toBe(`${site}/long`);
-    expect(await clientHasKeyboard()).toBe(true);
+    await expect.poll(clientHasKeyboard).toBe(false);
+    expect(await address.inputValue()).toBe("nowhere");
+    await keyboard.press("Control+l");
+    await keyboard.type("else");
+    await expect.poll(() => address.inputValue()).toBe("else");
     await keyboard.press("Escape");
     await expect.poll(clientHasKeyboard).toBe(false);
+    await keyboard.press("Control+=");
+    await expect.poll(() => shownZoom(page)).toBe(110);
+    await expect.poll(clientHasKeyboard).toBe(false);
+    await keyboard.press("Control+r");
+    await expect.poll(() => address.inputValue()).toBe(`${typed}/long`);
+    await button(page, "Reload").waitFor();
     await keyboard.press("Control+ArrowLeft");
     await expect.poll(shown).toBe(`${site}/dark`);
 

@@ -26,7 +26,7 @@ journey(
     const first = await webPage(page, `${site}/`);
     await first.getByRole("link", { name: "Two in a new tab" }).click({ button: "middle" });
     await tabNamed(page, "Welcome – Two").waitFor();
-    await expect.poll(() => address(page).inputValue()).toBe(`${site}/`);
+    await expect.poll(() => address(page).inputValue()).toBe(new URL(site).host);
     await first.getByRole("link", { name: "Guest book" }).click();
     await tabNamed(page, "Guest book – One").waitFor();
     await button(page, "Back").click();

@@ -1,12 +1,18 @@
 import type { AppRuntime } from "#shared/runtime/app-runtime.ts";
 import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
 
-/** Control+L in a web page leads into the address field above it, which selects its text then. */
+/** Control+L in a web page leads into the address field above it. */
 export function followAddressKey({ panes, shortcut }: AppRuntime): Disposer | null {
   const enter = () => {
-    const { activeTabId } = panes.activePane.tabs;
-    const bar = document.querySelector(`[data-browser-toolbar="${activeTabId}"]`);
-    bar?.querySelector("input")?.focus({ preventScroll: true });
+    const { activeTab: tab } = panes.activePane.tabs;
+    if (tab?.type !== "browser") return;
+    // The keyboard also follows whoever writes there already.
+    const isWriting = tab.addressBarFocused;
+    tab.setAddressBarFocused(true);
+    const bar = document.querySelector(`[data-browser-toolbar="${tab.id}"]`);
+    const field = bar?.querySelector("input");
+    field?.focus({ preventScroll: true });
+    if (!isWriting) field?.select();
   };
   const focus = window.tovane?.focus;
   return focus?.onFocusOmnibox(() => shortcut.borrowedKeyboard.carryOut(enter)) ?? null;

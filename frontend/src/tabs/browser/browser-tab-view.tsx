@@ -1,81 +1,52 @@
-import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import { useCallback, useEffect, useLayoutEffect, useRef } from "react";
+import { useCallback, useRef } from "react";
 import styled from "styled-components";
 import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
-import { useFindBar } from "../../components/find/use-find-bar.ts";
 import { runtime } from "../../runtime.ts";
-import { bindNativeView } from "../native-view/bind-native-view.ts";
 import { BookmarksBar } from "./bookmarks-bar/bookmarks-bar.tsx";
-import { EmptyPage } from "./empty-page/empty-page.tsx";
-import { PageError } from "./page-error.tsx";
+import { PageArea } from "./page-area.tsx";
 import { ChallengeBanner } from "./strips/challenge-banner.tsx";
 import { BrowserToolbar } from "./toolbar/browser-toolbar.tsx";
+import { usePageKeys } from "./use-page-keys.ts";
 
-const Page = styled.div`
+const View = styled.div`
   display: flex;
   flex: 1;
   flex-direction: column;
   min-height: 0;
-`;
+  background: var(--browser-frame-bg);
 
-const Content = styled.div`
-  position: relative;
-  flex: 1;
-  min-height: 0;
-  outline: none;
-`;
-
-/** The page itself lies above it. */
-const Place = styled.div`
-  position: absolute;
-  inset: 0;
-
-  &[aria-hidden="true"] {
-    visibility: hidden;
+  &[data-full-screen="true"] {
+    background: black;
   }
 `;
 
+/** What lies above a page is as wide as that, and ends where it begins. */
+const Chrome = styled.div`
+  flex: none;
+  border-bottom: 1px solid var(--border);
+  background: var(--browser-frame-bg);
+`;
+
 export const BrowserTabView = observer(function BrowserTabView({ tab }: { tab: BrowserTab }) {
-  const { browserTabId, page } = tab;
-  const { browser, panes } = runtime;
-  const place = useRef<HTMLDivElement>(null);
-  const content = useRef<HTMLDivElement>(null);
-  const isShown = panes.isTabShown(tab.id);
-  const takesKeys = () => isShown && panes.isActivePaneTab(tab.id);
-  useEffect(() => {
-    if (!isShown) tab.closeAllPanels();
-  }, [isShown, tab]);
-  useFindBar(tab, { boxRef: place, name: t`Find in page`, takesKeys, isShown });
-  useLayoutEffect(() => {
-    const view = browser.ensureBrowserTab(browserTabId);
-    if (!view || !place.current) return;
-    void view.open();
-    return bindNativeView(place.current, view);
-  }, [browserTabId]);
-
-  const leave = useCallback(() => content.current?.focus(), []);
-
+  const { browser, frame } = runtime;
+  const view = useRef<HTMLDivElement>(null);
+  const page = useRef<HTMLDivElement>(null);
+  const leaveChrome = useCallback(() => page.current?.focus(), []);
+  usePageKeys(tab, view);
+  const isPageAlone = browser.htmlFullScreenTabId === tab.browserTabId;
+  // Who types an address sees it in a full screen too.
+  const hasChrome = !isPageAlone && (!frame.isFullScreen || tab.addressBarFocused);
   return (
-    <Page>
-      {browser.htmlFullScreenTabId !== browserTabId && (
-        <>
-          <BrowserToolbar tab={tab} onLeave={leave} />
-          <BookmarksBar incognito={tab.incognito} onOpen={leave} />
-          <ChallengeBanner browserTabId={browserTabId} />
-        </>
+    <View ref={view} data-full-screen={frame.isFullScreen}>
+      {hasChrome && (
+        <Chrome>
+          <BrowserToolbar tab={tab} onLeave={leaveChrome} />
+          <BookmarksBar incognito={tab.incognito} onOpen={leaveChrome} />
+          <ChallengeBanner browserTabId={tab.browserTabId} />
+        </Chrome>
       )}
-      {/* Has the letters until the page itself has the keyboard. */}
-      <Content
-        ref={content}
-        tabIndex={-1}
-        data-web-page={tab.showsPage || page.isLoading || undefined}
-        onBlur={({ currentTarget }) => currentTarget.blur()}
-      >
-        <Place ref={place} data-webcontents-host="" aria-hidden={!tab.showsPage} />
-        <PageError tab={tab} />
-        <EmptyPage tab={tab} onLeave={leave} />
-      </Content>
-    </Page>
+      <PageArea tab={tab} area={page} />
+    </View>
   );
 });

@@ -43,8 +43,8 @@ export class SuggestionChoice {
     this.chosen = null;
   }
 
-  /** Another text has rows of its own. */
-  private get chosenRow(): OmniboxSuggestion | null {
+  /** Null while nobody has chosen one: another text has rows of its own. */
+  get chosenRow(): OmniboxSuggestion | null {
     return this.chosen?.query === this.engine.query ? this.chosen.row : null;
   }
 }

@@ -1,6 +1,6 @@
 import { action, observable } from "mobx";
 import type { BrowserEngineFacade } from "../../../browser/engine-facade.ts";
-import type { EngineTabStatus, TabMessage } from "../../../types/browser-engine.ts";
+import type { EditAction, EngineTabStatus, TabMessage } from "../../../types/browser-engine.ts";
 import type { BrowserTabConfig } from "../../../types/tab-config.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
@@ -160,6 +160,8 @@ export class BrowserStore implements RuntimeModule {
   focusPage(_browserTabId: string) {}
   /** Leads to what Tab would reach next in the page, or to the last thing in it. */
   stepIntoPage(_browserTabId: string, _isBackwards: boolean) {}
+  /** Copies what is selected there, and the like. */
+  editPage(_browserTabId: string, _action: EditAction) {}
   setZoom(_browserTabId: string, _level: number) {}
   openDevTools(_browserTabId: string) {}
   setAudioMuted(_browserTabId: string, _muted: boolean) {}

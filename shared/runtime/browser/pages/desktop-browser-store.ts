@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { action, observable, runInAction } from "mobx";
 import { type BrowserEngineFacade, createEngineFacade } from "../../../browser/engine-facade.ts";
 import type { BrowserBridge, NewTabRequest } from "../../../types/browser-bridge.ts";
-import type { EngineTabStatus } from "../../../types/browser-engine.ts";
+import type { EditAction, EngineTabStatus } from "../../../types/browser-engine.ts";
 import type { TabSignalsBridge } from "../../../types/tab-signals.ts";
 import { upgradeToHttps } from "../../../url/upgrade-to-https.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
@@ -218,6 +218,10 @@ export class DesktopBrowserStore extends WebPagesStore {
   override stepIntoPage(browserTabId: string, isBackwards: boolean) {
     this.noteFocus(browserTabId);
     this.views.get(browserTabId)?.stepInto(isBackwards);
+  }
+
+  override editPage(browserTabId: string, action: EditAction) {
+    this.bridge.runEditAction({ tabId: browserTabId, action }).catch(() => {});
   }
 
   override finderOf(browserTabId: string): FindDriver {

@@ -29,6 +29,25 @@ test("what is being typed stays when the page goes on, and gives way once the fi
   expect(tab.inputUrl).toBe("https://a.test/late");
 });
 
+test("the whole address is for who writes in the field, and an emptied field gives way to it", async () => {
+  const { tab } = await openPage("https://www.a.test/page");
+  expect(tab.addressText).toBe("a.test/page");
+  tab.setAddressBarFocused(true);
+  expect(tab.addressText).toBe("https://www.a.test/page");
+  tab.updateAddressInput("");
+  expect(tab.addressText).toBe("");
+  tab.setAddressBarFocused(false);
+  expect(tab.addressText).toBe("a.test/page");
+});
+
+test("spoken words follow what was typed, and take the place of the page's address", async () => {
+  const { tab } = await openPage();
+  tab.addSpokenText(" good ");
+  expect(tab.inputUrl).toBe("good");
+  tab.addSpokenText("shoes");
+  expect(tab.inputUrl).toBe("good shoes");
+});
+
 test("an opened address shows until the page has one, and the lock is that of the page", async () => {
   const { browser, calls, goOn, tab, tabId } = await openPage("http://localhost:1/");
   browser.ensureBrowserTab(tabId)?.setVisible(true);

@@ -65,14 +65,18 @@ export class BrowserTab extends ToolbarTab {
     return this.isTypedKept && this.typedAddress !== null;
   }
 
-  formatAddressBarValue(isFocused: boolean): string {
-    return isFocused ? this.inputUrl : displayUrl(this.inputUrl);
+  /** Of the field itself: the row that the user has chosen, or what was typed. The page's address is shorter while nobody writes there. */
+  @computed get addressText(): string {
+    if (!this.addressBarFocused) return displayUrl(this.inputUrl);
+    const { chosenRow } = this.choice;
+    return (chosenRow && suggestionNavigateUrl(chosenRow)) ?? this.inputUrl;
   }
 
   @action setInputUrl(text: string) {
     const { dismissed } = trackGhostDismissal(this.isGhostDismissed, this.inputUrl, text);
     this.isGhostDismissed = dismissed;
     this.typedAddress = text;
+    this.choice.reset();
     if (!this.addressBarFocused) this.leftAt = this.page.navigationGeneration;
   }
 
@@ -86,8 +90,18 @@ export class BrowserTab extends ToolbarTab {
     this.handleOmniboxInput();
   }
 
+  /** Follows what was typed. In place of the page's address it stands alone. */
+  addSpokenText(spoken: string) {
+    const text = spoken.trim();
+    if (!text) return;
+    const typed = this.isAddressTyped ? this.inputUrl.trim() : "";
+    // The user may have gone on elsewhere since.
+    if (this.runtime.panes.isActivePaneTab(this.id)) this.setAddressBarFocused(true);
+    this.updateAddressInput(typed ? `${typed} ${text}` : text);
+  }
+
   @action setAddressBarFocused(isFocused: boolean) {
-    if (!this.isTypedKept) this.resetAddress();
+    if (!this.isTypedKept || !(isFocused || this.typedAddress?.trim())) this.resetAddress();
     if (this.addressBarFocused) this.leftAt = this.page.navigationGeneration;
     this.addressBarFocused = isFocused;
     this.isGhostArmed = false;
@@ -146,7 +160,7 @@ export class BrowserTab extends ToolbarTab {
     return this.choice.rows;
   }
 
-  get hasOmniboxSuggestions(): boolean {
+  @computed get hasOmniboxSuggestions(): boolean {
     return this.unifiedSuggestions.length > 0;
   }
 
@@ -212,7 +226,8 @@ export class BrowserTab extends ToolbarTab {
   }
 
   private get shownCompletion(): InlineCompletion | null {
-    return this.isGhostArmed && !this.isGhostDismissed ? this.completion : null;
+    const isWanted = this.isGhostArmed && !this.isGhostDismissed && !this.choice.chosenRow;
+    return isWanted ? this.completion : null;
   }
 
   /** Empty for what the page shows already. */

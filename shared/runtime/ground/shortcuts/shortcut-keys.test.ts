@@ -24,6 +24,8 @@ test.each<[Omit<ForwardedShortcut, "type">, string]>([
   [{ key: "†", code: "KeyT", alt: true }, "alt+t"],
   // German: the place of "/" has "-", and zooms out.
   [{ key: "-", code: "Slash", control: true }, "ctrl+-"],
+  [{ key: "+", code: "BracketRight", control: true }, "ctrl+="],
+  [{ key: "+", code: "NumpadAdd", control: true }, "ctrl+="],
   [{ key: "_", code: "Slash", control: true, shift: true }, "ctrl+shift+_"],
   [{ key: "/", code: "Digit7", control: true, shift: true }, "ctrl+shift+/"],
   // Russian, Ukrainian and Greek.

@@ -92,6 +92,8 @@ function chord(key: string, code = "", held: (boolean | undefined)[]): string {
 }
 
 function mainKey(key: string, code: string, isAltHeld: boolean): string {
+  // Zooms in wherever it stands, which may be the place of a bracket.
+  if (key === "+") return "=";
   // With Alt, macOS types a character of its own: Option+T is "†".
   const isByPlace = isAltHeld || isForeignLetter(key);
   const placed = keysByCode[code] ?? (isByPlace ? englishKey(code) : undefined);

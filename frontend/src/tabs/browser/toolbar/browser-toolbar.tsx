@@ -1,7 +1,11 @@
+import { t } from "@lingui/core/macro";
+import { observer } from "mobx-react-lite";
 import { useEffect } from "react";
 import styled from "styled-components";
 import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
+import { ContextMenuTrigger } from "../../../components/menu/native-menu-triggers.tsx";
 import { spacing } from "../../../components/tokens/sizes.ts";
+import { runtime } from "../../../runtime.ts";
 import { AddressBox } from "./address/address-box.tsx";
 import { BookmarkStar } from "./bookmark-star.tsx";
 import { BrowserMenuButton } from "./browser-menu-button.tsx";
@@ -12,12 +16,11 @@ import { ShieldButton } from "./shield-button.tsx";
 
 const Row = styled.header`
   display: flex;
-  flex: none;
   align-items: center;
-  gap: ${spacing.sm}px;
-  height: 48px;
-  padding: 0 ${spacing.md}px;
-  border-bottom: 1px solid var(--border);
+  gap: ${spacing.xs}px;
+  height: 40px;
+  padding: 0 ${spacing.field}px;
+  overflow: clip;
 `;
 
 interface BrowserToolbarProps {
@@ -27,18 +30,27 @@ interface BrowserToolbarProps {
 }
 
 /** Reads nothing of the tab itself: each control draws itself again for what it shows. */
-export function BrowserToolbar({ tab, onLeave }: BrowserToolbarProps) {
-  // A toolbar that comes back after a page had the whole window begins without a panel.
-  useEffect(() => () => tab.closeAllPanels(), [tab]);
+export const BrowserToolbar = observer(function BrowserToolbar(props: BrowserToolbarProps) {
+  const { tab, onLeave } = props;
+  const { bookmarks, panes } = runtime;
+  const isShown = panes.isTabShown(tab.id);
+  // Whatever it gives way to, it comes back without a panel.
+  useEffect(() => (isShown ? () => tab.closeAllPanels() : undefined), [isShown, tab]);
+  const label = bookmarks.showBar ? t`Hide bookmarks bar` : t`Show bookmarks bar`;
   return (
-    <Row data-browser-toolbar={tab.id}>
-      <NavigationButtons tab={tab} />
-      <AddressBox tab={tab} onLeave={onLeave} />
-      <ExtensionToolbarActions tab={tab} />
-      <BookmarkStar tab={tab} />
-      <ShieldButton tab={tab} />
-      <DownloadIndicator tab={tab} />
-      <BrowserMenuButton tab={tab} />
-    </Row>
+    <ContextMenuTrigger
+      items={[{ type: "item", id: "toggle-bookmarks-bar", label }]}
+      onSelect={() => bookmarks.toggleBarVisible()}
+    >
+      <Row data-browser-toolbar={tab.id} data-allow-shell-tab-focus="true">
+        <NavigationButtons tab={tab} />
+        <AddressBox tab={tab} onLeave={onLeave} />
+        <ExtensionToolbarActions tab={tab} />
+        <BookmarkStar tab={tab} />
+        <ShieldButton tab={tab} />
+        <DownloadIndicator tab={tab} />
+        <BrowserMenuButton tab={tab} />
+      </Row>
+    </ContextMenuTrigger>
   );
-}
+});

@@ -1,25 +1,54 @@
-import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import { type KeyboardEvent, useLayoutEffect, useRef } from "react";
-import { flushSync } from "react-dom";
+import { useRef } from "react";
 import styled from "styled-components";
 import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
-import { useShortcut } from "../../../../components/shortcut/use-shortcut.ts";
-import { fontSizes, spacing } from "../../../../components/tokens/sizes.ts";
+import { VoiceInputButton } from "../../../../composer/actions/voice-input-button.tsx";
 import { runtime } from "../../../../runtime.ts";
+import { SiteInfoTrigger } from "../site-info-trigger.tsx";
+import { AddressField } from "./address-field.tsx";
+import { CopyButton } from "./copy-button.tsx";
+import { IncognitoChip } from "./incognito-chip.tsx";
+import { SiteButton } from "./site-button.tsx";
 import { useSuggestionsPanel } from "./suggestions-panel.ts";
 
-const Field = styled.input`
+/** In a narrower pane the controls beside it give way. */
+const minWidth = 280;
+
+const Box = styled.div`
+  display: flex;
   flex: 1;
-  min-width: 0;
+  align-items: center;
+  gap: 3px;
+  min-width: ${minWidth}px;
   height: 30px;
-  padding: 0 ${spacing.lg}px;
-  border: none;
-  border-radius: 15px;
-  background: var(--fill-hover);
-  color: var(--text);
-  font: inherit;
-  font-size: ${fontSizes.body}px;
+  /* Sign and text stand above those of the list. */
+  padding: 0 3px 0 7px;
+  border: 1px solid transparent;
+  border-radius: 9px;
+
+  &:hover {
+    border-color: var(--border);
+  }
+
+  &[data-focused="true"] {
+    border-color: var(--border-strong);
+    background: var(--bg-elevated);
+  }
+
+  &[data-empty-page="true"][data-focused="true"] {
+    border-color: var(--blue);
+  }
+
+  /* The list goes on from here. */
+  &[data-has-list="true"] {
+    border-bottom-color: transparent;
+    border-bottom-left-radius: 0;
+    border-bottom-right-radius: 0;
+  }
+
+  &[data-recording="true"] > :not([data-recording="true"]) {
+    display: none;
+  }
 `;
 
 interface AddressBoxProps {
@@ -30,62 +59,29 @@ interface AddressBoxProps {
 
 /** The address field with what belongs to it. */
 export const AddressBox = observer(function AddressBox({ tab, onLeave }: AddressBoxProps) {
-  const { browserTabId, inputUrl, addressBarFocused } = tab;
-  const { browser } = runtime;
-  const field = useRef<HTMLInputElement>(null);
-  // Before the next letter, which would go to what had the keyboard last.
-  useLayoutEffect(() => {
-    const { current: input } = field;
-    if (!addressBarFocused || !input || input === document.activeElement) return;
-    input.focus();
-    // What was typed before the field was there goes on.
-    if (tab.isAddressTyped) input.setSelectionRange(input.value.length, input.value.length);
-  }, [addressBarFocused, tab]);
-
-  useSuggestionsPanel(tab, field);
-
-  const enter = () => {
-    if (!runtime.panes.isActivePaneTab(tab.id)) return false;
-    field.current?.focus({ preventScroll: true });
-    field.current?.select();
-    return true;
-  };
-  useShortcut("mod+l", enter, { global: true, name: t`Focus address bar` }, [tab]);
-
-  const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
-    if (event.nativeEvent.isComposing) return;
-    if (event.key === "Enter") {
-      void tab.openSuggestion();
-      onLeave();
-    } else if (event.key === "Escape") {
-      leaveOrReset(event.currentTarget);
-    }
-  };
-  const leaveOrReset = (input: HTMLInputElement) => {
-    if (tab.isAddressTyped) {
-      flushSync(() => tab.resetAddress());
-      input.select();
-    } else {
-      onLeave();
-      browser.focusPage(browserTabId);
-    }
-  };
-
+  const box = useRef<HTMLDivElement>(null);
+  useSuggestionsPanel(tab, box);
+  const voice = `omnibox:${tab.browserTabId}`;
   return (
-    <Field
-      ref={field}
-      aria-label={t`Address`}
-      value={inputUrl}
-      spellCheck={false}
-      onChange={({ target }) => tab.updateAddressInput(target.value)}
-      onFocus={({ target }) => {
-        tab.beginSuggestions();
-        tab.setAddressBarFocused(true);
-        // The next letter would replace what was typed before the keyboard came here.
-        if (!tab.isAddressTyped) target.select();
-      }}
-      onBlur={() => tab.setAddressBarFocused(false)}
-      onKeyDown={onKeyDown}
-    />
+    <Box
+      ref={box}
+      data-focused={tab.addressBarFocused}
+      data-empty-page={tab.showStartPageOverlay}
+      data-has-list={tab.addressBarFocused && tab.hasOmniboxSuggestions}
+      data-recording={runtime.audio.isActiveRecordingOwner(voice)}
+    >
+      <SiteInfoTrigger tab={tab}>
+        <SiteButton tab={tab} />
+      </SiteInfoTrigger>
+      <AddressField tab={tab} onLeave={onLeave} />
+      <VoiceInputButton
+        ownerId={voice}
+        size={24}
+        recordingVariant="minimal"
+        onTranscript={(text) => tab.addSpokenText(text)}
+      />
+      <CopyButton tab={tab} />
+      <IncognitoChip tab={tab} />
+    </Box>
   );
 });
