@@ -102,11 +102,14 @@ test("sorts tabs, sites and threads together", () => {
     visit("http://localhost:81/#a", 9),
     visit("http://localhost:81/", 1),
     visit("http://b.test/", 0, 1),
+    visit("https://c.test/", -1),
   ];
   const { runtime, recents, record } = start({ recentRows });
   runtime.thread.list.syncRows([{ id: "t", title: " ", last_message_at: Date.now() - 300_000 }]);
+  record({ type: "browser", url: "https://c.test" });
   record({ type: "vault" });
   expect(recents.items).toMatchObject([
+    { id: "https://c.test/" },
     { id: "vault", subtitle: "Vault" },
     { id: "http://localhost:81/", title: "localhost:81" },
     { title: "Untitled thread", subtitle: "5m ago" },

@@ -81,7 +81,10 @@ export class RecentsStore extends EmptyModule {
 
   @computed get items(): RecentItem[] {
     const all = [...this.spaceTabItems, ...this.sites, ...this.threads];
-    return newestDistinct(all, ({ kind, id }) => `${kind}:${id}`, maxShown);
+    // A tab is recorded with the address that was asked for, and its page visited at the one that it has.
+    const keyOf = ({ kind, id }: RecentItem) =>
+      `${kind}:${kind === "site" ? normalizeRecentUrl(id) : id}`;
+    return newestDistinct(all, keyOf, maxShown);
   }
 
   @action recordTab(tab: OpenTab) {
