@@ -1,8 +1,10 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { FiltersEngine } from "@ghostery/adblocker";
+import type { Page } from "playwright-core";
 import type { DesktopBrowserStore } from "#shared/runtime/browser/pages/desktop-browser-store.ts";
 import { DesktopProgram } from "../helpers/desktop-program.ts";
+import { panelsOf } from "../helpers/page/panels.ts";
 import { emptyThread } from "../helpers/page/thread-pane.ts";
 import type { ServiceProcess } from "../helpers/service-process.ts";
 import type { Figure } from "./bench.ts";
@@ -12,6 +14,10 @@ const pictures = 400;
 const filters = 100_000;
 /** The best of several counts: other programs can only make one slower. */
 const rounds = 5;
+
+const refusals = 500;
+/** From one to the next. */
+const refusalMs = 4;
 
 const smallPng =
   "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
@@ -67,6 +73,11 @@ export async function measureAdBlocker({ url, data }: ServiceProcess): Promise<F
         value: best(times.on) / best(times.off),
         limit: 1.4,
       },
+      {
+        name: `Times that the shield is drawn in a frame while ${refusals} requests are refused`,
+        value: await countDrawnShields(page, `${site.url}ads`),
+        limit: 1,
+      },
     ];
   } finally {
     site.close();
@@ -74,14 +85,37 @@ export async function measureAdBlocker({ url, data }: ServiceProcess): Promise<F
   }
 }
 
+/** With its panel open, which shows each count. */
+async function countDrawnShields(page: Page, url: string): Promise<number> {
+  await page.evaluate((url) => window.__TOVANE_RUNTIME__?.browser.openUrl({ url }), url);
+  await page.getByRole("button", { name: "Shields" }).click();
+  const panel = (await panelsOf(page)).getByRole("dialog", { name: "Shields" });
+  return panel.evaluate(async (element, refusals) => {
+    let [drawn, frames] = [0, 0];
+    const observer = new MutationObserver(() => drawn++);
+    observer.observe(element, { subtree: true, childList: true, characterData: true });
+    for (; !element.textContent?.includes(`${refusals} trackers`); frames++) {
+      await new Promise(requestAnimationFrame);
+    }
+    if (drawn === 0) throw new Error("The panel has shown no count on its way");
+    return drawn / frames;
+  }, refusals);
+}
+
 async function servePictures() {
   const picture = Buffer.from(smallPng, "base64");
   const server = createServer(({ url = "" }, response) => {
     const isPicture = url.startsWith("/picture");
     const all = Array.from({ length: pictures }, (_, at) => `<img src="/picture-${at}">`).join("");
+    const ads = `<script>
+      let count = 0;
+      setInterval(() => {
+        if (count < ${refusals}) new Image().src = "https://ads-" + count++ + ".example/";
+      }, ${refusalMs});
+    </script>`;
     response.setHeader("Content-Type", isPicture ? "image/png" : "text/html");
     response.setHeader("Cache-Control", "no-store");
-    response.end(isPicture ? picture : all);
+    response.end(isPicture ? picture : url === "/ads" ? ads : all);
   });
   await new Promise<void>((resolve) => server.listen(0, "127.0.0.1", resolve));
   const { port } = server.address() as AddressInfo;

@@ -13,6 +13,7 @@ import { DownloadIndicator } from "./downloads-button.tsx";
 import { ExtensionToolbarActions } from "./extensions/extension-toolbar-actions.tsx";
 import { NavigationButtons } from "./navigation-buttons.tsx";
 import { ShieldButton } from "./shield-button.tsx";
+import { usePageKeyboard } from "./use-page-keyboard.ts";
 
 const Row = styled.header`
   display: flex;
@@ -32,17 +33,20 @@ interface BrowserToolbarProps {
 /** Reads nothing of the tab itself: each control draws itself again for what it shows. */
 export const BrowserToolbar = observer(function BrowserToolbar(props: BrowserToolbarProps) {
   const { tab, onLeave } = props;
-  const { bookmarks, panes } = runtime;
-  const isShown = panes.isTabShown(tab.id);
-  // Whatever it gives way to, it comes back without a panel.
-  useEffect(() => (isShown ? () => tab.closeAllPanels() : undefined), [isShown, tab]);
+  const { bookmarks } = runtime;
+  // After a page had the whole window, the toolbar comes back without a panel.
+  useEffect(() => () => tab.closeAllPanels(), [tab]);
   const label = bookmarks.showBar ? t`Hide bookmarks bar` : t`Show bookmarks bar`;
   return (
     <ContextMenuTrigger
       items={[{ type: "item", id: "toggle-bookmarks-bar", label }]}
       onSelect={() => bookmarks.toggleBarVisible()}
     >
-      <Row data-browser-toolbar={tab.id} data-allow-shell-tab-focus="true">
+      <Row
+        data-browser-toolbar={tab.id}
+        data-allow-shell-tab-focus="true"
+        {...usePageKeyboard(tab)}
+      >
         <NavigationButtons tab={tab} />
         <AddressBox tab={tab} onLeave={onLeave} />
         <ExtensionToolbarActions tab={tab} />
