@@ -15,13 +15,15 @@ import { NavigationButtons } from "./navigation-buttons.tsx";
 import { ShieldButton } from "./shield-button.tsx";
 import { usePageKeyboard } from "./use-page-keyboard.ts";
 
+/** In a narrow pane its end is out of sight, until it is scrolled or the keyboard comes there. */
 const Row = styled.header`
   display: flex;
   align-items: center;
   gap: ${spacing.xs}px;
   height: 40px;
   padding: 0 ${spacing.field}px;
-  overflow: clip;
+  overflow: auto hidden;
+  scrollbar-width: none;
 `;
 
 interface BrowserToolbarProps {
