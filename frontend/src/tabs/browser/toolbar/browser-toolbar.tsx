@@ -15,7 +15,7 @@ import { NavigationButtons } from "./navigation-buttons.tsx";
 import { ShieldButton } from "./shield-button.tsx";
 import { usePageKeyboard } from "./use-page-keyboard.ts";
 
-/** In a narrow pane its end is out of sight, until it is scrolled or the keyboard comes there. */
+/** In a narrow pane what does not fit is out of sight, until it is scrolled or the keyboard comes there. */
 const Row = styled.header`
   display: flex;
   align-items: center;
@@ -23,7 +23,19 @@ const Row = styled.header`
   height: 40px;
   padding: 0 ${spacing.field}px;
   overflow: auto hidden;
+  scroll-padding-right: 40px;
   scrollbar-width: none;
+`;
+
+/** Stays at the end, and covers what does not fit. */
+const MenuPlace = styled.div`
+  position: sticky;
+  right: -${spacing.field}px;
+  z-index: 1;
+  flex: none;
+  margin-right: -${spacing.field}px;
+  padding-right: ${spacing.field}px;
+  background: var(--browser-frame-bg);
 `;
 
 interface BrowserToolbarProps {
@@ -55,7 +67,9 @@ export const BrowserToolbar = observer(function BrowserToolbar(props: BrowserToo
         <BookmarkStar tab={tab} />
         <ShieldButton tab={tab} />
         <DownloadIndicator tab={tab} />
-        <BrowserMenuButton tab={tab} />
+        <MenuPlace>
+          <BrowserMenuButton tab={tab} />
+        </MenuPlace>
       </Row>
     </ContextMenuTrigger>
   );
