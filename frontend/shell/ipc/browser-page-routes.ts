@@ -61,7 +61,11 @@ export function registerBrowserPageRoutes({ calls, browser }: Shell) {
       // It may have closed since the menu opened.
       if (!browserTabs.find(request.tabId)) return;
       const context = browserTabs.contextFor(request.tabId);
-      await act(browser.engine.page.editAction(context, request.action));
+      const { page } = browser.engine;
+      // The clipboard is for the page that has the keyboard.
+      browserTabs.focusView(request.tabId);
+      await page.runScript(context, { script: awaitKeyboard });
+      await act(page.editAction(context, request.action));
     },
   );
 

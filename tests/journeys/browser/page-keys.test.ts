@@ -94,7 +94,14 @@ journey(
     await expect.poll(() => openAddresses(page)).toEqual([`${site}/dark`]);
 
     const focused = () => view.evaluate(() => document.activeElement?.tagName);
-    await page.locator("[data-region=sidebar]").click({ position: { x: 100, y: 400 } });
+    const selected = () => view.evaluate(() => String(getSelection()).length);
+    const leavePage = () =>
+      page.locator("[data-region=sidebar]").click({ position: { x: 100, y: 400 } });
+    await leavePage();
+    await expect.poll(clientHasKeyboard).toBe(true);
+    await keyboard.press("Control+a");
+    await expect.poll(selected).toBeGreaterThan(100);
+    await leavePage();
     await expect.poll(clientHasKeyboard).toBe(true);
     await keyboard.press("Tab");
     await expect.poll(focused).toBe("A");

@@ -46,7 +46,7 @@ const Box = styled.div`
     border-bottom-right-radius: 0;
   }
 
-  &[data-recording="true"] > :not([data-recording="true"]) {
+  &[data-recording="true"] > :not(:first-child, [data-recording="true"]) {
     display: none;
   }
 `;
