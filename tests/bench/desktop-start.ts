@@ -1,4 +1,5 @@
 import { EventEmitter, once } from "node:events";
+import { rmSync } from "node:fs";
 import { createServer, request } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
@@ -31,6 +32,8 @@ export async function measureDesktopStart(service: ServiceProcess): Promise<Figu
     for (let start = 0; start <= starts; start++) {
       times.plain.push(await startPlainWindow(join(program.folder, "plain"), pages));
 
+      // That of the start before would open again, a while after the first.
+      rmSync(savedWindows(program), { force: true });
       const startedAt = performance.now();
       program.launch();
       const openAnother = await pages.painted();
@@ -60,6 +63,10 @@ export async function measureDesktopStart(service: ServiceProcess): Promise<Figu
     { name: "Second window to the first", value: best("second") / best("first"), limit: 0.5 },
   ];
 }
+
+/** The list of the windows that were open when the program ended. */
+export const savedWindows = (program: DesktopProgram) =>
+  join(program.userData, "global/window-sessions.json");
 
 /** The service's own pages, of which the document tells when it has been painted. */
 export async function serveProbedPage({ url: serviceUrl, data }: ServiceProcess) {

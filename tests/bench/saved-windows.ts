@@ -1,11 +1,11 @@
 import { mkdirSync, readFileSync, watch, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { dirname } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { DesktopProgram } from "../helpers/desktop-program.ts";
 import { emptyThread } from "../helpers/page/thread-pane.ts";
 import type { ServiceProcess } from "../helpers/service-process.ts";
 import type { Figure } from "./bench.ts";
-import { serveProbedPage } from "./desktop-start.ts";
+import { savedWindows, serveProbedPage } from "./desktop-start.ts";
 
 /** The best of several counts: other programs can only make a start slower. */
 const starts = 6;
@@ -28,8 +28,6 @@ export async function measureSavedWindows(service: ServiceProcess): Promise<Figu
   ];
 }
 
-const listOf = (program: DesktopProgram) => join(program.userData, "global/window-sessions.json");
-
 /** From the start of the program to the first frame of its first page. */
 async function compareStarts(service: ServiceProcess): Promise<number> {
   const pages = await serveProbedPage(service);
@@ -51,8 +49,8 @@ async function compareStarts(service: ServiceProcess): Promise<number> {
   async function startWith(count: number): Promise<number> {
     const bounds = { x: 0, y: 0, width: 1200, height: 800 };
     const saved = Array.from({ length: count }, (_, index) => ({ id: `${index}`, bounds }));
-    mkdirSync(dirname(listOf(program)), { recursive: true });
-    writeFileSync(listOf(program), JSON.stringify(saved));
+    mkdirSync(dirname(savedWindows(program)), { recursive: true });
+    writeFileSync(savedWindows(program), JSON.stringify(saved));
     const startedAt = performance.now();
     program.launch();
     await pages.painted();
@@ -68,7 +66,7 @@ async function countWrites({ url, data }: ServiceProcess): Promise<number> {
     await program.storeAccount();
     const page = await program.start();
     await emptyThread(page).waitFor();
-    const list = listOf(program);
+    const list = savedWindows(program);
     const placeInList = () => JSON.parse(readFileSync(list, "utf8"))[0].bounds.x;
     // What the start has changed is written by then.
     await wait(2000);
