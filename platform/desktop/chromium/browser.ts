@@ -9,12 +9,16 @@ import { type HostPageReport, runHostPage } from "./host-page.ts";
 import { type HostPageServer, serveHostPage } from "./host-page-server.ts";
 import { scriptOf } from "./injected.ts";
 import { muteBrowserKeys, muteZoomWheel } from "./key-agent.ts";
+import { programPath } from "./page-bridge.ts";
 import { installPageDialogs } from "./page-dialog.ts";
 import type { Switches } from "./switches.ts";
 import type { LaunchedWindow } from "./system-window.ts";
 
 /** Any id of the right form will do, as long as it never changes. */
 const appId = "isolated-app://a4dqobyha4dqobyha4dqobyha4dqobyha4dqobyha4dqobyha4dqaaac/";
+
+/** The empty document of a frame that nobody looks for. */
+export const beginningAddress = `https://frame.invalid${programPath}beginning/frame`;
 
 const grants: Protocol.Browser.PermissionType[] = [
   "windowManagement",
@@ -59,6 +63,17 @@ export class Browser {
     switches.set("host-resolver-rules", server.resolverRule);
     const { devTools, process } = await startBrowser(program, switches.toArguments(), environment);
     const browser = new Browser(devTools, process, server);
+    const note = ({ targetInfo }: { targetInfo: Protocol.Target.TargetInfo }) => {
+      console.log(
+        "target",
+        Math.round(performance.now()),
+        targetInfo.type,
+        targetInfo.url,
+        targetInfo.targetId,
+      );
+    };
+    devTools.browser.on("Target.targetCreated", note);
+    devTools.browser.on("Target.targetInfoChanged", note);
     process.once("exit", () => server.close());
     devTools.browser.tell("Target.setDiscoverTargets", { discover: true });
     browser.grant();
@@ -120,6 +135,7 @@ export class Browser {
 
   /** False for a request that is no frame's first one. */
   takeFirstRequest(url: string, targetId: string): boolean {
+    if (url === beginningAddress) return true;
     const find = this.awaitedFrames.get(url);
     this.awaitedFrames.delete(url);
     find?.(targetId);

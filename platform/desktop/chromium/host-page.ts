@@ -43,7 +43,14 @@ export type HostPageReport =
 
 /** What the program can ask of the page that a window consists of. */
 export interface HostPage {
-  create(id: number, partition: string, address: string, asksInPlace: boolean): void;
+  /** Where pages of the partition begin in a process of their own, `beginning` is an address in it. */
+  create(
+    id: number,
+    partition: string,
+    address: string,
+    asksInPlace: boolean,
+    beginning: string | null,
+  ): void;
   remove(id: number): void;
   place(places: FramePlace[]): void;
   focus(id: number, isElsewhere: boolean): void;
@@ -105,6 +112,11 @@ export function runHostPage() {
   };
   const report = (event: HostPageReport) => hostReport(JSON.stringify(event));
   const frames = new Map<number, ControlledFrame>();
+  /**
+   * By partition: an empty frame, so that the process in which all others begin stays. Chromium would
+   * start it anew for each of them. A new frame shares that process only with the partition's first.
+   */
+  const beginnings = new Map<string, ControlledFrame>();
   const zooms = new Map<number, number>();
   const permissions = new Map<number, FrameEvent["request"]>();
   let lastPermission = 0;
@@ -174,20 +186,33 @@ export function runHostPage() {
     });
   };
 
+  const createFrame = (partition: string) => {
+    const frame = document.createElement("controlledframe") as ControlledFrame;
+    frame.partition = partition;
+    // Else Tab would lead from a page into the next one, also into one that nobody sees.
+    frame.tabIndex = -1;
+    frame.style.cssText =
+      "position: absolute; margin: 0; border: 0; padding: 0; overflow: hidden; visibility: hidden";
+    return frame;
+  };
+  const show = (frame: ControlledFrame, address: string) => {
+    frame.src = address;
+    document.body.lastElementChild?.before(frame);
+  };
+
   const api: HostPage = {
-    create(id, partition, address, asksInPlace) {
-      const frame = document.createElement("controlledframe") as ControlledFrame;
-      frame.partition = partition;
+    create(id, partition, address, asksInPlace, beginning) {
+      if (beginning && !beginnings.has(partition)) {
+        const kept = createFrame(partition);
+        beginnings.set(partition, kept);
+        show(kept, beginning);
+      }
+      const frame = createFrame(partition);
       frame.toggleAttribute("asks-in-place", asksInPlace);
       frame.setAttribute("allowtransparency", "");
-      // Else Tab would lead from a page into the next one, also into one that nobody sees.
-      frame.tabIndex = -1;
-      frame.style.cssText =
-        "position: absolute; margin: 0; border: 0; padding: 0; overflow: hidden; visibility: hidden";
       listen(id, frame);
       frames.set(id, frame);
-      frame.src = address;
-      document.body.lastElementChild?.before(frame);
+      show(frame, address);
     },
     remove(id) {
       const frame = frames.get(id);
@@ -196,6 +221,10 @@ export function runHostPage() {
       zooms.delete(id);
       frame?.remove();
       frame?.dispatchEvent(new Event("removed"));
+      const { partition = "" } = frame ?? {};
+      if ([...frames.values()].some((other) => other.partition === partition)) return;
+      beginnings.get(partition)?.remove();
+      beginnings.delete(partition);
     },
     place(places) {
       for (const { id, rect, layer, isShown, background, clip, takesPointer } of places) {

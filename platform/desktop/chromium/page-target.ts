@@ -3,6 +3,7 @@ import { setImmediate, setTimeout as wait } from "node:timers/promises";
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.d.ts";
 import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import type { Cookie, PageGone } from "../contract.ts";
+import { beginningAddress } from "./browser.ts";
 import { presentAsChrome } from "./browser-identity.ts";
 import { answerFilePaths, pathForFile } from "./file-paths.ts";
 import { followForeignFrames } from "./foreign-frames.ts";
@@ -141,8 +142,9 @@ export class PageTarget {
     const address = `${firstOrigin(page.loads.nextUrl)}${programPath}${randomUUID()}/frame`;
     const found = browser.findFrame(address);
     const { link, layout } = page.place.window;
-    const { asksInPlace = false } = page.options;
-    link.call("create", page.id, page.session.partition, address, asksInPlace);
+    const { asksInPlace = false, isOrdinary } = page.options;
+    const beginning = isOrdinary ? beginningAddress : null;
+    link.call("create", page.id, page.session.partition, address, asksInPlace, beginning);
     page.prepareFrame();
     // A frame that was placed before it was there lies nowhere.
     layout.forget(page.id);
