@@ -49,9 +49,6 @@ export class EngineProfiles implements Profiles {
 
   private allows({ origin, permission }: PermissionRequest): boolean {
     if (allowedToAll.includes(permission)) return true;
-    const allows = (name: string) => this.hooks.sitePermissions.decision(origin, name);
-    // Chromium doesn't say which of the two the page wants.
-    const hasBoth = permission === "media" && allows("camera") && allows("microphone");
-    return hasBoth || allows(permission);
+    return this.hooks.sitePermissions.decision(origin, permission);
   }
 }

@@ -721,6 +721,7 @@ export interface IncomingResponse extends OutgoingRequest {
 export interface PermissionRequest {
   page: WebContents;
   origin: string;
+  /** "media" stands for both "camera" and "microphone", of which each is asked for alone when that is refused. */
   permission: string;
 }
 

@@ -1,4 +1,5 @@
 import type { ChildProcess } from "node:child_process";
+import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import { startBrowser } from "#shared/device/chromium/browser-process.ts";
 import type { DevTools, DevToolsSession } from "#shared/device/chromium/devtools.ts";
@@ -16,6 +17,10 @@ import type { LaunchedWindow } from "./system-window.ts";
 
 /** Any id of the right form will do, as long as it never changes. */
 const appId = "isolated-app://a4dqobyha4dqobyha4dqobyha4dqobyha4dqobyha4dqobyha4dqaaac/";
+const appOrigin = appId.slice(0, -1);
+
+/** A page that was allowed a camera has it by then. */
+const takingMs = 300;
 
 /** The empty document of a frame that nobody looks for. */
 export const beginningAddress = `https://frame.invalid${programPath}beginning/frame`;
@@ -51,6 +56,7 @@ export class Browser {
   /** Frames by the address that they begin with. */
   private readonly awaitedFrames = new Map<string, (targetId: string) => void>();
   private installed: Promise<void> | null = null;
+  private devicesFree: Promise<void> = Promise.resolve();
 
   private constructor(
     readonly devTools: DevTools,
@@ -194,10 +200,33 @@ export class Browser {
     this.grant();
   }
 
+  /**
+   * Chromium doesn't name the device that a page asks for, and gives it what the host page may use. So that changes
+   * with each page that asks, one after the other.
+   */
+  lendDevices(devices: Record<"camera" | "microphone", boolean>): Promise<void> {
+    const { browser } = this.devTools;
+    const lent = this.devicesFree.then(async () => {
+      for (const [name, isAllowed] of Object.entries(devices)) {
+        const setting = isAllowed ? "granted" : "denied";
+        await browser.send("Browser.setPermission", {
+          origin: appOrigin,
+          permission: { name },
+          setting,
+        });
+      }
+    });
+    this.devicesFree = lent.then(
+      () => wait(takingMs),
+      () => {},
+    );
+    return lent;
+  }
+
   /** Without it the window gets a title bar, and pages in it are refused whatever is answered. */
   private grant() {
-    const origin = appId.slice(0, -1);
-    this.devTools.browser.tell("Browser.grantPermissions", { origin, permissions: grants });
+    const asked = { origin: appOrigin, permissions: grants };
+    this.devTools.browser.tell("Browser.grantPermissions", asked);
   }
 
   /** A launch answers the window's tab; the page is a target below it. */

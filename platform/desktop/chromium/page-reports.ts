@@ -157,8 +157,12 @@ export class PageReports {
         const isAskedHere =
           permission === "download" || origin === originOf(toPageUrl(page.loads.url));
         const isOwnPage = page.options.bridge !== undefined && isAskedHere;
-        const isAllowed = page.session.allows({ page, origin, permission }, isOwnPage);
-        page.place.window.link.call("answerPermission", request, isAllowed);
+        const allows = (permission: string) =>
+          page.session.allows({ page, origin, permission }, isOwnPage);
+        const answer = (isAllowed: boolean) =>
+          page.place.window.link.call("answerPermission", request, isAllowed);
+        if (permission === "media") this.lendDevices(allows).then(answer, () => answer(false));
+        else answer(allows(permission));
         break;
       }
       default:
@@ -207,6 +211,18 @@ export class PageReports {
     const [reason = ""] = (exception?.description ?? String(exception?.value ?? "")).split("\n");
     const source = fromPageUrl(url ?? "");
     this.page.fire("console-message", "error", `${text} ${reason}`.trim(), source, lineNumber + 1);
+  }
+
+  /** Answers whether the page may use any. */
+  private async lendDevices(allows: (permission: string) => boolean): Promise<boolean> {
+    const hasAll = allows("media");
+    const devices = {
+      camera: hasAll || allows("camera"),
+      microphone: hasAll || allows("microphone"),
+    };
+    if (!devices.camera && !devices.microphone) return false;
+    await (await this.host.browser).lendDevices(devices);
+    return true;
   }
 
   /** Chromium names the page, whichever of its frames has asked. The clipboard is open to the focused one alone. */

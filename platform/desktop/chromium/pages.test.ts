@@ -79,6 +79,8 @@ const bridge = `expose("shell", {
 beforeAll(async () => {
   await new Promise<void>((resolve) => site.listen(0, "127.0.0.1", resolve));
   host.app.setUserDataPath(userData);
+  // Most machines that run this have neither a camera nor a microphone.
+  host.app.setSwitch("use-fake-device-for-media-stream");
   await host.app.whenReady();
   host.sessions.default.handleScheme("app", () => {
     const headers = { "Content-Type": "text/html", "Access-Control-Allow-Origin": "*" };
@@ -491,6 +493,19 @@ test("after a step back without a request the page still asks before it leaves",
   await vi.waitFor(() => expect(page.getURL()).toBe("app://tovane/one"), busyMs);
   await page.executeJavaScript("void (location.href = '/three')");
   await vi.waitFor(() => expect(asked).toHaveBeenCalled(), busyMs);
+});
+
+test("a page that may hear the user doesn't see them", async () => {
+  const { page } = host.windows.createView(openWindow(), { role: "guest", partition: "sites" });
+  await page.loadURL(siteAddress("/"));
+  page.session.onPermissionRequest(({ permission }) => permission === "microphone");
+  page.focus();
+  const ask = (wish: string) =>
+    page.executeJavaScript(
+      `navigator.mediaDevices.getUserMedia({ ${wish}: true }).then(() => "Here", ({ name }) => name)`,
+    );
+  expect(await ask("audio")).toBe("Here");
+  expect(await ask("video")).toBe("NotAllowedError");
 });
 
 test("a page that asks before it is left saves other addresses without a word, and its source has a tab's address", async () => {
