@@ -6,6 +6,8 @@ export interface Traffic {
   sent: number;
   /** What it has told unasked, such as each message of a page to the shell. */
   told: number;
+  /** Those of them by which pages call the shell. */
+  calls: number;
 }
 
 /** Runs in the program before its own code. */
@@ -13,7 +15,7 @@ const meter = `
 import childProcess from "node:child_process";
 import { syncBuiltinESMExports } from "node:module";
 const { spawn } = childProcess;
-const counted = { sent: 0, told: 0 };
+const counted = { sent: 0, told: 0, calls: 0 };
 childProcess.spawn = (...request) => {
   const child = spawn(...request);
   const [, , , output, input] = child.stdio;
@@ -25,6 +27,7 @@ childProcess.spawn = (...request) => {
   };
   input.on("data", (data) => {
     counted.told += String(data).split('{"method":').length - 1;
+    counted.calls += String(data).split('{"method":"Runtime.bindingCalled"').length - 1;
   });
   return child;
 };
@@ -57,8 +60,12 @@ export function chromiumTraffic(program: DesktopProgram) {
       }
       await act();
       await wait(500);
-      const { sent, told } = await read();
-      return { sent: sent - before.sent, told: told - before.told };
+      const { sent, told, calls } = await read();
+      return {
+        sent: sent - before.sent,
+        told: told - before.told,
+        calls: calls - before.calls,
+      };
     },
   };
 }

@@ -7,6 +7,7 @@ export interface Fiber {
   alternate: Fiber | null;
   child: Fiber | null;
   sibling: Fiber | null;
+  return: Fiber | null;
   /** The element that it stands for, if it does. */
   stateNode: unknown;
 }
