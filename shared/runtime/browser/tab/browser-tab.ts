@@ -142,7 +142,12 @@ export class BrowserTab extends ToolbarTab {
   /** Opens what was typed. It goes on standing there when the user stays on the page. */
   async openTypedAddress(text = this.inputUrl): Promise<void> {
     const url = this.submitAddressInput(text);
-    if (url) await this.browser.visit(this.browserTabId, url);
+    if (!url) return;
+    const { browser, browserTabId } = this;
+    browser.markTypedNavigation(browserTabId);
+    const isOnItsWay = await browser.navigateView(browserTabId, url);
+    // By then the user may write here again.
+    if (isOnItsWay && !this.addressBarFocused) browser.focusPage(browserTabId);
   }
 
   // ---- what it proposes
