@@ -69,17 +69,6 @@ export class Browser {
     switches.set("host-resolver-rules", server.resolverRule);
     const { devTools, process } = await startBrowser(program, switches.toArguments(), environment);
     const browser = new Browser(devTools, process, server);
-    const note = ({ targetInfo }: { targetInfo: Protocol.Target.TargetInfo }) => {
-      console.log(
-        "target",
-        Math.round(performance.now()),
-        targetInfo.type,
-        targetInfo.url,
-        targetInfo.targetId,
-      );
-    };
-    devTools.browser.on("Target.targetCreated", note);
-    devTools.browser.on("Target.targetInfoChanged", note);
     process.once("exit", () => server.close());
     devTools.browser.tell("Target.setDiscoverTargets", { discover: true });
     browser.grant();
