@@ -1,5 +1,6 @@
-import type { Browser, Page } from "playwright-core";
+import type { Browser, Locator, Page } from "playwright-core";
 import { DesktopProgram } from "../helpers/desktop-program.ts";
+import { panelsOf } from "../helpers/page/panels.ts";
 import { tabNamed } from "../helpers/page/tab-strip.ts";
 import { emptyThread } from "../helpers/page/thread-pane.ts";
 import { webPage } from "../helpers/page/web-pages.ts";
@@ -36,6 +37,11 @@ export async function measureWebPages(
         value: await countLostFrames(page, site),
         limit: 10,
         unit: "%",
+      },
+      {
+        name: "Changes beside its row and its mark while a file is on its way",
+        value: await countChangesByDownload(page, `${site}/`),
+        limit: 0,
       },
       {
         name: "Times that a running title is drawn in a frame",
@@ -180,4 +186,53 @@ async function countDrawnTitles(page: Page, url: string): Promise<number> {
     if (drawn === 0) throw new Error("The tab has shown no other title");
     return drawn / frames;
   }, titlesMs);
+}
+
+const downloadMs = 4000;
+
+async function countChangesByDownload(page: Page, url: string): Promise<number> {
+  await page.evaluate((url) => window.__TOVANE_RUNTIME__?.browser.openUrl({ url }), url);
+  const site = await webPage(page, url);
+  const download = (path: string) =>
+    site.evaluate((path) => {
+      location.href = path;
+    }, path);
+  await download("/files/small.txt");
+  await page.getByRole("button", { name: "Downloads" }).click();
+  const panels = await panelsOf(page);
+  const other = panels.getByRole("listitem").filter({ hasText: "small.txt" });
+  await other.getByRole("button", { name: "Save", exact: true }).waitFor();
+  await download("/files/big.bin?mb=50&seconds=60");
+  const row = panels.getByRole("listitem").filter({ hasText: "big.bin" });
+  await row.waitFor();
+  // What tells of the finished file has gone by then.
+  await page.waitForTimeout(2 * downloadMs);
+  const mark = "[data-browser-control=downloads]";
+  const [own, ...others] = await Promise.all([
+    countChanges(row),
+    countChanges(other),
+    countChanges(page.getByRole("region", { name: "Work area" }), mark),
+  ]);
+  if (own === 0) throw new Error("The row has shown no progress");
+  return others.reduce((sum, count) => sum + count);
+}
+
+/** How often something in an element changes, but for what lies in the one that is left out. */
+function countChanges(within: Locator, leftOut = "none"): Promise<number> {
+  return within.evaluate(
+    async (element, [leftOut, downloadMs]) => {
+      let count = 0;
+      const observer = new MutationObserver((changes) => {
+        const targets = changes.map(({ target }) =>
+          target instanceof Element ? target : target.parentElement,
+        );
+        count += targets.filter((target) => !target?.closest(leftOut)).length;
+      });
+      const all = { subtree: true, childList: true, characterData: true, attributes: true };
+      observer.observe(element, all);
+      await new Promise((resolve) => setTimeout(resolve, downloadMs));
+      return count;
+    },
+    [leftOut, downloadMs] as const,
+  );
 }
