@@ -32,7 +32,7 @@ export type PaneBackgroundResource = Pick<
 /** All that runs on the computers of the open space. A page has its row half a second after it has opened. */
 export function listBackgroundResources(runtime: AppRuntime): BackgroundResource[] {
   const { browser, computerSettings } = runtime;
-  const viewed = viewedIds(runtime);
+  const viewed = new Set(viewedIds(runtime));
   const pages = computerSettings.browserTabs.filter(({ id }) => !browser.closedTabIds.has(id));
   return [
     ...computerSettings.terminalSessions.map((row) => terminalResource(runtime, row, viewed)),
@@ -55,19 +55,21 @@ export function paneBackgroundResources(
     });
 }
 
-function viewedIds({ panes, terminal }: AppRuntime): ReadonlySet<string | undefined> {
+/** Of the shells and pages that this window shows. */
+export function viewedIds({ panes, terminal }: AppRuntime): string[] {
+  const { activeTerminal } = terminal;
   const tabs = panes.tabStores.flatMap(({ tabs }) => tabs);
-  const shown = tabs.map((tab) => {
+  const shown = tabs.flatMap((tab) => {
     if (tab.type === "terminal") return tab.sessionId;
-    return tab.type === "browser" ? tab.browserTabId : undefined;
+    return tab.type === "browser" ? tab.browserTabId : [];
   });
-  return new Set([...shown, terminal.activeTerminal?.sessionId]);
+  return activeTerminal ? [...shown, activeTerminal.sessionId] : shown;
 }
 
 function terminalResource(
   runtime: AppRuntime,
   { id, computer_id: computerId, cwd, shell }: TerminalSessionRow,
-  viewed: ReadonlySet<string | undefined>,
+  viewed: ReadonlySet<string>,
 ): BackgroundResource {
   const computerLabel = runtime.computerSettings.computerLabelMap.get(computerId) || t`Terminal`;
   const shellName = shell || "bash";
@@ -92,7 +94,7 @@ function terminalResource(
 function pageResource(
   runtime: AppRuntime,
   row: BrowserTabRow,
-  viewed: ReadonlySet<string | undefined>,
+  viewed: ReadonlySet<string>,
 ): BackgroundResource {
   const { browser, computerSettings, windowId } = runtime;
   const { id, computer_id: computerId, session_id: sessionId, window_id: ownWindowId } = row;

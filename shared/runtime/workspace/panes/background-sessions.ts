@@ -5,24 +5,30 @@ import {
   listBackgroundResources,
   type PaneBackgroundResource,
   paneBackgroundResources,
+  viewedIds,
 } from "./background-resources.ts";
+import { ShownElsewhere } from "./shown-elsewhere.ts";
 
 /** A shell comes a moment before its tab, and goes a moment after it. */
 const newcomerMs = 1000;
 
-/** What goes on without a tab of this window. */
+/** What goes on without a tab. */
 export class BackgroundSessions {
   @observableRef accessor resources: readonly PaneBackgroundResource[] = [];
+  private readonly elsewhere: ShownElsewhere;
   private readonly stopFollowing: Disposer;
   private timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(runtime: AppRuntime) {
-    const { panes } = runtime;
+    const { panes, windowId } = runtime;
+    const elsewhere = new ShownElsewhere(windowId, () => viewedIds(runtime));
+    this.elsewhere = elsewhere;
     this.stopFollowing = reaction(
       () => {
         // The tabs of a space come a moment after it.
         const hasTabs = panes.openScope === panes.scopeKey;
-        return hasTabs ? paneBackgroundResources(listBackgroundResources(runtime)) : [];
+        const running = hasTabs ? paneBackgroundResources(listBackgroundResources(runtime)) : [];
+        return running.filter(({ resourceId }) => !elsewhere.has(resourceId));
       },
       (resources) => this.show(resources),
       { equals: compareStructural, fireImmediately: true },
@@ -31,6 +37,7 @@ export class BackgroundSessions {
 
   close() {
     this.stopFollowing();
+    this.elsewhere.close();
     clearTimeout(this.timer);
   }
 

@@ -63,6 +63,8 @@ export const SaveToSpace = observer(function SaveToSpace({ download, onClose }: 
     <OverlayModal
       open
       maxWidth={620}
+      // A row that opens leaves the others where they are.
+      pinTop
       surface="glass"
       contentKey={PanelContentKey.SpacePathPicker}
       contentProps={{
