@@ -1,18 +1,31 @@
 import { observer } from "mobx-react-lite";
+import styled from "styled-components";
 import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
 import { Button } from "../../components/button/button.tsx";
+import { spacing } from "../../components/tokens/sizes.ts";
 import { PanelText, PanelTitle } from "../panel-text.ts";
-import { PageNotice } from "./page-notice.tsx";
+
+const Notice = styled.div`
+  position: absolute;
+  inset: 0;
+  display: flex;
+  flex-direction: column;
+  align-items: center;
+  justify-content: center;
+  gap: ${spacing.md}px;
+  padding: ${spacing.xl}px;
+  background: var(--browser-frame-bg);
+`;
 
 /** Why a page can't be shown, and the way to try again. */
 export const PageError = observer(function PageError({ tab }: { tab: BrowserTab }) {
   const error = tab.pageErrorView;
   if (!error) return null;
   return (
-    <PageNotice role="alert">
+    <Notice role="alert">
       <PanelTitle>{error.title}</PanelTitle>
       <PanelText>{error.detail}</PanelText>
       <Button onClick={() => tab.reloadAfterPageError()}>{error.reloadLabel}</Button>
-    </PageNotice>
+    </Notice>
   );
 });

@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
+import { replaceMembers } from "../../testing.ts";
 import { startBrowser } from "../testing.ts";
 
 async function openPage(url = "https://a.test/") {
@@ -38,6 +39,28 @@ test("the whole address is for who writes in the field, and an emptied field giv
   expect(tab.addressText).toBe("");
   tab.setAddressBarFocused(false);
   expect(tab.addressText).toBe("a.test/page");
+});
+
+test("a row that was chosen stands in the field, without a completion, until something is typed", async () => {
+  const { runtime, tab } = await openPage();
+  const visited = { url: "https://two.test/", title: "Two", faviconUrl: null, score: 1 };
+  replaceMembers(runtime, { webSuggestEnabled: false });
+  replaceMembers(runtime.browserHistory, { suggest: () => [visited] });
+  tab.setAddressBarFocused(true);
+  tab.beginSuggestions();
+  tab.updateAddressInput("tw");
+  await vi.waitFor(() => expect(tab.inlineGhostParts?.completion).toBe("o.test"));
+  tab.moveSuggestion(1);
+  expect([tab.addressText, tab.inlineGhostParts]).toEqual([
+    expect.stringMatching(/\/search\?q=tw$/),
+    null,
+  ]);
+  tab.resetSuggestionIndex();
+  expect(tab.addressText).toBe("tw");
+  tab.moveSuggestion(1);
+  tab.updateAddressInput("t");
+  tab.updateAddressInput("tw");
+  expect([tab.addressText, tab.inlineGhostParts?.completion]).toEqual(["tw", "o.test"]);
 });
 
 test("spoken words follow what was typed, and take the place of the page's address", async () => {

@@ -3,7 +3,7 @@ import { DetectiveIcon } from "@phosphor-icons/react/Detective";
 import { observer } from "mobx-react-lite";
 import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
-import { PlainButton } from "../../../../components/button/button.tsx";
+import { Button } from "../../../../components/button/button.tsx";
 import { OverlayPopoverTrigger } from "../../../../components/popover/overlay-popover-trigger.tsx";
 import { OverlayTooltip } from "../../../../components/tooltip/overlay-tooltip.tsx";
 import { incognitoInfoTexts } from "../../incognito-texts.ts";
@@ -21,14 +21,14 @@ export const IncognitoChip = observer(function IncognitoChip({ tab }: { tab: Bro
         contentKey={PanelContentKey.IncognitoInfo}
         contentProps={{ ...incognitoInfoTexts() }}
       >
-        <PlainButton
+        <Button
           $size="sm"
           left={<DetectiveIcon size={14} />}
           selected={isOpen}
           data-browser-control="incognito-info"
         >
           {t`Incognito`}
-        </PlainButton>
+        </Button>
       </OverlayPopoverTrigger>
     </OverlayTooltip>
   );
