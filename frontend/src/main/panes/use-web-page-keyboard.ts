@@ -1,0 +1,31 @@
+import { useEffect } from "react";
+import { isFocusNowhere } from "#shared/runtime/ground/page/focus.ts";
+import type { OpenTab } from "#shared/runtime/workspace/tabs/open-tab.ts";
+import { runtime } from "../../runtime.ts";
+
+/**
+ * Gives the keyboard to the web page of a tab that comes to the front, and to that of the open tab when this is pressed
+ * in the tab strip, which has no use for it. Who writes elsewhere stays there.
+ */
+export function useWebPageKeyboard(tab: OpenTab, isShown: boolean) {
+  const page = isShown && tab.type === "browser" && tab.showsPage ? tab : null;
+  useEffect(() => {
+    if (!page) return;
+    const { browser, panes, shortcut } = runtime;
+    const enter = () => {
+      // A key that was pressed in another web page leads the keyboard on by itself.
+      const isFree = document.hasFocus() && !shortcut.borrowedKeyboard.isUndecided;
+      if (isFree && panes.isActivePaneTab(page.id)) browser.focusPage(page.browserTabId);
+    };
+    const timer = setTimeout(() => isFocusNowhere() && enter());
+    const onClick = ({ target, ctrlKey, metaKey, shiftKey }: MouseEvent) => {
+      const isSelecting = ctrlKey || metaKey || shiftKey;
+      if (!isSelecting && (target as Element).closest("[role=tab][aria-selected=true]")) enter();
+    };
+    document.addEventListener("click", onClick);
+    return () => {
+      clearTimeout(timer);
+      document.removeEventListener("click", onClick);
+    };
+  }, [page]);
+}
