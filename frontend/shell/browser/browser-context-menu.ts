@@ -149,9 +149,13 @@ class BrowserContextMenu {
   private get pageGroup(): MenuItem[] {
     const { linkURL, mediaType, isEditable, selectionText } = this.details;
     if (linkURL || mediaType !== "none" || isEditable || selectionText) return [];
+    const url = this.page.getURL();
     return [
       this.entries.attempting("savePageAs", () => this.savePage()),
-      this.opening("viewPageSource", `view-source:${this.page.getURL()}`),
+      {
+        ...this.opening("viewPageSource", `view-source:${url}`),
+        enabled: /^https?:/.test(url),
+      },
     ];
   }
 

@@ -12,6 +12,7 @@ import { browserEnvironment, findDisplay } from "./browser-environment.ts";
 import { ChromiumDialogs } from "./dialogs.ts";
 import { Downloads } from "./downloads.ts";
 import { Frames } from "./frames.ts";
+import { HangWatch } from "./hang-watch.ts";
 import { HeadlessWindows } from "./headless-windows.ts";
 import type { HostPageReport } from "./host-page.ts";
 import { ChromiumKeys } from "./keys.ts";
@@ -147,7 +148,14 @@ export class ChromiumHost implements DesktopHost {
     await this.requests.follow(session);
     await Promise.race([this.windowSystem.hasScale, this.prepared.opened]);
     this.setBrowser(browser);
+    new HangWatch(() => this.strangePageInUse).start();
     return browser;
+  }
+
+  /** Null while the user works in one of the program's own. */
+  private get strangePageInUse(): ChromiumPage | null {
+    const { page } = this.focus;
+    return page && page.options.bridge === undefined && !page.isCrashed() ? page : null;
   }
 
   /** The first window is on its way before anybody asks for it: a start is all about that one. */
