@@ -24,6 +24,9 @@ const consoleLevels: Record<string, ConsoleLevel> = {
 
 const keyboardReturnsMs = 500;
 
+/** A press in the page tells of itself meanwhile. */
+const longestEchoMs = 3000;
+
 /** Only a page that the user has silenced, and that does nothing else, asks as often within a second. */
 const endlessQuestions = 50;
 
@@ -43,10 +46,17 @@ export class PageReports {
   /** Of the embedded frame that has got the keyboard last; null stands for the page's own document. */
   focus: { frame: string | null } = { frame: null };
 
+  private givenUntil = 0;
+
   constructor(
     private readonly host: ChromiumHost,
     private readonly page: ChromiumPage,
   ) {}
+
+  /** The program gives the page the keyboard. What that says of it is no news, and may come when another has it. */
+  noteGiven() {
+    this.givenUntil = performance.now() + longestEchoMs;
+  }
 
   /**
    * Waits until the page has the keyboard back that a menu has taken: the news would undo what the menu's item does with
@@ -93,7 +103,7 @@ export class PageReports {
         break;
       case "focus":
         this.focus = { frame };
-        host.focus.givePage(page.place.window, page);
+        if (performance.now() > this.givenUntil) host.focus.givePage(page.place.window, page);
         break;
       case "key":
         host.keys.receive(page, report);
@@ -104,6 +114,7 @@ export class PageReports {
       case "mouse-down":
         page.presses.note(frame);
         host.screen.notePointer({ x: report.x, y: report.y });
+        host.focus.givePage(page.place.window, page);
         page.fire("mouse-down");
         break;
       case "link":
