@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { RendererFocusState } from "#shared/types/focus.ts";
 import { argumentsOf, servingShell } from "../testing.ts";
 import type { FocusOwnerKey } from "./window-focus-controller.ts";
@@ -15,9 +15,10 @@ async function openWindow() {
   window.show();
   const { focusReconciler: reconciler } = shellWindow;
   const hidden = new Set<string>();
+  const onPress = vi.fn();
   const add = (ownerKey: FocusOwnerKey) => {
     const { page } = host.windows.createView(window, { role: "guest" });
-    reconciler.registerOwner(ownerKey, { page, isShown: () => !hidden.has(ownerKey) });
+    reconciler.registerOwner(ownerKey, { page, isShown: () => !hidden.has(ownerKey), onPress });
     return page;
   };
   const pages = {
@@ -38,7 +39,7 @@ async function openWindow() {
     return known?.[0];
   };
   const moves = () => argumentsOf(host, "focus").length;
-  return { host, window, reconciler, pages, hidden, report, owner, moves };
+  return { host, window, reconciler, pages, hidden, onPress, report, owner, moves };
 }
 
 const showsBoard = { activeTabKind: "app", previewId: "board" };
@@ -123,17 +124,18 @@ test("a key that opens a panel leaves no trace once that has closed", async () =
 });
 
 test("who was in a view goes on there after the client has loaded anew", async () => {
-  const { hidden, pages, reconciler, report, owner } = await openWindow();
+  const { hidden, onPress, pages, reconciler, report, owner } = await openWindow();
   report(showsBoard);
   pages[board].focus();
+  onPress.mockClear();
   hidden.add(board);
   reconciler.noteReload();
   reconciler.reapply("view-hidden");
-  for (const state of [{}, { activeTabKind: "thread" }, showsBoard]) report(state);
-  expect(owner()).toBe("tovaneApp");
+  for (const state of [{}, { activeTabKind: "thread" }]) report(state);
+  expect([owner(), onPress.mock.calls]).toEqual(["tovaneApp", []]);
   hidden.clear();
   reconciler.reapply("view-shown");
-  expect(owner()).toBe(board);
+  expect([owner(), onPress.mock.calls]).toEqual([board, [[]]]);
 });
 
 test("no key goes to a view that is out of sight, or gone", async () => {

@@ -127,6 +127,10 @@ export class FocusReconciler {
     const fullReason = `${isForAddress ? "omnibox" : "reconciler"}:${reason}`;
     this.trace?.("reapply:apply", { reason: fullReason, want: ownerKey, previousOwnerKey });
     controller.giveKeyboardTo(ownerKey, fullReason);
+    if (!this.isClientNew || ownerKey !== this.workplace) return;
+    // Its keys would act on whatever the client has taken for the user's place.
+    this.isClientNew = false;
+    controller.tellPress(ownerKey);
   }
 
   private get desiredOwner(): FocusOwnerKey {

@@ -39,7 +39,7 @@ export class WindowFocusController {
     this.owners.set(ownerKey, owner);
     const notePress = () => {
       this.notePress(ownerKey);
-      owner.onPress?.();
+      this.tellPress(ownerKey);
     };
     const listening = new Disposers();
     const unregister = () => {
@@ -75,6 +75,11 @@ export class WindowFocusController {
     }
     this.currentOwnerKey = ownerKey;
     owner.afterFocus?.(reason);
+  }
+
+  /** For who does not know that the user works there. */
+  tellPress(ownerKey: FocusOwnerKey) {
+    this.owners.get(ownerKey)?.onPress?.();
   }
 
   private notePress(ownerKey: FocusOwnerKey) {
