@@ -8,6 +8,8 @@ import { journey } from "../journey.ts";
 
 const address = (page: Page) => page.getByRole("textbox", { name: "Address" });
 async function open(page: Page, url: string) {
+  // The web page may have the keyboard.
+  await address(page).click();
   await address(page).fill(url);
   await address(page).press("Enter");
 }
