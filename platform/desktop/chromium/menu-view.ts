@@ -105,6 +105,8 @@ function openMenu(menu: DrawnMenu, style: string): Promise<number | null> {
       const [first] = menu.isByKey ? this.buttonsAt(0) : [];
       (first ?? this.layer).focus();
       window.addEventListener("blur", this.cancel);
+      // Escape leaves that first, and nothing lies where it did.
+      document.addEventListener("fullscreenchange", this.cancel);
     }
 
     private readonly cancel = () => this.end(null);
@@ -118,6 +120,7 @@ function openMenu(menu: DrawnMenu, style: string): Promise<number | null> {
 
     private leave(id: number | null) {
       window.removeEventListener("blur", this.cancel);
+      document.removeEventListener("fullscreenchange", this.cancel);
       this.choose(id);
     }
 

@@ -40,8 +40,8 @@ export function runPageAgent() {
   );
   addEventListener("focus", () => report({ type: "focus" }));
 
-  // A menu takes the keyboard from the whole page. When it closes Chromium gives that to the page's own document, and
-  // forgets the embedded page that had it and the field in there.
+  // A menu takes the keyboard from the whole page, as another page does. Afterwards Chromium gives that to the page's own
+  // document, and forgets the embedded page that had it and the field in there.
   let hasKeys = document.hasFocus();
   let focused: Element | null = null;
   const giveBack = () => {
@@ -70,10 +70,11 @@ export function runPageAgent() {
     if (focused instanceof HTMLIFrameElement) setTimeout(giveBack);
     else giveBack();
   });
-  addEventListener("desktop-menu-closed", () => {
+  addEventListener("desktop-keyboard-back", () => {
     const soon = () => setTimeout(giveBack);
     if (hasKeys) soon();
-    else addEventListener("focus", soon, { once: true });
+    // A press that comes later leads where it says.
+    else addEventListener("focus", soon, { once: true, signal: AbortSignal.timeout(1000) });
   });
   const onKeyDown = (event: KeyboardEvent) => {
     const [target] = event.composedPath();

@@ -54,8 +54,12 @@ export class PageReports {
   ) {}
 
   /** The program gives the page the keyboard. What that says of it is no news, and may come when another has it. */
-  noteGiven() {
+  noteGiven(isElsewhere: boolean) {
     this.givenUntil = performance.now() + longestEchoMs;
+    if (!isElsewhere || this.focus.frame === null) return;
+    // Chromium would leave it to the page's own document.
+    const expression = `void dispatchEvent(new Event("desktop-keyboard-back"))`;
+    this.page.target.tell("Runtime.evaluate", { expression });
   }
 
   /**
@@ -64,7 +68,7 @@ export class PageReports {
    */
   async returnKeyboard(before: PageReports["focus"]) {
     if (before.frame !== null) {
-      await this.page.target.run(() => void dispatchEvent(new Event("desktop-menu-closed")));
+      await this.page.target.run(() => void dispatchEvent(new Event("desktop-keyboard-back")));
     }
     for (
       const end = performance.now() + keyboardReturnsMs;

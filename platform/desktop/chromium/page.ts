@@ -232,7 +232,7 @@ export class ChromiumPage implements WebContents {
       const { window } = this.place;
       if ((focus.pageOf(window) ?? window.page) !== this) return;
       window.layout.flush();
-      this.reports.noteGiven();
+      this.reports.noteGiven(isElsewhere);
       window.link.call("focus", this.id, isElsewhere);
     });
   }
