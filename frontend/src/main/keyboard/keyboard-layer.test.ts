@@ -76,6 +76,14 @@ test("the keys for the next tab lead through the strip, also from a chat", () =>
   expect([active(), panes.activePane.id]).toEqual(["B", panes.work.id]);
 });
 
+test("an open dialog keeps the tab that it is about", () => {
+  const { runtime, active, press } = startLayer();
+  press("mod+1");
+  const close = runtime.shortcut.pushLayer("dialog", {}, () => true);
+  expect([press("ctrl+tab"), press("mod+2"), active()]).toEqual([false, false, "A"]);
+  close();
+});
+
 test.each([true, false])(
   "the keys of pages and terminals are listed where those open: %s",
   (can) => {

@@ -51,7 +51,12 @@ export function installKeyboardLayer(runtime: AppRuntime): Disposer {
 function tabShortcuts(commands: WindowCommands, runtime: AppRuntime): Binding[] {
   const ifOffered = (type: TabType, name: string) => (runtime.canOpenTab(type) ? name : undefined);
   const numbered = [1, 2, 3, 4, 5, 6, 7, 8].map(
-    (number): Binding => [`mod+${number}`, t`Tab ${number}`, () => commands.selectTab(number)],
+    (number): Binding => [
+      `mod+${number}`,
+      t`Tab ${number}`,
+      () => commands.selectTab(number),
+      { passthrough: true },
+    ],
   );
   const closeTabAnywhere: Binding = ["ctrl+f4", t`Close tab`, () => commands.closeCurrentTab()];
   return [
@@ -59,12 +64,12 @@ function tabShortcuts(commands: WindowCommands, runtime: AppRuntime): Binding[] 
     // A terminal keeps the other one for its shell.
     ...(isMacPlatform() ? [] : [closeTabAnywhere]),
     ["mod+shift+t", t`Reopen last closed (tab / pane / window)`, () => commands.reopenTab()],
-    ["mod+shift+[", t`Previous tab`, () => commands.stepTab("prev")],
-    ["mod+shift+]", t`Next tab`, () => commands.stepTab("next")],
-    ["ctrl+tab", t`Next tab`, () => commands.stepTab("next")],
-    ["ctrl+shift+tab", t`Previous tab`, () => commands.stepTab("prev")],
+    ["mod+shift+[", t`Previous tab`, () => commands.stepTab("prev"), { passthrough: true }],
+    ["mod+shift+]", t`Next tab`, () => commands.stepTab("next"), { passthrough: true }],
+    ["ctrl+tab", t`Next tab`, () => commands.stepTab("next"), { passthrough: true }],
+    ["ctrl+shift+tab", t`Previous tab`, () => commands.stepTab("prev"), { passthrough: true }],
     ...numbered,
-    ["mod+9", t`Last tab`, () => commands.selectTab(9)],
+    ["mod+9", t`Last tab`, () => commands.selectTab(9), { passthrough: true }],
     ["escape", t`Clear tab selection`, () => commands.clearTabSelection()],
     ["mod+s", t`Save file`, () => commands.saveDirtyFileTab(), { priority: 500 }],
     ["mod+j", ifOffered("terminal", t`New terminal`), () => commands.openTerminal()],

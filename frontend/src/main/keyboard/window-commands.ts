@@ -20,15 +20,19 @@ export class WindowCommands {
   }
 
   stepTab(direction: "prev" | "next") {
+    if (this.isHeld) return false;
     const { panes } = this.runtime;
     const { tabs, id } = this.paneWithStrip;
     if (tabs.navigateVisual(direction)) panes.setActivePane(id);
+    return true;
   }
 
   selectTab(position: number) {
+    if (this.isHeld) return false;
     const { panes } = this.runtime;
     const { tabs, id } = this.paneWithStrip;
     if (tabs.selectVisualPosition(position)) panes.setActivePane(id);
+    return true;
   }
 
   clearTabSelection(): boolean {
@@ -106,6 +110,15 @@ export class WindowCommands {
 
   importBrowserData() {
     if (this.runtime.session.isLoggedInAsUser) this.runtime.browserImport.open();
+  }
+
+  /** A panel stays in front of its tab, but for those above a web page, which go with it. */
+  private get isHeld(): boolean {
+    const { panes, shortcut } = this.runtime;
+    const hasPagePanel = panes.all.some(
+      ({ activeTab: tab }) => tab?.type === "browser" && tab.hasOpenPanel,
+    );
+    return shortcut.hasOverlay && !hasPagePanel;
   }
 
   /** The tabs that the user sees are those of the strip, wherever the keyboard is. */

@@ -28,6 +28,10 @@ export abstract class ToolbarTab extends PageTab {
     this.disposers.dispose();
   }
 
+  get hasOpenPanel(): boolean {
+    return this.openPanel !== null;
+  }
+
   get menuOpen(): boolean {
     return this.openPanel === "menu";
   }
