@@ -29,6 +29,7 @@ export async function serveGallery(script = galleryScript) {
       sourcemap: false,
       rolldownOptions: {
         input: resolve("frontend/gallery.html"),
+        checks: { ineffectiveDynamicImport: false },
         // Else it would come in some 250 files, which takes more than to draw it.
         output: { codeSplitting: { groups: [{ name: "page", tags: ["$initial"] }] } },
       },

@@ -28,6 +28,8 @@ interface Journey {
   page: Page;
   /** A page in a second browser profile, as on another device. */
   otherPage: Page;
+  /** The sections of the gallery that are drawn; all unless a file names its own, with which it runs sooner. */
+  gallerySections: string[];
   /** The page that shows every control of the kit. */
   gallery: Page;
   /** A service for this journey alone, which may make it fail. */
@@ -89,8 +91,9 @@ async function usePage(
   else await lendPage(profiles, task, use);
 }
 
-async function openGallery(page: Page): Promise<Page> {
-  await page.goto(galleryUrl);
+async function openGallery(page: Page, sections: string[]): Promise<Page> {
+  const named = new URLSearchParams(sections.map((title) => ["section", title]));
+  await page.goto(`${galleryUrl}?${named}`);
   // Dozens of spinners at once would keep a core busy.
   await page.addStyleTag({ content: "main * { animation: none !important }" });
   return page;
@@ -121,8 +124,9 @@ export const journey = base.extend<Journey>({
   },
   page: ({ task }, use) => usePage(clientProfiles, task, use),
   otherPage: ({ task }, use) => lendPage(clientProfiles, task, use),
-  gallery: ({ task }, use) =>
-    usePage(galleryProfiles, task, async (page) => use(await openGallery(page))),
+  gallerySections: [],
+  gallery: ({ task, gallerySections }, use) =>
+    usePage(galleryProfiles, task, async (page) => use(await openGallery(page, gallerySections))),
   // biome-ignore lint/correctness/noEmptyPattern: the runner reads the names a fixture asks for
   ownService: async ({}, use) => {
     const data = mkdtempSync(join(tmpdir(), "own-service-"));
@@ -168,5 +172,6 @@ export const copyingJourney = journey.extend<
     await use(context);
   },
   page: async ({ context }, use) => use(await context.newPage()),
-  gallery: async ({ context }, use) => use(await openGallery(await context.newPage())),
+  gallery: async ({ context, gallerySections }, use) =>
+    use(await openGallery(await context.newPage(), gallerySections)),
 });

@@ -3,6 +3,8 @@ import { signIn } from "../../helpers/page/sign-in.ts";
 import { send } from "../../helpers/page/thread-pane.ts";
 import { journey } from "../journey.ts";
 
+journey.override({ gallerySections: ["Browser"] });
+
 async function openBrowsers(page: Page) {
   await page.goto("/ref/settings/browsers");
   const section = page.getByRole("region", { name: "Browsers", exact: true });

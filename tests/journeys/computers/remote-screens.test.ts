@@ -9,6 +9,8 @@ import { button } from "../../helpers/page/thread-pane.ts";
 import { copiedText, serveVnc } from "../../helpers/vnc-server.ts";
 import { copyingJourney } from "../journey.ts";
 
+copyingJourney.override({ gallerySections: ["Accounts", "Tabs"] });
+
 const size = { width: 200, height: 100 };
 
 /** Opens a viewer on a stream that the test itself serves. */

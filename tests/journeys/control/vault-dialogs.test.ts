@@ -2,6 +2,8 @@ import type { Page } from "playwright-core";
 import { expect } from "vitest";
 import { journey } from "../journey.ts";
 
+journey.override({ gallerySections: ["Vault"] });
+
 async function openNewSecret(gallery: Page) {
   const dialog = gallery.getByRole("dialog", { name: "New secret" });
   await gallery.getByRole("button", { name: "New secret" }).click();

@@ -14,6 +14,8 @@ import {
 } from "../../helpers/page/thread-pane.ts";
 import { copyingJourney, journey } from "../journey.ts";
 
+journey.override({ gallerySections: ["Composers"] });
+
 const menu = (page: Page) => page.getByRole("listbox", { name: "Mentions" });
 const chipsIn = (box: Locator) => box.locator(".chat-mention-badge").allTextContents();
 const field = (gallery: Page, name: string) => editorOf(gallery.getByRole("textbox", { name }));

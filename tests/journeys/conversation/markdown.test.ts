@@ -2,6 +2,9 @@ import { text } from "node:stream/consumers";
 import type { Page } from "playwright-core";
 import { copyingJourney, journey } from "../journey.ts";
 
+journey.override({ gallerySections: ["Links", "Preview", "Reply"] });
+copyingJourney.override({ gallerySections: ["Reply"] });
+
 const section = (page: Page, name: string) => page.getByRole("region", { name, exact: true });
 const clipboard = (page: Page) => page.evaluate(() => navigator.clipboard.readText());
 

@@ -1,5 +1,7 @@
 import { journey } from "../journey.ts";
 
+journey.override({ gallerySections: ["Code"] });
+
 journey("a text is edited, in the colours of each theme", async ({ gallery, expect }) => {
   const editor = gallery.getByTestId("code-editor");
   const reported = gallery.getByLabel("Reported text");

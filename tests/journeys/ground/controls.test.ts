@@ -2,6 +2,8 @@ import type { Page } from "playwright-core";
 import { expect, vi } from "vitest";
 import { journey } from "../journey.ts";
 
+journey.override({ gallerySections: ["Panel", "Keys", "Trees"] });
+
 const section = (page: Page, name: string) => page.getByRole("region", { name, exact: true });
 
 journey(

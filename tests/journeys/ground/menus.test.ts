@@ -2,6 +2,8 @@ import type { Page } from "playwright-core";
 import { expect } from "vitest";
 import { journey } from "../journey.ts";
 
+journey.override({ gallerySections: ["Menus", "Dialogs"] });
+
 const focusedText = (page: Page) => page.evaluate(() => document.activeElement?.textContent ?? "");
 
 /** Enough for whatever a click opens to be there. */

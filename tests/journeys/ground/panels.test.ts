@@ -2,6 +2,9 @@ import type { Page } from "playwright-core";
 import { expect, vi } from "vitest";
 import { copyingJourney, journey } from "../journey.ts";
 
+journey.override({ gallerySections: ["Buttons", "Dialogs", "Keys", "Menus", "Panels", "Preview"] });
+copyingJourney.override({ gallerySections: ["Keys", "Panels"] });
+
 const toast = (page: Page, text: string) => page.getByRole("listitem").filter({ hasText: text });
 
 const readClipboard = (page: Page) => page.evaluate(() => navigator.clipboard.readText());

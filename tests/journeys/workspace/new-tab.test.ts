@@ -2,6 +2,8 @@ import type { Page } from "playwright-core";
 import { button, textIn } from "../../helpers/page/thread-pane.ts";
 import { journey } from "../journey.ts";
 
+journey.override({ gallerySections: ["New tab"] });
+
 async function showPage(gallery: Page, variant: string) {
   await button(gallery, variant).click();
   const page = gallery.locator("[data-new-tab-page]");

@@ -1,6 +1,8 @@
 import { button } from "../../helpers/page/thread-pane.ts";
 import { journey } from "../journey.ts";
 
+journey.override({ gallerySections: ["Tabs"] });
+
 journey(
   "a log follows its newest line, unless its reader has scrolled up",
   async ({ gallery, expect }) => {
