@@ -153,7 +153,7 @@ test("the client hears what a page does, and once more when it has loaded anew",
   expect(icon("https://a.example/icon.png")).toHaveLength(1);
   committed("https://a.example/next");
   expect(icon(null)).toEqual([]);
-  committed("https://b.example/");
+  expect(committed("https://b.example/")).toEqual([["icon", "a", { favicon: null }]]);
   expect(icon(null)).toEqual([["icon", "a", { favicon: null }]]);
 
   const theme = { color: "#123456", topEdgeUniform: false };

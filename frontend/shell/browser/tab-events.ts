@@ -13,11 +13,15 @@ export function messagesOf(placement: TabPlacement, event: EngineEvent): Message
     case "navigation_committed": {
       const { navigationGeneration, payload } = event;
       const { host } = new URL(payload.url);
-      // Another site without an icon would keep that of the last.
-      if (host !== looks.host) Object.assign(looks, { host, favicon: null });
+      const messages: Message[] = [["onNavigated", { ...payload, navigationGeneration }]];
+      // Another site without an icon, or one that can't be reached, would keep that of the last.
+      if (host !== looks.host) {
+        if (looks.favicon) messages.push(["onFaviconChanged", { favicon: null }]);
+        Object.assign(looks, { host, favicon: null });
+      }
       // The page before has stayed until now, and stays when the way leads to a download.
       if (looks.isGoing) Object.assign(looks, { isGoing: false, isCanvasDark: undefined });
-      return [["onNavigated", { ...payload, navigationGeneration }]];
+      return messages;
     }
     case "navigation_finished":
       looks.isGoing = false;
