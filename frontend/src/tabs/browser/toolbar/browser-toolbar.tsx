@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import { useEffect } from "react";
+import { type FocusEvent, useEffect } from "react";
 import styled from "styled-components";
 import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
 import { ContextMenuTrigger } from "../../../components/menu/native-menu-triggers.tsx";
@@ -60,6 +60,7 @@ export const BrowserToolbar = observer(function BrowserToolbar(props: BrowserToo
         data-browser-toolbar={tab.id}
         data-allow-shell-tab-focus="true"
         {...usePageKeyboard(tab)}
+        onBlur={showStart}
       >
         <NavigationButtons tab={tab} />
         <AddressBox tab={tab} onLeave={onLeave} />
@@ -74,3 +75,8 @@ export const BrowserToolbar = observer(function BrowserToolbar(props: BrowserToo
     </ContextMenuTrigger>
   );
 });
+
+/** Once the keyboard has gone elsewhere. A panel gives it back to its button. */
+function showStart({ currentTarget: row }: FocusEvent) {
+  if (!row.contains(document.activeElement)) row.scrollLeft = 0;
+}
