@@ -67,6 +67,18 @@ journey(
     await expect.poll(() => rows.allTextContents()).toEqual(["two w"]);
     await keyboard.press("Enter");
     await tabNamed(page, "two w – Search").waitFor();
+
+    await keyboard.press("Control+l");
+    await expect.poll(() => field.inputValue()).toMatch(/^http/);
+    await page.evaluate((url) => {
+      const { browser, panes } = window.__TOVANE_RUNTIME__ ?? {};
+      const [tab] = panes?.work.tabs.tabsOfType("browser") ?? [];
+      if (tab) void browser?.navigateView(tab.browserTabId, url);
+    }, url);
+    await tabNamed(page, "Welcome – Two").waitFor();
+    // All of the address is selected still, though it is another by now.
+    await keyboard.type("three");
+    await expect.poll(() => field.inputValue()).toBe("three");
     keyboard.close();
   },
 );

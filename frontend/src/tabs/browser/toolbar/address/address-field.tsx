@@ -63,7 +63,11 @@ export const AddressField = observer(function AddressField({ tab, onLeave }: Add
     const { current: input } = field;
     return autorun(() => {
       const { addressText } = tab;
-      if (input && input.value !== addressText) input.value = addressText;
+      if (!input || input.value === addressText) return;
+      const isSelected = isAllSelected(input);
+      input.value = addressText;
+      // The page has gone on to another address, and the next letter still replaces all of it.
+      if (isSelected && input === document.activeElement) input.select();
     });
   }, [tab]);
 
@@ -91,14 +95,14 @@ export const AddressField = observer(function AddressField({ tab, onLeave }: Add
     if (event.key === "Escape") runtime.browser.focusPage(tab.browserTabId);
   };
   const onFocus = ({ currentTarget: input }: FocusEvent<HTMLInputElement>) => {
-    const isAllSelected = input.selectionEnd === input.value.length && hasSelection(input);
+    const isSelected = isAllSelected(input);
     // A key of the page may bring the keyboard here for a moment, for something else.
     const { isUndecided } = runtime.shortcut.borrowedKeyboard;
     if (isUndecided && !tab.addressBarFocused && !isPressedInto.current) return;
     tab.setAddressBarFocused(true);
     if (isPressedInto.current) return;
     // The next letter would replace what was typed before the keyboard came here.
-    if (isAllSelected || !tab.isAddressTyped) input.select();
+    if (isSelected || !tab.isAddressTyped) input.select();
   };
   const endPress = ({ currentTarget: input }: MouseEvent<HTMLInputElement>) => {
     if (isPressedInto.current && !hasSelection(input)) input.select();
@@ -129,3 +133,7 @@ export const AddressField = observer(function AddressField({ tab, onLeave }: Add
     </Room>
   );
 });
+
+function isAllSelected(input: HTMLInputElement): boolean {
+  return input.selectionEnd === input.value.length && hasSelection(input);
+}
