@@ -19,6 +19,7 @@ test.each([
   const fire = vi.fn();
   const page = {
     target: { session: Promise.resolve({ send: send as never }) },
+    reports: { heardAt: Number.NEGATIVE_INFINITY },
     fire,
     question: async () => question as PageQuestion | null,
   };

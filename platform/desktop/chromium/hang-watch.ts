@@ -3,6 +3,7 @@ import type { PageQuestion } from "../contract.ts";
 
 interface WatchedPage {
   readonly target: { session: Promise<Pick<DevToolsSession, "send">> };
+  readonly reports: { heardAt: number };
   fire(event: "unresponsive" | "responsive"): void;
   question(): Promise<PageQuestion | null>;
 }
@@ -24,7 +25,9 @@ export class HangWatch {
   start() {
     setInterval(() => {
       const page = this.pageInUse();
-      if (page && !this.asked.has(page)) this.ask(page).catch(() => {});
+      if (!page || this.asked.has(page)) return;
+      const isSilent = performance.now() - page.reports.heardAt > askEveryMs;
+      if (isSilent) this.ask(page).catch(() => {});
     }, askEveryMs).unref();
   }
 

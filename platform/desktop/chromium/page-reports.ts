@@ -47,6 +47,8 @@ export class PageReports {
   focus: { frame: string | null } = { frame: null };
 
   private givenUntil = 0;
+  /** When any of its documents has last told something. */
+  heardAt = 0;
 
   constructor(
     private readonly host: ChromiumHost,
@@ -83,6 +85,7 @@ export class PageReports {
   receive(report: PageReport | KeyReport, frame: string | null) {
     const { page, host } = this;
     const isMainFrame = frame === null;
+    this.heardAt = performance.now();
     switch (report.type) {
       case "document":
         this.title = "";
