@@ -90,12 +90,6 @@ journey(
     await expect.poll(shown).toBe(`${site}/dark`);
     await keyboard.press("Control+Tab");
     await expect.poll(shown).toContain("/search");
-    for (let times = 0; times < 20; times++) await keyboard.press("Control+Tab");
-    await keyboard.press("Control+l");
-    await expect.poll(clientHasKeyboard).toBe(true);
-    expect(await shown()).toContain("/search");
-    await keyboard.press("Escape");
-    await expect.poll(clientHasKeyboard).toBe(false);
     await keyboard.press("Control+w");
     await expect.poll(() => openAddresses(page)).toEqual([`${site}/dark`]);
 

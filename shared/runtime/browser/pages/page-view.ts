@@ -87,8 +87,9 @@ export class PageView {
     const before = focusedElement();
     await this.open();
     await this.arrival;
+    const now = focusedElement();
     // By then the user may have gone on elsewhere.
-    if (this.isVisible && focusedElement() === before)
+    if (this.isVisible && (now === before || now === globalThis.document?.body))
       this.takeKeyboard(this.run("lifecycle.focus"));
   }
 
