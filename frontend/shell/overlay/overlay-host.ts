@@ -95,13 +95,17 @@ export class OverlayHost {
   noteClosed(panelId: string, reason: PanelCloseReason = "request") {
     const spec = this.panels.remove(panelId);
     this.noteOpened(panelId);
-    if (!spec) return this.sync();
+    if (!spec) {
+      if (!this.cancelGrace) this.endPress();
+      return this.sync();
+    }
     const wasLast = isInteractive(spec) && !this.panels.hasInteractive;
     if (reason === "select" && wasLast && !this.place.isCollapsed) {
       this.cancelGrace = this.shell.clock.after(selectGraceMs, () => this.endGrace());
       return;
     }
-    if (takesKeyboard(spec) || this.panels.isEmpty) this.giveKeyboardBack();
+    if (takesKeyboard(spec)) this.giveKeyboardBack();
+    else this.endPress();
     this.sync();
   }
 
@@ -219,6 +223,11 @@ export class OverlayHost {
   private stopGrace() {
     this.cancelGrace?.();
     this.cancelGrace = null;
+  }
+
+  /** A press takes the keyboard to the panels, also where none has a use for it. */
+  private endPress() {
+    if (!this.panels.specs.some(takesKeyboard)) this.giveKeyboardBack();
   }
 
   private giveKeyboardBack() {

@@ -45,6 +45,13 @@ journey(
     await chosen.click();
     await panels.getByText("Copied 15").waitFor();
     await rows.first().waitFor({ state: "detached" });
+    const keyboard = await DesktopKeyboard.of(desktop);
+    const enterField = async () => {
+      await keyboard.press("Control+l");
+      await expect.poll(() => page.evaluate(() => document.hasFocus())).toBe(true);
+    };
+    await enterField();
+    expect(await page.evaluate(() => navigator.clipboard.readText())).toBe("15");
 
     await type("two");
     await rows.getByText("two near me").click();
@@ -56,9 +63,7 @@ journey(
       status: 503,
     });
     // Whoever writes on while a page is coming keeps the keyboard.
-    const keyboard = await DesktopKeyboard.of(desktop);
-    await keyboard.press("Control+l");
-    await expect.poll(() => page.evaluate(() => document.hasFocus())).toBe(true);
+    await enterField();
     await field.fill(`${url}/slow?ms=1000`);
     await keyboard.press("Enter");
     await keyboard.press("Control+l");

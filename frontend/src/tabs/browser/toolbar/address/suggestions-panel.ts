@@ -47,7 +47,8 @@ class SuggestionsPanel {
     );
     const stopEvents = client.onEvent((event) => this.onEvent(event));
     const sizes = new ResizeObserver(() => this.follow());
-    sizes.observe(box);
+    // In a narrow pane the field keeps its size, but not its place.
+    for (const each of [box, this.toolbar]) sizes.observe(each);
     const close = () => this.close();
     window.addEventListener("resize", close);
     return () => {
@@ -94,11 +95,17 @@ class SuggestionsPanel {
 
   /** It takes no more of the window than its rows, so that a press beside them reaches the page. */
   private get place() {
-    const { left, bottom, width } = this.box.getBoundingClientRect();
+    const { left, right, bottom } = this.box.getBoundingClientRect();
+    // Beyond the toolbar nothing of the field is in sight.
+    const end = Math.min(right, this.toolbar.getBoundingClientRect().right);
     const [x, y] = [Math.round(left), Math.round(bottom)];
-    const anchor = { x, y: y - 1, width: Math.round(width), height: 1 };
+    const anchor = { x, y: y - 1, width: Math.round(end) - x, height: 1 };
     const height = this.rowCount * suggestionRowHeight + 1;
     return { kind: "popover", anchor, hostBounds: { ...anchor, y, height } } as const;
+  }
+
+  private get toolbar(): Element {
+    return this.box.closest("[data-browser-toolbar]") ?? this.box;
   }
 
   private onEvent(event: OverlayEvent) {
