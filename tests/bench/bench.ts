@@ -15,6 +15,7 @@ import { measureAppReleases } from "./app-releases.ts";
 import { measureAppTab } from "./app-tab.ts";
 import { measureAppViews } from "./app-views.ts";
 import { measureAutomationForm, measureAutomations } from "./automations.ts";
+import { measureBookmarksBar } from "./bookmarks-bar.ts";
 import { measureBrowserHistory } from "./browser-history.ts";
 import { measureCatchingUp } from "./catching-up.ts";
 import { measureChanges } from "./changes.ts";
@@ -142,6 +143,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "page-keys": () => measurePageKeys(service),
   "page-menu": () => measurePageMenu(service),
   "browser-history": () => measureBrowserHistory(service),
+  "bookmarks-bar": () => measureBookmarksBar(service),
   "address-field": () => measureAddressField(service),
   "page-snapshot": () => measurePageSnapshot(service),
   "ad-blocker": () => measureAdBlocker(service),

@@ -73,7 +73,7 @@ export function BrowserMenu({ items, appearance = "default", ...callbacks }: Bro
   );
 }
 
-const firstRows = 100;
+const rowsAtOnce = 40;
 
 /** Which cells stand before the labels of a list, so that its labels are in line. */
 interface Columns {
@@ -87,9 +87,9 @@ function BrowserMenuList({ items, ...callbacks }: BrowserMenuProps) {
     hasIcons: rows.some(({ icon }) => icon),
     hasChecks: rows.some(({ checked }) => typeof checked === "boolean"),
   };
-  // A folder may hold thousands of bookmarks. More than fill a window come once the menu shows.
-  const hasAll = useDeferredValue(true, false);
-  return (hasAll ? items : items.slice(0, firstRows)).map((entry) => (
+  // A folder may hold thousands of bookmarks, which come while the menu can be used.
+  const lateItems = useDeferredValue(items, items.slice(0, rowsAtOnce));
+  return (items.length > rowsAtOnce ? lateItems : items).map((entry) => (
     <BrowserMenuRow key={entry.id} entry={entry} columns={columns} {...callbacks} />
   ));
 }

@@ -202,6 +202,22 @@ test("follows one panel at a time, and runs what its user chose", () => {
   expect(menu.wasJustDismissed).toBe(false);
 });
 
+test("shows the first of many entries, and sends all once they show", () => {
+  const client = new FakeClient();
+  const menu = new OverlayMenu();
+  menu.client = client as unknown as OverlayClient;
+  const entries = Array.from({ length: 2000 }, (_, at) => ({ type: "separator", id: `${at}` }));
+  menu.readEntries = () => entries as MenuEntry[];
+  menu.open({ point: { x: 0, y: 0 } });
+  menu.update();
+  expect(client.updates).toEqual([]);
+  const { id = "", contentProps } = client.opened[0] ?? {};
+  expect(contentProps?.items).toEqual(entries.slice(0, 40));
+  client.emit({ type: "panel:opened", panelId: id });
+  vi.advanceTimersByTime(100);
+  expect(client.updates).toMatchObject([{ contentProps: { items: entries } }]);
+});
+
 test("goes with its button when that is scrolled or the window resized, and not else", () => {
   const client = new FakeClient();
   const menu = new OverlayMenu();

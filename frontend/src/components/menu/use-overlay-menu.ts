@@ -26,10 +26,17 @@ export interface MenuOpenOptions {
   appearance?: "default" | "picker";
 }
 
+/** More than fill a window would only hold the menu back. They follow once it shows. */
+const firstEntries = 40;
+const restDelayMs = 100;
+
 interface OpenMenu {
   id: string;
   options: MenuOpenOptions;
+  /** As they were sent last. */
   items: MenuEntry[];
+  /** Some entries are held back until it shows. */
+  isCut: boolean;
   disposers: Disposers;
 }
 
@@ -47,7 +54,9 @@ export class OverlayMenu {
 
   readonly open = (options: MenuOpenOptions) => {
     const { client } = this;
-    const items = menuEntriesToWire(this.readEntries());
+    const entries = this.readEntries();
+    const isCut = entries.length > firstEntries;
+    const items = menuEntriesToWire(entries.slice(0, firstEntries));
     if (!client || items.length === 0) return;
     this.close();
 
@@ -61,7 +70,7 @@ export class OverlayMenu {
           void client.updatePanel({ id, kind: "menu", anchor: rect });
         }),
     );
-    this.current = { id, options, items, disposers };
+    this.current = { id, options, items, isCut, disposers };
     this.onOpenChange(true);
     const { trigger, focusOnOpen, align = "start", minWidth, appearance } = options;
     const { isByKey = false, ...point } = options.point ?? { x: 0, y: 0 };
@@ -91,7 +100,7 @@ export class OverlayMenu {
   /** Shows changed entries in the open menu. */
   update() {
     const { current } = this;
-    if (!current) return;
+    if (!current || current.isCut) return;
     const items = menuEntriesToWire(this.readEntries());
     if (compareStructural(items, current.items)) return;
     current.items = items;
@@ -105,6 +114,7 @@ export class OverlayMenu {
 
   private onEvent(event: OverlayEvent) {
     if (!("panelId" in event) || event.panelId !== this.current?.id) return;
+    if (event.type === "panel:opened" && this.current.isCut) this.sendRest(this.current);
     if (event.type === "panel:close") {
       if (event.reason === "dismiss") this.dismissals.noteDismissed();
       this.forget();
@@ -113,6 +123,15 @@ export class OverlayMenu {
     const { type, itemId } = event.action;
     if (type === "select") selectMenuItem(this.readEntries(), itemId);
     if (type === "invoke") invokeMenuControl(this.readEntries(), itemId);
+  }
+
+  /** Once the menu is drawn, which would wait for thousands of entries. */
+  private sendRest(current: OpenMenu) {
+    const timer = setTimeout(() => {
+      current.isCut = false;
+      this.update();
+    }, restDelayMs);
+    current.disposers.add(() => clearTimeout(timer));
   }
 
   private forget() {
