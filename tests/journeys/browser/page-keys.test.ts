@@ -86,8 +86,12 @@ journey(
     await keyboard.type("many words");
     await keyboard.press("Enter");
     await expect.poll(shown).toContain("/search?q=many%20words");
+    // A panel above the page goes with it.
+    await button(page, "Shields").click();
+    await panels.getByRole("dialog", { name: "Shields" }).waitFor();
     await keyboard.press("Control+Tab");
     await expect.poll(shown).toBe(`${site}/dark`);
+    await panels.getByRole("dialog").waitFor({ state: "detached" });
     await keyboard.press("Control+Tab");
     await expect.poll(shown).toContain("/search");
     await keyboard.press("Control+w");
