@@ -32,7 +32,9 @@ export async function measureAdBlocker({ url, data }: ServiceProcess): Promise<F
     await emptyThread(page).waitFor();
     await page.evaluate("globalThis.__name = (value) => value");
     const hosts = Array.from({ length: filters }, (_, index) => `||ads-${index}.example^`);
-    const rules = Buffer.from(FiltersEngine.parse(hosts.join("\n")).serialize()).toString("base64");
+    // The client may bring the lists of the sample pages meanwhile, which name the last one too.
+    const list = [...hosts, "||ads.localhost^"].join("\n");
+    const rules = Buffer.from(FiltersEngine.parse(list).serialize()).toString("base64");
     const times = await page.evaluate(
       async ([rules, address, rounds]) => {
         const { tovane, __TOVANE_RUNTIME__: runtime } = window;
@@ -110,7 +112,7 @@ async function servePictures() {
     const ads = `<script>
       let count = 0;
       setInterval(() => {
-        if (count < ${refusals}) new Image().src = "https://ads-" + count++ + ".example/";
+        if (count < ${refusals}) new Image().src = "http://ads.localhost/" + count++;
       }, ${refusalMs});
     </script>`;
     response.setHeader("Content-Type", isPicture ? "image/png" : "text/html");
