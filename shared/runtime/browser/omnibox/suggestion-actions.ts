@@ -3,10 +3,11 @@ import type { AppRuntime } from "../../app-runtime.ts";
 
 const shownCopyLength = 60;
 
-export function copyWithToast(runtime: AppRuntime, text: string) {
+/** Until it is copied, the keyboard has to stay in this page. */
+export async function copyWithToast(runtime: AppRuntime, text: string): Promise<void> {
   const shown = text.length > shownCopyLength ? `${text.slice(0, shownCopyLength)}…` : text;
-  runtime.copyToClipboard(text);
   runtime.toast.success(t`Copied ${shown}`);
+  await runtime.utils.writeToClipboard(text);
 }
 
 type KeyPress = Record<"metaKey" | "ctrlKey" | "shiftKey" | "altKey", boolean> & { key: string };

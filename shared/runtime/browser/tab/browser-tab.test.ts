@@ -63,6 +63,27 @@ test("a row that was chosen stands in the field, without a completion, until som
   expect([tab.addressText, tab.inlineGhostParts?.completion]).toEqual(["tw", "o.test"]);
 });
 
+test("the page has the keyboard again once a result is copied, unless the user types on", async () => {
+  const { browser, runtime, tab, tabId } = await openPage();
+  const focusPage = vi.spyOn(browser, "focusPage").mockReturnValue();
+  let endCopy = () => {};
+  replaceMembers(runtime.utils, {
+    writeToClipboard: () => new Promise<void>((resolve) => (endCopy = resolve)),
+  });
+  const sum = { kind: "answer", label: "4", primary: { type: "copy", text: "4" } } as const;
+  const copy = async (typesOn: boolean) => {
+    const copied = tab.openSuggestion({ ...sum, instant: false });
+    tab.setAddressBarFocused(typesOn);
+    expect(focusPage).not.toHaveBeenCalled();
+    endCopy();
+    await copied;
+  };
+  await copy(true);
+  expect(focusPage).not.toHaveBeenCalled();
+  await copy(false);
+  expect(focusPage).toHaveBeenCalledExactlyOnceWith(tabId);
+});
+
 test("spoken words follow what was typed, and take the place of the page's address", async () => {
   const { tab } = await openPage();
   tab.addSpokenText(" good ");

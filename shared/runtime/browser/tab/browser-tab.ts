@@ -17,6 +17,8 @@ import { SuggestionsEngine } from "../omnibox/suggestions-engine.ts";
 import { ToolbarTab } from "./toolbar-tab.ts";
 
 const idleBookmarks = 50;
+/** To look for more, such as a whole page that was pasted, would hold up each letter. */
+const longestQuestion = 2000;
 const noIdleSurface: OmniboxIdleSurface = {
   showRecents: false,
   showBookmarks: false,
@@ -157,8 +159,10 @@ export class BrowserTab extends ToolbarTab {
     if (row?.primary.type !== "copy") {
       return this.openTypedAddress((row && suggestionNavigateUrl(row)) ?? undefined);
     }
-    copyWithToast(this.runtime, row.primary.text);
+    const { browser } = this.runtime;
     this.setAddressBarFocused(false);
+    await copyWithToast(this.runtime, row.primary.text);
+    if (!this.addressBarFocused) browser.focusPage(this.browserTabId);
   }
 
   get unifiedSuggestions(): readonly OmniboxSuggestion[] {
@@ -246,7 +250,10 @@ export class BrowserTab extends ToolbarTab {
     const { runtime, suggestionsEngine } = this;
     if (this.stopSuggesting) return;
     suggestionsEngine.setRuntime(runtime, runtime.canBrowse);
-    this.stopSuggesting = autorun(() => suggestionsEngine.setText(this.suggestedText));
+    this.stopSuggesting = autorun(() => {
+      const { suggestedText: text } = this;
+      suggestionsEngine.setText(text.length > longestQuestion ? "" : text);
+    });
   }
 
   private endSuggestions() {

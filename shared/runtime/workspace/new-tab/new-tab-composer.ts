@@ -163,7 +163,7 @@ export class NewTabComposer {
     if (action.kind === "ask-ai") return this.tab.createThread(action.message);
     if (action.kind === "open-url") return void context.onOpenUrl(action.url, action.incognito);
     if (action.kind === "copy") {
-      copyWithToast(runtime, action.text);
+      void copyWithToast(runtime, action.text);
     } else {
       const config = threadTabConfig(action.threadId, action.title);
       runtime.panes.navigation.openResource({ config });

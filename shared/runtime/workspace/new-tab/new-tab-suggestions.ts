@@ -130,7 +130,7 @@ export class NewTabSuggestions {
   runSuggestionAction(suggestion: OmniboxSuggestion, actionId: string): boolean {
     const found = suggestion.actions?.find(({ id }) => id === actionId);
     if (found?.id !== "copy") return false;
-    copyWithToast(this.tab.runtime, found.text);
+    void copyWithToast(this.tab.runtime, found.text);
     return true;
   }
 
