@@ -172,6 +172,8 @@ export interface WindowOptions {
   page: PageOptions;
   /** The window costs nothing until then. What is asked of it and its page meanwhile is done later. */
   opensAfter?: Promise<unknown>;
+  /** For when the user closes the window by the system, as with Alt+F4. Without it the window closes. */
+  onCloseRequest?(): void;
 
   // Remembered
   resizable?: boolean;

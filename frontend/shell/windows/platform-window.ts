@@ -30,7 +30,7 @@ export function createPlatformWindow(
     transparent: appearance.macTransparent,
     vibrancy: appearance.macVibrancy,
   };
-  const window = host.windows.create({
+  const window: Window = host.windows.create({
     ...size,
     ...(hasPlace ? onDisplay(shell, { x, y, ...size }) : placeAfterNewest(shell, size)),
     minWidth: Math.min(800, workArea.width),
@@ -45,6 +45,7 @@ export function createPlatformWindow(
       join(host.app.resourcesPath, "public", `${environment.iconName}.png`),
     ),
     opensAfter,
+    onCloseRequest: () => void shell.quitConfirmation.closeWindow(window),
     page: { role: "shell", bridge: shell.bridgeScripts.client, spellcheck: true },
   });
   if (appearance.nativeGlassEnabled) window.setVibrancy(appearance.macVibrancy);

@@ -1,7 +1,8 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
+import type { WindowOptions } from "#platform/desktop/contract.ts";
 import { pagesOf } from "../browser/testing.ts";
-import { printedLines, servingShell, settle } from "../testing.ts";
+import { argumentsOf, printedLines, servingShell, settle } from "../testing.ts";
 
 /** Two windows whose pages can ask, of which the second has the keyboard. */
 async function start() {
@@ -41,19 +42,26 @@ test("the page whose close button was pressed asks, and its answer counts", asyn
   expect(onExit).toHaveBeenCalledWith(0);
 });
 
-test("a window closes by its key at once, unless a web page holds typed text", async () => {
-  const { host, first, second, asked } = await start();
-  await pagesOf(first).open("form");
-  host.answers.script = () => true;
-  for (const { tovane, window } of [first, second]) {
-    window.focus();
-    tovane.windowOps.closeFocused();
-    await settle();
-  }
-  expect([first.window.isDestroyed(), second.window.isDestroyed()]).toEqual([false, true]);
-  const typedPages = [expect.stringContaining("form.example")];
-  expect(asked[0]).toHaveBeenCalledWith({ windowCount: 2, endingShells: [], typedPages });
-});
+test.each(["its key", "the system"])(
+  "a window closes by %s at once, unless a web page holds typed text",
+  async (way) => {
+    const { host, first, second, asked } = await start();
+    const requests = argumentsOf(host, "create").map(
+      ([options]) => (options as WindowOptions).onCloseRequest,
+    );
+    await pagesOf(first).open("form");
+    host.answers.script = () => true;
+    for (const [index, { tovane, window }] of [first, second].entries()) {
+      window.focus();
+      if (way === "its key") tovane.windowOps.closeFocused();
+      else requests[index]?.();
+      await settle();
+    }
+    expect([first.window.isDestroyed(), second.window.isDestroyed()]).toEqual([false, true]);
+    const typedPages = [expect.stringContaining("form.example")];
+    expect(asked[0]).toHaveBeenCalledWith({ windowCount: 2, endingShells: [], typedPages });
+  },
+);
 
 test("the close button of a second window asks there, though the first one still asks", async () => {
   const { first, second, timesAsked, onExit } = await start();

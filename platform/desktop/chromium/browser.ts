@@ -91,8 +91,15 @@ export class Browser {
       });
     session.on("Runtime.bindingCalled", ({ payload }) => {
       const report: HostPageReport = JSON.parse(payload);
-      if (report.type === "ready") tellReady();
-      else receive(report);
+      if (report.type !== "ready") return receive(report);
+      // Chromium closes without a question what the user has never been in.
+      session.tell("Runtime.evaluate", { expression: "0", userGesture: true });
+      tellReady();
+    });
+    session.on("Page.javascriptDialogOpening", ({ type }) => {
+      if (type !== "beforeunload") return;
+      session.tell("Page.handleJavaScriptDialog", { accept: false });
+      receive({ type: "close" });
     });
     session.tell("Page.enable");
     session.tell("Runtime.enable");

@@ -318,6 +318,9 @@ export function runHostPage() {
   addEventListener("keydown", noteStray);
   addEventListener("keyup", noteStray);
 
+  // The user closes the window by the system. Chromium would ask, and the program hears that and decides.
+  addEventListener("beforeunload", (event) => event.preventDefault());
+
   // Chromium has one of its own, also for the press that closes one of ours.
   addEventListener("contextmenu", (event) => event.preventDefault());
 

@@ -334,7 +334,7 @@ export class ChromiumWindow implements Window {
   }
 
   #receive(report: HostPageReport) {
-    if (report.type === "close") return this.close();
+    if (report.type === "close") return this.#closeForUser();
     if (report.type === "focus") {
       // Nothing between the frames wants the keyboard.
       const page = this.host.focus.pageOf(this) ?? this.page;
@@ -379,12 +379,18 @@ export class ChromiumWindow implements Window {
     this.setBounds(change.bounds);
   }
 
-  /** The user can close a window without asking the program. */
+  /** Chromium closes a window without a word when its host page does not answer. */
   async #leaveWithSystem(launched: HostWindow) {
     await launched.session.ended;
     const { devTools } = await this.host.browser;
     // Without Chromium the program ends, and its windows have not been closed by anybody.
     if (!devTools.isClosed) this.#leave();
+  }
+
+  #closeForUser() {
+    const { onCloseRequest } = this.options;
+    if (onCloseRequest) onCloseRequest();
+    else this.close();
   }
 
   #leave() {
