@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import type { BrowserTab } from "../tab/browser-tab.ts";
 import { startBrowser } from "../testing.ts";
 
 test("a link opens in a tab, its page tells what it does, and closing ends both", async () => {
@@ -105,6 +106,29 @@ test("an incognito page that is open already keeps its cookies, and shares them 
   await vi.waitFor(() => expect(page.isLive).toBe(true));
   tell("onNewTabRequested", { url: "https://b.test/", sourceBrowserTabId, incognito: true });
   await vi.waitFor(() => expect([...places.values()][1]).toBe("incognito-p"));
+});
+
+test("links open behind the tab that they are in, in their order", async () => {
+  const { browser, pageTab, tabs, tell } = startBrowser();
+  for (const name of ["a", "b", "c"]) await browser.openUrl({ url: `https://${name}.test/` });
+  const order = () =>
+    tabs.visualTabOrder
+      .map((tab) => tab.config.type === "browser" && tab.config.url?.slice(8, -6))
+      .join(" ");
+  const openFrom = (opener: BrowserTab | undefined, name: string, activate = false) =>
+    tell("onNewTabRequested", {
+      url: `https://${name}.test/`,
+      activate,
+      sourceBrowserTabId: opener?.browserTabId,
+    });
+  const [first, second] = [pageTab(0), pageTab(1)];
+  for (const name of ["a1", "a2"]) openFrom(first, name);
+  openFrom(pageTab(1), "a11", true);
+  openFrom(first, "a3");
+  expect(order()).toBe("a a1 a11 a2 a3 b c");
+  tabs.pinTab(second.id);
+  for (const name of ["b1", "b2"]) openFrom(second, name);
+  expect(order()).toBe("b b1 b2 a a1 a11 a2 a3 c");
 });
 
 test("a page with something typed in it goes only when the user agrees", async () => {

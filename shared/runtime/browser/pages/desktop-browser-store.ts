@@ -364,11 +364,13 @@ export class DesktopBrowserStore extends WebPagesStore {
     const { panes } = this.runtime;
     const browserTabId = request.browserTabId ?? crypto.randomUUID();
     if (incognito && sourceBrowserTabId) this.openers.set(browserTabId, sourceBrowserTabId);
+    const [opener] = sourceBrowserTabId ? this.tabs.showing(sourceBrowserTabId) : [];
     const target = this.tabs.paneOf(sourceBrowserTabId) ?? "work";
+    const openIntent = { target, activate, openerTabId: opener?.id };
     const page = { browserTabId, incognito };
     // Only the shell may ask for that: no link leads there.
     if (url.startsWith("view-source:")) {
-      void this.openUrl({ url, openIntent: { target, activate }, ...page });
-    } else void panes.navigation.smartOpenUrl(url, { target, activate, ...page });
+      void this.openUrl({ url, openIntent, ...page });
+    } else void panes.navigation.smartOpenUrl(url, { ...openIntent, ...page });
   }
 }

@@ -4,6 +4,7 @@ import type { PanelRect } from "../../../types/overlay.ts";
 import type { TabType } from "../../../types/tab-config.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
 import { webStoreExtensionId } from "../extensions/web-store-id.ts";
+import { openBlankPage } from "../pages/open-blank-page.ts";
 import { PageTab } from "./page-tab.ts";
 
 type ToolbarPanel = "menu" | "siteInfo" | "downloads" | "extensions" | "incognitoInfo" | "adblock";
@@ -115,7 +116,7 @@ export abstract class ToolbarTab extends PageTab {
 
   openNewTabFromMenu({ incognito }: { incognito?: boolean } = {}) {
     this.closeMenu();
-    this.runtime.panes.navigation.openResource({ config: { type: "browser", incognito } });
+    void openBlankPage(this.runtime, { incognito });
   }
 
   openHistoryTab() {

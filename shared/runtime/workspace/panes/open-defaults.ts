@@ -9,6 +9,8 @@ export interface OpenOptions {
   animate?: boolean;
   /** Leaves the file or app in its place that was opened last. */
   keepPreview?: boolean;
+  /** The tab with the link that is opened. A new tab stands beside it. */
+  openerTabId?: string;
 }
 
 /** The pane in which a tab opens when nobody names one. */

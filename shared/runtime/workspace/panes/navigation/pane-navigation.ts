@@ -50,7 +50,7 @@ export class PaneNavigation {
     request: OpenResourceRequest & { config: { type: Type } },
   ): OpenTabOf<Type>;
   @action openResource(request: OpenResourceRequest): OpenTab {
-    const { config, target, activate = true, animate, keepPreview } = request;
+    const { config, target, activate = true, animate, keepPreview, openerTabId } = request;
     const { panes } = this;
     const pane = panes.get(target ?? paneForTabType(config));
     const { tabs } = pane;
@@ -69,6 +69,7 @@ export class PaneNavigation {
       } finally {
         tabs.activationSuspended = false;
       }
+      if (openerTabId) tabs.placeBehindOpener(tab, openerTabId);
       if (!tabs.activeTab && tabs.tabs.includes(tab)) tabs.select(tab);
     }
     if (activate) {

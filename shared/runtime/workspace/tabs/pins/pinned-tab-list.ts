@@ -40,6 +40,7 @@ const lastSlotNumber = 9;
 export abstract class PinnedTabList extends TabList {
   /** Tabs that come back from a pin's slot, and so are not new to the strip. */
   readonly tabIdsToSkipEntryAnimation = new Set<string>();
+  private readonly linkOpeners = new WeakMap<OpenTab, OpenTab>();
 
   constructor(
     runtime: AppRuntime,
@@ -207,6 +208,23 @@ export abstract class PinnedTabList extends TabList {
     const behind = this.visualTabOrder.filter(isOther).slice(position);
     const next = behind.find((other) => !this.isTabRepresentedByPin(other));
     this.place(tab, next && this.tabs.filter(isOther).indexOf(next));
+  }
+
+  /** Puts a tab behind the one whose link it shows, and behind all that has been opened from there before. */
+  placeBehindOpener(tab: OpenTab, openerId: string) {
+    const opener = this.getTab(openerId);
+    if (!opener || opener === tab) return;
+    this.linkOpeners.set(tab, opener);
+    const others = this.visualTabOrder.filter((other) => other !== tab);
+    const family = new Set([opener]);
+    const isBefore = (other: OpenTab) => {
+      const parent = this.linkOpeners.get(other);
+      if (parent && family.has(parent)) family.add(other);
+      return family.has(other) || this.isTabRepresentedByPin(other);
+    };
+    const start = others.indexOf(opener);
+    const length = others.slice(start).findIndex((other) => !isBefore(other));
+    this.placeVisually(tab, length < 0 ? others.length : start + length);
   }
 
   @computed private get pinnedTabIds(): ReadonlySet<string> {
