@@ -13,6 +13,11 @@ async function visit(page: Page, serviceUrl: string, path: string) {
   await page.evaluate((url) => window.__TOVANE_RUNTIME__?.browser.openUrl({ url }), url);
 }
 
+const isInSight = (element: Element) => {
+  const { x, y, width, height } = element.getBoundingClientRect();
+  return element.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+};
+
 const listed = (page: Page) =>
   page.evaluate(() =>
     window.__TOVANE_RUNTIME__?.browser.downloads?.downloads.map(
@@ -66,7 +71,10 @@ journey(
       }, path);
     const press = (name: string) => panels.getByRole("button", { name, exact: true }).click();
     await download("/files/big.bin?mb=5&seconds=600");
-    await page.getByRole("button", { name: "Downloads" }).click();
+    const indicator = page.getByRole("button", { name: "Downloads" });
+    // The pane of a new window has no room for the whole toolbar.
+    await expect.poll(() => indicator.evaluate(isInSight)).toBe(true);
+    await indicator.click();
     await panels.getByText(/ MB \/ 5\.0 MB| KB \/ 5\.0 MB/).waitFor();
     await press("Cancel");
     await panels.getByText("Cancelled").waitFor();

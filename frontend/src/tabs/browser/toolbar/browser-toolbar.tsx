@@ -23,12 +23,14 @@ const Row = styled.header`
   height: 40px;
   padding: 0 ${spacing.field}px;
   overflow: auto hidden;
-  scroll-padding-right: 40px;
+  scroll-padding-right: 70px;
   scrollbar-width: none;
 `;
 
-/** Stays at the end, and covers what does not fit. */
-const MenuPlace = styled.div`
+/** Stays at the end, and covers what does not fit: a file on its way is in sight in the narrowest pane. */
+const LastPlace = styled.div`
+  display: flex;
+  gap: ${spacing.xs}px;
   position: sticky;
   right: -${spacing.field}px;
   z-index: 1;
@@ -67,10 +69,10 @@ export const BrowserToolbar = observer(function BrowserToolbar(props: BrowserToo
         <ExtensionToolbarActions tab={tab} />
         <BookmarkStar tab={tab} />
         <ShieldButton tab={tab} />
-        <DownloadIndicator tab={tab} />
-        <MenuPlace>
+        <LastPlace>
+          <DownloadIndicator tab={tab} />
           <BrowserMenuButton tab={tab} />
-        </MenuPlace>
+        </LastPlace>
       </Row>
     </ContextMenuTrigger>
   );
