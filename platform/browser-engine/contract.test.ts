@@ -551,6 +551,12 @@ describe.each([
     await engine.siteInfo.clearSiteData(contextOf(id));
     const script = "document.cookie + localStorage.length";
     expect(await valueIn(engine.page.runScript(contextOf(id), { script }))).toBe("0");
+
+    const restore = { script: 'document.cookie = "kept=1"' };
+    await valueIn(engine.page.runScript(contextOf(id), restore));
+    await stage.kill(pageOf(id));
+    await eventually(() => expect(typesOf(id)).toContain("crash"));
+    expect(await engine.siteInfo.getInfo(contextOf(id))).toMatchObject({ cookieCount: 1 });
   });
 
   test("a profile that is removed takes its tabs along, and all their pages", async () => {

@@ -21,7 +21,7 @@ export function createSiteInfo(
   return {
     async getInfo(context) {
       const { tab, url, origin, protocol } = siteOf(context);
-      const cookies = await readCookies(protocol);
+      const cookies = await readCookies(protocol, url);
       const cookieDomains: Record<string, number> = {};
       for (const { domain } of cookies) cookieDomains[domain] = (cookieDomains[domain] ?? 0) + 1;
       return {
@@ -35,13 +35,13 @@ export function createSiteInfo(
       };
     },
     async clearSiteData(context) {
-      const { origin, protocol } = siteOf(context);
-      await deleteCookies(protocol, await readCookies(protocol));
+      const { url, origin, protocol } = siteOf(context);
+      await deleteCookies(protocol, await readCookies(protocol, url));
       await protocol.send("Storage.clearDataForOrigin", { origin, storageTypes: "all" });
     },
     async deleteDomainCookies(context, domain) {
-      const { protocol } = siteOf(context);
-      const cookies = await readCookies(protocol);
+      const { url, protocol } = siteOf(context);
+      const cookies = await readCookies(protocol, url);
       await deleteCookies(
         protocol,
         cookies.filter((cookie) => cookie.domain === domain),
@@ -54,9 +54,16 @@ export function createSiteInfo(
 }
 
 /** Those that the page and its embedded frames get. */
-async function readCookies(protocol: PageDebugger): Promise<SiteCookie[]> {
-  const answer = (await protocol.send("Network.getCookies")) as { cookies?: SiteCookie[] };
-  return answer.cookies ?? [];
+async function readCookies(protocol: PageDebugger, url: string): Promise<SiteCookie[]> {
+  const ask = async (params?: object) => {
+    const answer = (await protocol.send("Network.getCookies", params)) as {
+      cookies?: SiteCookie[];
+    };
+    return answer.cookies ?? [];
+  };
+  const cookies = await ask();
+  // A page that has crashed has no frames any more.
+  return cookies.length > 0 ? cookies : ask({ urls: [url] });
 }
 
 async function deleteCookies(protocol: PageDebugger, cookies: SiteCookie[]) {
