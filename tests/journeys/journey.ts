@@ -6,8 +6,10 @@ import { type Browser, type BrowserContext, chromium, type Page } from "playwrig
 import { test as base, inject, type TestContext } from "vitest";
 import { journeyBrowser } from "../helpers/chromium.ts";
 import { DesktopProgram } from "../helpers/desktop-program.ts";
+import type { TestAccount } from "../helpers/page/sign-in.ts";
 import { patienceMs } from "../helpers/patience.ts";
 import { quickStart, type ServiceProcess, startService } from "../helpers/service-process.ts";
+import { SignedInPages } from "./signed-in-pages.ts";
 import { UsedProfiles } from "./used-profiles.ts";
 
 const serviceUrl = inject("serviceUrl");
@@ -52,6 +54,7 @@ async function newProfile(browser: Browser): Promise<BrowserContext> {
 
 const openProfile = async () => newProfile(await sharedBrowser);
 const clientProfiles = new UsedProfiles(`${serviceUrl}/dev/inbox`, openProfile);
+const signedInPages = new SignedInPages(clientProfiles);
 const galleryProfiles = new UsedProfiles(new URL("/none", galleryUrl).href, openProfile);
 
 /** Of the journeys that ask for their profile. */
@@ -70,7 +73,7 @@ async function tellWhenFailed({ result }: TestContext["task"], pages: Page[]) {
 }
 
 async function lendPage(
-  profiles: UsedProfiles,
+  profiles: UsedProfiles | SignedInPages,
   task: TestContext["task"],
   use: (page: Page) => Promise<void>,
 ) {
@@ -174,4 +177,13 @@ export const copyingJourney = journey.extend<
   page: async ({ context }, use) => use(await context.newPage()),
   gallery: async ({ context, gallerySections }, use) =>
     use(await openGallery(await context.newPage(), gallerySections)),
+});
+
+/**
+ * One that begins in the empty main thread of a signed-in user, in a new space. It shares its page with others, one
+ * after the other, so what it changes must belong to the space: no setting of the user, no route, no script.
+ */
+export const threadJourney = journey.extend<Pick<Journey, "page"> & { account: TestAccount }>({
+  page: ({ task }, use) => lendPage(signedInPages, task, use),
+  account: ({ page }, use) => use(signedInPages.accountOf(page)),
 });

@@ -51,6 +51,11 @@ export class UsedProfiles {
     return page;
   }
 
+  /** Whether its journeys have done what outlasts them in the profile. */
+  isSpent(page: Page): boolean {
+    return this.taken.get(page)?.isSpent ?? true;
+  }
+
   /** Ends the page. Its profile is used again only if nothing is left in it. */
   async giveBack(page: Page, hasFailed: boolean) {
     const profile = this.taken.get(page);

@@ -10,7 +10,6 @@ import {
   editorOf,
   emptyThread,
   messageBox,
-  openMainThread,
   play,
   send,
   shownPane,
@@ -20,7 +19,7 @@ import {
   transcript,
   waitForSavedReply,
 } from "../../helpers/page/thread-pane.ts";
-import { journey } from "../journey.ts";
+import { journey, threadJourney } from "../journey.ts";
 
 const banner = (page: Page, text = "") =>
   shownPane(page).getByRole("alert").filter({ hasText: text });
@@ -39,10 +38,9 @@ async function playThrough(page: Page, ...steps: object[]) {
   await waitForSavedReply(page);
 }
 
-journey(
+threadJourney(
   "an answer by the mouse leaves the keyboard in the message box",
   async ({ page, expect }) => {
-    await openMainThread(page);
     const box = messageBox(page);
     await editorOf(box).fill("[mock:approval]");
     // The second click meets "Stop generating".
@@ -59,8 +57,7 @@ journey(
   },
 );
 
-journey("what is typed right after a press on Send is kept", async ({ page, expect }) => {
-  await openMainThread(page);
+threadJourney("what is typed right after a press on Send is kept", async ({ page, expect }) => {
   const box = messageBox(page);
   await editorOf(box).fill("First");
   await page.getByRole("log").focus();
@@ -73,7 +70,7 @@ journey("what is typed right after a press on Send is kept", async ({ page, expe
   expect(hasKeyboard).toBe(true);
 });
 
-journey(
+threadJourney(
   "the keys answer the question of the thread in front, and no other",
   async ({ page, expect }) => {
     const decisions: string[] = [];
@@ -81,7 +78,6 @@ journey(
       if (!request.url().endsWith("/chat/resume")) return;
       decisions.push(request.postData()?.match(/"decision":"(\w+)"/)?.[1] ?? "");
     });
-    await openMainThread(page);
     await send(page, "[mock:approval]");
     await button(page, "Allow").waitFor();
     await newConversation(page);
@@ -106,10 +102,9 @@ journey(
   },
 );
 
-journey(
+threadJourney(
   "a question ends when its time is over, also behind another chat",
   async ({ page, expect }) => {
-    await openMainThread(page);
     await send(page, "[mock:approval,5000]");
     const mainStatus = () => page.evaluate(() => window.__TOVANE_RUNTIME__?.thread.main.status);
     await expect.poll(mainStatus).toBe("awaiting_action");
@@ -125,11 +120,10 @@ journey(
   },
 );
 
-journey(
+threadJourney(
   "a failed turn says why and offers the next step, until it is dismissed",
   async ({ page, expect }) => {
     const tooLong = { fail: "prompt_too_long" };
-    await openMainThread(page);
     await play(page, { text: "First half." }, tooLong, { text: "Second half." });
     await banner(page, "Conversation too long").getByRole("button", { name: "Continue" }).click();
     await expect.poll(() => lastText(page)).toContain("Second half.");
@@ -151,32 +145,33 @@ journey(
   },
 );
 
-journey("an open edit dims what it would replace, and Escape ends it", async ({ page, expect }) => {
-  const dimmed = () =>
-    transcript(page)
-      .locator("[data-role=user]")
-      .evaluateAll((rows) => rows.map((row) => Number(getComputedStyle(row).opacity) < 1));
-  await page.setViewportSize({ width: 1280, height: 1000 });
-  await openMainThread(page);
-  for (const [index, word] of ["one", "two", "three"].entries()) {
-    await send(page, `${word} [mock:text-only,100]`);
-    await waitForSavedReply(page, 2 * index + 2);
-  }
-  await editMessage(page, "two");
-  await expect.poll(dimmed).toEqual([false, false, true]);
-  await editBox(page).press("Escape");
-  await expect.poll(dimmed).toEqual([false, false, false]);
-  await page.keyboard.type("next");
-  expect(await textIn(messageBox(page))).toBe("next");
-});
+threadJourney(
+  "an open edit dims what it would replace, and Escape ends it",
+  async ({ page, expect }) => {
+    const dimmed = () =>
+      transcript(page)
+        .locator("[data-role=user]")
+        .evaluateAll((rows) => rows.map((row) => Number(getComputedStyle(row).opacity) < 1));
+    await page.setViewportSize({ width: 1280, height: 1000 });
+    for (const [index, word] of ["one", "two", "three"].entries()) {
+      await send(page, `${word} [mock:text-only,100]`);
+      await waitForSavedReply(page, 2 * index + 2);
+    }
+    await editMessage(page, "two");
+    await expect.poll(dimmed).toEqual([false, false, true]);
+    await editBox(page).press("Escape");
+    await expect.poll(dimmed).toEqual([false, false, false]);
+    await page.keyboard.type("next");
+    expect(await textIn(messageBox(page))).toBe("next");
+  },
+);
 
-journey("the last row can be read above all that is docked", async ({ page, expect }) => {
+threadJourney("the last row can be read above all that is docked", async ({ page, expect }) => {
   const roomAbove = async (docked: Locator) => {
     const row = await shownPane(page).locator("[data-row]").last().boundingBox();
     return Number((await docked.boundingBox())?.y) - Number(row?.y) - Number(row?.height);
   };
   await page.setViewportSize({ width: 900, height: 460 });
-  await openMainThread(page);
   await playThrough(page, write("a.txt", "a"), { text: "A line.\n\n".repeat(30), ms: 0 });
   await play(page, { fail: "prompt_too_long" });
   await banner(page, "Conversation too long").waitFor();
@@ -186,10 +181,9 @@ journey("the last row can be read above all that is docked", async ({ page, expe
   expect(await roomAbove(banner(page))).toBeLessThan(60);
 });
 
-journey("chips show the plan and what the thread waits for", async ({ page, expect }) => {
+threadJourney("chips show the plan and what the thread waits for", async ({ page, expect }) => {
   const content = "- [x] one\n- [ ] two\n- [ ] three\n";
   const row = { containerDriveItemId: "main", filePath: "work.plan.md", content };
-  await openMainThread(page);
   await playThrough(page, write(row.filePath, content), {
     tool: "plan",
     input: { action: "set" },
@@ -206,14 +200,13 @@ journey("chips show the plan and what the thread waits for", async ({ page, expe
   await button(page, "Terminal").waitFor();
 });
 
-journey(
+threadJourney(
   "edited files are kept and undone from their chip, which asks first",
   async ({ page, expect }) => {
     const rows = (name: string) => shownPane(page).getByRole("group", { name });
     const inRow = (file: string, name: string) =>
       rows(file).getByRole("button", { name, exact: true });
     const question = page.getByRole("dialog");
-    await openMainThread(page);
     await playThrough(page, write("a.txt", "a"), write("b.txt", "b"), write("locked.txt", "l"));
     await playThrough(page, write("b.txt", "b2"));
     await page.getByRole("button", { name: /files edited/ }).click();
@@ -273,25 +266,26 @@ function noteLoading() {
   }).observe(document, { childList: true, subtree: true });
 }
 
-journey("a toast leaves the message box free, wherever that goes", async ({ page, expect }) => {
-  await page.setViewportSize({ width: 960, height: 540 });
-  await openMainThread(page);
-  await page.evaluate(() => window.__TOVANE_RUNTIME__?.toast.undo("Deleted", () => {}, 0));
-  const toast = page.getByRole("listitem").filter({ hasText: "Deleted" });
-  const composer = shownPane(page).locator("form").last();
-  const isFree = async () => {
-    const [above, box] = [await toast.boundingBox(), await composer.boundingBox()];
-    return above && box && above.y + above.height < box.y;
-  };
-  await send(page, "[mock:text-only,50]");
-  await waitForSavedReply(page);
-  await expect.poll(isFree).toBe(true);
-  await messageBox(page).fill("A line\n".repeat(12));
-  await expect.poll(isFree).toBe(true);
-});
+threadJourney(
+  "a toast leaves the message box free, wherever that goes",
+  async ({ page, expect }) => {
+    await page.setViewportSize({ width: 960, height: 540 });
+    await page.evaluate(() => window.__TOVANE_RUNTIME__?.toast.undo("Deleted", () => {}, 0));
+    const toast = page.getByRole("listitem").filter({ hasText: "Deleted" });
+    const composer = shownPane(page).locator("form").last();
+    const isFree = async () => {
+      const [above, box] = [await toast.boundingBox(), await composer.boundingBox()];
+      return above && box && above.y + above.height < box.y;
+    };
+    await send(page, "[mock:text-only,50]");
+    await waitForSavedReply(page);
+    await expect.poll(isFree).toBe(true);
+    await messageBox(page).fill("A line\n".repeat(12));
+    await expect.poll(isFree).toBe(true);
+  },
+);
 
-journey("a path in a reply leads to the file that it names", async ({ page }) => {
-  await openMainThread(page);
+threadJourney("a path in a reply leads to the file that it names", async ({ page }) => {
   const text = "I wrote [the plan](plan.txt#L2), but not [this](none.txt).";
   await play(page, write("docs/plan.txt", "one\ntwo"), { text, ms: 0 });
   await waitForSavedReply(page);
