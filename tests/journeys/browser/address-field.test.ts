@@ -66,6 +66,8 @@ journey(
     await enterField();
     await field.fill(`${url}/slow?ms=1000`);
     await keyboard.press("Enter");
+    // For the page, though the client has a use for it elsewhere.
+    await page.keyboard.press("?");
     await keyboard.press("Control+l");
     await keyboard.type("two w");
     await tabNamed(page, "The slow road – Two").waitFor();

@@ -24,18 +24,17 @@ export function useUserShortcuts() {
     actions.setQuery(query);
   }, []);
   // In a text field this is a question mark.
-  useShortcut(
-    "shift+/",
-    forUsers(() => actions.openReportIssue()),
-    { name: t`Report issue` },
-  );
+  useShortcut("shift+/", forUsers(openReportIssue), { name: t`Report issue` });
+}
+
+function openReportIssue(): boolean {
+  // What is typed there is for a web page that is still on its way.
+  if (document.activeElement?.closest("[data-web-page]")) return false;
+  runtime.actions.openReportIssue();
+  return true;
 }
 
 /** For a visitor the key goes on to whoever is next in line. */
-function forUsers(act: () => void): () => boolean {
-  return () => {
-    if (!runtime.session.isLoggedInAsUser) return false;
-    act();
-    return true;
-  };
+function forUsers(act: () => unknown): () => boolean {
+  return () => runtime.session.isLoggedInAsUser && act() !== false;
 }

@@ -122,6 +122,8 @@ export const AddressField = observer(function AddressField({ tab, onLeave }: Add
           isPressedInto.current = !tab.addressBarFocused;
         }}
         onClick={endPress}
+        // What is pasted from the menu takes the place of what was typed before.
+        onContextMenu={endPress}
         onFocus={onFocus}
         onBlur={() => {
           isPressedInto.current = false;
