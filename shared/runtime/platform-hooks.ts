@@ -34,7 +34,7 @@ export interface CachedAsset {
 const StoreHolder = class {} as new () => RuntimeStores;
 
 /** Types of tabs that have no content yet. */
-const tabsToCome = new Set(["browser-history", "browser-downloads", "browser-adblock"]);
+const tabsToCome = new Set(["browser-downloads", "browser-adblock"]);
 
 /**
  * What shared code asks of the platform. The answers here are those of a platform that offers
@@ -58,7 +58,7 @@ export class PlatformHooks extends StoreHolder {
   readonly isLocalMountAvailable: boolean = false;
 
   canOpenTab(type: string): boolean {
-    return !tabsToCome.has(type) && (type !== "browser" || this.canBrowse);
+    return !tabsToCome.has(type) && (this.canBrowse || !type.startsWith("browser"));
   }
 
   /** Takes along what is typed while the keyboard goes to a page beside this one. Null where all is in one page. */

@@ -16,6 +16,10 @@ const BrowserTabView = onDemand(
   async () => (await import("../../tabs/browser/browser-tab-view.tsx")).BrowserTabView,
 );
 
+const HistoryTabView = onDemand(
+  async () => (await import("../../tabs/browser-lists/history-tab-view.tsx")).HistoryTabView,
+);
+
 const AppTabView = onDemand(
   async () => (await import("../../tabs/app/app-tab-view.tsx")).AppTabView,
 );
@@ -61,7 +65,7 @@ const tabViewRegistry: { [Type in TabType]: ComponentType<{ tab: OpenTabOf<Type>
   agent: AgentTabView,
   "app-logs": AppLogsTabView,
   desktop: DesktopTabView,
-  "browser-history": PlaceholderTabView,
+  "browser-history": HistoryTabView,
   "browser-downloads": PlaceholderTabView,
   "browser-adblock": PlaceholderTabView,
 };

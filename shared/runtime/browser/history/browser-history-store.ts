@@ -1,6 +1,7 @@
 import { plural, t } from "@lingui/core/macro";
-import { action, computed, observable, observableRef, runInAction } from "mobx";
+import { action, compareStructural, computed, observable, observableRef, runInAction } from "mobx";
 import { selectHistoryUrlsPage } from "../../../sync/queries/browser-history.ts";
+import type { Query } from "../../../sync/queries/sql.ts";
 import { linkHostname } from "../../../url/link-checks.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
@@ -25,6 +26,8 @@ export class BrowserHistoryStore extends RecordedHistory {
   readonly selection: SelectionModel;
   @observable private accessor pageLimit = pageSize;
   @observableRef private accessor listed: readonly HistoryRow[] = [];
+  /** What the listed rows answer. */
+  @observableRef private accessor answered: Query | null = null;
   private stopList: Disposer | null = null;
 
   constructor(runtime: AppRuntime) {
@@ -39,11 +42,11 @@ export class BrowserHistoryStore extends RecordedHistory {
 
   enterHistoryPage() {
     this.months.enter();
-    const { db, space } = this.runtime;
-    this.stopList ??= db.watchQuery(
-      () => selectHistoryUrlsPage(space.currentSpaceId, this.searchQuery, this.pageLimit),
+    this.stopList ??= this.runtime.db.watchQuery(
+      () => this.wanted,
       (rows) => {
         this.listed = rows as HistoryRow[];
+        this.answered = this.wanted;
       },
       runInAction,
     );
@@ -53,6 +56,7 @@ export class BrowserHistoryStore extends RecordedHistory {
     this.stopList?.();
     this.stopList = null;
     this.listed = [];
+    this.answered = null;
     this.pageLimit = pageSize;
     this.selection.clear();
     this.months.leave();
@@ -89,8 +93,15 @@ export class BrowserHistoryStore extends RecordedHistory {
     return this.isPageFull || this.months.hasOlder;
   }
 
+  /** Until then nobody can say whether the list needs more. */
+  get isLoadingMore(): boolean {
+    return this.answered !== this.wanted || this.months.isLoadingOlder;
+  }
+
   @action async loadMore(): Promise<void> {
-    if (this.isPageFull) this.pageLimit += pageSize;
+    if (this.isLoadingMore) return;
+    // Each answer holds the whole list, so a long one takes larger steps.
+    if (this.isPageFull) this.pageLimit *= 2;
     else await this.months.loadOlder();
   }
 
@@ -153,6 +164,11 @@ export class BrowserHistoryStore extends RecordedHistory {
       await this.deleteUrl(id);
       toast.success(t`Removed from history`);
     }
+  }
+
+  @computed({ equals: compareStructural }) private get wanted(): Query {
+    const { currentSpaceId } = this.runtime.space;
+    return selectHistoryUrlsPage(currentSpaceId, this.searchQuery, this.pageLimit);
   }
 
   private get isPageFull(): boolean {

@@ -8,6 +8,7 @@ import { Listeners } from "../../ground/stores/listeners.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
 import type { FindDriver } from "../../workspace/find/find-bar-store.ts";
 import type { OpenOptions } from "../../workspace/panes/open-defaults.ts";
+import type { BrowserListType, TabBase } from "../../workspace/tabs/open-tab.ts";
 import type { AdblockStore } from "../adblock/adblock-store.ts";
 import type { BrowserDownloadsStore } from "../downloads/downloads-store.ts";
 import { PlaceholderTab } from "../placeholders/tab.ts";
@@ -49,6 +50,10 @@ export class BrowserStore implements RuntimeModule {
   createTab(id: string, config: BrowserTabConfig): BrowserTab {
     // It only names what it points to.
     return new PlaceholderTab(id, config) as unknown as BrowserTab;
+  }
+
+  createListTab<Type extends BrowserListType>(id: string, type: Type): TabBase<Type> {
+    return new PlaceholderTab(id, { type }) as unknown as TabBase<Type>;
   }
 
   /** Answers the id of the page that it has opened, or that showed already. */

@@ -1,8 +1,10 @@
 import { action } from "mobx";
 import type { BrowserTabConfig } from "../../../types/tab-config.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import type { BrowserListType, TabBase } from "../../workspace/tabs/open-tab.ts";
 import { BrowserDownloadsStore } from "../downloads/downloads-store.ts";
 import { BrowserExtensionsLayer } from "../extensions/browser-extensions-layer.ts";
+import { BrowserListTab } from "../tab/browser-list-tab.ts";
 import { BrowserTab } from "../tab/browser-tab.ts";
 import { WebPage } from "./web-page.ts";
 
@@ -31,6 +33,10 @@ export class WebPagesStore extends BrowserExtensionsLayer {
 
   override createTab(id: string, config: BrowserTabConfig): BrowserTab {
     return new BrowserTab(id, config, this.runtime, this);
+  }
+
+  override createListTab<Type extends BrowserListType>(id: string, type: Type): TabBase<Type> {
+    return new BrowserListTab(id, type);
   }
 
   /** Of a tab that has just been made, or of another that shows the same page already. */

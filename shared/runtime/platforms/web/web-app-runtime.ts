@@ -12,7 +12,7 @@ import { WebRuntimeUtils } from "./web-runtime-utils.ts";
 import { WebUpdatesStore } from "./web-updates-store.ts";
 
 /** Tabs that need the shell or a computer of the user's. */
-const desktopTabs = new Set(["browser", "terminal", "desktop"]);
+const desktopTabs = /^(browser|terminal|desktop)/;
 
 /** The runtime of the page in an ordinary browser. */
 export class WebAppRuntime extends PageRuntime {
@@ -29,7 +29,7 @@ export class WebAppRuntime extends PageRuntime {
   }
 
   override canOpenTab(type: string): boolean {
-    return !desktopTabs.has(type);
+    return !desktopTabs.test(type);
   }
 
   override afterLogOut() {

@@ -67,8 +67,10 @@ test("tells the window's title, the sign-in and the link that opened the page", 
 test("opens only what a browser can", () => {
   const runtime = new WebAppRuntime(modules);
   expect(
-    ["thread", "browser", "terminal", "desktop"].map((type) => runtime.canOpenTab(type)),
-  ).toEqual([true, false, false, false]);
+    ["thread", "browser", "browser-history", "terminal", "desktop"].map((type) =>
+      runtime.canOpenTab(type),
+    ),
+  ).toEqual([true, false, false, false, false]);
   const opened = { opener: window } as Window;
   const open = vi.spyOn(window, "open").mockReturnValueOnce(opened).mockReturnValue(null);
   const utils = new WebRuntimeUtils();

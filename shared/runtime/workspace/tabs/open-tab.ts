@@ -53,7 +53,8 @@ export interface AsksBeforeClosing {
   getCloseConfirm(): TabCloseConfirm | null;
 }
 
-type PlainTabType = Exclude<SingletonTabType, "skills" | "vault">;
+/** Those that list what the browser remembers. */
+export type BrowserListType = Exclude<SingletonTabType, "skills" | "vault">;
 
 export type OpenTab =
   | ThreadTab
@@ -67,6 +68,6 @@ export type OpenTab =
   | SkillsTab
   | VaultTab
   | AgentTab
-  | { [Type in PlainTabType]: TabBase<Type> }[PlainTabType];
+  | { [Type in BrowserListType]: TabBase<Type> }[BrowserListType];
 
 export type OpenTabOf<Type extends TabType> = Extract<OpenTab, { type: Type }>;

@@ -33,7 +33,7 @@ export const tabContentFactories: { [Type in TabType]: Factory<Type> } = {
   agent: (id, config, runtime) => new AgentTab(id, config, runtime),
   "app-logs": (id, config, runtime) => new AppLogsTab(id, config, runtime),
   desktop: (id, config, runtime) => runtime.liveSession.createTab(id, config),
-  "browser-history": placeholder,
+  "browser-history": (id, { type }, runtime) => runtime.browser.createListTab(id, type),
   "browser-downloads": placeholder,
   "browser-adblock": placeholder,
 };
