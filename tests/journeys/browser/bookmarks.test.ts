@@ -64,6 +64,9 @@ journey(
     await page.keyboard.press("Control+t");
     await page.keyboard.press("Control+Shift+b");
     await inBar("Work").waitFor();
+    await address.press("Tab");
+    const focused = page.locator(":focus");
+    expect(await focused.evaluate((each) => getComputedStyle(each).outlineStyle)).toBe("solid");
 
     const countHidden = async () => {
       await bookmarksBar(page).locator("[data-overflow]").click();

@@ -26,6 +26,12 @@ const Chrome = styled.div`
   flex: none;
   border-bottom: 1px solid var(--border);
   background: var(--browser-frame-bg);
+
+  /* Tab leads from the address to all of them. */
+  #root & button:focus-visible {
+    outline: 2px solid var(--blue);
+    outline-offset: -2px;
+  }
 `;
 
 export const BrowserTabView = observer(function BrowserTabView({ tab }: { tab: BrowserTab }) {

@@ -36,11 +36,6 @@ export const BarButton = styled.button.attrs({ type: "button" })`
     background: var(--bg-hover);
     color: var(--text-primary);
   }
-
-  &:focus-visible {
-    outline: 1px solid var(--accent);
-    outline-offset: -1px;
-  }
 `;
 
 const Title = styled.span`
