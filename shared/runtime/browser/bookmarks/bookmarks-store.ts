@@ -136,7 +136,7 @@ export class BookmarksStore implements RuntimeModule {
   }
 
   /** Each in a tab of its own. All but the first load once they are looked at. */
-  openAllInFolder({ id }: BookmarkDisplayItem) {
+  @action openAllInFolder({ id }: BookmarkDisplayItem) {
     const { isIncognito: incognito } = this;
     const { browser, panes } = this.runtime;
     const folder = this.findById(id);
@@ -146,10 +146,11 @@ export class BookmarksStore implements RuntimeModule {
       const [url, title, favicon] = [row.url, row.title, row.favicon_url].map(
         (text) => text ?? undefined,
       );
-      panes.navigation.openResource({
+      const tab = panes.navigation.openResource({
         activate: false,
         config: { type: "browser", url, title, favicon, incognito },
       });
+      if (!browser.hasLiveView(tab.browserTabId)) panes.work.tabs.dormantTabIds.add(tab.id);
     }
   }
 

@@ -31,6 +31,8 @@ test("all pages of a folder open in its order, and only the first of them loads"
   expect(shown()).toHaveLength(3);
   expect(shown().slice(1)).toEqual(["b", "c"]);
   expect(tabs.activeTab).toBe(pageTab(0));
+  // A view would load its page.
+  expect([...tabs.dormantTabIds]).toEqual([pageTab(1).id, pageTab(2).id]);
 });
 
 test("a bookmark opens in the page that shows, unless it is to have a tab of its own", async () => {

@@ -17,7 +17,7 @@ export abstract class TabList {
   @observableRef accessor selectionHistory: readonly string[] = [];
   /** Which tab was active when a tab was first activated. */
   readonly openerByTabId = observable.map<string, string>();
-  /** Restored tabs that have not been active since: they have no view yet, and have loaded nothing. */
+  /** Restored or opened for later, and not active since: they have no view yet, and have loaded nothing. */
   readonly dormantTabIds = observable.set<string>();
   /** While it is set, tabs open in the background. */
   activationSuspended = false;
