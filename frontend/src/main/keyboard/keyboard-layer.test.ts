@@ -103,19 +103,21 @@ test("keys that have nothing to act on are left to others", () => {
   expect([...keys.map((name) => `mod+${name}`), "escape"].filter(press)).toEqual([]);
 });
 
-test("in a composer the incognito key is about the conversation", () => {
+test("the incognito key opens a tab, but in the box of a new tab it is about that", () => {
   const { runtime, tabs, press } = startLayer();
   const setEnabled = vi.spyOn(runtime.incognito, "setEnabled").mockReturnValue();
-  const openUrl = vi.spyOn(runtime.browser, "openUrl");
+  const openUrl = vi.spyOn(runtime.browser, "openUrl").mockResolvedValue(null);
   tabs.openThread("t");
   press("mod+shift+n");
   runtime.shortcut.setActiveScope("composer");
   press("mod+shift+n");
-  expect(openUrl.mock.calls).toEqual([[{ url: "about:blank", incognito: true }]]);
-  expect(setEnabled.mock.calls).toEqual([[true]]);
-  const toggle = vi.spyOn(runtime.panes.chat.openNew(), "toggleIncognito").mockReturnValue();
+  const draft = runtime.panes.chat.openNew();
   press("mod+shift+n");
-  expect(toggle).toHaveBeenCalledTimes(1);
+  expect(openUrl.mock.calls).toEqual(Array(3).fill([{ url: "about:blank", incognito: true }]));
+  expect(setEnabled).not.toHaveBeenCalled();
+  Object.assign(draft, { allowIncognito: true });
+  press("mod+shift+n");
+  expect([draft.incognito, openUrl.mock.calls.length]).toEqual([true, 3]);
 });
 
 test("the shell's held keys switch tabs, and its menu opens a page that gets what was typed", async () => {

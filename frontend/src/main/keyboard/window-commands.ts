@@ -60,13 +60,17 @@ export class WindowCommands {
     return true;
   }
 
-  /** In a composer the key is about the conversation, not about a page. */
+  /**
+   * In the box of a new tab, which shows it, the key is about what is typed there. Anywhere else an address would be
+   * typed next that is meant to be private.
+   */
   goIncognito(): boolean {
-    const { incognito, session, shortcut } = this.runtime;
+    const { session, shortcut } = this.runtime;
     const tab = shortcut.activeScope === COMPOSER_SCOPE ? this.shownTab : null;
-    if (tab?.type === "new") tab.toggleIncognito();
-    else if (tab?.type === "thread") incognito.setEnabled(!incognito.enabled);
-    else return session.isLoggedInAsUser && this.openBlankPage({ incognito: true });
+    if (tab?.type !== "new" || !tab.allowIncognito) {
+      return session.isLoggedInAsUser && this.openBlankPage({ incognito: true });
+    }
+    tab.toggleIncognito();
     return true;
   }
 
