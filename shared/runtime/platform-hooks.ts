@@ -33,9 +33,6 @@ export interface CachedAsset {
 /** Carries the types of the stores; the runtime's constructor fills them in from a list. */
 const StoreHolder = class {} as new () => RuntimeStores;
 
-/** Types of tabs that have no content yet. */
-const tabsToCome = new Set(["browser-downloads", "browser-adblock"]);
-
 /**
  * What shared code asks of the platform. The answers here are those of a platform that offers
  * nothing; the runtime of a platform overrides what it can do.
@@ -58,7 +55,7 @@ export class PlatformHooks extends StoreHolder {
   readonly isLocalMountAvailable: boolean = false;
 
   canOpenTab(type: string): boolean {
-    return !tabsToCome.has(type) && (this.canBrowse || !type.startsWith("browser"));
+    return this.canBrowse || !type.startsWith("browser");
   }
 
   /** Takes along what is typed while the keyboard goes to a page beside this one. Null where all is in one page. */

@@ -58,3 +58,46 @@ journey(
     await expect.poll(() => rows.count()).toBe(2);
   },
 );
+
+journey(
+  "the lists of files and of blocked ads say what becomes of each",
+  async ({ ownDesktop: desktop, ownService, expect }) => {
+    await desktop.storeAccount();
+    const page = await desktop.start();
+    await emptyThread(page).waitFor();
+    const site = siteOn(ownService.url);
+    await page.evaluate((url) => window.__TOVANE_RUNTIME__?.browser.openUrl({ url }), site);
+    const view = await desktop.view();
+    await view.getByRole("link", { name: "The bus timetable" }).click();
+    await view.evaluate(() => {
+      location.href = "/files/big.bin?mb=5&seconds=600";
+    });
+    await chooseFromPageMenu(desktop, page, "Downloads");
+    const downloads = page.getByRole("region", { name: "Downloads" });
+    const running = downloads.getByRole("group", { name: "big.bin" });
+    await running.getByText(/^\d+% — .+ \/ 5\.0 MB$/).waitFor();
+    await running.getByRole("button", { name: "Cancel" }).click();
+    await running.getByText("Cancelled").waitFor();
+
+    await downloads.getByPlaceholder("Search downloads…").fill("SMALL");
+    await expect.poll(() => downloads.getByRole("group").count()).toBe(1);
+    const panels = await panelsOf(page);
+    const saveToSpace = downloads.getByRole("button", { name: "Save to space" });
+    await saveToSpace.click();
+    await panels.getByRole("dialog").getByRole("button", { name: "Save", exact: true }).click();
+    await saveToSpace.waitFor({ state: "detached" });
+
+    await view.goto(`${site}/ads`);
+    await page.evaluate(() =>
+      window.__TOVANE_RUNTIME__?.panes.navigation.openResource({
+        config: { type: "browser-adblock" },
+      }),
+    );
+    const ads = page.getByRole("region", { name: "Ad blocker" });
+    await ads.getByText(/ · \d+ blocked$/).waitFor();
+    await ads.getByRole("button", { name: "Allow" }).click();
+    await ads.getByRole("heading", { name: "Allowed sites (1)" }).waitFor();
+    await ads.getByRole("button", { name: "Block again" }).click();
+    await ads.getByText("No allowed sites.").waitFor();
+  },
+);

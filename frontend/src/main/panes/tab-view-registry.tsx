@@ -16,8 +16,8 @@ const BrowserTabView = onDemand(
   async () => (await import("../../tabs/browser/browser-tab-view.tsx")).BrowserTabView,
 );
 
-const HistoryTabView = onDemand(
-  async () => (await import("../../tabs/browser-lists/history-tab-view.tsx")).HistoryTabView,
+const BrowserListView = onDemand(
+  async () => (await import("../../tabs/browser-lists/browser-list-view.tsx")).BrowserListView,
 );
 
 const AppTabView = onDemand(
@@ -65,9 +65,9 @@ const tabViewRegistry: { [Type in TabType]: ComponentType<{ tab: OpenTabOf<Type>
   agent: AgentTabView,
   "app-logs": AppLogsTabView,
   desktop: DesktopTabView,
-  "browser-history": HistoryTabView,
-  "browser-downloads": PlaceholderTabView,
-  "browser-adblock": PlaceholderTabView,
+  "browser-history": BrowserListView,
+  "browser-downloads": BrowserListView,
+  "browser-adblock": BrowserListView,
 };
 
 /** A view that fails takes no other tab along. */

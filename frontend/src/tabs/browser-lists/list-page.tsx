@@ -29,7 +29,7 @@ const Top = styled.header`
   padding: 32px ${pageInset} ${spacing.lg}px;
 `;
 
-const TitleRow = styled.div`
+export const TitleRow = styled.div`
   display: flex;
   flex-wrap: wrap;
   align-items: center;

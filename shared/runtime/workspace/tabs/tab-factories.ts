@@ -3,13 +3,12 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import { AppTab } from "../../apps/app-tab/app-tab.ts";
 import { AppLogsTab } from "../../apps/app-tab/logs/app-logs-tab.ts";
 import { SkillsTab } from "../../apps/customize/skills-tab.ts";
-import { PlaceholderTab } from "../../browser/placeholders/tab.ts";
 import { VaultTab } from "../../control/vault/vault-tab.ts";
 import { AgentTab } from "../../conversation/agents/agent-tab.ts";
 import { ThreadTab } from "../../conversation/thread/tab/thread-tab.ts";
 import { FileTab } from "../../files/open-file/tab/file-tab.ts";
 import { NewTabStore } from "../new-tab/new-tab-store.ts";
-import type { OpenTab, OpenTabOf } from "./open-tab.ts";
+import type { BrowserListType, OpenTab, OpenTabOf } from "./open-tab.ts";
 
 type Factory<Type extends TabType> = (
   id: string,
@@ -17,8 +16,11 @@ type Factory<Type extends TabType> = (
   runtime: AppRuntime,
 ) => OpenTabOf<Type>;
 
-const placeholder = <Config extends TabConfig>(id: string, config: Config) =>
-  new PlaceholderTab(id, config);
+const browserList = <Type extends BrowserListType>(
+  id: string,
+  { type }: { type: Type },
+  runtime: AppRuntime,
+) => runtime.browser.createListTab(id, type);
 
 /** Which class stands behind each type of tab. A new tab starts nothing: its list wakes it. */
 export const tabContentFactories: { [Type in TabType]: Factory<Type> } = {
@@ -33,9 +35,9 @@ export const tabContentFactories: { [Type in TabType]: Factory<Type> } = {
   agent: (id, config, runtime) => new AgentTab(id, config, runtime),
   "app-logs": (id, config, runtime) => new AppLogsTab(id, config, runtime),
   desktop: (id, config, runtime) => runtime.liveSession.createTab(id, config),
-  "browser-history": (id, { type }, runtime) => runtime.browser.createListTab(id, type),
-  "browser-downloads": placeholder,
-  "browser-adblock": placeholder,
+  "browser-history": browserList,
+  "browser-downloads": browserList,
+  "browser-adblock": browserList,
 };
 
 export function createTab(id: string, config: TabConfig, runtime: AppRuntime): OpenTab {

@@ -5,7 +5,6 @@ import { type MouseEvent, useEffect, useRef } from "react";
 import styled from "styled-components";
 import type { BrowserHistoryStore } from "#shared/runtime/browser/history/browser-history-store.ts";
 import type { HistoryRow } from "#shared/runtime/browser/history/visited-pages.ts";
-import type { TabBase } from "#shared/runtime/workspace/tabs/open-tab.ts";
 import { linkHostname } from "#shared/url/link-checks.ts";
 import { DangerButton, OutlineButton } from "../../components/button/button.tsx";
 import { Favicon } from "../../components/icon/favicon.tsx";
@@ -41,12 +40,8 @@ const { browserHistory: history } = runtime as typeof runtime & {
 
 const listedIds = () => history.filteredUrls.map(({ id }) => id);
 
-export const HistoryTabView = observer(function HistoryTabView({
-  tab,
-}: {
-  tab: TabBase<"browser-history">;
-}) {
-  const isActive = runtime.panes.isActivePaneTab(tab.id);
+export const HistoryList = observer(function HistoryList({ tabId }: { tabId: string }) {
+  const isActive = runtime.panes.isActivePaneTab(tabId);
   const { selection } = history;
 
   useEffect(() => {
@@ -57,14 +52,14 @@ export const HistoryTabView = observer(function HistoryTabView({
 
   return (
     <ListPage
-      tabId={tab.id}
+      tabId={tabId}
       title={t`History`}
       buttons={<HistoryButtons />}
       searchHint={t`Search history…`}
       store={history}
       selection={selection}
     >
-      <HistoryList />
+      <PageRows />
     </ListPage>
   );
 });
@@ -90,7 +85,7 @@ const HistoryButtons = observer(function HistoryButtons() {
   );
 });
 
-const HistoryList = observer(function HistoryList() {
+const PageRows = observer(function PageRows() {
   const scroller = useRef<HTMLDivElement>(null);
   const { flatItems, hasMore, isLoadingMore, searchQuery, selectedCount, totalUrlCount } = history;
 
