@@ -1,5 +1,6 @@
 import type { AppRuntime } from "#shared/runtime/app-runtime.ts";
 import { openBlankPage } from "#shared/runtime/browser/pages/open-blank-page.ts";
+import { isFocusNowhere } from "#shared/runtime/ground/page/focus.ts";
 import type { OpenTab } from "#shared/runtime/workspace/tabs/open-tab.ts";
 import { COMPOSER_SCOPE } from "../../composer/composer-scope.ts";
 
@@ -21,17 +22,15 @@ export class WindowCommands {
 
   stepTab(direction: "prev" | "next") {
     if (this.isHeld) return false;
-    const { panes } = this.runtime;
-    const { tabs, id } = this.paneWithStrip;
-    if (tabs.navigateVisual(direction)) panes.setActivePane(id);
+    const { tabs } = this.paneWithStrip;
+    if (tabs.navigateVisual(direction)) this.enterStrip();
     return true;
   }
 
   selectTab(position: number) {
     if (this.isHeld) return false;
-    const { panes } = this.runtime;
-    const { tabs, id } = this.paneWithStrip;
-    if (tabs.selectVisualPosition(position)) panes.setActivePane(id);
+    const { tabs } = this.paneWithStrip;
+    if (tabs.selectVisualPosition(position)) this.enterStrip();
     return true;
   }
 
@@ -114,6 +113,15 @@ export class WindowCommands {
 
   importBrowserData() {
     if (this.runtime.session.isLoggedInAsUser) this.runtime.browserImport.open();
+  }
+
+  /** What is typed next is for the address of an empty page, unless the user writes elsewhere in the window. */
+  private enterStrip() {
+    const { panes, shortcut } = this.runtime;
+    const { activeTab: tab, id } = this.paneWithStrip;
+    panes.setActivePane(id);
+    const isFree = shortcut.borrowedKeyboard.isUndecided || isFocusNowhere();
+    if (isFree && tab?.type === "browser" && tab.isEmptyPage) tab.setAddressBarFocused(true);
   }
 
   /** A panel stays in front of its tab, but for those above a web page, which go with it. */

@@ -5,17 +5,19 @@ import { runtime } from "../../runtime.ts";
 
 /**
  * Gives the keyboard to the web page of a tab that comes to the front, and to that of the open tab when this is pressed
- * in the tab strip, which has no use for it. Who writes elsewhere stays there.
+ * in the tab strip, which has no use for it. An empty page leads into its address field. Who writes elsewhere stays there.
  */
 export function useWebPageKeyboard(tab: OpenTab, isShown: boolean) {
-  const page = isShown && tab.type === "browser" && tab.showsPage ? tab : null;
+  const page = isShown && tab.type === "browser" && !tab.showPageErrorOverlay ? tab : null;
+  const isEmpty = page?.isEmptyPage === true;
   useEffect(() => {
     if (!page) return;
     const { browser, panes, shortcut } = runtime;
     const enter = () => {
+      if (!document.hasFocus() || !panes.isActivePaneTab(page.id)) return;
+      if (isEmpty) page.setAddressBarFocused(true);
       // A key that was pressed in another web page leads the keyboard on by itself.
-      const isFree = document.hasFocus() && !shortcut.borrowedKeyboard.isUndecided;
-      if (isFree && panes.isActivePaneTab(page.id)) browser.focusPage(page.browserTabId);
+      else if (!shortcut.borrowedKeyboard.isUndecided) browser.focusPage(page.browserTabId);
     };
     const timer = setTimeout(() => isFocusNowhere() && enter());
     const onClick = ({ target, ctrlKey, metaKey, shiftKey }: MouseEvent) => {
@@ -27,5 +29,5 @@ export function useWebPageKeyboard(tab: OpenTab, isShown: boolean) {
       clearTimeout(timer);
       document.removeEventListener("click", onClick);
     };
-  }, [page]);
+  }, [page, isEmpty]);
 }

@@ -1,6 +1,7 @@
 import { action, observable, observableRef } from "mobx";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { actorSpacePrefix } from "../../ground/storage/actor-space-prefix.ts";
+import { safeSessionStorage } from "../../ground/storage/page-storage.ts";
 import { readJson } from "../../ground/storage/read-json.ts";
 import { Timer } from "../../ground/stores/timer.ts";
 
@@ -31,6 +32,8 @@ interface Refusal {
 
 const maxSites = 100;
 
+const countsKey = "adblock-counts";
+
 /** A page may ask for hundreds of ads at once. */
 const collectMs = 200;
 
@@ -38,8 +41,13 @@ const nothing: Kept = { day: "", today: 0, sites: [] };
 
 /** What was blocked, kept on this device for each user and space. */
 export class AdblockActivity {
-  /** By tab, since this page was loaded. */
-  readonly counts = observable.map<string, number>();
+  /** By tab, as long as the window is open. */
+  readonly counts = observable.map<string, number>(
+    Object.entries(readJson(safeSessionStorage, countsKey) ?? {}).map(([id, count]) => [
+      id,
+      Number(count),
+    ]),
+  );
   @observableRef private accessor kept = nothing;
   private keptUnder = "";
   private waiting: Refusal[] = [];
@@ -92,6 +100,9 @@ export class AdblockActivity {
     const refusals = this.waiting.splice(0);
     for (const { browserTabId } of refusals)
       this.counts.set(browserTabId, (this.counts.get(browserTabId) ?? 0) + 1);
+    if (refusals.length > 0) {
+      safeSessionStorage.set(countsKey, JSON.stringify(Object.fromEntries(this.counts)));
+    }
     const told = refusals.filter(({ isSecret }) => !isSecret);
     if (told.length === 0) return;
     this.read();

@@ -4,8 +4,10 @@ import { until } from "#platform/sync-engine/testing.ts";
 import { startConversation } from "../../../../tests/helpers/thread-device.ts";
 import type { BrowserBridge } from "../../../types/browser-bridge.ts";
 import type { AdblockSettings } from "../../../types/browser-engine.ts";
+import { safeSessionStorage } from "../../ground/storage/page-storage.ts";
 import { memoryStorage, replaceMembers } from "../../testing.ts";
 import { WebPage } from "../pages/web-page.ts";
+import { AdblockStore } from "./adblock-store.ts";
 import { DesktopAdblockStore } from "./desktop-adblock-store.ts";
 
 async function startDevices() {
@@ -59,12 +61,17 @@ test("the user's choices hold on all devices, whoever was offline as they were m
 });
 
 test("what was blocked is counted for the site, and an incognito page leaves nothing", async () => {
+  const before = { ...safeSessionStorage };
+  Object.assign(safeSessionStorage, memoryStorage());
+  onTestFinished(() => void Object.assign(safeSessionStorage, before));
   const [{ adblock, block, openPage, runtime, stored, told }] = await startDevices();
   await openPage("tab", "https://www.news.example/today");
   await openPage("hidden", "https://secret.example/", true);
   for (const id of ["tab", "tab", "hidden", "hidden", "hidden", "gone"]) block(id);
   await vi.waitFor(() => expect(adblock.blockedCount("hidden")).toBe(3));
   expect(adblock.panelSubtitle("tab")).toBe("2 trackers & ads blocked");
+  const afterReload = new AdblockStore(runtime);
+  expect(afterReload.blockedCount("tab")).toBe(2);
   expect(adblock.blockedTodayLabel).toBe("2");
   expect(adblock.recentActivity).toMatchObject([
     { hostname: "www.news.example", title: "news.example", blockedCount: 2, allowlisted: false },

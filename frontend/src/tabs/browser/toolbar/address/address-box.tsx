@@ -14,6 +14,9 @@ import { useSuggestionsPanel } from "./suggestions-panel.ts";
 /** In a narrower pane the controls beside it give way. */
 const minWidth = 280;
 
+/** Below it a private page's address has the room of what stands behind it. */
+const roomyWidth = 380;
+
 const Box = styled.div`
   display: flex;
   flex: 1;
@@ -25,6 +28,7 @@ const Box = styled.div`
   padding: 0 3px 0 7px;
   border: 1px solid transparent;
   border-radius: 9px;
+  container-type: inline-size;
 
   &:hover {
     border-color: var(--border);
@@ -44,6 +48,13 @@ const Box = styled.div`
     border-bottom-color: transparent;
     border-bottom-left-radius: 0;
     border-bottom-right-radius: 0;
+  }
+
+  @container (max-width: ${roomyWidth}px) {
+    &[data-incognito="true"] > :is([data-recording="false"], [data-browser-control="copy-link"]),
+    & [data-chip-name] {
+      display: none;
+    }
   }
 
   &[data-recording="true"] > :not(:first-child, [data-recording="true"]) {
@@ -66,6 +77,7 @@ export const AddressBox = observer(function AddressBox({ tab, onLeave }: Address
     <Box
       ref={box}
       data-focused={tab.addressBarFocused}
+      data-incognito={tab.incognito}
       data-empty-page={tab.showStartPageOverlay}
       data-has-list={tab.addressBarFocused && tab.hasOmniboxSuggestions}
       data-recording={runtime.audio.isActiveRecordingOwner(voice)}

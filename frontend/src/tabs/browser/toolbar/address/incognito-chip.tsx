@@ -25,9 +25,10 @@ export const IncognitoChip = observer(function IncognitoChip({ tab }: { tab: Bro
           $size="sm"
           left={<DetectiveIcon size={14} />}
           selected={isOpen}
+          aria-label={t`Incognito`}
           data-browser-control="incognito-info"
         >
-          {t`Incognito`}
+          <span data-chip-name="">{t`Incognito`}</span>
         </Button>
       </OverlayPopoverTrigger>
     </OverlayTooltip>
