@@ -181,7 +181,7 @@ export const copyingJourney = journey.extend<
 
 /**
  * One that begins in the empty main thread of a signed-in user, in a new space. It shares its page with others, one
- * after the other, so what it changes must belong to the space: no setting of the user, no route, no script.
+ * after the other, so what it changes must belong to the space: no setting of the user, no route, no patched store.
  */
 export const threadJourney = journey.extend<Pick<Journey, "page"> & { account: TestAccount }>({
   page: ({ task }, use) => lendPage(signedInPages, task, use),

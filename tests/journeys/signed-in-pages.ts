@@ -69,6 +69,7 @@ export class SignedInPages {
       for (const close of toasts) close.click();
       const { panes, space } = window.__TOVANE_RUNTIME__ ?? {};
       panes?.closeAppSurfaces();
+      panes?.sidebarPins.tabs.select("chats");
       panes?.work.setVisible(false, { animate: false });
       return space?.createSpace("Home");
     });

@@ -2,10 +2,10 @@ import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { appLink, askForApp } from "../../helpers/page/sample-app.ts";
 import { openSettings } from "../../helpers/page/settings-page.ts";
-import { apiTokenOf } from "../../helpers/page/sign-in.ts";
+import { apiTokenOf, type TestAccount } from "../../helpers/page/sign-in.ts";
 import { tabNamed } from "../../helpers/page/tab-strip.ts";
-import { button, openMainThread } from "../../helpers/page/thread-pane.ts";
-import { journey } from "../journey.ts";
+import { button } from "../../helpers/page/thread-pane.ts";
+import { threadJourney } from "../journey.ts";
 
 const withWebhook = `export default {
   components: [
@@ -20,8 +20,7 @@ const withWebhook = `export default {
 };`;
 
 /** Has the agent make an app, and starts its preview. */
-async function startApp(page: Page) {
-  const account = await openMainThread(page);
+async function startApp(page: Page, account: TestAccount) {
   const { url, spaceId } = account;
   const appId = await askForApp(page);
   const token = await apiTokenOf(account);
@@ -32,10 +31,10 @@ async function startApp(page: Page) {
   return { run, status, write };
 }
 
-journey(
+threadJourney(
   "an app that the agent has made runs, and ends from the card of its computer",
-  async ({ page, expect }) => {
-    expect(await startApp(page)).toMatchObject({ status: 200 });
+  async ({ page, account, expect }) => {
+    expect(await startApp(page, account)).toMatchObject({ status: 200 });
     await openSettings(page);
     await page.getByRole("button", { name: "App previews", exact: true }).click();
     const card = page.getByRole("group", { name: "Cloud computer" });
@@ -48,10 +47,10 @@ journey(
   },
 );
 
-journey(
+threadJourney(
   "what an app is made of shows beside its page, with the runs and the logs of its processes",
-  async ({ page, expect }) => {
-    const { run, write } = await startApp(page);
+  async ({ page, account, expect }) => {
+    const { run, write } = await startApp(page, account);
     await appLink(page).click();
     const field = page.frameLocator("iframe[title='App preview']").getByRole("textbox");
     await field.fill("Half an id");
@@ -107,10 +106,10 @@ journey(
   },
 );
 
-journey(
+threadJourney(
   "the tab of an app leads through all its sample states, and back to the app as it was left",
-  async ({ page, expect }) => {
-    await startApp(page);
+  async ({ page, account, expect }) => {
+    await startApp(page, account);
     await appLink(page).click();
     const field = page.frameLocator("iframe[title='App preview']").getByRole("textbox");
     await field.fill("Half an id");

@@ -3,8 +3,8 @@ import { ask } from "#platform/service/test-requests.ts";
 import { waitForRows } from "../../helpers/page/local-database.ts";
 import { settings } from "../../helpers/page/settings-page.ts";
 import { signIn } from "../../helpers/page/sign-in.ts";
-import { button, openMainThread, play } from "../../helpers/page/thread-pane.ts";
-import { journey } from "../journey.ts";
+import { button, play } from "../../helpers/page/thread-pane.ts";
+import { journey, threadJourney } from "../journey.ts";
 
 const card = (page: Page, name: string) => page.getByRole("group", { name, exact: true }).first();
 const connect = (page: Page, name: string) =>
@@ -108,8 +108,7 @@ journey(
   },
 );
 
-journey("a card in a conversation leads to the accounts of a connector", async ({ page }) => {
-  await openMainThread(page);
+threadJourney("a card in a conversation leads to the accounts of a connector", async ({ page }) => {
   await play(page, { text: "![](tovane://store/postbox)" });
   await button(page, "Manage accounts").click();
   await page.getByRole("heading", { name: "Connected accounts" }).waitFor();

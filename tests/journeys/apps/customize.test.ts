@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { signIn } from "../../helpers/page/sign-in.ts";
-import { journey } from "../journey.ts";
+import { journey, threadJourney } from "../journey.ts";
 
 const surface = (page: Page) => page.locator("[data-app-surface]");
 const current = (page: Page) => surface(page).locator("[aria-current]");
@@ -44,36 +44,38 @@ journey(
   },
 );
 
-journey("the arrows lead from its search to the cards, and Enter opens one", async ({ page }) => {
-  const focused = page.locator(":focus");
-  await signIn(page);
-  await open(page);
-  await page
-    .getByRole("button", { name: /^Open / })
-    .first()
-    .waitFor();
-  await page.keyboard.press("/");
-  const search = page.getByPlaceholder("Search integrations").and(focused);
-  // As with an input method that offers words.
-  const choice = { key: "ArrowDown", isComposing: true, bubbles: true };
-  await search.dispatchEvent("keydown", choice);
-  await search.press("ArrowDown");
-  await page
-    .getByRole("button", { name: /^Open / })
-    .first()
-    .and(focused)
-    .press("ArrowRight");
-  await page.getByRole("button", { name: "Connect account" }).and(focused).press("ArrowLeft");
-  await page
-    .getByRole("button", { name: /^Open / })
-    .first()
-    .and(focused)
-    .press("Enter");
-  await page.getByText("What it can do").waitFor();
-  await page.keyboard.press("ArrowDown");
-  await page.getByRole("button", { name: "Integrations" }).and(focused).press("Enter");
-  await current(page).waitFor();
-});
+threadJourney(
+  "the arrows lead from its search to the cards, and Enter opens one",
+  async ({ page }) => {
+    const focused = page.locator(":focus");
+    await open(page);
+    await page
+      .getByRole("button", { name: /^Open / })
+      .first()
+      .waitFor();
+    await page.keyboard.press("/");
+    const search = page.getByPlaceholder("Search integrations").and(focused);
+    // As with an input method that offers words.
+    const choice = { key: "ArrowDown", isComposing: true, bubbles: true };
+    await search.dispatchEvent("keydown", choice);
+    await search.press("ArrowDown");
+    await page
+      .getByRole("button", { name: /^Open / })
+      .first()
+      .and(focused)
+      .press("ArrowRight");
+    await page.getByRole("button", { name: "Connect account" }).and(focused).press("ArrowLeft");
+    await page
+      .getByRole("button", { name: /^Open / })
+      .first()
+      .and(focused)
+      .press("Enter");
+    await page.getByText("What it can do").waitFor();
+    await page.keyboard.press("ArrowDown");
+    await page.getByRole("button", { name: "Integrations" }).and(focused).press("Enter");
+    await current(page).waitFor();
+  },
+);
 
 journey(
   "a skill is made, listed and deleted, on each device of the user",

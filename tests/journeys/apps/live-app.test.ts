@@ -4,7 +4,7 @@ import { appLink, askForApp } from "../../helpers/page/sample-app.ts";
 import { apiTokenOf } from "../../helpers/page/sign-in.ts";
 import { tabNamed } from "../../helpers/page/tab-strip.ts";
 import { button, openMainThread, send } from "../../helpers/page/thread-pane.ts";
-import { journey } from "../journey.ts";
+import { journey, threadJourney } from "../journey.ts";
 
 /** Has the agent make an app, publishes it, and opens "Manage" on both devices. */
 async function openReleasedApp(page: Page, otherPage: Page) {
@@ -109,10 +109,9 @@ journey(
   },
 );
 
-journey(
+threadJourney(
   "the earlier releases of an app show ten at a time, each with its output",
   async ({ page, expect }) => {
-    await openMainThread(page);
     await send(page, "[mock:app,25]");
     await page.getByRole("link", { name: "App", exact: true }).click();
     await button(page, "Manage").click();

@@ -4,12 +4,11 @@ import {
   button,
   messageBox,
   openActivity,
-  openMainThread,
   send,
   transcript,
   waitForSavedReply,
 } from "../../helpers/page/thread-pane.ts";
-import { journey } from "../journey.ts";
+import { journey, threadJourney } from "../journey.ts";
 
 const field = (page: Page, name: string) => page.getByRole("textbox", { name, exact: true });
 
@@ -54,8 +53,7 @@ journey(
   },
 );
 
-journey("the agent's calls say when an automation runs, and lead there", async ({ page }) => {
-  await openMainThread(page);
+threadJourney("the agent's calls say when an automation runs, and lead there", async ({ page }) => {
   await send(page, "[mock:automation]");
   await transcript(page).getByText("I look at your notes").waitFor();
   await waitForSavedReply(page);
@@ -78,8 +76,7 @@ journey("the agent's calls say when an automation runs, and lead there", async (
   await transcript(page).getByText("Is there anything new in these notes?").waitFor();
 });
 
-journey("what had the keyboard hands it on when it goes", async ({ expect, page }) => {
-  await signIn(page);
+threadJourney("what had the keyboard hands it on when it goes", async ({ expect, page }) => {
   await openAssistant(page);
   await page.getByText("New automation").click();
   await field(page, "Name").fill("Daily standup");

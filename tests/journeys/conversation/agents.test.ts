@@ -7,7 +7,7 @@ import {
   shownThread,
   transcript,
 } from "../../helpers/page/thread-pane.ts";
-import { journey } from "../journey.ts";
+import { journey, threadJourney } from "../journey.ts";
 
 const editor = (page: Page) => page.getByRole("dialog", { name: "New agent" });
 const focusedField = (page: Page, label: string) =>
@@ -54,8 +54,7 @@ journey(
   },
 );
 
-journey("the assistant makes a teammate from a description", async ({ expect, page }) => {
-  await openMainThread(page);
+threadJourney("the assistant makes a teammate from a description", async ({ expect, page }) => {
   await sidebar(page).getByRole("button", { name: "Home", exact: true }).click();
   const agents = page.getByRole("region", { name: "Your agents" });
   // The assistant's profile takes the place of its conversation.

@@ -15,57 +15,59 @@ import {
 import { apiTokenOf } from "../../helpers/page/sign-in.ts";
 import { tabNamed } from "../../helpers/page/tab-strip.ts";
 import { openMainThread, send, transcript } from "../../helpers/page/thread-pane.ts";
-import { journey } from "../journey.ts";
+import { journey, threadJourney } from "../journey.ts";
 
-journey("pictures arrive scaled, and as what they say they are", async ({ page, expect }) => {
-  const account = await openMainThread(page);
-  const { url, spaceId } = account;
-  const fetchedDecoders: string[] = [];
-  page.on("request", (request) =>
-    fetchedDecoders.push(...(request.url().match(/heic-to|UTIF/) ?? [])),
-  );
-  const atStart = await page.evaluate(() =>
-    JSON.stringify(performance.getEntriesByType("resource")),
-  );
-  expect(atStart).not.toMatch(/heic-to|UTIF|picture-worker/);
-
-  const heic = readFileSync(new URL("../../helpers/files/photo.heic", import.meta.url));
-  const scan = Buffer.from(tiff.encodeImage(new Uint8Array(6 * 4).fill(255), 3, 2));
-  await attachFiles(page, [
-    await drawnPicture(page, "large.jpeg", 4000, 3000),
-    await drawnPicture(page, "solid.webp", 30, 20),
-    await drawnPicture(page, "clear.webp", 30, 20, { isClear: true }),
-    { name: "photo.heic", mimeType: "image/heic", buffer: heic },
-    { name: "scan.tif", mimeType: "image/tiff", buffer: scan },
-    { name: "damaged.png", mimeType: "image/png", buffer: Buffer.from("no picture") },
-  ]);
-  await expect.poll(() => readyChips(page).count()).toBe(6);
-  expect(new Set(fetchedDecoders)).toEqual(new Set(["heic-to", "UTIF"]));
-  await chips(page).getByRole("img", { name: "Failed to load image" }).hover();
-  await page.getByRole("tooltip", { name: "Failed to load image" }).waitFor();
-  await page.getByLabel("Remove damaged.png").click();
-
-  const posted = page.waitForRequest("**/chat/stream");
-  await send(page, "look [mock:text-only,50]");
-  const { files }: { files: ChatFileRef[] } = (await posted).postDataJSON();
-  const token = await apiTokenOf(account);
-  const stored = files.map(async ({ fileName, mimeType, path }) => {
-    const answer = await fetch(
-      `${url}/spaces/${spaceId}/thread-files/content?path=${encodeURIComponent(path)}`,
-      { headers: { Authorization: `Bearer ${token}` } },
+threadJourney(
+  "pictures arrive scaled, and as what they say they are",
+  async ({ page, account, expect }) => {
+    const { url, spaceId } = account;
+    const fetchedDecoders: string[] = [];
+    page.on("request", (request) =>
+      fetchedDecoders.push(...(request.url().match(/heic-to|UTIF/) ?? [])),
     );
-    const bytes = Buffer.from(await answer.arrayBuffer());
-    const picture = mimeType === "image/png" ? PNG.sync.read(bytes) : jpeg.decode(bytes);
-    return `${fileName} ${mimeType} ${picture.width}×${picture.height}`;
-  });
-  expect(await Promise.all(stored)).toEqual([
-    "large.jpeg image/jpeg 1568×1176",
-    "solid.jpg image/jpeg 30×20",
-    "clear.png image/png 30×20",
-    "photo.png image/png 96×64",
-    "scan.png image/png 3×2",
-  ]);
-});
+    const atStart = await page.evaluate(() =>
+      JSON.stringify(performance.getEntriesByType("resource")),
+    );
+    expect(atStart).not.toMatch(/heic-to|UTIF|picture-worker/);
+
+    const heic = readFileSync(new URL("../../helpers/files/photo.heic", import.meta.url));
+    const scan = Buffer.from(tiff.encodeImage(new Uint8Array(6 * 4).fill(255), 3, 2));
+    await attachFiles(page, [
+      await drawnPicture(page, "large.jpeg", 4000, 3000),
+      await drawnPicture(page, "solid.webp", 30, 20),
+      await drawnPicture(page, "clear.webp", 30, 20, { isClear: true }),
+      { name: "photo.heic", mimeType: "image/heic", buffer: heic },
+      { name: "scan.tif", mimeType: "image/tiff", buffer: scan },
+      { name: "damaged.png", mimeType: "image/png", buffer: Buffer.from("no picture") },
+    ]);
+    await expect.poll(() => readyChips(page).count()).toBe(6);
+    expect(new Set(fetchedDecoders)).toEqual(new Set(["heic-to", "UTIF"]));
+    await chips(page).getByRole("img", { name: "Failed to load image" }).hover();
+    await page.getByRole("tooltip", { name: "Failed to load image" }).waitFor();
+    await page.getByLabel("Remove damaged.png").click();
+
+    const posted = page.waitForRequest("**/chat/stream");
+    await send(page, "look [mock:text-only,50]");
+    const { files }: { files: ChatFileRef[] } = (await posted).postDataJSON();
+    const token = await apiTokenOf(account);
+    const stored = files.map(async ({ fileName, mimeType, path }) => {
+      const answer = await fetch(
+        `${url}/spaces/${spaceId}/thread-files/content?path=${encodeURIComponent(path)}`,
+        { headers: { Authorization: `Bearer ${token}` } },
+      );
+      const bytes = Buffer.from(await answer.arrayBuffer());
+      const picture = mimeType === "image/png" ? PNG.sync.read(bytes) : jpeg.decode(bytes);
+      return `${fileName} ${mimeType} ${picture.width}×${picture.height}`;
+    });
+    expect(await Promise.all(stored)).toEqual([
+      "large.jpeg image/jpeg 1568×1176",
+      "solid.jpg image/jpeg 30×20",
+      "clear.png image/png 30×20",
+      "photo.png image/png 96×64",
+      "scan.png image/png 3×2",
+    ]);
+  },
+);
 
 journey(
   "a drop attaches files up to the limit, and no folder",

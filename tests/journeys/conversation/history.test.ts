@@ -18,7 +18,7 @@ import {
   turnHeader,
   waitForSavedReply,
 } from "../../helpers/page/thread-pane.ts";
-import { journey } from "../journey.ts";
+import { journey, threadJourney } from "../journey.ts";
 
 const shownText = (page: Page, text: string) => transcript(page).getByText(text, { exact: true });
 
@@ -208,10 +208,9 @@ journey(
   },
 );
 
-journey(
+threadJourney(
   "find, Home and End lead to any place of a long thread, and reading goes on from there",
   async ({ page, expect }) => {
-    await openMainThread(page);
     await send(page, "[mock:history,1200]");
     await shownText(page, "answer 1200").waitFor();
     await page.keyboard.press("Control+f");

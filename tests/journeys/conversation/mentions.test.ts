@@ -8,24 +8,23 @@ import {
   editorOf,
   emptyThread,
   messageBox,
-  openMainThread,
   send,
   textIn,
   transcript,
   waitForSavedReply,
 } from "../../helpers/page/thread-pane.ts";
-import { journey } from "../journey.ts";
+import { journey, threadJourney } from "../journey.ts";
 
 const menu = (page: Page) => page.getByRole("listbox", { name: "Mentions" });
 const offered = (page: Page) => menu(page).getByRole("option").allTextContents();
 const selected = (page: Page, name: string) =>
   menu(page).getByRole("option", { name, selected: true });
 
-journey(
+threadJourney(
   '"@" offers the active tab, categories and what this space holds',
-  async ({ page, expect }) => {
+  async ({ page, account, expect }) => {
     const { keyboard } = page;
-    const { spaceId, userId } = await openMainThread(page);
+    const { spaceId, userId } = account;
     const rows = (field: string, more: object) =>
       [spaceId, "another"].map((id) => ({
         id: crypto.randomUUID(),
@@ -130,8 +129,7 @@ journey(
   },
 );
 
-journey("the agent is told of open tabs and recent things", async ({ page, expect }) => {
-  await openMainThread(page);
+threadJourney("the agent is told of open tabs and recent things", async ({ page, expect }) => {
   await send(page, "[mock:links]");
   await waitForSavedReply(page);
   for (const name of ["Link 7", "Link 2"]) {

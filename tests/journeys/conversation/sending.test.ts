@@ -19,7 +19,7 @@ import {
   transcript,
   waitForSavedReply,
 } from "../../helpers/page/thread-pane.ts";
-import { journey } from "../journey.ts";
+import { journey, threadJourney } from "../journey.ts";
 
 /** A message with a short answer. */
 const brief = (words: string) => `${words} [mock:text-only,100]`;
@@ -257,17 +257,19 @@ journey(
   },
 );
 
-journey("the same words typed again at once are a second message", async ({ page, expect }) => {
-  await openMainThread(page);
-  for (const _ of ["first", "second"]) {
-    await messageBox(page).pressSequentially("yes");
-    // The key bounces.
-    await page.keyboard.press("Enter");
-    await page.keyboard.press("Enter");
-  }
-  const sent = shownPane(page).locator("[data-row=user]");
-  await expect.poll(() => sent.allTextContents()).toEqual(["yes", "yes"]);
-});
+threadJourney(
+  "the same words typed again at once are a second message",
+  async ({ page, expect }) => {
+    for (const _ of ["first", "second"]) {
+      await messageBox(page).pressSequentially("yes");
+      // The key bounces.
+      await page.keyboard.press("Enter");
+      await page.keyboard.press("Enter");
+    }
+    const sent = shownPane(page).locator("[data-row=user]");
+    await expect.poll(() => sent.allTextContents()).toEqual(["yes", "yes"]);
+  },
+);
 
 journey("an open edit and attached files outlast a reload", async ({ page, expect }) => {
   await openMainThread(page);

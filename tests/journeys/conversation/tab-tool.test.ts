@@ -1,15 +1,9 @@
-import {
-  openMainThread,
-  send,
-  transcript,
-  waitForSavedReply,
-} from "../../helpers/page/thread-pane.ts";
-import { journey } from "../journey.ts";
+import { send, transcript, waitForSavedReply } from "../../helpers/page/thread-pane.ts";
+import { threadJourney } from "../journey.ts";
 
-journey(
+threadJourney(
   "the agent opens, lists and closes a tab, and goes on after a wrong one",
   async ({ page, expect }) => {
-    await openMainThread(page);
     const containerId = "main";
     await page.waitForFunction(() => window.__TOVANE_RUNTIME__?.mux.isReady);
     const tab = (input: object) => ({ client: "tab", input });

@@ -10,7 +10,7 @@ import {
   turnHeader,
   waitForSavedReply,
 } from "../../helpers/page/thread-pane.ts";
-import { journey } from "../journey.ts";
+import { journey, threadJourney } from "../journey.ts";
 
 const segments = (page: Page) => transcript(page).locator("[data-segment]");
 const calls = (page: Page) => transcript(page).locator("[data-segment=tool_call]");
@@ -25,10 +25,9 @@ async function openEverything(page: Page) {
   }
 }
 
-journey(
+threadJourney(
   "the work of a reply folds under one line, which opens to its steps",
   async ({ page, expect }) => {
-    await openMainThread(page);
     // Into what is above the view, the answer sinks as the work folds.
     await play(page, { text: "line\n\n".repeat(20), ms: 0 });
     await waitForSavedReply(page, 2);
@@ -108,10 +107,9 @@ journey(
   },
 );
 
-journey(
+threadJourney(
   "a thought stays closed, follows its text when opened, and closes at its end",
   async ({ page, expect }) => {
-    await openMainThread(page);
     const thinking = Array.from({ length: 1500 }, (_, index) => `w${index}`).join(" ");
     await play(page, { thinking, ms: 60_000 });
     const row = transcript(page).getByTestId("thinking-block");

@@ -2,22 +2,16 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
-import {
-  button,
-  openMainThread,
-  send,
-  transcript,
-  waitForSavedReply,
-} from "../../helpers/page/thread-pane.ts";
-import { journey } from "../journey.ts";
+import type { TestAccount } from "../../helpers/page/sign-in.ts";
+import { button, send, transcript, waitForSavedReply } from "../../helpers/page/thread-pane.ts";
+import { threadJourney } from "../journey.ts";
 
 const paper = (page: Page) => page.getByRole("textbox", { name: "guide.md" });
 const unsaved = (page: Page) => page.getByLabel("Unsaved changes");
 const save = (page: Page) => page.keyboard.press("ControlOrMeta+s");
 
 /** Has the agent make the samples, and opens the guide, which has one of everything. */
-async function openGuide(page: Page) {
-  const { spaceId, url, email } = await openMainThread(page);
+async function openGuide(page: Page, { spaceId, url }: TestAccount) {
   await send(page, "[mock:files]");
   await waitForSavedReply(page, 2);
   await transcript(page).getByText("guide.md", { exact: true }).click();
@@ -27,116 +21,127 @@ async function openGuide(page: Page) {
   });
   const path = join(samples.folder, "guide.md");
   await paper(page).waitFor();
-  return { path, email, read: () => readFileSync(path, "utf8") };
+  return { path, read: () => readFileSync(path, "utf8") };
 }
 
-journey("only what is edited in a document changes in its file", async ({ page, expect }) => {
-  const { read, path } = await openGuide(page);
-  const before = read();
-  await expect
-    .poll(() =>
-      paper(page)
-        .getByRole("img", { name: "Hills in the evening" })
-        .evaluate((img: HTMLImageElement) => img.naturalWidth),
-    )
-    .toBeGreaterThan(0);
+threadJourney(
+  "only what is edited in a document changes in its file",
+  async ({ page, account, expect }) => {
+    const { read, path } = await openGuide(page, account);
+    const before = read();
+    await expect
+      .poll(() =>
+        paper(page)
+          .getByRole("img", { name: "Hills in the evening" })
+          .evaluate((img: HTMLImageElement) => img.naturalWidth),
+      )
+      .toBeGreaterThan(0);
 
-  await paper(page).getByText("write down").click();
-  await page.keyboard.type("x");
-  await unsaved(page).waitFor();
-  await page.keyboard.press("ControlOrMeta+z");
-  await unsaved(page).waitFor({ state: "detached" });
+    await paper(page).getByText("write down").click();
+    await page.keyboard.type("x");
+    await unsaved(page).waitFor();
+    await page.keyboard.press("ControlOrMeta+z");
+    await unsaved(page).waitFor({ state: "detached" });
 
-  // What is moved is written as it was.
-  await page.keyboard.press("ControlOrMeta+a");
-  await paper(page).evaluate((text) => {
-    const clipboardData = new DataTransfer();
-    for (const type of ["cut", "paste"]) {
-      const event = new ClipboardEvent(type, { clipboardData, bubbles: true, cancelable: true });
-      text.dispatchEvent(event);
-    }
-  });
-  await page.keyboard.type("x");
-  await unsaved(page).waitFor();
-  await page.keyboard.press("Backspace");
-  await unsaved(page).waitFor({ state: "detached" });
+    // What is moved is written as it was.
+    await page.keyboard.press("ControlOrMeta+a");
+    await paper(page).evaluate((text) => {
+      const clipboardData = new DataTransfer();
+      for (const type of ["cut", "paste"]) {
+        const event = new ClipboardEvent(type, { clipboardData, bubbles: true, cancelable: true });
+        text.dispatchEvent(event);
+      }
+    });
+    await page.keyboard.type("x");
+    await unsaved(page).waitFor();
+    await page.keyboard.press("Backspace");
+    await unsaved(page).waitFor({ state: "detached" });
 
-  await paper(page)
-    .getByText("garden, and")
-    .dblclick({ position: { x: 5, y: 5 } });
-  // From the toolbar, Escape leads back to the selected word.
-  await page.keyboard.press("Shift+Tab");
-  await page.getByRole("toolbar", { name: "Text formatting" }).locator(":focus").waitFor();
-  await page.keyboard.press("Escape");
-  await page.keyboard.type("Begin");
-  await save(page);
-  const reworded = before.replace("Start with", "Begin with");
-  await expect.poll(read).toBe(reworded);
+    await paper(page)
+      .getByText("garden, and")
+      .dblclick({ position: { x: 5, y: 5 } });
+    // From the toolbar, Escape leads back to the selected word.
+    await page.keyboard.press("Shift+Tab");
+    await page.getByRole("toolbar", { name: "Text formatting" }).locator(":focus").waitFor();
+    await page.keyboard.press("Escape");
+    await page.keyboard.type("Begin");
+    await save(page);
+    const reworded = before.replace("Start with", "Begin with");
+    await expect.poll(read).toBe(reworded);
 
-  await paper(page).getByRole("checkbox", { name: "Draw the pond" }).check();
-  await save(page);
-  const ticked = reworded.replace("[~]", "[x]");
-  await expect.poll(read).toBe(ticked);
+    await paper(page).getByRole("checkbox", { name: "Draw the pond" }).check();
+    await save(page);
+    const ticked = reworded.replace("[~]", "[x]");
+    await expect.poll(read).toBe(ticked);
 
-  // The keyboard alone makes a task list.
-  await paper(page).getByText("What to bring").click();
-  await page.keyboard.press("End");
-  await page.keyboard.press("Enter");
-  // A pointer would reach the button, too.
-  await button(page, "Add block").click({ trial: true });
-  await page.keyboard.press("Shift+Tab");
-  await page.keyboard.press("Enter");
-  await page.getByRole("menuitem", { name: "Task list" }).press("Enter");
-  await page.keyboard.type("Buy chalk");
-  await save(page);
-  const heading = "## What to bring\r\n";
-  const listed = ticked.replace(heading, `${heading}\r\n- [ ] Buy chalk\r\n`);
-  await expect.poll(read).toBe(listed);
+    // The keyboard alone makes a task list.
+    await paper(page).getByText("What to bring").click();
+    await page.keyboard.press("End");
+    await page.keyboard.press("Enter");
+    // A pointer would reach the button, too.
+    await button(page, "Add block").click({ trial: true });
+    await page.keyboard.press("Shift+Tab");
+    await page.keyboard.press("Enter");
+    await page.getByRole("menuitem", { name: "Task list" }).press("Enter");
+    await page.keyboard.type("Buy chalk");
+    await save(page);
+    const heading = "## What to bring\r\n";
+    const listed = ticked.replace(heading, `${heading}\r\n- [ ] Buy chalk\r\n`);
+    await expect.poll(read).toBe(listed);
 
-  await unsaved(page).waitFor({ state: "detached" });
-  // What is written by others comes, and leaves the caret at its place.
-  writeFileSync(path, listed.replace("# Guide", "# The Guide"));
-  await paper(page).getByText("The Guide").waitFor();
-  await page.keyboard.type("s");
-  await unsaved(page).waitFor();
-  await save(page);
-  await expect.poll(read).toBe(listed.replace("# Guide", "# The Guide").replace("chalk", "chalks"));
-});
+    await unsaved(page).waitFor({ state: "detached" });
+    // What is written by others comes, and leaves the caret at its place.
+    writeFileSync(path, listed.replace("# Guide", "# The Guide"));
+    await paper(page).getByText("The Guide").waitFor();
+    await page.keyboard.type("s");
+    await unsaved(page).waitFor();
+    await save(page);
+    await expect
+      .poll(read)
+      .toBe(listed.replace("# Guide", "# The Guide").replace("chalk", "chalks"));
+  },
+);
 
-journey("an edit goes along from the text to the document and back", async ({ page, expect }) => {
-  const { read } = await openGuide(page);
-  const before = read();
-  await button(page, "Source").click();
-  await page.locator(".cm-content").getByText("# Guide").click();
-  await page.keyboard.press("End");
-  await page.keyboard.type(" book\nGone");
-  // It deletes the line, and elsewhere opens the vault.
-  await page.keyboard.press("ControlOrMeta+Shift+K");
-  await button(page, "Editor").click();
-  await paper(page).getByRole("heading", { name: "Guide book" }).click();
-  await page.keyboard.press("End");
-  await page.keyboard.press("Enter");
-  await page.keyboard.type("- [ ] Pack");
-  await button(page, "Source").click();
-  await page.locator(".cm-content").getByText("# Guide book").waitFor();
-  await button(page, "Save").click();
-  const edited = before.replace("# Guide", "# Guide book\r\n\r\n- [ ] Pack");
-  await expect.poll(read).toBe(edited);
-  await unsaved(page).waitFor({ state: "detached" });
-});
+threadJourney(
+  "an edit goes along from the text to the document and back",
+  async ({ page, account, expect }) => {
+    const { read } = await openGuide(page, account);
+    const before = read();
+    await button(page, "Source").click();
+    await page.locator(".cm-content").getByText("# Guide").click();
+    await page.keyboard.press("End");
+    await page.keyboard.type(" book\nGone");
+    // It deletes the line, and elsewhere opens the vault.
+    await page.keyboard.press("ControlOrMeta+Shift+K");
+    await button(page, "Editor").click();
+    await paper(page).getByRole("heading", { name: "Guide book" }).click();
+    await page.keyboard.press("End");
+    await page.keyboard.press("Enter");
+    await page.keyboard.type("- [ ] Pack");
+    await button(page, "Source").click();
+    await page.locator(".cm-content").getByText("# Guide book").waitFor();
+    await button(page, "Save").click();
+    const edited = before.replace("# Guide", "# Guide book\r\n\r\n- [ ] Pack");
+    await expect.poll(read).toBe(edited);
+    await unsaved(page).waitFor({ state: "detached" });
+  },
+);
 
-journey("the writing goes on where both versions of a paragraph show", async ({ page, expect }) => {
-  const { read, path } = await openGuide(page);
-  const before = read();
-  await paper(page).getByText("write down").click();
-  await page.keyboard.press("End");
-  await page.keyboard.type(" Mine");
-  writeFileSync(path, before.replace(/.*write down.*/, "Theirs."));
-  await save(page);
-  await button(page, "Show both versions").click();
-  await paper(page).getByText("Theirs").waitFor();
-  await page.keyboard.type("!");
-  await save(page);
-  await expect.poll(read).toContain(" Mine!");
-  expect(read()).toContain("\r\n\r\nTheirs.");
-});
+threadJourney(
+  "the writing goes on where both versions of a paragraph show",
+  async ({ page, account, expect }) => {
+    const { read, path } = await openGuide(page, account);
+    const before = read();
+    await paper(page).getByText("write down").click();
+    await page.keyboard.press("End");
+    await page.keyboard.type(" Mine");
+    writeFileSync(path, before.replace(/.*write down.*/, "Theirs."));
+    await save(page);
+    await button(page, "Show both versions").click();
+    await paper(page).getByText("Theirs").waitFor();
+    await page.keyboard.type("!");
+    await save(page);
+    await expect.poll(read).toContain(" Mine!");
+    expect(read()).toContain("\r\n\r\nTheirs.");
+  },
+);

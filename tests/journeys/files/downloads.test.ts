@@ -6,8 +6,8 @@ import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { panelsOf } from "../../helpers/page/panels.ts";
 import { signIn } from "../../helpers/page/sign-in.ts";
-import { button, emptyThread, openMainThread, send } from "../../helpers/page/thread-pane.ts";
-import { journey } from "../journey.ts";
+import { button, emptyThread, send } from "../../helpers/page/thread-pane.ts";
+import { journey, threadJourney } from "../journey.ts";
 
 /** Puts a film that nothing can play into the page's space, and opens it. Answers where it lies. */
 async function openDamagedFilm(page: Page, serviceUrl: string): Promise<string> {
@@ -61,12 +61,11 @@ journey("the desktop program saves files itself", async ({ desktop, expect }) =>
   expect(desktop.openedOutside).toEqual([]);
 });
 
-journey(
+threadJourney(
   "a file that can't be shown or edited can be downloaded as it is",
   async ({ page, expect, onTestFinished }) => {
     const downloads = mkdtempSync(join(tmpdir(), "downloads-"));
     onTestFinished(() => rmSync(downloads, { recursive: true }));
-    await openMainThread(page);
     await send(page, "[mock:files,35]");
     await page.getByRole("link", { name: "large.log" }).waitFor();
     const origin = new URL(page.url()).origin;

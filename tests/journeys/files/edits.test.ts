@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { openSignedIn } from "../../helpers/page/sign-in.ts";
 import { tabNamed } from "../../helpers/page/tab-strip.ts";
 import { button, openMainThread, send, waitForSavedReply } from "../../helpers/page/thread-pane.ts";
-import { journey } from "../journey.ts";
+import { journey, threadJourney } from "../journey.ts";
 
 const shownFile = (page: Page) => page.locator('[data-tab-content][aria-hidden="false"]').last();
 
@@ -15,7 +15,7 @@ async function marksIn(page: Page) {
   };
 }
 
-journey(
+threadJourney(
   "what the agent has changed in code is marked until it is kept or undone",
   async ({ page, expect }) => {
     const marks = {
@@ -29,7 +29,6 @@ journey(
       ],
     };
     const line = (text: string) => shownFile(page).locator(".cm-line", { hasText: text });
-    await openMainThread(page);
     await send(page, "[mock:files]");
     await page.getByRole("log").getByRole("link", { name: "guide.ts" }).click();
     await tabNamed(page, "guide.ts").waitFor();

@@ -2,20 +2,23 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
+import type { TestAccount } from "../../helpers/page/sign-in.ts";
 import {
   messageBox,
-  openMainThread,
   send,
   shownTexts,
   textIn,
   transcript,
   waitForSavedReply,
 } from "../../helpers/page/thread-pane.ts";
-import { journey } from "../journey.ts";
+import { threadJourney } from "../journey.ts";
 
 /** Has the agent make the samples, and opens one. Answers where it lies. */
-async function openSample(page: Page, path: string): Promise<string> {
-  const { spaceId, url } = await openMainThread(page);
+async function openSample(
+  page: Page,
+  { spaceId, url }: TestAccount,
+  path: string,
+): Promise<string> {
   await send(page, "[mock:files]");
   await waitForSavedReply(page, 2);
   await transcript(page).getByText(path, { exact: true }).click();
@@ -26,10 +29,10 @@ async function openSample(page: Page, path: string): Promise<string> {
   return join(samples.folder, path);
 }
 
-journey(
+threadJourney(
   "a field of a skill keeps what is typed, and every other line",
-  async ({ page, expect }) => {
-    const path = await openSample(page, "digest/SKILL.md");
+  async ({ page, account, expect }) => {
+    const path = await openSample(page, account, "digest/SKILL.md");
     const before = readFileSync(path, "utf8");
     const description = page.getByRole("textbox", { name: "When to use" });
     await description.click();
@@ -55,8 +58,8 @@ journey(
   },
 );
 
-journey("a plan begins and goes on above its file", async ({ page, expect }) => {
-  const path = await openSample(page, "launch.plan.md");
+threadJourney("a plan begins and goes on above its file", async ({ page, account, expect }) => {
+  const path = await openSample(page, account, "launch.plan.md");
   const header = page.locator("[data-tab-id][aria-hidden=false] header");
   const control = (name: string) => header.getByRole("button", { name, exact: true });
   await messageBox(page).fill("And hurry.");

@@ -4,8 +4,8 @@ import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { signIn } from "../../helpers/page/sign-in.ts";
 import { tabNamed } from "../../helpers/page/tab-strip.ts";
-import { openMainThread, send, waitForSavedReply } from "../../helpers/page/thread-pane.ts";
-import { journey } from "../journey.ts";
+import { send, waitForSavedReply } from "../../helpers/page/thread-pane.ts";
+import { journey, threadJourney } from "../journey.ts";
 
 const shownFile = (page: Page) => page.locator('[data-tab-content][aria-hidden="false"]').last();
 /** While the keyboard is elsewhere. */
@@ -112,8 +112,7 @@ journey(
   },
 );
 
-journey("each file shows as what it is", async ({ page, expect }) => {
-  await openMainThread(page);
+threadJourney("each file shows as what it is", async ({ page, expect }) => {
   await send(page, "[mock:files]");
   await waitForSavedReply(page);
   const open = async (name: string) => {

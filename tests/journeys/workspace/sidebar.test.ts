@@ -21,7 +21,7 @@ import {
   shownThread,
   transcript,
 } from "../../helpers/page/thread-pane.ts";
-import { journey } from "../journey.ts";
+import { journey, threadJourney } from "../journey.ts";
 
 declare global {
   interface Window {
@@ -58,8 +58,7 @@ journey(
   },
 );
 
-journey("a chat is renamed in its row", async ({ page, expect }) => {
-  await openMainThread(page);
+threadJourney("a chat is renamed in its row", async ({ page, expect }) => {
   await newConversation(page);
   await send(page, "Plans");
   await button(page, "Skip").waitFor();
