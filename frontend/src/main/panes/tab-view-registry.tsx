@@ -12,12 +12,8 @@ const PlaceholderTabView = onDemand(
 
 const FileViewer = onDemand(async () => (await import("../../files/file-viewer.tsx")).FileViewer);
 
-const BrowserTabView = onDemand(
-  async () => (await import("../../tabs/browser/browser-tab-view.tsx")).BrowserTabView,
-);
-
-const BrowserListView = onDemand(
-  async () => (await import("../../tabs/browser-lists/browser-list-view.tsx")).BrowserListView,
+const BrowserView = onDemand(
+  async () => (await import("../../tabs/browser/browser-view.tsx")).BrowserView,
 );
 
 const AppTabView = onDemand(
@@ -56,7 +52,7 @@ export async function loadNewTabView() {
 const tabViewRegistry: { [Type in TabType]: ComponentType<{ tab: OpenTabOf<Type> }> } = {
   thread: ThreadPane,
   new: onDemand(loadNewTabView),
-  browser: BrowserTabView,
+  browser: BrowserView,
   file: FileViewer,
   app: AppTabView,
   terminal: TerminalTabView,
@@ -65,9 +61,9 @@ const tabViewRegistry: { [Type in TabType]: ComponentType<{ tab: OpenTabOf<Type>
   agent: AgentTabView,
   "app-logs": AppLogsTabView,
   desktop: DesktopTabView,
-  "browser-history": BrowserListView,
-  "browser-downloads": BrowserListView,
-  "browser-adblock": BrowserListView,
+  "browser-history": BrowserView,
+  "browser-downloads": BrowserView,
+  "browser-adblock": BrowserView,
 };
 
 /** A view that fails takes no other tab along. */

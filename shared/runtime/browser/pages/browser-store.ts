@@ -1,14 +1,14 @@
 import { action, observable } from "mobx";
 import type { BrowserEngineFacade } from "../../../browser/engine-facade.ts";
 import type { EditAction, EngineTabStatus, TabMessage } from "../../../types/browser-engine.ts";
-import type { BrowserTabConfig } from "../../../types/tab-config.ts";
+import type { BrowserTabConfig, TabConfigOf } from "../../../types/tab-config.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
 import { Listeners } from "../../ground/stores/listeners.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
 import type { FindDriver } from "../../workspace/find/find-bar-store.ts";
 import type { OpenOptions } from "../../workspace/panes/open-defaults.ts";
-import type { BrowserListType, TabBase } from "../../workspace/tabs/open-tab.ts";
+import type { BrowserListType, OpenTab } from "../../workspace/tabs/open-tab.ts";
 import type { AdblockStore } from "../adblock/adblock-store.ts";
 import type { BrowserDownloadsStore } from "../downloads/downloads-store.ts";
 import { PlaceholderTab } from "../placeholders/tab.ts";
@@ -47,13 +47,9 @@ export class BrowserStore implements RuntimeModule {
   /** The user leaves the window, and whoever comes next finds none of their pages. */
   reset() {}
 
-  createTab(id: string, config: BrowserTabConfig): BrowserTab {
+  createTab(id: string, config: TabConfigOf<"browser" | BrowserListType>): OpenTab {
     // It only names what it points to.
-    return new PlaceholderTab(id, config) as unknown as BrowserTab;
-  }
-
-  createListTab<Type extends BrowserListType>(id: string, type: Type): TabBase<Type> {
-    return new PlaceholderTab(id, { type }) as unknown as TabBase<Type>;
+    return new PlaceholderTab(id, config) as unknown as OpenTab;
   }
 
   /** Answers the id of the page that it has opened, or that showed already. */

@@ -1,7 +1,7 @@
 import { action } from "mobx";
-import type { BrowserTabConfig } from "../../../types/tab-config.ts";
+import type { BrowserTabConfig, TabConfigOf } from "../../../types/tab-config.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import type { BrowserListType, TabBase } from "../../workspace/tabs/open-tab.ts";
+import type { BrowserListType, OpenTab } from "../../workspace/tabs/open-tab.ts";
 import { BrowserDownloadsStore } from "../downloads/downloads-store.ts";
 import { BrowserExtensionsLayer } from "../extensions/browser-extensions-layer.ts";
 import { BrowserListTab } from "../tab/browser-list-tab.ts";
@@ -31,12 +31,9 @@ export class WebPagesStore extends BrowserExtensionsLayer {
     this.downloads.forgetSecret();
   }
 
-  override createTab(id: string, config: BrowserTabConfig): BrowserTab {
+  override createTab(id: string, config: TabConfigOf<"browser" | BrowserListType>): OpenTab {
+    if (config.type !== "browser") return new BrowserListTab(id, config.type) as OpenTab;
     return new BrowserTab(id, config, this.runtime, this);
-  }
-
-  override createListTab<Type extends BrowserListType>(id: string, type: Type): TabBase<Type> {
-    return new BrowserListTab(id, type);
   }
 
   /** Of a tab that has just been made, or of another that shows the same page already. */

@@ -16,17 +16,17 @@ type Factory<Type extends TabType> = (
   runtime: AppRuntime,
 ) => OpenTabOf<Type>;
 
-const browserList = <Type extends BrowserListType>(
+const browserTab = <Type extends "browser" | BrowserListType>(
   id: string,
-  { type }: { type: Type },
+  config: TabConfigOf<Type>,
   runtime: AppRuntime,
-) => runtime.browser.createListTab(id, type);
+) => runtime.browser.createTab(id, config) as OpenTabOf<Type>;
 
 /** Which class stands behind each type of tab. A new tab starts nothing: its list wakes it. */
 export const tabContentFactories: { [Type in TabType]: Factory<Type> } = {
   thread: (id, config, runtime) => new ThreadTab(id, config, runtime),
   new: (id, config, runtime) => new NewTabStore(id, config, runtime),
-  browser: (id, config, runtime) => runtime.browser.createTab(id, config),
+  browser: browserTab,
   file: (id, config, runtime) => new FileTab(id, config, runtime),
   app: (id, config, runtime) => new AppTab(id, config, runtime),
   terminal: (id, config, runtime) => runtime.terminal.createTab(id, config),
@@ -35,9 +35,9 @@ export const tabContentFactories: { [Type in TabType]: Factory<Type> } = {
   agent: (id, config, runtime) => new AgentTab(id, config, runtime),
   "app-logs": (id, config, runtime) => new AppLogsTab(id, config, runtime),
   desktop: (id, config, runtime) => runtime.liveSession.createTab(id, config),
-  "browser-history": browserList,
-  "browser-downloads": browserList,
-  "browser-adblock": browserList,
+  "browser-history": browserTab,
+  "browser-downloads": browserTab,
+  "browser-adblock": browserTab,
 };
 
 export function createTab(id: string, config: TabConfig, runtime: AppRuntime): OpenTab {
