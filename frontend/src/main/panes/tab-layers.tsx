@@ -7,7 +7,6 @@ import { MissingCodeNote } from "../../components/missing-code-note.tsx";
 import { useLoadUntilThere } from "../../components/use-load-until-there.ts";
 import { runtime } from "../../runtime.ts";
 import { TabView } from "./tab-view-registry.tsx";
-import { useWebPageKeyboard } from "./use-web-page-keyboard.ts";
 
 /** It clips and cannot scroll: the page would scroll it to a focused element, and native views would jump. */
 export const LayerStack = styled.div`
@@ -68,7 +67,6 @@ const StillTabView = memo(TabView);
 export const TabLayer = observer(function TabLayer(props: { tab: OpenTab; isShown: boolean }) {
   const { tab, isShown } = props;
   const frame = useRef<HTMLDivElement>(null);
-  useWebPageKeyboard(tab, isShown);
   useEffect(() => runtime.browser.registerTabContentElement(tab.id, () => frame.current), [tab.id]);
 
   return (

@@ -1,23 +1,23 @@
 import { useEffect } from "react";
+import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
 import { isFocusNowhere } from "#shared/runtime/ground/page/focus.ts";
-import type { OpenTab } from "#shared/runtime/workspace/tabs/open-tab.ts";
 import { runtime } from "../../runtime.ts";
 
 /**
  * Gives the keyboard to the web page of a tab that comes to the front, and to that of the open tab when this is pressed
  * in the tab strip, which has no use for it. An empty page leads into its address field. Who writes elsewhere stays there.
  */
-export function useWebPageKeyboard(tab: OpenTab, isShown: boolean) {
-  const page = isShown && tab.type === "browser" && !tab.showPageErrorOverlay ? tab : null;
-  const isEmpty = page?.isEmptyPage === true;
+export function usePageKeyboard(tab: BrowserTab, isShown: boolean) {
+  const { isEmptyPage } = tab;
+  const hasPage = isShown && !tab.showPageErrorOverlay;
   useEffect(() => {
-    if (!page) return;
+    if (!hasPage) return;
     const { browser, panes, shortcut } = runtime;
     const enter = () => {
-      if (!document.hasFocus() || !panes.isActivePaneTab(page.id)) return;
-      if (isEmpty) page.setAddressBarFocused(true);
+      if (!document.hasFocus() || !panes.isActivePaneTab(tab.id)) return;
+      if (isEmptyPage) tab.setAddressBarFocused(true);
       // A key that was pressed in another web page leads the keyboard on by itself.
-      else if (!shortcut.borrowedKeyboard.isUndecided) browser.focusPage(page.browserTabId);
+      else if (!shortcut.borrowedKeyboard.isUndecided) browser.focusPage(tab.browserTabId);
     };
     const timer = setTimeout(() => isFocusNowhere() && enter());
     const onClick = ({ target, ctrlKey, metaKey, shiftKey }: MouseEvent) => {
@@ -29,5 +29,5 @@ export function useWebPageKeyboard(tab: OpenTab, isShown: boolean) {
       clearTimeout(timer);
       document.removeEventListener("click", onClick);
     };
-  }, [page, isEmpty]);
+  }, [tab, hasPage, isEmptyPage]);
 }
