@@ -1,3 +1,4 @@
+import { flushSync } from "react-dom";
 import type { AppRuntime } from "#shared/runtime/app-runtime.ts";
 import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
 
@@ -9,7 +10,8 @@ export function followAddressKey({ browser, panes, shortcut }: AppRuntime): Disp
     if (tab?.type !== "browser" || tab.browserTabId === browser.htmlFullScreenTabId) return;
     // The keyboard also follows whoever writes there already.
     const isWriting = tab.addressBarFocused;
-    tab.setAddressBarFocused(true);
+    // A window in full screen has the field only from now on.
+    flushSync(() => tab.setAddressBarFocused(true));
     const bar = document.querySelector(`[data-browser-toolbar="${tab.id}"]`);
     const field = bar?.querySelector("input");
     field?.focus({ preventScroll: true });

@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { type RefObject, useEffect } from "react";
+import { flushSync } from "react-dom";
 import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
 import { isFocusNowhere } from "#shared/runtime/ground/page/focus.ts";
 import { commandKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
@@ -19,7 +20,8 @@ export function usePageKeys(tab: BrowserTab, view: RefObject<HTMLElement | null>
     return true;
   };
   const enterAddress = () => {
-    tab.setAddressBarFocused(true);
+    // A window in full screen has the field only from now on.
+    flushSync(() => tab.setAddressBarFocused(true));
     const field = view.current?.querySelector<HTMLInputElement>("[data-browser-toolbar] input");
     field?.focus({ preventScroll: true });
     field?.select();
