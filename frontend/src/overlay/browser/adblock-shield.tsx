@@ -111,7 +111,7 @@ export function AdblockShield(props: AdblockShieldFields & PopoverContentProps) 
     <Panel style={style}>
       <Header>
         <Tile data-on={isUp || undefined}>
-          {isUp ? <ShieldCheckIcon size={20} weight="fill" /> : <ShieldIcon size={20} />}
+          {isUp ? <ShieldCheckIcon size={20} /> : <ShieldIcon size={20} />}
         </Tile>
         <Texts>
           <Title>{hasSite ? props.hostname : t`Shields ready`}</Title>

@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { ShieldIcon } from "@phosphor-icons/react/Shield";
+import { ShieldCheckIcon } from "@phosphor-icons/react/ShieldCheck";
 import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
 import styled from "styled-components";
@@ -51,7 +52,7 @@ export const AdblockList = observer(function AdblockList() {
         <TitleRow>
           <PageTitle>{t`Ad blocker`}</PageTitle>
           <OutlineButton
-            left={<ShieldIcon size={14} weight={enabled ? "fill" : "regular"} />}
+            left={enabled ? <ShieldCheckIcon size={14} /> : <ShieldIcon size={14} />}
             onClick={() => adblock.toggle()}
           >
             {enabled ? t`Turn off` : t`Turn on`}

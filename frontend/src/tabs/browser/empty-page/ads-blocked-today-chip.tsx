@@ -30,7 +30,7 @@ export const AdsBlockedTodayChip = observer(function AdsBlockedTodayChip() {
   return (
     <Tooltip content={t`Ads & trackers blocked today`} side="bottom" align="end">
       <Chip>
-        <ShieldCheckIcon size={14} weight="fill" />
+        <ShieldCheckIcon size={14} />
         <b>{adblock.blockedTodayLabel}</b> {t`blocked today`}
       </Chip>
     </Tooltip>

@@ -69,7 +69,7 @@ const PanelButton = observer(function PanelButton({ tab, onPlace }: PanelButtonP
     >
       <ToolbarButton ref={button} label={t`Downloads`} data-browser-control="downloads">
         <CountMark count={running}>
-          <DownloadSimpleIcon size={16} weight={running > 0 ? "fill" : "regular"} />
+          <DownloadSimpleIcon size={16} weight={running > 0 ? "bold" : "regular"} />
         </CountMark>
       </ToolbarButton>
     </OverlayPopoverTrigger>
