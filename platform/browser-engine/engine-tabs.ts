@@ -28,14 +28,8 @@ export class EngineTabs {
   end(tab: EngineTab) {
     this.remove(tab);
     this.hooks.detachView(tab.status.browserTabId);
-    this.closePage(tab);
-    tab.events.tell("tab_destroyed", undefined);
-  }
-
-  closePage(tab: EngineTab) {
-    const session = tab.view?.page.session;
     tab.close();
-    if (!this.all.some(({ view }) => view?.page.session === session)) session?.keepReady(false);
+    tab.events.tell("tab_destroyed", undefined);
   }
 
   /** Throws for a tab that is not open, or belongs to somebody else. */

@@ -51,7 +51,7 @@ export function createLifecycle(
       atOnce(context, (tab) => {
         if (!tab.view) return;
         hooks.detachDiscardedView(tab.status.browserTabId);
-        tabs.closePage(tab);
+        tab.close();
       }),
     destroyTab: (context) => tabs.run(context, (tab) => tabs.end(tab)),
     destroyTabSync: (context) => atOnce(context, (tab) => tabs.end(tab)),

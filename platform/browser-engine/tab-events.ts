@@ -118,8 +118,6 @@ export class TabEvents {
       this.tell("navigation_failed", failure);
     }
     this.tell("navigation_finished", undefined);
-    // The next tab may come soon.
-    if (!page.isCrashed()) page.session.keepReady(true);
   }
 
   /** From our own script in the page. */

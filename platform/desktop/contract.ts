@@ -672,8 +672,6 @@ export interface Session {
   onBeforeRequest(refuses: RequestRule | null): void;
   onPermissionRequest(decide: (request: PermissionRequest) => boolean): void;
   clearStorageData(): Promise<void>;
-  /** Its further pages open in half the time, at the price of a process. Ends with the window; set it again then. */
-  keepReady(isReady: boolean): void;
 
   // Remembered
   extensions: { id: string }[];

@@ -7,7 +7,7 @@ export interface StorageAccess {
 }
 
 export interface UnseenPage {
-  on(name: keyof Pick<PageEvents, "destroyed" | "render-process-gone">, listener: () => void): void;
+  on(name: keyof Pick<PageEvents, "destroyed">, listener: () => void): void;
   close(): void;
 }
 

@@ -27,7 +27,6 @@ interface DocumentRule {
 }
 
 export class ChromiumSession implements Session {
-  readonly storage = new PartitionStorage(() => this.openUnseen());
   readonly cookies = {
     set: (cookie: Cookie) => this.storage.access((page) => page.setCookie(cookie)),
   };
@@ -39,12 +38,11 @@ export class ChromiumSession implements Session {
   private documentRule: DocumentRule | null = null;
   extensions: { id: string }[] = [];
   private decidePermission: ((request: PermissionRequest) => boolean) | null = null;
-  private ready: UnseenPage | null = null;
 
   constructor(
     readonly partition: string,
     private readonly isOwn: boolean,
-    private readonly openUnseen: () => UnseenPage,
+    readonly storage: PartitionStorage,
     private readonly changeRules: () => void,
   ) {}
 
@@ -109,18 +107,6 @@ export class ChromiumSession implements Session {
     return this.storage.access((page) => page.clearStorage());
   }
 
-  /** Every page begins with the same empty document, whose process lasts as long as one of them shows it. */
-  keepReady(isReady: boolean) {
-    if (!isReady) this.ready?.close();
-    if (!isReady || this.ready) return;
-    const page = this.openUnseen();
-    this.ready = page;
-    page.on("render-process-gone", () => page.close());
-    page.on("destroyed", () => {
-      this.ready = null;
-    });
-  }
-
   onServiceWorkerStatus() {}
 }
 
@@ -147,8 +133,8 @@ export class ChromiumSessions implements Sessions {
   declareSchemes() {}
 
   private open(partition: string, isOwn: boolean): ChromiumSession {
-    const openUnseen = () => this.openUnseen(partition);
-    const session = new ChromiumSession(partition, isOwn, openUnseen, this.changeRules);
+    const storage = new PartitionStorage(() => this.openUnseen(partition));
+    const session = new ChromiumSession(partition, isOwn, storage, this.changeRules);
     this.partitions.set(partition, session);
     return session;
   }

@@ -56,7 +56,6 @@ export class MemorySession extends Noted implements Session {
   onHeadersReceived() {}
   onServiceWorkerStatus() {}
   async clearStorageData() {}
-  keepReady() {}
 }
 
 export class MemorySessions extends Noted implements Sessions {
