@@ -3,8 +3,8 @@ import type { ForwardedShortcut } from "#shared/types/shell-shortcuts.ts";
 import type { Clock } from "../clock.ts";
 import { TYPED_KEYS_CHANNEL } from "../overlay/panel-keyboard.ts";
 
-/** A view that hangs tells nothing. */
-const longestWaitMs = 300;
+/** A view that hangs tells nothing. The client keeps what is typed there a little longer. */
+const longestWaitMs = 900;
 
 /**
  * Keys of the program that were pressed in a view. The client gets them only after all that was typed there: what they

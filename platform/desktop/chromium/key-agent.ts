@@ -26,7 +26,9 @@ export function runKeyAgent(...agent: KeyAgent) {
   world.keyAgent = agent;
   if (!isFirstRun) return;
 
-  const longestKeepMs = 300;
+  /** Keys count by when they were pressed: a busy page hears of them late. */
+  const longestKeepMs = 1000;
+  const longestHoldMs = 300;
   let keepsUntil = 0;
   /** After which the page still has the keyboard. */
   let keepingKey: KeyPress | null = null;
@@ -42,7 +44,7 @@ export function runKeyAgent(...agent: KeyAgent) {
   const hold = () => {
     isLent = false;
     held = "";
-    timer = setTimeout(release, longestKeepMs);
+    timer = setTimeout(release, longestHoldMs);
   };
   const release = () => {
     const text = held;
@@ -84,10 +86,10 @@ export function runKeyAgent(...agent: KeyAgent) {
       }
       release();
     }
-    const isKept = event.type === "keydown" && Date.now() < keepsUntil && isTyped(event);
+    const isKept = event.type === "keydown" && event.timeStamp < keepsUntil && isTyped(event);
     const decision = isKept ? { prevent: true, action: "kept" } : decide(key, state);
     if (decision.keepsNext) {
-      keepsUntil = Date.now() + longestKeepMs;
+      keepsUntil = event.timeStamp + longestKeepMs;
       keepingKey = key;
     }
     const chord = chordOf(key);

@@ -52,15 +52,15 @@ export class PageLoads {
   private arrivedUrl: string | null = null;
   private heldStart: NavigationStart | null = null;
   private refusedUrl: string | null = null;
-  /** Another document is on its way, and has not yet taken the place of this one. */
-  private isLeaving = false;
+  /** Set while another document is on its way, and has not yet taken the place of this one. */
+  private departure: symbol | null = null;
   private arrivalTasks: (() => void)[] = [];
 
   constructor(private readonly page: LoadingPage) {}
 
   /** Not while Chromium puts another document in the place of this one. */
   betweenDocuments(run: () => void) {
-    if (this.isLeaving) this.arrivalTasks.push(run);
+    if (this.departure) this.arrivalTasks.push(run);
     else run();
   }
 
@@ -137,10 +137,10 @@ export class PageLoads {
     // As Chromium will write it: a typed address may lack its last slash.
     this.expectedUrl = withoutHash(new URL(pageUrl).href);
     this.lastFailure = null;
+    this.departure = Symbol();
     const session = await this.page.target.session;
     if (pending !== this.pending) return ended;
     const address = showsSource ? sourceScheme + pageUrl : pageUrl;
-    this.isLeaving = true;
     const referrerPolicy = "strictOriginWhenCrossOrigin";
     session.send("Page.navigate", { url: address, referrer, referrerPolicy }).then(
       ({ errorText, loaderId }) => {
@@ -295,7 +295,7 @@ export class PageLoads {
       if (!this.isLoading) this.page.fire("did-start-loading");
       this.loadingFrames.add(frameId);
       if (isMainFrame) {
-        this.isLeaving = true;
+        this.departure = Symbol();
         this.history.start(navigationType);
       }
     }
@@ -303,18 +303,28 @@ export class PageLoads {
   }
 
   private stopFrame(frameId: string) {
-    if (frameId === this.mainFrame) this.stay();
+    // The document before may have stopped to make room for what was asked for.
+    const isAsking = this.pending !== null && this.pending.loader === undefined;
+    if (frameId === this.mainFrame && !isAsking) this.stay();
     if (this.loadingFrames.delete(frameId) && !this.isLoading) this.page.fire("did-stop-loading");
   }
 
   private stay() {
-    this.isLeaving = false;
+    this.departure = null;
     for (const run of this.arrivalTasks.splice(0)) run();
+  }
+
+  /** While a new document is still busy with its beginning, Chromium drops the keys that it gives it. */
+  private async settleIn() {
+    const { departure } = this;
+    const session = await this.page.target.session;
+    await session.send("Runtime.evaluate", { expression: "0" }).catch(() => {});
+    if (departure === this.departure) this.stay();
   }
 
   private arrive(frame: Protocol.Page.Frame) {
     this.tellHeldStart();
-    this.stay();
+    void this.settleIn();
     this.page.presses.forget();
     // A document that the history has kept comes back without a request.
     this.isMoving = false;

@@ -110,7 +110,7 @@ export class PageReports {
         break;
       case "focus":
         this.focus = { frame };
-        if (performance.now() > this.givenUntil) host.focus.givePage(page.place.window, page);
+        if (performance.now() > this.givenUntil) this.takeKeyboard();
         break;
       case "key":
         host.keys.receive(page, report);
@@ -121,7 +121,7 @@ export class PageReports {
       case "mouse-down":
         page.presses.note(frame);
         host.screen.notePointer({ x: report.x, y: report.y });
-        host.focus.givePage(page.place.window, page);
+        this.takeKeyboard();
         page.fire("mouse-down");
         break;
       case "link":
@@ -139,6 +139,13 @@ export class PageReports {
       case "drag":
         page.place.window.drag(report);
     }
+  }
+
+  /** By a press of the user. */
+  private takeKeyboard() {
+    const { window } = this.page.place;
+    window.keyboardPage = this.page;
+    this.host.focus.givePage(window, this.page);
   }
 
   receiveFromWindow(report: Extract<HostPageReport, { id: number }>) {

@@ -220,7 +220,7 @@ export class ChromiumPage implements WebContents {
   }
 
   focus() {
-    const isElsewhere = !this.isFocused();
+    const isElsewhere = !this.isFocused() && this.place.window.keyboardPage !== this;
     this.host.focus.givePage(this.place.window, this);
     this.takeKeyboard(isElsewhere);
   }
@@ -233,6 +233,7 @@ export class ChromiumPage implements WebContents {
       if ((focus.pageOf(window) ?? window.page) !== this) return;
       window.layout.flush();
       this.reports.noteGiven(isElsewhere);
+      window.keyboardPage = this;
       window.link.call("focus", this.id, isElsewhere);
     });
   }

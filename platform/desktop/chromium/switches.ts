@@ -9,6 +9,8 @@ export class Switches {
     ["disable-component-update", undefined],
     // What did not load is the shell's business.
     ["disable-auto-reload", undefined],
+    // Keys that come before a new document has painted would be lost, also those of the program.
+    ["allow-pre-commit-input", undefined],
     // Windows that are not shown yet have to paint.
     ["disable-backgrounding-occluded-windows", undefined],
     ["enable-features", "IsolatedWebApps,IsolatedWebAppDevMode,ControlledFrame"],

@@ -28,6 +28,8 @@ export class ChromiumWindow implements Window {
   readonly layout: WindowLayout;
   /** All views that were made for the window, in its content or not. */
   readonly views = new Set<ChromiumView>();
+  /** Another may be meant to have it, whose document is still on its way. */
+  keyboardPage: ChromiumPage | null = null;
   private readonly listeners = new Listeners<WindowEvents>();
   private readonly opened: Promise<{ launched: HostWindow; window: SystemWindow }>;
   private readonly state: WindowState;
