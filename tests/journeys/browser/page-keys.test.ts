@@ -1,3 +1,4 @@
+import { setTimeout as wait } from "node:timers/promises";
 import type { Page } from "playwright-core";
 import { DesktopKeyboard } from "../../helpers/desktop-keyboard.ts";
 import { panelsOf } from "../../helpers/page/panels.ts";
@@ -96,6 +97,17 @@ journey(
     await expect.poll(shown).toContain("/search");
     await keyboard.press("Control+w");
     await expect.poll(() => openAddresses(page)).toEqual([`${site}/dark`]);
+
+    // Also while a page is still to get the keyboard.
+    for (const ms of [250, 450, 650]) {
+      await open(page, `${site}/film`);
+      await wait(ms);
+      await keyboard.press("Control+l");
+      await keyboard.type(`after ${ms}`);
+      await expect.poll(() => address.inputValue()).toBe(`after ${ms}`);
+      await keyboard.press("Control+w");
+      await expect.poll(() => openAddresses(page)).toEqual([`${site}/dark`]);
+    }
 
     const focused = () => view.evaluate(() => document.activeElement?.tagName);
     const selected = () => view.evaluate(() => String(getSelection()).length);
