@@ -1,5 +1,7 @@
 import { journey } from "../journey.ts";
 
+journey.override({ gallerySections: ["Extensions", "Every panel"] });
+
 journey(
   "extensions have buttons as far as there is room, and a menu of all",
   async ({ gallery, expect }) => {
