@@ -1,6 +1,7 @@
 import { journey } from "../journey.ts";
 
-journey.override({ gallerySections: ["Extensions", "Every panel"] });
+// All of them: the switcher's samples lie among those of every panel.
+journey.override({ gallerySections: [] });
 
 journey(
   "extensions have buttons as far as there is room, and a menu of all",
