@@ -4,12 +4,11 @@ import type { SiteCertificate } from "#shared/types/browser-engine.ts";
 import { protocolOf } from "./protocol.ts";
 
 /** From the form in which sites send it, in Base64. */
-export function readCertificate(encoded: string, isValid: boolean): SiteCertificate {
+function readCertificate(encoded: string): Omit<SiteCertificate, "isValid"> {
   const certificate = new X509Certificate(Buffer.from(encoded, "base64"));
   const [subject, issuer] = [certificate.subject, certificate.issuer].map(readName);
   const secondsOf = (date: string) => Date.parse(date) / 1000;
   return {
-    isValid,
     subjectName: subject?.get("CN")?.[0] ?? "",
     subject: {
       organizations: subject?.get("O") ?? [],
@@ -42,7 +41,7 @@ interface Received {
  * request on. It watches between the pages, and not while one loads all that belongs to it.
  */
 export class TabCertificate {
-  private current: SiteCertificate | null = null;
+  private current: Omit<SiteCertificate, "isValid"> | null = null;
   private origin = "";
   /** Sites that were opened although nobody vouches for them. */
   private readonly distrusted = new Set<string>();
@@ -74,21 +73,25 @@ export class TabCertificate {
 
   /** Null for a site without one. */
   async read(page: WebContents): Promise<SiteCertificate | null> {
+    if (!this.current) await this.ask(page);
+    // What the page tells of its trust may come after the certificate.
+    return this.current && { ...this.current, isValid: !this.distrusted.has(this.origin) };
+  }
+
+  private async ask(page: WebContents) {
     const { origin } = this;
-    if (this.current || !origin.startsWith("https:")) return this.current;
+    if (!origin.startsWith("https:")) return;
     const answer = await this.tell(page, "Network.getCertificate", { origin });
     const [encoded] = (answer as { tableNames?: string[] } | null)?.tableNames ?? [];
-    if (encoded && origin === this.origin) {
-      this.current = readCertificate(encoded, !this.distrusted.has(origin));
-    }
-    return this.current;
+    if (encoded && origin === this.origin) this.current = readCertificate(encoded);
   }
 
   private noteTrust({ response: { url, securityState } }: Received) {
     if (!url.startsWith("https:")) return;
     const { origin } = new URL(url);
     if (securityState === "insecure") this.distrusted.add(origin);
-    else this.distrusted.delete(origin);
+    // Of some answers, such as icons, nothing is known.
+    else if (securityState === "secure") this.distrusted.delete(origin);
   }
 
   /** A page that is gone, or leaves, answers nothing. */

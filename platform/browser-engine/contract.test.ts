@@ -537,17 +537,19 @@ describe.each([
     const url = stage.secureAddressOf("/form");
     await valueIn(engine.navigation.navigate(contextOf(id), { url, waitUntil: "commit" }));
     await eventually(() => expect(engine.getTabStatus(id)?.loading).toBe(false));
-    expect(await engine.siteInfo.getInfo(contextOf(id))).toMatchObject({
-      // Nobody vouches for it.
-      isSecure: false,
-      certificate: {
-        isValid: false,
-        subjectName: "one.localhost",
-        subject: { organizations: ["One"] },
-      },
-      cookieDomains: { "one.localhost": 1 },
-      permissions: { camera: "ask" },
-    });
+    await eventually(async () =>
+      expect(await engine.siteInfo.getInfo(contextOf(id))).toMatchObject({
+        // Nobody vouches for it.
+        isSecure: false,
+        certificate: {
+          isValid: false,
+          subjectName: "one.localhost",
+          subject: { organizations: ["One"] },
+        },
+        cookieDomains: { "one.localhost": 1 },
+        permissions: { camera: "ask" },
+      }),
+    );
     await engine.siteInfo.clearSiteData(contextOf(id));
     const script = "document.cookie + localStorage.length";
     expect(await valueIn(engine.page.runScript(contextOf(id), { script }))).toBe("0");
