@@ -8,7 +8,7 @@ import { runtime } from "../../runtime.ts";
 import { bindNativeView } from "../native-view/bind-native-view.ts";
 import { EmptyPage } from "./empty-page/empty-page.tsx";
 import { PageError } from "./page-error.tsx";
-import { usePageKeyboard } from "./use-page-keyboard.ts";
+import { useFocusOnShow } from "./use-focus-on-show.ts";
 
 const Area = styled.div`
   position: relative;
@@ -39,7 +39,7 @@ export const PageArea = observer(function PageArea({ tab, area }: PageAreaProps)
   const { browser, panes } = runtime;
   const place = useRef<HTMLDivElement>(null);
   const isShown = panes.isTabShown(tab.id);
-  usePageKeyboard(tab, isShown);
+  useFocusOnShow(tab, isShown);
   const takesKeys = () => isShown && panes.isActivePaneTab(tab.id);
   useFindBar(tab, { boxRef: place, name: t`Find in page`, takesKeys, isShown });
   useLayoutEffect(() => {

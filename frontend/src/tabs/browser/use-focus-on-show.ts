@@ -7,7 +7,7 @@ import { runtime } from "../../runtime.ts";
  * Gives the keyboard to the web page of a tab that comes to the front, and to that of the open tab when this is pressed
  * in the tab strip, which has no use for it. An empty page leads into its address field. Who writes elsewhere stays there.
  */
-export function usePageKeyboard(tab: BrowserTab, isShown: boolean) {
+export function useFocusOnShow(tab: BrowserTab, isShown: boolean) {
   const { isEmptyPage } = tab;
   const hasPage = isShown && !tab.showPageErrorOverlay;
   useEffect(() => {
