@@ -195,13 +195,6 @@ export type PanelContentKey = (typeof PanelContentKey)[keyof typeof PanelContent
 
 export type PanelCloseReason = "request" | "dismiss" | "escape" | "select" | "reload";
 
-/** After these the keyboard returns to where it was; otherwise the chosen action decides. */
-export const RETURN_FOCUS_CLOSE_REASONS: ReadonlySet<PanelCloseReason> = new Set([
-  "dismiss",
-  "escape",
-  "request",
-]);
-
 /** What a panel's content reports: a record with a `type`, chosen by the content. */
 export type PanelAction = { type: string } & Record<string, unknown>;
 

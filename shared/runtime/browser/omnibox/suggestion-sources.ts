@@ -48,7 +48,7 @@ const ADDRESS_BAR_PRODUCERS: readonly ProducerClass[] = [
   SearchProducer,
 ];
 
-export function producersForProfile(profile: SuggestionProfile): readonly ProducerClass[] {
+function producersForProfile(profile: SuggestionProfile): readonly ProducerClass[] {
   return profile === "new-tab" ? NEW_TAB_PRODUCERS : ADDRESS_BAR_PRODUCERS;
 }
 

@@ -10,7 +10,7 @@ const GLOBAL_STORAGE_KEY_PREFIXES = [
 
 const windowKeyPattern = /^tovane:[^:]+:w:([^:]+):/;
 
-export function isGlobalStorageKey(key: string): boolean {
+function isGlobalStorageKey(key: string): boolean {
   return GLOBAL_STORAGE_KEY_PREFIXES.some((prefix) => key.startsWith(prefix));
 }
 

@@ -23,7 +23,7 @@ const browserTab = <Type extends "browser" | BrowserListType>(
 ) => runtime.browser.createTab(id, config) as OpenTabOf<Type>;
 
 /** Which class stands behind each type of tab. A new tab starts nothing: its list wakes it. */
-export const tabContentFactories: { [Type in TabType]: Factory<Type> } = {
+const tabContentFactories: { [Type in TabType]: Factory<Type> } = {
   thread: (id, config, runtime) => new ThreadTab(id, config, runtime),
   new: (id, config, runtime) => new NewTabStore(id, config, runtime),
   browser: browserTab,
