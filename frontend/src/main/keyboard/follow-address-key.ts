@@ -1,6 +1,6 @@
-import { flushSync } from "react-dom";
 import type { AppRuntime } from "#shared/runtime/app-runtime.ts";
 import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
+import { enterAddressField } from "../../tabs/browser/enter-address-field.ts";
 
 /** Control+L in a web page leads into the address field above it. */
 export function followAddressKey({ browser, panes, shortcut }: AppRuntime): Disposer | null {
@@ -10,11 +10,7 @@ export function followAddressKey({ browser, panes, shortcut }: AppRuntime): Disp
     if (tab?.type !== "browser" || tab.browserTabId === browser.htmlFullScreenTabId) return;
     // The keyboard also follows whoever writes there already.
     const isWriting = tab.addressBarFocused;
-    // A window in full screen has the field only from now on.
-    flushSync(() => tab.setAddressBarFocused(true));
-    const bar = document.querySelector(`[data-browser-toolbar="${tab.id}"]`);
-    const field = bar?.querySelector("input");
-    field?.focus({ preventScroll: true });
+    const field = enterAddressField(tab);
     if (!isWriting) field?.select();
   };
   const focus = window.tovane?.focus;

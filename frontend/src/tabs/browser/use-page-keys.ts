@@ -1,12 +1,12 @@
 import { t } from "@lingui/core/macro";
 import { type RefObject, useEffect } from "react";
-import { flushSync } from "react-dom";
 import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
 import { isFocusNowhere } from "#shared/runtime/ground/page/focus.ts";
 import { commandKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import type { EditAction } from "#shared/types/browser-engine.ts";
 import { useShortcuts } from "../../components/shortcut/use-shortcut.ts";
 import { runtime } from "../../runtime.ts";
+import { enterAddressField } from "./enter-address-field.ts";
 
 const editActions: Record<string, EditAction> = { a: "selectAll", c: "copy", v: "paste", x: "cut" };
 
@@ -19,13 +19,7 @@ export function usePageKeys(tab: BrowserTab, view: RefObject<HTMLElement | null>
     act();
     return true;
   };
-  const enterAddress = () => {
-    // A window in full screen has the field only from now on.
-    flushSync(() => tab.setAddressBarFocused(true));
-    const field = view.current?.querySelector<HTMLInputElement>("[data-browser-toolbar] input");
-    field?.focus({ preventScroll: true });
-    field?.select();
-  };
+  const enterAddress = () => enterAddressField(tab)?.select();
   const zoomIn = ifInUse(() => tab.zoomIn());
   useShortcuts(
     {

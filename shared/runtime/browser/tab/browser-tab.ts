@@ -2,7 +2,6 @@ import { action, autorun, computed, observable } from "mobx";
 import { addressFieldUrl, isOwnLink } from "../../../url/address-field-url.ts";
 import { displayUrl } from "../../../url/display-url.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
-import { type OmniboxIdleSurface, omniboxIdleSurfaceFor } from "../omnibox/idle-surface.ts";
 import {
   ghostBackspace,
   ghostPartsOf,
@@ -16,15 +15,8 @@ import { SuggestionChoice } from "../omnibox/suggestion-choice.ts";
 import { SuggestionsEngine } from "../omnibox/suggestions-engine.ts";
 import { ToolbarTab } from "./toolbar-tab.ts";
 
-const idleBookmarks = 50;
 /** To look for more, such as a whole page that was pasted, would hold up each letter. */
 const longestQuestion = 2000;
-const noIdleSurface: OmniboxIdleSurface = {
-  showRecents: false,
-  showBookmarks: false,
-  showFocusPager: false,
-  showPromptChips: false,
-};
 
 /** A tab with a web page, and the address field above it. */
 export class BrowserTab extends ToolbarTab {
@@ -182,18 +174,6 @@ export class BrowserTab extends ToolbarTab {
     const { incognito, themeColor, unifiedSuggestions: suggestions } = this;
     if (!this.addressBarFocused || suggestions.length === 0) return null;
     return { selectedIndex: this.choice.displayIndex, themeColor, incognito, suggestions };
-  }
-
-  /** What an idle field shows in place of suggestions. */
-  @computed get omniboxIdleSurface(): OmniboxIdleSurface {
-    const { bookmarks, recents } = this.runtime;
-    if (!this.hasOmniboxSuggestions && this.suggestedText) return noIdleSurface;
-    const isReady = recents.isReady && bookmarks.isReady;
-    return omniboxIdleSurfaceFor(
-      this.hasOmniboxSuggestions,
-      isReady ? recents.items.length : 0,
-      isReady ? bookmarks.recentDisplayItems(idleBookmarks).length : 0,
-    );
   }
 
   moveSuggestion(delta: number) {
