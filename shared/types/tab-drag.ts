@@ -1,8 +1,22 @@
 import type { TabConfig } from "./tab-config.ts";
 
+/**
+ * What a tab takes along to another window beside its configuration, such as a half-typed text. The shell hands it on
+ * as it is, and nothing stores it.
+ */
+export type TabLuggage = Record<string, unknown>;
+
+export interface AttachedTab {
+  config: TabConfig;
+  /** Of the tab in the window that it comes from. */
+  tovaneTabId?: string;
+  browserTabId?: string;
+  luggage?: TabLuggage;
+}
+
 /** Tabs that the shell hands to a window. */
 export interface TabAttachPayload {
-  tabs: { config: TabConfig; tovaneTabId?: string; browserTabId?: string }[];
+  tabs: AttachedTab[];
   /** Null for tabs that return to where they came from. */
   targetPaneId: string | null;
   sourceSpaceId: string;
@@ -18,6 +32,7 @@ export interface DraggedTab {
   tabConfig: TabConfig;
   browserTabId?: string;
   sourceTabIndex?: number;
+  /** In pixels of the page: what the tab looks like there follows the pointer. */
   slotRect?: { x: number; y: number; width: number; height: number };
   previewTitle?: string;
 }
@@ -40,7 +55,10 @@ export interface TabsBridge {
     compactWidth: number;
     compactHeight: number;
   }): DragResult;
-  detachDrag(): DragResult;
+  /** With the luggage of the dragged tabs, by their `tovaneTabId`. */
+  detachDrag(options?: { luggage: Record<string, TabLuggage> }): DragResult;
+  /** Where the pointer is, which the system tells nobody but the page in some sessions. */
+  moveDrag(point: { screenX: number; screenY: number }): void;
   endDrag(options?: {
     screenX?: number;
     screenY?: number;

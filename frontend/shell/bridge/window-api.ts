@@ -83,7 +83,8 @@ function windowFamily(transport: BridgeTransport, initial: InitialValues): Requi
 function tabsFamily(transport: BridgeTransport): TabsBridge {
   return {
     startDrag: (options) => request(transport, "tab:startDrag", options),
-    detachDrag: () => request(transport, "tab:detachDrag"),
+    detachDrag: (options) => request(transport, "tab:detachDrag", options),
+    moveDrag: (point) => transport.message("tab:moveDrag", point),
     endDrag: (options) => request(transport, "tab:endDrag", options),
     setDragTarget: (options) => request(transport, "tab:setDragTarget", options),
     flushPendingAttached: () => request(transport, "tab:flushPendingAttached"),
