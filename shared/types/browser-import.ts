@@ -48,6 +48,18 @@ export interface ImportedTab {
   title?: string;
 }
 
+/** A folder has children, and no address. */
+export interface ImportedBookmark {
+  title: string;
+  url?: string;
+  faviconUrl?: string | null;
+  addedAt?: number;
+  children?: ImportedBookmark[];
+}
+
+/** By the kinds of the root folders. */
+export type ImportedBookmarks = Partial<Record<"bar" | "other" | "mobile", ImportedBookmark[]>>;
+
 export interface BrowserImportDetection {
   browsers: DetectedBrowser[];
 }
