@@ -82,7 +82,7 @@ import type { SyncedRows } from "./sync/synced-rows.ts";
 import { threadFileRoutes } from "./thread-files/thread-file-routes.ts";
 import { secretRoutes } from "./vault/secret-routes.ts";
 import { filterList } from "./web-sites/ad-pages.ts";
-import { webSiteName, webSites } from "./web-sites/site-hosts.ts";
+import { localName, webSites } from "./web-sites/site-hosts.ts";
 import { WebSockets } from "./web-sockets.ts";
 
 export interface ServiceOptions extends ServiceBasis {
@@ -152,7 +152,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   const installedApps = installedAppHost(parts);
   const messenger = messengerHost(parts);
   const sites = webSites(parts);
-  const hosts = [app, fileHosts, previews, installedApps, messenger, ...Object.values(sites)];
+  const hosts = [app, fileHosts, previews, installedApps, messenger, ...new Set(sites.values())];
   for (const answering of hosts) {
     answering.notFound(missingAnswer);
     answering.onError((error, c) => {
@@ -167,8 +167,8 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   }
   app.use(async (c, next) => {
     const host = c.req.header("Host") ?? "";
-    const site = webSiteName(host);
-    if (site) return sites[site].fetch(c.req.raw, c.env);
+    const site = sites.get(localName(host));
+    if (site) return site.fetch(c.req.raw, c.env);
     if (previewHostName(host)) return previews.fetch(c.req.raw, c.env);
     if (installedAppId(host)) return installedApps.fetch(c.req.raw, c.env);
     if (parts.publishedApps.isHostOfApp(host)) return releasedApps.fetch(c.req.raw, c.env);

@@ -47,7 +47,11 @@ async function readPages([one, two]: [Site, Site]): Promise<FoundPage[]> {
   ];
   const pages = visits.flatMap((visit) =>
     Object.entries(villagePages).map(async ([path, describe]) => {
-      const { title, lead, content } = describe({ ...visit, count: 1, query: {} });
+      const { title, lead, content } = describe({
+        ...visit,
+        count: 1,
+        sent: new URLSearchParams(),
+      });
       const readable = String(await content).replace(/<script>.*?<\/script>|<[^>]*>/gs, " ");
       const text = `${visit.site.name} ${title} ${lead} ${readable}`.toLowerCase();
       return {

@@ -1,4 +1,4 @@
-import { Hono } from "hono";
+import { type Context, Hono } from "hono";
 import { getCookie, setCookie } from "hono/cookie";
 import { withFaults } from "../dev/faults.ts";
 import type { ServiceEnv } from "../env.ts";
@@ -9,51 +9,60 @@ import { clipWebm, toneWav } from "../samples/media.ts";
 import { adSite } from "./ad-pages.ts";
 import { completedSearches, searchEngine, searchResults, searchStart } from "./search-pages.ts";
 import { largeFile, smallFile } from "./site-files.ts";
-import { type Site, type SiteFile, siteIcon, sitePage, villages } from "./site-page.ts";
+import { type Site, type SiteFile, siteIcon, sitePage } from "./site-page.ts";
 import { villagePages, waitOf } from "./village-pages.ts";
-
-const hostPattern = /^(one|two|search|ads)\.localhost(:\d+)?$/i;
+import { type Village, villagesByName } from "./villages.ts";
 
 const YEAR_S = 365 * 24 * 3600;
 
-type WebSiteName = "one" | "two" | "search" | "ads";
-
-/** The web site that a request's `Host` leads to. */
-export function webSiteName(host: string): WebSiteName | null {
-  const name = hostPattern.exec(host)?.[1]?.toLowerCase();
-  return (name as WebSiteName | undefined) ?? null;
+/** The part before ".localhost" in a request's `Host`, by which a web site is found. */
+export function localName(host: string): string {
+  return /^([a-z\d]+)\.localhost(:\d+)?$/i.exec(host)?.[1]?.toLowerCase() ?? "";
 }
 
 /** Web sites and a search engine, to try a browser with. Nothing else answers under their names. */
-export function webSites(parts: ServiceParts): Record<WebSiteName, Hono<ServiceEnv>> {
-  const { one, two } = villages(parts.settings.originOf);
-  return {
-    one: villageSite(parts, one, two),
-    two: villageSite(parts, two, one),
-    search: searchSite(parts, [one, two]),
-    ads: adSite(),
-  };
+export function webSites(parts: ServiceParts): Map<string, Hono<ServiceEnv>> {
+  const villages = villagesByName(parts.settings.originOf);
+  const village = villageSite(parts, villages);
+  const { site, other } = villages.get("one") as Village;
+  return new Map([
+    ...[...villages.keys()].map((name) => [name, village] as const),
+    ["search", searchSite(parts, [site, other])],
+    ["ads", adSite()],
+  ]);
 }
 
-function villageSite({ clock, faults }: ServiceParts, site: Site, other: Site): Hono<ServiceEnv> {
+/** Answers for all villages. */
+function villageSite(
+  { clock, faults }: ServiceParts,
+  villages: Map<string, Village>,
+): Hono<ServiceEnv> {
   const host = new Hono<ServiceEnv>();
   host.use(withFaults(faults));
+  const villageOf = (c: Context) => villages.get(localName(c.req.header("Host") ?? "")) as Village;
 
-  const files: Record<string, SiteFile> = {
-    "/picture": site.picture,
-    "/film.webm": ["video/webm", clipWebm],
-    "/film.wav": ["audio/wav", toneWav],
+  const files: Record<string, (village: Village) => SiteFile> = {
+    "/picture": ({ site }) => site.picture,
+    "/film.webm": () => ["video/webm", clipWebm],
+    "/film.wav": () => ["audio/wav", toneWav],
   };
-  for (const [path, [mimeType, bytes]] of Object.entries(files)) {
-    host.get(path, (c) => serveFile(c, openStoredFile({ mimeType, content: bytes() }), {}));
+  for (const [path, fileOf] of Object.entries(files)) {
+    host.get(path, (c) => {
+      const [mimeType, bytes] = fileOf(villageOf(c));
+      return serveFile(c, openStoredFile({ mimeType, content: bytes() }), {});
+    });
   }
-  host.get("/icon.svg", (c) => c.body(siteIcon(site), 200, { "Content-Type": "image/svg+xml" }));
+  host.get("/icon.svg", (c) =>
+    c.body(siteIcon(villageOf(c).site), 200, { "Content-Type": "image/svg+xml" }),
+  );
 
-  host.get("/files/small.txt", (c) => smallFile(c, site));
+  host.get("/files/small.txt", (c) => smallFile(c, villageOf(c).site));
   host.get("/files/big.bin", (c) => largeFile(c, { clock }));
 
   host.use("/slow", async (c, next) => {
-    await new Promise<void>((resolve) => clock.after(waitOf(c.req.query()), resolve));
+    await new Promise<void>((resolve) =>
+      clock.after(waitOf(new URL(c.req.url).searchParams), resolve),
+    );
     await next();
   });
 
@@ -61,7 +70,9 @@ function villageSite({ clock, faults }: ServiceParts, site: Site, other: Site): 
     host.get(path, (c) => {
       const count = (Number(getCookie(c, "visits")) || 0) + 1;
       if (path === "/form") setCookie(c, "visits", String(count), { maxAge: YEAR_S });
-      return c.html(sitePage(site, describe({ site, other, count, query: c.req.query() })));
+      const village = villageOf(c);
+      const sent = new URL(c.req.url).searchParams;
+      return c.html(sitePage(village.site, describe({ ...village, count, sent })));
     });
   }
   return host;

@@ -1,6 +1,5 @@
 import { html, raw } from "hono/html";
 import type { Bytes } from "../files/file-place.ts";
-import { picturePng, smallPhotoJpeg } from "../samples/media.ts";
 
 export type Markup = ReturnType<typeof html>;
 
@@ -12,32 +11,12 @@ export interface SiteLook {
   colour: string;
 }
 
-/** A village in the hills, and its web site. */
+/** The web site of a village. */
 export interface Site extends SiteLook {
   origin: string;
   /** Of the ads on its pages. */
   adOrigin: string;
   picture: SiteFile;
-}
-
-/** Both have the same pages, and lead to each other. */
-export function villages(originOf: (name: string) => string): Record<"one" | "two", Site> {
-  return {
-    one: {
-      name: "One",
-      origin: originOf("one"),
-      adOrigin: originOf("ads"),
-      colour: "#2f6f4f",
-      picture: ["image/jpeg", smallPhotoJpeg],
-    },
-    two: {
-      name: "Two",
-      origin: originOf("two"),
-      adOrigin: originOf("ads"),
-      colour: "#a4502c",
-      picture: ["image/png", picturePng],
-    },
-  };
 }
 
 const style = `
@@ -59,10 +38,11 @@ const style = `
   figcaption { font-size: 0.9rem; opacity: 0.75; }
   label { display: block; margin: 0 0 1rem; }
   input, select, textarea, button { font: inherit; color: inherit; }
-  input:not([type=checkbox]), select, textarea { display: block; width: 100%; padding: 0.5rem 0.75rem;
+  input:not([type=checkbox], [type=radio]), select, textarea, [contenteditable] { display: block; width: 100%; padding: 0.5rem 0.75rem;
     border: 1px solid var(--line); border-radius: 8px; background: white; }
   button { margin: 0 0.5rem 0.5rem 0; padding: 0.5rem 1rem; border: 0; border-radius: 8px;
     background: var(--colour); color: white; cursor: pointer; }
+  fieldset { margin: 0 0 1rem; padding: 0; border: 0; }
   li { margin: 0.4rem 0; }`;
 
 export interface PageContent {
@@ -95,5 +75,5 @@ export function sitePage(
 
 /** The first letter of a site on its colour. */
 export function siteIcon({ name, colour }: SiteLook): string {
-  return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 32 32"><circle cx="16" cy="16" r="16" fill="${colour}"/><text x="16" y="23" font-family="Georgia, serif" font-size="20" font-weight="bold" fill="white" text-anchor="middle">${name[0]}</text></svg>`;
+  return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 32 32"><circle cx="16" cy="16" r="16" fill="${colour}"/><text x="16" y="23" font-family="Georgia, serif" font-size="20" font-weight="bold" fill="white" text-anchor="middle">${/\d+$/.exec(name)?.[0] ?? name[0]}</text></svg>`;
 }

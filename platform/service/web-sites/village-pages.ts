@@ -1,14 +1,14 @@
 import { html, raw } from "hono/html";
 import { adPictures } from "./ad-pages.ts";
 import { chronicle } from "./chronicle.ts";
-import type { PageContent, Site } from "./site-page.ts";
+import type { PageContent } from "./site-page.ts";
+import type { Village } from "./villages.ts";
 
-export interface Visit {
-  site: Site;
-  other: Site;
+export interface Visit extends Village {
   /** How often this browser has opened the guest book, with this time. */
   count: number;
-  query: Record<string, string>;
+  /** What its address brings along. */
+  sent: URLSearchParams;
 }
 
 /** The clip is silent, so a tone follows whatever the film does. */
@@ -58,10 +58,31 @@ addEventListener("load", () => {
   link.click();
 });`;
 
+/** A form sends no editable element by itself. */
+const letterScript = `
+const letter = document.querySelector("[contenteditable]");
+document.querySelector("form").addEventListener("formdata", ({ formData }) => {
+  formData.append("letter", letter.innerText);
+});`;
+
+const clockScript = `
+let ticks = 0;
+let last = Date.now();
+setInterval(() => {
+  const now = Date.now();
+  document.querySelector("output").textContent = ++ticks;
+  if (now - last > 2000) {
+    const pause = document.createElement("li");
+    pause.textContent = "A pause of " + ((now - last) / 1000).toFixed(1) + " s";
+    document.querySelector("ul").append(pause);
+  }
+  last = now;
+}, 250);`;
+
 const MAX_WAIT_MS = 600_000;
 
-export function waitOf({ ms = "3000" }: Visit["query"]): number {
-  return Math.min(Math.max(Number(ms) || 0, 0), MAX_WAIT_MS);
+export function waitOf(sent: URLSearchParams): number {
+  return Math.min(Math.max(Number(sent.get("ms") ?? 3000) || 0, 0), MAX_WAIT_MS);
 }
 
 /** The pages of both villages, by their paths. */
@@ -80,6 +101,7 @@ export const villagePages: Record<string, (visit: Visit) => PageContent> = {
         <li><a href="/files/small.txt">The bus timetable, to keep</a></li>
         <li><a href="/files/big.bin?seconds=20&amp;mb=20">All our photographs, a large file</a></li>
         <li><a href="/ads">The market</a></li>
+        <li><a href="/clock">The church clock</a></li>
         <li><a href="${other.origin}/">${other.name}, the next village</a></li>
         <li><a href="${other.origin}/" target="_blank">${other.name} in a new tab</a></li>
         <li><a href="mailto:mayor@village.example">Write to the mayor</a></li>
@@ -90,14 +112,15 @@ export const villagePages: Record<string, (visit: Visit) => PageContent> = {
       </figure>`,
   }),
 
-  "/form": ({ count, query }) => ({
+  "/form": ({ count, sent }) => ({
     title: "Guest book",
     lead: `Visit ${count}`,
     content: html`${
-      query.name &&
-      html`<p role="status">Thank you, ${query.name}!</p>
-        <p class="entry">Sent by ${query.name}</p>`
+      sent.get("name") &&
+      html`<p role="status">Thank you, ${sent.get("name")}!</p>
+        <p class="entry">Sent by ${sent.get("name")}</p>`
     }
+      ${sent.size > 0 && html`<ul class="sent">${[...sent].map(([field, value]) => html`<li>${field}: ${value}</li>`)}</ul>`}
       <form>
         <label>Name <input name="name" autocomplete="name" required /></label>
         <label>E-mail <input name="email" type="email" autocomplete="email" /></label>
@@ -106,8 +129,24 @@ export const villagePages: Record<string, (visit: Visit) => PageContent> = {
         </label>
         <label><input name="again" type="checkbox" /> I will come again</label>
         <label>What did you like? <textarea name="words" rows="5"></textarea></label>
+        <fieldset>
+          <legend>The weather was</legend>
+          <label><input name="weather" type="radio" value="sunny" checked /> sunny</label>
+          <label><input name="weather" type="radio" value="cloudy" /> cloudy</label>
+          <label><input name="weather" type="radio" value="wet" /> wet</label>
+        </fieldset>
+        <fieldset>
+          <legend>You saw</legend>
+          <label><input name="saw" type="checkbox" value="the mill" /> the mill</label>
+          <label><input name="saw" type="checkbox" value="the bear" /> the bear</label>
+        </fieldset>
+        <label>First companion <input name="companion" /></label>
+        <label>Second companion <input name="companion" /></label>
+        <div id="letter-label">A letter to the mayor</div>
+        <p contenteditable="true" role="textbox" aria-labelledby="letter-label"></p>
         <button>Sign</button>
-      </form>`,
+      </form>
+      <script>${raw(letterScript)}</script>`,
   }),
 
   "/film": () => ({
@@ -142,9 +181,17 @@ export const villagePages: Record<string, (visit: Visit) => PageContent> = {
       <p><img src="${site.adOrigin}${adPictures[1]}" alt="" /></p>`,
   }),
 
-  "/slow": ({ query }) => ({
+  "/clock": () => ({
+    title: "The church clock",
+    lead: "It ticks four times a second while anybody may hear it.",
+    content: html`<p><output>0</output> ticks</p>
+      <ul></ul>
+      <script>${raw(clockScript)}</script>`,
+  }),
+
+  "/slow": ({ sent }) => ({
     title: "The slow road",
-    lead: `This page took ${waitOf(query) / 1000} s to get here.`,
+    lead: `This page took ${waitOf(sent) / 1000} s to get here.`,
     content: html`<p>
       Take it again in <a href="/slow?ms=1000">1 s</a>, <a href="/slow?ms=10000">10 s</a>
       or <a href="/slow?ms=60000">a minute</a>.

@@ -43,7 +43,7 @@ test("every link of the sites leads to a page, and nothing else of the service i
     if (!headers["content-type"]?.startsWith("text/html")) continue;
     left.push(...linksOf(page).map((link) => new URL(link as string, address).href));
   }
-  const paths = ["/", "/ads", "/asks", "/dark", "/film", "/form", "/long"];
+  const paths = ["/", "/ads", "/asks", "/clock", "/dark", "/film", "/form", "/long"];
   const pages = origins.flatMap((origin) => paths.map((path) => origin + path));
   expect([...seen]).toEqual(expect.arrayContaining(pages));
   for (const path of ["/dev/inbox", "/chat/models", "/samples/photo.jpg"]) {
@@ -61,6 +61,26 @@ test("the guest book counts the visits of a browser, and shows what was typed as
     "Visit 2",
   ]);
   expect(second.page).toContain("Thank you, &lt;b&gt;!");
+});
+
+test("forty more villages have a name and an origin each, and list all that a form has sent", async () => {
+  const sent = "companion=Ann&companion=Bo&letter=%3Ci%3E";
+  for (const [host, name] of [
+    ["site1", "Site 1"],
+    ["site40", "Site 40"],
+  ]) {
+    const { page } = await visit(`http://${host}.localhost/form?${sent}`);
+    expect(page).toContain(`<title>Guest book – ${name}</title>`);
+    expect([...page.matchAll(/<li>(.*?)<\/li>/g)].map(([, entry]) => entry)).toEqual([
+      "companion: Ann",
+      "companion: Bo",
+      "letter: &lt;i&gt;",
+    ]);
+  }
+  expect((await visit("http://site40.localhost/")).page).toMatch(
+    /http:\/\/site1\.localhost:\d+\/"/,
+  );
+  expect((await visit("http://site41.localhost/clock")).status).toBe(404);
 });
 
 test("the search engine lists the pages that have all words", async () => {
