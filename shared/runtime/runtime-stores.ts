@@ -9,9 +9,9 @@ import type { BrowserChallengeStore } from "./browser/challenge/browser-challeng
 import { DefaultBrowserStore } from "./browser/default-browser/default-browser-store.ts";
 import type { BrowserHistoryStore } from "./browser/history/browser-history-store.ts";
 import { VisitedPages } from "./browser/history/visited-pages.ts";
+import type { BrowserImportStore } from "./browser/import/browser-import-store.ts";
 import type { OmniboxKeywordStore } from "./browser/omnibox/keywords/omnibox-keyword-store.ts";
 import { BrowserStore } from "./browser/pages/browser-store.ts";
-import { BrowserImportPlaceholder } from "./browser/placeholders/browser-import.ts";
 import { ComputerStore } from "./computers/computer-store.ts";
 import { CurrentDeviceStateStore } from "./computers/current-device-state.ts";
 import { ComputerSettingsStore } from "./computers/list/computer-settings-store.ts";
@@ -143,16 +143,16 @@ export const storeFactories = {
   membership: (runtime) => new MembershipStore(runtime),
   settings: (runtime) => new SettingsStore(runtime),
   customize: (runtime) => new CustomizeStore(runtime),
-  // Of these four, nobody asks for more where there are no web pages (`canBrowse`).
+  // Of these five, nobody asks for more where there are no web pages (`canBrowse`).
   browserHistory: (runtime) => new VisitedPages(runtime) as BrowserHistoryStore,
   bookmarks: () => new EmptyModule() as BookmarksStore,
   browserChallenge: () => new EmptyModule() as BrowserChallengeStore,
   omnibox: () => new EmptyModule() as OmniboxKeywordStore,
+  browserImport: () => new EmptyModule() as BrowserImportStore,
   defaultBrowser: (runtime) => new DefaultBrowserStore(runtime),
   recents: (runtime) => new RecentsStore(runtime),
   homeScreen: () => new EmptyModule(),
   passwordFill: () => new EmptyModule(),
-  browserImport: (runtime) => new BrowserImportPlaceholder(runtime),
   modelPreferences: (runtime) => new ModelPreferencesStore(runtime),
   urlIntake: (runtime) => new UrlIntakeStore(runtime),
   externalAuth: (runtime) => new ExternalAuthStore(runtime),

@@ -86,5 +86,7 @@ export const AutomationModal = onDemand(
 export const BookmarkEditDialog = onDemand(
   async () => (await import("./dialogs/bookmark-edit-dialog.tsx")).BookmarkEditDialog,
 );
-export const BrowserImportDialog = Empty;
+export const BrowserImportDialog = onDemand(
+  async () => (await import("./dialogs/browser-import-dialog.tsx")).BrowserImportDialog,
+);
 export const PasswordSavePrompt = Empty;

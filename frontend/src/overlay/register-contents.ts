@@ -72,6 +72,10 @@ registerPanelCode(
   PanelContentKey.BranchPicker,
   async () => (await import("./git/branch-picker.tsx")).BranchPicker,
 );
+registerPanelCode(
+  PanelContentKey.BrowserImport,
+  async () => (await import("./browser/browser-import.tsx")).BrowserImport,
+);
 registerPanelContent(PanelContentKey.BrowserMenu, BrowserMenu);
 registerPanelContent(PanelContentKey.CommandPalette, CommandPalette);
 registerPanelCode(

@@ -2,6 +2,7 @@ import type { StoreFactories } from "../runtime-stores.ts";
 import { BookmarksStore } from "./bookmarks/bookmarks-store.ts";
 import { BrowserChallengeStore } from "./challenge/browser-challenge-store.ts";
 import { BrowserHistoryStore } from "./history/browser-history-store.ts";
+import { BrowserImportStore } from "./import/browser-import-store.ts";
 import { OmniboxKeywordStore } from "./omnibox/keywords/omnibox-keyword-store.ts";
 import { WebPagesStore } from "./pages/web-pages-store.ts";
 
@@ -11,5 +12,6 @@ export const webPageStores = {
   browserHistory: (runtime) => new BrowserHistoryStore(runtime),
   bookmarks: (runtime) => new BookmarksStore(runtime),
   browserChallenge: (runtime) => new BrowserChallengeStore(runtime),
+  browserImport: (runtime) => new BrowserImportStore(runtime),
   omnibox: (runtime) => new OmniboxKeywordStore(runtime),
 } satisfies Partial<StoreFactories>;

@@ -6,6 +6,7 @@ import { computerPanels } from "./computer-panels.ts";
 import { developerPanels } from "./developer-panels.ts";
 import { downloadPanels } from "./download-panels.ts";
 import { drivePanels } from "./drive-panels.ts";
+import { importPanels } from "./import-panels.ts";
 import type { PanelSample } from "./panel-sample.ts";
 import { programPanels } from "./program-panels.ts";
 import { sitePanels } from "./site-panels.ts";
@@ -22,6 +23,7 @@ export const panelSamples: Partial<Record<string, PanelSample>> = {
   ...developerPanels,
   ...downloadPanels,
   ...drivePanels,
+  ...importPanels,
   ...programPanels,
   ...sitePanels,
   ...vaultPanels,

@@ -112,7 +112,8 @@ export class WindowCommands {
   }
 
   importBrowserData() {
-    if (this.runtime.session.isLoggedInAsUser) this.runtime.browserImport.open();
+    const { browserImport, canBrowse, session } = this.runtime;
+    if (canBrowse && session.isLoggedInAsUser) browserImport.open();
   }
 
   /** What is typed next is for the address of an empty page, unless the user writes elsewhere in the window. */

@@ -20,7 +20,8 @@ const WorkspaceRow = styled.main`
 
 /** The window of a user, and of nobody where the platform lets a visitor in. */
 export const UserShell = observer(function UserShell() {
-  const { announcements, automations, bookmarks, frame, panes, session, terminal } = runtime;
+  const { announcements, automations, bookmarks, browserImport, frame, panes, session, terminal } =
+    runtime;
   const hasChrome = !frame.isFullScreen;
   const hasPanel = hasChrome && terminal.activeTerminal !== null;
   useUserShortcuts();
@@ -38,7 +39,7 @@ export const UserShell = observer(function UserShell() {
       {session.isLoggedInAsUser && <Place.ReportIssueHost />}
       {session.isLoggedInAsUser && <Place.TeammateDialogs />}
       {automations.panel && <Place.AutomationModal />}
-      <Place.BrowserImportDialog />
+      {browserImport.isOpen && <Place.BrowserImportDialog />}
       {bookmarks.isAsking && <Place.BookmarkEditDialog />}
       <Place.PasswordSavePrompt />
       {hasChrome && announcements.hostVisible && <Place.AnnouncementCards />}

@@ -20,6 +20,7 @@ import { ToolPoliciesSection } from "./ai-safety/tool-policies-section.tsx";
 import { ApiKeysSection } from "./api-keys/api-keys-section.tsx";
 import { AdblockSettings } from "./browser/adblock-settings.tsx";
 import { BrowserHistorySettings } from "./browser/browser-history-settings.tsx";
+import { BrowserImportSettings } from "./browser/browser-import-settings.tsx";
 import { BrowsersSection } from "./browsers/browsers-section.tsx";
 import { ComputersSection } from "./computers/computers-section.tsx";
 import { DatabasesSection } from "./databases/databases-section.tsx";
@@ -60,11 +61,12 @@ export function settingsSections(): readonly SettingsSection[] {
     label: t`Browser`,
     icon: <GlobeIcon />,
     keywords: keywordsOf(
-      t`history, browser, visited, websites, clear, browsing, adblock, ads, trackers`,
+      t`history, browser, visited, websites, clear, browsing, adblock, ads, trackers, import`,
     ),
     children: [
       { id: "adblock", label: t`Ad blocker`, Component: AdblockSettings },
       { id: "browser-history", label: t`History`, Component: BrowserHistorySettings },
+      { id: "browser-import", label: t`Import data`, Component: BrowserImportSettings },
     ],
   };
   return [

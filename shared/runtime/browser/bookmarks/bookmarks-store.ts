@@ -14,6 +14,7 @@ import { insertSyncedRow } from "../../ground/db/synced-rows.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
 import { Turns } from "../../ground/stores/turns.ts";
 import { SpaceRows } from "../../ground/sync/space-rows.ts";
+import { openForLater } from "../pages/open-for-later.ts";
 import { type BookmarkDisplayItem, bookmarkDisplayItem, pagesBelow } from "./bookmark-display.ts";
 import {
   type BookmarkNode,
@@ -138,19 +139,14 @@ export class BookmarksStore implements RuntimeModule {
   /** Each in a tab of its own. All but the first load once they are looked at. */
   @action openAllInFolder({ id }: BookmarkDisplayItem) {
     const { isIncognito: incognito } = this;
-    const { browser, panes } = this.runtime;
     const folder = this.findById(id);
     const [first, ...others] = folder ? pagesBelow(folder) : [];
-    if (first?.row.url) void browser.openUrl({ url: first.row.url, incognito });
+    if (first?.row.url) void this.runtime.browser.openUrl({ url: first.row.url, incognito });
     for (const { row } of others) {
       const [url, title, favicon] = [row.url, row.title, row.favicon_url].map(
         (text) => text ?? undefined,
       );
-      const tab = panes.navigation.openResource({
-        activate: false,
-        config: { type: "browser", url, title, favicon, incognito },
-      });
-      if (!browser.hasLiveView(tab.browserTabId)) panes.work.tabs.dormantTabIds.add(tab.id);
+      openForLater(this.runtime, { url, title, favicon, incognito });
     }
   }
 

@@ -16,11 +16,11 @@ import { ModalFields, ModalForm, ModalHeader } from "../../../components/modal/m
 import { Select } from "../../../components/select/select.tsx";
 import { spacing } from "../../../components/tokens/sizes.ts";
 import { DialogButtons } from "../../dialogs/dialog-buttons.ts";
+import { TypedInput } from "../../typed-input.tsx";
 import { CheckoutComputerField } from "./checkout-computer-field.tsx";
 import { ChoiceChip } from "./choice-chip.ts";
 import { CredentialSection } from "./credential-section.tsx";
 import { GithubSection } from "./github-section.tsx";
-import { TypedInput } from "./typed-input.tsx";
 
 const Footer = styled(DialogButtons)`
   margin: 0;

@@ -9,9 +9,9 @@ import { Button, PlainButton } from "../../../components/button/button.tsx";
 import { FieldCaption, FieldError, FieldLabel } from "../../../components/form/field-parts.tsx";
 import { smoothCorners } from "../../../components/tokens/corners.ts";
 import { spacing } from "../../../components/tokens/sizes.ts";
+import { TypedArea, TypedInput } from "../../typed-input.tsx";
 import { ChoiceChip } from "./choice-chip.ts";
 import type { ConnectRepoPanelProps } from "./connect-repo.tsx";
-import { TypedArea, TypedInput } from "./typed-input.tsx";
 
 const Draft = styled.div`
   display: grid;

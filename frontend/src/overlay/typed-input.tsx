@@ -1,6 +1,6 @@
 import type { ComponentProps } from "react";
-import { TextArea, TextInput } from "../../../components/field/text-input.ts";
-import { useTypedText } from "../../account-gate/use-typed-text.ts";
+import { TextArea, TextInput } from "../components/field/text-input.ts";
+import { useTypedText } from "./account-gate/use-typed-text.ts";
 
 type Typed<Props> = Omit<Props, "value" | "onChange"> & {
   value: string;

@@ -1,0 +1,160 @@
+import { runInAction } from "mobx";
+import { expect, onTestFinished, test, vi } from "vitest";
+import type { BrowserImportRequest, BrowserImportRun } from "../../../types/browser-import.ts";
+import { replaceMembers } from "../../testing.ts";
+import { startBrowser } from "../testing.ts";
+import { importPanelProps } from "./import-panel-props.ts";
+
+const browsers = [
+  { id: "a", displayName: "Browser A", profiles: ["Home", "Work"], engine: "chromium" },
+  { id: "b", displayName: "Browser B", profiles: ["Only"], engine: "firefox" },
+];
+
+const one = { imported: 1, skipped: 0 };
+const none = { imported: 0, skipped: 0 };
+
+/** A service whose answers the test gives, each to the oldest request that waits. */
+async function startImport() {
+  const started = startBrowser();
+  const { runtime } = started;
+  const requests: { route: string; json: BrowserImportRequest }[] = [];
+  const waiting: ((answer: Response) => void)[] = [];
+  const post = (route: string, { json }: { json: BrowserImportRequest }) => {
+    requests.push({ route: route.split("/").at(-1) ?? "", json });
+    return new Promise<Response>((resolve) => waiting.push(resolve));
+  };
+  replaceMembers(runtime.api, { rpc: { post } });
+  replaceMembers(runtime.computer, { deviceComputerId: "device" });
+  const answer = async (body: object, status = 200) => {
+    await vi.waitFor(() => expect(waiting).not.toHaveLength(0));
+    waiting.shift()?.(Response.json(body, { status }));
+    await new Promise((resolve) => setTimeout(resolve));
+  };
+  const { browserImport } = runtime;
+  browserImport.init();
+  onTestFinished(() => browserImport.close());
+  browserImport.open();
+  await answer({ browsers });
+  const toasts = () => runtime.toast.messages.map(({ message }) => message);
+  return { ...started, answer, browserImport, requests, toasts };
+}
+
+/** Up to the answer of the service. */
+async function beginImport(started: Awaited<ReturnType<typeof startImport>>) {
+  const { answer, browserImport } = started;
+  browserImport.selectBrowser("a");
+  void browserImport.scan();
+  await answer({ counts: { bookmarks: one } });
+  void browserImport.runImport();
+  return (run: Partial<BrowserImportRun>) => answer({ counts: {}, cookies: [], tabs: [], ...run });
+}
+
+test("a slow scan is no preview of what was chosen meanwhile", async () => {
+  const { answer, browserImport, requests } = await startImport();
+  browserImport.selectBrowser("a");
+  void browserImport.scan();
+  browserImport.selectProfile("Work");
+  await answer({ counts: { bookmarks: { imported: 70, skipped: 0 } } });
+  expect(browserImport).toMatchObject({ phase: "idle", preview: null, canImport: false });
+
+  void browserImport.scan();
+  browserImport.toggleDataType("cookies");
+  void browserImport.scan();
+  await answer({ counts: { cookies: { imported: 9, skipped: 0 } } });
+  expect(browserImport.phase).toBe("detecting");
+  await answer({ counts: { historyUrls: one, historyVisits: { imported: 4, skipped: 0 } } });
+  expect(browserImport.canImport).toBe(true);
+  expect(importPanelProps(browserImport).previewCounts).toMatchObject({ history: 5, cookies: 0 });
+  expect(requests.at(-1)?.json).toMatchObject({ browser: "a", profile: "Work" });
+  expect(requests.at(-1)?.json.include).not.toContain("cookies");
+});
+
+test("an import goes on without its dialog, which shows it again", async () => {
+  const started = await startImport();
+  const { browserImport, toasts } = started;
+  const end = await beginImport(started);
+  browserImport.dismiss();
+  browserImport.open();
+  expect(importPanelProps(browserImport)).toMatchObject({
+    phase: "importing",
+    selectedBrowserName: "Browser A",
+  });
+  browserImport.selectBrowser("b");
+  browserImport.dismiss();
+  await end({ counts: { bookmarks: one, historyUrls: { ...none, error: "It is broken." } } });
+  expect(toasts()).toEqual([
+    "1 item imported from Browser A",
+    "Not imported from Browser A: History",
+  ]);
+  expect(browserImport.phase).toBe("idle");
+});
+
+test("cookies go into the profile of the space, tabs open behind the current one, and only once", async () => {
+  const started = await startImport();
+  const { browserImport, panes, tabs } = started;
+  panes.navigation.openResource({ config: { type: "vault" } });
+  const jars: string[] = [];
+  const importCookies = async (partition: string) => {
+    jars.push(partition);
+    throw new Error("No room");
+  };
+  vi.stubGlobal("window", { tovane: { browserImport: { importCookies } } });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const run = {
+    counts: { bookmarks: one, cookies: one, tabs: one },
+    cookies: [{ name: "visitor", url: "https://a.test/" }],
+    tabs: [{ url: "https://a.test/", title: "A" }],
+  };
+  for (const tabCount of [1, 0]) {
+    await (await beginImport(started))(run);
+    expect(importPanelProps(browserImport).importResults).toMatchObject([
+      { type: "bookmarks", imported: 1, failed: false },
+      { type: "history", imported: null },
+      { type: "downloads" },
+      { type: "tabs", imported: tabCount, failed: false },
+      { type: "cookies", imported: 0, failed: true, reason: "No room" },
+      { type: "passwords" },
+    ]);
+  }
+  expect(jars[0]).toBe(await started.browser.profilePartitionForSpace("a"));
+  expect(tabs.activeTab?.type).toBe("vault");
+  expect([...tabs.dormantTabIds]).toEqual(tabs.tabsOfType("browser").map(({ id }) => id));
+});
+
+test("an import ends for a window with the user who began it", async () => {
+  const started = await startImport();
+  const { browserImport, runtime, tabs, toasts } = started;
+  const end = await beginImport(started);
+  runInAction(() => browserImport.close());
+  await end({ tabs: [{ url: "https://a.test/" }] });
+  expect(tabs.tabs).toHaveLength(0);
+  expect(toasts()).toEqual([]);
+  expect(runtime.browserImport.masterPassword).toBeNull();
+});
+
+test("tells why no browser is found, and asks again", async () => {
+  const { answer, browserImport } = await startImport();
+  browserImport.open();
+  await answer({ error: "This device is offline." }, 503);
+  expect(browserImport).toMatchObject({ phase: "error", error: "This device is offline." });
+  void browserImport.detect();
+  await answer({ browsers: [] });
+  expect(browserImport.error).toBe("No browsers detected on this device");
+  void browserImport.detect();
+  await answer({ browsers });
+  expect(browserImport).toMatchObject({ phase: "idle", error: null });
+});
+
+test("asks for what the passwords of a browser need", async () => {
+  const { browserImport } = await startImport();
+  browserImport.selectBrowser("b");
+  browserImport.setMasterPassword("secret");
+  expect(importPanelProps(browserImport)).toMatchObject({
+    showMasterPw: true,
+    selectedProfile: "Only",
+  });
+  browserImport.toggleDataType("passwords");
+  expect(importPanelProps(browserImport).showMasterPw).toBe(false);
+  browserImport.selectBrowser("a");
+  expect(browserImport.masterPassword).toBeNull();
+});
