@@ -888,9 +888,39 @@ export interface PrintOptions extends PaperOptions {
 }
 
 export interface Screen extends Emitter<{ "display-metrics-changed": [] }> {
+  /** As the display has last told. It tells nothing while a button is pressed. */
   cursorPoint(): Point;
+  /** Asks the display, for who follows the pointer while a button is pressed. */
+  readPointer(): Promise<Pointer>;
   primaryDisplay(): Display;
   displayMatching(rect: Rect): Display;
+  /** Invisible at first. */
+  createPicture(options: PictureOptions): FloatingPicture;
+}
+
+export interface Pointer extends Point {
+  /** Of the main button; absent where no display tells. */
+  isPressed?: boolean;
+}
+
+/**
+ * Boxes that float above all windows, with nothing between them. The pointer goes through. Without a display there is
+ * nothing to see.
+ */
+export interface FloatingPicture {
+  /** Puts a part of what `capturePage` has answered into a box. */
+  fill(box: number, photo: Image, part: Rect): void;
+  setPosition(x: number, y: number): void;
+  setVisible(on: boolean): void;
+  close(): void;
+}
+
+export interface PictureOptions extends Size {
+  boxes: Rect[];
+  cornerRadius: number;
+  /** Of boxes that are still empty, and of the line around each; `#rrggbb`. */
+  color: string;
+  borderColor: string;
 }
 
 export interface Display {

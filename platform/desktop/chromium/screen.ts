@@ -1,8 +1,19 @@
 import { setTimeout } from "node:timers/promises";
-import type { Display, Emitter, Point, Rect, Screen, Size } from "../contract.ts";
+import type {
+  Display,
+  Emitter,
+  FloatingPicture,
+  PictureOptions,
+  Point,
+  Pointer,
+  Rect,
+  Screen,
+  Size,
+} from "../contract.ts";
 import { Listeners } from "../listeners.ts";
 import { packages } from "../packages.ts";
 import { displayMatching, primaryDisplay, scalePoint, scaleRect } from "../rects.ts";
+import { XPicture } from "./x-picture.ts";
 import type { XExtension, XServer } from "./x-server.ts";
 
 type ScreenEvents = { "display-metrics-changed": [] };
@@ -11,15 +22,24 @@ interface Crtc extends Rect {
   output: number[];
 }
 
+interface PointerAnswer {
+  rootX: number;
+  rootY: number;
+  keyMask: number;
+}
+
 const frameMs = 16;
 const screenChanges = 1;
 const allPointers = 1;
+const mainButton = 0x100;
 
 /** What a headless program sees. */
 const imaginaryDisplay: Display = {
   bounds: { x: 0, y: 0, width: 1920, height: 1080 },
   workArea: { x: 0, y: 0, width: 1920, height: 1080 },
 };
+
+const nothingToSee: FloatingPicture = { fill() {}, setPosition() {}, setVisible() {}, close() {} };
 
 /** Displays and pointer, kept fresh by the X server's events so that every question has an answer. */
 export class ChromiumScreen implements Screen {
@@ -28,6 +48,8 @@ export class ChromiumScreen implements Screen {
   private found = [imaginaryDisplay];
   /** In the display's pixels. */
   private cursor: Point = { x: 0, y: 0 };
+  private server: XServer | null = null;
+  private shape: Promise<XExtension> | null = null;
   private isFollowing = false;
   private hasMoved = false;
   private readonly listeners = new Listeners<ScreenEvents>();
@@ -35,6 +57,17 @@ export class ChromiumScreen implements Screen {
 
   cursorPoint(): Point {
     return scalePoint(this.cursor, 1 / this.scale);
+  }
+
+  async readPointer(): Promise<Pointer> {
+    const isPressed = this.server ? await this.askPointer(this.server) : undefined;
+    return { ...this.cursorPoint(), isPressed };
+  }
+
+  createPicture(options: PictureOptions): FloatingPicture {
+    if (!this.server) return nothingToSee;
+    this.shape ??= this.server.extension("shape");
+    return new XPicture(this.server, this.shape, this.scale, options);
   }
 
   primaryDisplay(): Display {
@@ -59,6 +92,7 @@ export class ChromiumScreen implements Screen {
   }
 
   async follow(server: XServer) {
+    this.server = server;
     const [randr, input, workArea] = await Promise.all([
       server.extension("randr"),
       server.extension("xinput"),
@@ -94,11 +128,17 @@ export class ChromiumScreen implements Screen {
     this.isFollowing = true;
     while (this.hasMoved) {
       this.hasMoved = false;
-      const place = await server.ask<{ rootX: number; rootY: number }>("QueryPointer", server.root);
-      this.cursor = { x: place.rootX, y: place.rootY };
+      await this.askPointer(server);
       await setTimeout(frameMs, undefined, { ref: false });
     }
     this.isFollowing = false;
+  }
+
+  /** Answers whether the main button is pressed. */
+  private async askPointer(server: XServer): Promise<boolean> {
+    const { rootX, rootY, keyMask } = await server.ask<PointerAnswer>("QueryPointer", server.root);
+    this.cursor = { x: rootX, y: rootY };
+    return (keyMask & mainButton) !== 0;
   }
 }
 

@@ -10,11 +10,14 @@ export interface XExtension {
 /** A connection to the X server, for what Chromium neither tells nor does. */
 export class XServer {
   readonly root: number;
+  /** How many bits a colour has there. */
+  readonly rootDepth: number;
   private readonly client: Client & Requests;
 
   private constructor({ client, screen }: Display) {
     this.client = client;
     this.root = screen[0]?.root ?? 0;
+    this.rootDepth = screen[0]?.root_depth ?? 0;
     // A request about a window that has just gone fails; whoever asked has its own answer.
     client.on("error", () => {});
   }
@@ -40,6 +43,11 @@ export class XServer {
 
   ask<Answer>(request: string, ...values: unknown[]): Promise<Answer> {
     return askOf(this.client, request, values);
+  }
+
+  /** For something that a request is to make. */
+  newId(): number {
+    return this.client.AllocID();
   }
 
   async extension(name: string): Promise<XExtension> {

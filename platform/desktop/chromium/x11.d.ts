@@ -26,12 +26,13 @@ declare module "x11" {
     on(event: "event", listener: (event: XEvent) => void): void;
     on(event: "error" | "end", listener: (error?: Error) => void): void;
     off(event: "event", listener: (event: XEvent) => void): void;
+    AllocID(): number;
     require(extension: string, answer: (error: Error | null, extension: Requests) => void): void;
   }
 
   export interface Display {
     client: Client & Requests;
-    screen: { root: number; pixel_width: number; pixel_height: number }[];
+    screen: { root: number; root_depth: number; pixel_width: number; pixel_height: number }[];
   }
 
   export function createClient(answer: (error: Error | null, display: Display) => void): void;

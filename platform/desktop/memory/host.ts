@@ -14,7 +14,7 @@ import type {
   PageDebugger,
   PageEvents,
   PageQuestion,
-  Point,
+  Pointer,
   SaveDialogResult,
   SchemeRequest,
   Screen,
@@ -47,7 +47,7 @@ export interface MemoryHost extends DesktopHost {
   clock: MemoryClock;
   answers: MemoryAnswers;
   displays: Display[];
-  cursor: Point;
+  cursor: Pointer;
   /** Every call that the shell made, in order; those of `ipc` and `images` show by their effect. */
   readonly calls: Call[];
   /** Lets an event happen; the host's own answers follow it. */
@@ -115,7 +115,7 @@ export class Memory implements MemoryHost {
       workArea: { x: 0, y: 0, width: 1920, height: 1040 },
     },
   ];
-  cursor: Point = { x: 0, y: 0 };
+  cursor: Pointer = { x: 0, y: 0 };
 
   readonly pages = new Set<MemoryPage>();
   readonly focus = new Focus<MemoryWindow, MemoryPage>();

@@ -1,7 +1,7 @@
-import type { Rect, Screen } from "../contract.ts";
+import type { FloatingPicture, PictureOptions, Rect, Screen } from "../contract.ts";
 import { displayMatching, primaryDisplay } from "../rects.ts";
 import type { Memory } from "./host.ts";
-import { NotedEmitter } from "./noted.ts";
+import { Noted, NotedEmitter } from "./noted.ts";
 
 export class MemoryScreen
   extends NotedEmitter<{ "display-metrics-changed": [] }>
@@ -15,6 +15,14 @@ export class MemoryScreen
     return this.memory.cursor;
   }
 
+  async readPointer() {
+    return this.memory.cursor;
+  }
+
+  createPicture(options: PictureOptions) {
+    return new MemoryPicture(this.memory, options);
+  }
+
   primaryDisplay() {
     return primaryDisplay(this.memory.displays);
   }
@@ -22,4 +30,18 @@ export class MemoryScreen
   displayMatching(rect: Rect) {
     return displayMatching(this.memory.displays, rect);
   }
+}
+
+export class MemoryPicture extends Noted implements FloatingPicture {
+  constructor(
+    memory: Memory,
+    readonly options: PictureOptions,
+  ) {
+    super(memory.calls);
+  }
+
+  fill() {}
+  setPosition() {}
+  setVisible() {}
+  close() {}
 }
