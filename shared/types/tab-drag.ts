@@ -11,18 +11,26 @@ export interface AttachedTab {
   /** Of the tab in the window that it comes from. */
   tovaneTabId?: string;
   browserTabId?: string;
+  favicon?: string;
+  themeColor?: string;
+  topEdgeUniform?: boolean;
   luggage?: TabLuggage;
 }
 
-/** Tabs that the shell hands to a window. */
+/** Tabs that the shell hands to a window, in the order of their strip. */
 export interface TabAttachPayload {
   tabs: AttachedTab[];
   /** Null for tabs that return to where they came from. */
   targetPaneId: string | null;
   sourceSpaceId: string;
+  /** They come from another account. Their web pages are opened anew from the address. */
   crossUser?: boolean;
+  /** For tabs that return: where each stood in its strip. */
   restoreInsertIndices?: number[];
-  /** Of the tab that a window was opened for: the shell offers it until the page acknowledges it. */
+  /**
+   * Until the page acknowledges it, every `flushPendingAttached` answers the tabs once more. So a page that has them
+   * already leaves them where they are.
+   */
   pendingAttachId?: string;
 }
 
@@ -32,29 +40,43 @@ export interface DraggedTab {
   tabConfig: TabConfig;
   browserTabId?: string;
   sourceTabIndex?: number;
-  /** In pixels of the page: what the tab looks like there follows the pointer. */
+  /**
+   * In pixels of the page, as `startDrag` is called: what the tab looks like there follows the pointer. Missing for one
+   * that is out of sight.
+   */
   slotRect?: { x: number; y: number; width: number; height: number };
   previewTitle?: string;
 }
 
+export interface TabDragStart {
+  /** In the order of their strip. */
+  tabs: DraggedTab[];
+  sourceSpaceId: string;
+  /** Of a tab that has no place. */
+  compactWidth: number;
+  compactHeight: number;
+}
+
+/** Sent some sixty times a second while the pointer is at the window's tab bar. */
 export interface TabDragHover {
+  /** As the page has named it last by `setDragTarget`. */
   paneId: string;
   tabTitle: string;
   tabFavicon?: string | null;
+  /** From the top left corner of the page. */
   relX: number;
   relY: number;
 }
 
 type DragResult<More = unknown> = Promise<({ ok: true } & More) | { ok: false; error: string }>;
 
-/** The family `tabs`: tabs on their way from one window to another. */
+/**
+ * The family `tabs`: tabs on their way from one window to another. The strip calls `startDrag` as soon as it drags a tab,
+ * `detachDrag` when the pointer leaves it, and `endDrag` on release. The shell may have seen the release first; then
+ * `endDrag` answers that there is no drag, and `onTearOffEnded` has come.
+ */
 export interface TabsBridge {
-  startDrag(options: {
-    tabs: DraggedTab[];
-    sourceSpaceId: string;
-    compactWidth: number;
-    compactHeight: number;
-  }): DragResult;
+  startDrag(options: TabDragStart): DragResult;
   /** With the luggage of the dragged tabs, by their `tovaneTabId`. */
   detachDrag(options?: { luggage: Record<string, TabLuggage> }): DragResult;
   /** Where the pointer is, which the system tells nobody but the page in some sessions. */
@@ -63,7 +85,8 @@ export interface TabsBridge {
     screenX?: number;
     screenY?: number;
   }): DragResult<{ merged: boolean; targetWindowId?: string }>;
-  setDragTarget(options: { paneId: string; spaceId: string }): DragResult;
+  /** From the page that the pointer is over. */
+  setDragTarget(options: { paneId: string }): DragResult;
   flushPendingAttached(): Promise<TabAttachPayload[]>;
   ackPendingAttached(options: { pendingAttachId: string }): Promise<void>;
   cancelDrag(): Promise<void>;

@@ -142,12 +142,18 @@ export class BrowserEngineHost {
     if (placement) unwrap(await this.engine.lifecycle.destroyTab(contextOf(placement)));
   }
 
+  /** At once, without a word to its page. */
+  endTab(browserTabId: string) {
+    const placement = this.placements.placementFor(browserTabId);
+    unwrap(this.engine.lifecycle.destroyTabSync(contextOf(placement)));
+  }
+
   /** For a window that closes, or whose user leaves. One page that can't be ended keeps no other. */
   endTabsOf(shellWindow: ShellWindow) {
     const open = this.placements.in(shellWindow);
-    for (const placement of open) {
+    for (const { browserTabId } of open) {
       try {
-        unwrap(this.engine.lifecycle.destroyTabSync(contextOf(placement)));
+        this.endTab(browserTabId);
       } catch (error) {
         console.warn("[browser] A page could not be ended:", toError(error).message);
       }

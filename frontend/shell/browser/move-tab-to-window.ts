@@ -19,7 +19,6 @@ export async function moveTabToWindow(
   { tabId, targetWindowId, targetPaneId }: TabMove,
 ): Promise<MoveResult> {
   const { browser, registry, initialTabs } = shell;
-  const accounts = shell.getAccountsRegistry();
   if (!source) return { ok: false, error: "source window not found" };
   const named = targetWindowId ? registry.windows.get(targetWindowId) : null;
   if (named === undefined) return { ok: false, error: "target window not found" };
@@ -27,10 +26,9 @@ export async function moveTabToWindow(
   if (!status) return { ok: false, error: "tab not found in engine" };
 
   const { tovaneEnv, currentSpaceId } = source;
-  const userId = accounts.getUserForWindow(source.id);
+  const userId = shell.getAccountsRegistry().getUserForWindow(source.id);
   const target = named ?? registry.create({ tovaneEnv, userId, currentSpaceId });
-  const targetUserId = accounts.getUserForWindow(target.id);
-  const crossUser = userId !== null && targetUserId !== null && userId !== targetUserId;
+  const crossUser = isOtherUser(shell, source, target);
   const placement = browser.placements.placementFor(tabId);
   const tab = { url: status.url, title: status.title, incognito: isIncognito(placement) };
   const { favicon, themeColor, topEdgeUniform } = placement.looks;
@@ -54,6 +52,13 @@ export async function moveTabToWindow(
     initialTabs.queueInitialTabForWindow(target.id, initialTab);
   }
   return { ok: true, targetWindowId: target.id };
+}
+
+/** One who is not signed in is no other user. */
+export function isOtherUser(shell: Shell, source: ShellWindow, target: ShellWindow): boolean {
+  const accounts = shell.getAccountsRegistry();
+  const [userId, targetUserId] = [source, target].map(({ id }) => accounts.getUserForWindow(id));
+  return Boolean(userId && targetUserId && userId !== targetUserId);
 }
 
 function moveView(browser: BrowserEngineHost, tabId: string, target: ShellWindow) {

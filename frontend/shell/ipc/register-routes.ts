@@ -4,6 +4,7 @@ import { registerMenuRoutes } from "../menus/menu-routes.ts";
 import { registerOverlayRoutes } from "../overlay/overlay-routes.ts";
 import type { Shell } from "../shell.ts";
 import * as later from "../start/later-steps.ts";
+import { registerTabDragRoutes } from "../tab-drag/tab-drag-routes.ts";
 import { registerAdblockRoutes } from "./adblock-routes.ts";
 import { registerBrowserPageRoutes } from "./browser-page-routes.ts";
 import { registerBrowserRoutes } from "./browser-routes.ts";
@@ -11,7 +12,6 @@ import { registerDownloadRoutes } from "./download-routes.ts";
 import { registerFileRoutes } from "./file-routes.ts";
 import { registerPdfExport } from "./pdf-export.ts";
 import { registerPreviewViewRoutes } from "./preview-view-routes.ts";
-import { registerTabDragRoutes } from "./tab-drag-routes.ts";
 import { registerWindowChromeRoutes } from "./window-chrome-routes.ts";
 import { registerWindowRoutes } from "./window-routes.ts";
 

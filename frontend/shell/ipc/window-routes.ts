@@ -3,8 +3,8 @@ import { attempt } from "#shared/attempt.ts";
 import type { WindowSnapshot } from "#shared/types/windows.ts";
 import { moveTabToWindow, type TabMove } from "../browser/move-tab-to-window.ts";
 import type { Shell } from "../shell.ts";
+import type { InitialTab } from "../tab-drag/initial-tabs.ts";
 import { getWindowAppearance } from "../windows/window-appearance.ts";
-import type { InitialTab } from "./initial-tabs.ts";
 
 interface NewWindow {
   userId?: string;

@@ -215,6 +215,7 @@ export class ShellWindow {
       }
     };
     this.focusReconciler.noteReload();
+    this.shell.tabDrags.noteReload(this);
     for (const module of [this.browserTabs, this.appTabs]) {
       warnOnError("suspendForShellReload", () => module.suspendForShellReload(reason));
     }

@@ -13,6 +13,7 @@ export interface CreatedWindow {
 export class WindowRegistry {
   /** By their ids, the oldest first. */
   readonly windows = new Map<string, ShellWindow>();
+  private byLastUse: ShellWindow[] = [];
   private readonly created = new Listeners<CreatedWindow>();
 
   constructor(private readonly shell: Shell) {}
@@ -27,8 +28,16 @@ export class WindowRegistry {
     const id = options.id && !this.windows.has(options.id) ? options.id : undefined;
     const shellWindow = new ShellWindow(this.shell, { ...options, id });
     this.windows.set(shellWindow.id, shellWindow);
+    const noteUse = () => {
+      this.byLastUse = [shellWindow, ...this.byLastUse.filter((each) => each !== shellWindow)];
+    };
+    noteUse();
+    shellWindow.window.on("focus", noteUse);
     this.shell.links.attachWindow(shellWindow.window);
-    shellWindow.window.on("close", () => this.shell.closedWindows.recordCloseFor(shellWindow.id));
+    shellWindow.window.on("close", () => {
+      this.shell.tabDrags.noteClose(shellWindow);
+      this.shell.closedWindows.recordCloseFor(shellWindow.id);
+    });
     shellWindow.window.on("closed", () => {
       this.destroy(shellWindow.id);
       if (this.windows.size === 0) closeAmbientOverlay(this.shell);
@@ -41,6 +50,7 @@ export class WindowRegistry {
   destroy(id: string) {
     const shellWindow = this.windows.get(id);
     this.windows.delete(id);
+    this.byLastUse = this.byLastUse.filter((each) => each !== shellWindow);
     shellWindow?.close();
   }
 
@@ -81,6 +91,11 @@ export class WindowRegistry {
 
   getAll(): ShellWindow[] {
     return [...this.windows.values()];
+  }
+
+  /** The one used last comes first, so it lies above the others. */
+  listByLastUse(): ShellWindow[] {
+    return this.byLastUse;
   }
 
   private find(matches: (shellWindow: ShellWindow) => boolean): ShellWindow | null {

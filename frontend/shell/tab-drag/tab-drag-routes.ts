@@ -1,21 +1,54 @@
+import type { Point } from "#platform/desktop/contract.ts";
 import type { TabConfig } from "#shared/types/tab-config.ts";
-import type { TabAttachPayload } from "#shared/types/tab-drag.ts";
+import type { TabAttachPayload, TabDragStart, TabLuggage } from "#shared/types/tab-drag.ts";
 import { isIncognito } from "../browser/tab-placements.ts";
 import type { Shell } from "../shell.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
 
+interface ScreenPoint {
+  screenX?: number;
+  screenY?: number;
+}
+
 export function registerTabDragRoutes(shell: Shell) {
-  const { calls, initialTabs } = shell;
+  const { calls, initialTabs, tabDrags, host } = shell;
+  calls.handle<TabDragStart>("tab:startDrag", ({ sender }, start) => {
+    const source = calls.resolveWindow(sender);
+    if (!source || !start) return { ok: false, error: "source window not found" };
+    return tabDrags.startDrag(source, start);
+  });
+  calls.handle<{ luggage?: Record<string, TabLuggage> }>("tab:detachDrag", (_, options) =>
+    tabDrags.detachDrag(options?.luggage),
+  );
+  calls.on<ScreenPoint>("tab:moveDrag", (_, place) => {
+    const point = pointOf(place);
+    if (point) tabDrags.moveDrag(point);
+  });
+  calls.handle<ScreenPoint>("tab:endDrag", (_, place) => tabDrags.endDrag(pointOf(place)));
+  calls.handle<{ paneId?: string }>("tab:setDragTarget", ({ sender }, target) => {
+    const window = calls.resolveWindow(sender);
+    if (!window) return { ok: false, error: "target window not found" };
+    return tabDrags.setDragTarget(window, target?.paneId);
+  });
+  calls.handle("tab:cancelDrag", () => tabDrags.cancelDrag());
+  // The source window still has the time to store them.
+  host.app.on("before-quit", () => tabDrags.cancelDrag());
+
   calls.handle("tab:flushPendingAttached", ({ sender }) => {
     const window = calls.resolveWindow(sender);
     if (!window) return [];
-    const offered = initialTabs.initialAttachedForWindow(window.id);
+    const offered = initialTabs.flush(window);
     return [...offered, ...incognitoTabsOf(shell, window, offered)];
   });
   calls.registerWindowIpc<{ pendingAttachId?: string }>(
     "tab:ackPendingAttached",
     ({ id }, _, ack) => initialTabs.ackInitialAttached(id, ack?.pendingAttachId),
   );
+}
+
+function pointOf(place: ScreenPoint | undefined): Point | undefined {
+  const { screenX: x, screenY: y } = place ?? {};
+  return typeof x === "number" && typeof y === "number" ? { x, y } : undefined;
 }
 
 /** A client stores none of these, so one that has loaded anew has lost their tabs. The pages are still there. */

@@ -1,0 +1,192 @@
+import type { Point } from "#platform/desktop/contract.ts";
+import { toError } from "#shared/to-error.ts";
+import type { TabDragStart, TabLuggage } from "#shared/types/tab-drag.ts";
+import { isOtherUser } from "../browser/move-tab-to-window.ts";
+import type { Shell } from "../shell.ts";
+import type { ShellWindow } from "../windows/shell-window.ts";
+import { TabDrag } from "./tab-drag.ts";
+
+const newWindowSize = { width: 1200, height: 800 };
+
+/** Where the release lies in a new window: at its tab bar. */
+const newWindowGrip = { x: 400, y: 40 };
+
+type Refusal = { ok: false; error: string };
+type Done = { ok: true };
+type Dropped = { ok: true; merged: boolean; targetWindowId?: string };
+
+const refuse = (error: string): Refusal => ({ ok: false, error });
+
+/** Tabs on their way from one window to another, or into one of their own. There is one drag at a time. */
+export class TabDrags {
+  private active: TabDrag | null = null;
+
+  constructor(private readonly shell: Shell) {}
+
+  startDrag(source: ShellWindow, start: TabDragStart): Done | Refusal {
+    this.forceCleanup();
+    if (start.tabs.length === 0) return refuse("no tabs");
+    const release = () => this.endDrag();
+    try {
+      this.active = new TabDrag(this.shell, source, start, release);
+      return { ok: true };
+    } catch (error) {
+      return refuse(toError(error).message);
+    }
+  }
+
+  detachDrag(luggage: Record<string, TabLuggage> = {}): Done | Refusal {
+    const drag = this.active;
+    if (!drag || drag.isEnding) return refuse("no active drag");
+    if (!drag.isDetached) drag.detach(luggage);
+    return { ok: true };
+  }
+
+  /** Where the page in which the drag has begun sees the pointer. */
+  moveDrag(point: Point) {
+    this.active?.pointer.note(point);
+  }
+
+  setDragTarget(caller: ShellWindow, paneId: string | undefined): Done | Refusal {
+    const { active } = this;
+    if (!active?.target) return refuse("no active hovered drag");
+    if (active.target !== caller) return refuse("target window mismatch");
+    if (paneId) active.targetPaneId = paneId;
+    return { ok: true };
+  }
+
+  /** The display and the page both see the release, and the first one counts. */
+  endDrag(point?: Point): Dropped | Refusal {
+    const drag = this.active;
+    if (!drag || drag.isEnding) return refuse("no active drag");
+    drag.stop();
+    if (point) drag.pointer.note(point);
+    try {
+      return this.drop(drag);
+    } catch (error) {
+      this.forceCleanup();
+      return refuse(toError(error).message);
+    }
+  }
+
+  /** The tabs return to their places. */
+  cancelDrag() {
+    const drag = this.active;
+    if (!drag || drag.isEnding) return;
+    this.giveBack(drag);
+  }
+
+  /** At once, for when a drag can't go on. */
+  forceCleanup() {
+    const drag = this.active;
+    if (!drag) return;
+    drag.stop();
+    if (drag.isDetached) this.returnToSource(drag);
+    this.finish(drag);
+  }
+
+  /** The page is gone that would bring the drag to its end. The next one gets the tabs. */
+  noteReload(shellWindow: ShellWindow) {
+    this.shell.initialTabs.noteReload(shellWindow);
+    if (this.active?.source === shellWindow) this.forceCleanup();
+  }
+
+  /** Tabs in the user's hand do not go with their window. */
+  noteClose(shellWindow: ShellWindow) {
+    const { active } = this;
+    if (active?.target === shellWindow) active.target = null;
+    if (active?.source === shellWindow) this.endDrag();
+  }
+
+  private drop(drag: TabDrag): Dropped {
+    const { target } = drag;
+    if (!drag.isDetached) {
+      this.finish(drag);
+      return { ok: true, merged: false };
+    }
+    if (!target) {
+      const { id } = this.promoteDrag(drag);
+      return { ok: true, merged: false, targetWindowId: id };
+    }
+    if (!this.canMoveTo(target, drag)) {
+      this.giveBack(drag);
+      return { ok: true, merged: false };
+    }
+    this.mergeDrag(drag, target);
+    return { ok: true, merged: true, targetWindowId: target.id };
+  }
+
+  /** What belongs to a space is nowhere to be seen in another. */
+  private canMoveTo(target: ShellWindow, { source, start }: TabDrag): boolean {
+    const isElsewhere =
+      isOtherUser(this.shell, source, target) || target.currentSpaceId !== start.sourceSpaceId;
+    return !isElsewhere || start.tabs.every(({ tabType }) => tabType === "browser");
+  }
+
+  private mergeDrag(drag: TabDrag, target: ShellWindow) {
+    const crossUser = isOtherUser(this.shell, drag.source, target);
+    const payload = { ...drag.payload(), targetPaneId: drag.targetPaneId, crossUser };
+    this.movePages(drag, target, crossUser);
+    this.shell.initialTabs.handOver(target, payload);
+    // The gap stays until the tabs are in it.
+    drag.leaveTarget();
+    this.finish(drag);
+  }
+
+  private promoteDrag(drag: TabDrag): ShellWindow {
+    const { registry, initialTabs } = this.shell;
+    const { source, start, pointer } = drag;
+    const { x, y } = pointer.point;
+    const target = registry.create({
+      tovaneEnv: source.tovaneEnv,
+      userId: this.shell.getAccountsRegistry().getUserForWindow(source.id),
+      currentSpaceId: start.sourceSpaceId,
+      bounds: { x: x - newWindowGrip.x, y: y - newWindowGrip.y, ...newWindowSize },
+    });
+    try {
+      this.movePages(drag, target, false);
+    } catch (error) {
+      registry.destroy(target.id);
+      throw error;
+    }
+    initialTabs.handOver(target, { ...drag.payload(), targetPaneId: "work", crossUser: false });
+    this.finish(drag);
+    return target;
+  }
+
+  private movePages(drag: TabDrag, target: ShellWindow, crossUser: boolean) {
+    const { browser } = this.shell;
+    const open = drag.browserTabIds.filter((tabId) => browser.getTabStatus(tabId));
+    const { currentSpaceId } = target;
+    if (open.length > 0 && !currentSpaceId) throw new Error("Target drag placement has no spaceId");
+    for (const tabId of open) {
+      if (crossUser) browser.endTab(tabId);
+      else browser.moveEngineTab(tabId, target, currentSpaceId ?? "");
+    }
+  }
+
+  private giveBack(drag: TabDrag) {
+    drag.stop();
+    drag.leaveTarget();
+    if (drag.isDetached) this.returnToSource(drag);
+    this.finish(drag, true);
+  }
+
+  private returnToSource(drag: TabDrag) {
+    const { source, start } = drag;
+    const restoreInsertIndices = start.tabs.map(({ sourceTabIndex = -1 }, index) =>
+      sourceTabIndex < 0 ? index : sourceTabIndex,
+    );
+    const payload = { ...drag.payload(), targetPaneId: null, restoreInsertIndices };
+    this.shell.initialTabs.handOver(source, { ...payload, crossUser: false });
+  }
+
+  private finish(drag: TabDrag, isGivenUp = false) {
+    this.active = null;
+    const { source, preview } = drag;
+    if (drag.isDetached && !source.window.isDestroyed())
+      source.window.page.send("tab:tearOffEnded");
+    if (drag.isDetached && isGivenUp) preview.animateBackAndClose();
+    else preview.close();
+  }
+}
