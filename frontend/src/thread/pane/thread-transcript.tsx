@@ -59,7 +59,7 @@ export const ThreadTranscript = observer(function ThreadTranscript({
           renderRow={renderRow}
           scrollRef={scrollRef}
           header={<ThreadChromeBanner chrome={thread.display.chrome} />}
-          target={hit ?? { messageId: tab.scrollToMessageId, segmentId: tab.scrollToSegmentId }}
+          target={hit ?? tab.scrollTarget}
           findActiveKey={hit?.key}
           onScrollComplete={() => tab.scrollTo({})}
         />

@@ -177,7 +177,10 @@ export class TranscriptList {
       if (isCalledOff) return;
       const key = blocks.visibleRenderBlocks[index]?.key;
       flushSync(this.redraw);
-      if (key) disposers.add(this.centre(key, isMatch));
+      const { place } = target;
+      if (place && this.position.layout.indexOf(place.key) >= 0) {
+        this.position.show(place.key, place.screenY);
+      } else if (key) disposers.add(this.centre(key, isMatch));
       this.isSeeking = false;
       this.updateNow();
       onDone();

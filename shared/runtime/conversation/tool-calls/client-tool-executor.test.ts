@@ -36,7 +36,7 @@ test.each<[JsonRecord, string]>([
 
 test("a tool that throws is answered, and leaves its tab free", async () => {
   const lifecycle = { markAiBusy: vi.fn(), clearAiBusy: vi.fn(), associateTabWithThread() {} };
-  const { runtime, run } = device({ tabs: { lifecycle } });
+  const { runtime, run } = device({ tabs: { lifecycle: lifecycle as never } });
   runtime.toolExecutor.registerToolHandler("camera", async () => {
     expect([lifecycle.markAiBusy.mock.calls, lifecycle.clearAiBusy.mock.calls]).toEqual([
       [["t"]],

@@ -5,7 +5,6 @@ import type { PaneSnapshot } from "../../../types/windows.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { BrowserTab } from "../../browser/tab/browser-tab.ts";
 import { isKeptFromAgent } from "../../conversation/thread/context/tab-context.ts";
-import { whenIdle } from "../../ground/page/when-idle.ts";
 import { readJson } from "../../ground/storage/read-json.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
 import { LatePart } from "../../ground/stores/late-part.ts";
@@ -76,9 +75,7 @@ export class PaneStore implements RuntimeModule {
       ),
     );
     // Elsewhere no shell can be shown again.
-    if (this.runtime.canControlLocalComputer) {
-      this.disposers.add(whenIdle(() => void this.background.open().catch(() => {})));
-    }
+    if (this.runtime.canControlLocalComputer) this.background.openWhenIdle();
   }
 
   close() {

@@ -2,6 +2,7 @@ import { when } from "mobx";
 import { selectMessageTurnOrder } from "../../../../sync/queries/messages.ts";
 import { readJsonResponse } from "../../../ground/api/responses.ts";
 import { readRows } from "../../../ground/db/read-rows.ts";
+import type { ReadingPlace } from "../display/thread-scroll.ts";
 import { isToolCall } from "../records/segments.ts";
 import type { Thread } from "../thread.ts";
 import { MAX_PAGE_KEYS } from "./page-keys.ts";
@@ -13,6 +14,8 @@ export interface OpenTarget {
   segmentId?: string | null;
   segmentOrder?: number | null;
   turnOrder?: number | null;
+  /** Where it was when it was read last. Without one it comes into the middle. */
+  place?: ReadingPlace | null;
 }
 
 const messageWaitMs = 8000;

@@ -16,6 +16,8 @@ import type { AgentView } from "../../agents/agent-view.ts";
 import type { ComposerInput } from "../../composer/composer-input.ts";
 import type { MessageRowView } from "../display/messages/message-row-view.ts";
 import type { SegmentView } from "../display/messages/segment-views.ts";
+import type { ReadingPlace } from "../display/thread-scroll.ts";
+import type { OpenTarget } from "../history/open-target.ts";
 import type { MessagingProvider } from "../messaging-provider.ts";
 import type { Thread } from "../thread.ts";
 import {
@@ -40,6 +42,8 @@ export class ThreadTab {
   @observableRef accessor content: Thread | null = null;
   @observable accessor scrollToMessageId: string | undefined;
   @observable accessor scrollToSegmentId: string | undefined;
+  /** Where exactly that message was when the thread was read last. */
+  private scrollToPlace: ReadingPlace | null | undefined;
   @observable accessor lastMessageAt: number | undefined;
   @observable accessor parentThreadId: string | null = null;
   @observable accessor visibility = "private";
@@ -239,6 +243,22 @@ export class ThreadTab {
     if (findOverlay.activeTarget === this) findOverlay.reposition(anchor);
   }
 
+  /** Back to what it was before it was first shown. It opens where it was read, and drafts are kept apart from it. */
+  @action unload() {
+    const { content } = this;
+    if (!content) return;
+    const { place } = content.display.scroll;
+    const row = content.display.blocks.visibleRenderBlocks.find(({ key }) => key === place?.key);
+    this.scrollTo({ scrollToMessageId: row?.messageId });
+    this.scrollToPlace = row && place;
+    this.closeFind();
+    this.findStore?.dispose();
+    this.findStore = null;
+    this.disposers.dispose();
+    content.close();
+    this.content = null;
+  }
+
   /** Opens the child thread or the terminal that a notice tells of. */
   openSystemNotification(messageId: string) {
     const { computerSettings, panes, terminal, terminalSessionCache } = this.runtime;
@@ -275,7 +295,17 @@ export class ThreadTab {
   @action scrollTo({ scrollToMessageId, scrollToSegmentId }: Partial<ThreadTabConfig>) {
     this.scrollToMessageId = scrollToMessageId;
     this.scrollToSegmentId = scrollToSegmentId;
+    this.scrollToPlace = null;
     this.prepareOpenTarget();
+  }
+
+  get scrollTarget(): OpenTarget {
+    const {
+      scrollToMessageId: messageId,
+      scrollToSegmentId: segmentId,
+      scrollToPlace: place,
+    } = this;
+    return { messageId, segmentId, place };
   }
 
   cancelStreaming() {

@@ -1,7 +1,9 @@
 import { action, computed, observable } from "mobx";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { fetchCommandCode } from "../../../ground/page/fetch-code.ts";
+import { LatePart } from "../../../ground/stores/late-part.ts";
 import type { RuntimeModule } from "../../../ground/stores/runtime-module.ts";
+import type { TabLifecycleManager } from "../lifecycle/tab-lifecycle-manager.ts";
 import type { OpenTab } from "../open-tab.ts";
 import { tabSnapshotKey } from "../tab-snapshot-key.ts";
 import { type TabSnapshot, TabSnapshotCache } from "./tab-snapshot-cache.ts";
@@ -14,16 +16,14 @@ export function canDiscussTab(tab: OpenTab | null | undefined): tab is OpenTab {
 /** What concerns the tabs of both panes: their pictures, and the switcher that cycles through them. */
 export class TabsService implements RuntimeModule {
   readonly snapshots: TabSnapshotCache;
-  /** Only the desktop program will have it. */
-  readonly lifecycle?: {
-    markAiBusy(tabId: string): void;
-    clearAiBusy(tabId: string): void;
-    associateTabWithThread(tabId: string, threadId: string): void;
-  };
   @observable accessor switcherOpen = false;
   @observable accessor focusedSwitcherTabId: string | null = null;
   /** The tab that was active when the switcher opened. */
   switcherAnchorTabId: string | null = null;
+  private readonly lifecyclePart = new LatePart(async () => {
+    const { TabLifecycleManager } = await import("../lifecycle/tab-lifecycle-manager.ts");
+    return new TabLifecycleManager(this.runtime);
+  });
 
   constructor(private readonly runtime: AppRuntime) {
     this.snapshots = new TabSnapshotCache(runtime);
@@ -31,11 +31,18 @@ export class TabsService implements RuntimeModule {
 
   init() {
     this.snapshots.init();
+    this.lifecyclePart.openWhenIdle();
   }
 
   close() {
     this.closeSwitcher();
+    this.lifecyclePart.close();
     this.snapshots.close();
+  }
+
+  /** Null until the start is over. */
+  get lifecycle(): TabLifecycleManager | null {
+    return this.lifecyclePart.current;
   }
 
   /** Absent where the platform takes no pictures. */
