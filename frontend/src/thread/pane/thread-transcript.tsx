@@ -59,7 +59,13 @@ export const ThreadTranscript = observer(function ThreadTranscript({
           renderRow={renderRow}
           scrollRef={scrollRef}
           header={<ThreadChromeBanner chrome={thread.display.chrome} />}
-          target={hit ?? tab.scrollTarget}
+          target={
+            hit ?? {
+              messageId: tab.scrollToMessageId,
+              segmentId: tab.scrollToSegmentId,
+              place: tab.scrollToPlace,
+            }
+          }
           findActiveKey={hit?.key}
           onScrollComplete={() => tab.scrollTo({})}
         />

@@ -17,7 +17,6 @@ import type { ComposerInput } from "../../composer/composer-input.ts";
 import type { MessageRowView } from "../display/messages/message-row-view.ts";
 import type { SegmentView } from "../display/messages/segment-views.ts";
 import type { ReadingPlace } from "../display/thread-scroll.ts";
-import type { OpenTarget } from "../history/open-target.ts";
 import type { MessagingProvider } from "../messaging-provider.ts";
 import type { Thread } from "../thread.ts";
 import {
@@ -43,7 +42,7 @@ export class ThreadTab {
   @observable accessor scrollToMessageId: string | undefined;
   @observable accessor scrollToSegmentId: string | undefined;
   /** Where exactly that message was when the thread was read last. */
-  private scrollToPlace: ReadingPlace | null | undefined;
+  scrollToPlace: ReadingPlace | null = null;
   @observable accessor lastMessageAt: number | undefined;
   @observable accessor parentThreadId: string | null = null;
   @observable accessor visibility = "private";
@@ -243,22 +242,6 @@ export class ThreadTab {
     if (findOverlay.activeTarget === this) findOverlay.reposition(anchor);
   }
 
-  /** Back to what it was before it was first shown. It opens where it was read, and drafts are kept apart from it. */
-  @action unload() {
-    const { content } = this;
-    if (!content) return;
-    const { place } = content.display.scroll;
-    const row = content.display.blocks.visibleRenderBlocks.find(({ key }) => key === place?.key);
-    this.scrollTo({ scrollToMessageId: row?.messageId });
-    this.scrollToPlace = row && place;
-    this.closeFind();
-    this.findStore?.dispose();
-    this.findStore = null;
-    this.disposers.dispose();
-    content.close();
-    this.content = null;
-  }
-
   /** Opens the child thread or the terminal that a notice tells of. */
   openSystemNotification(messageId: string) {
     const { computerSettings, panes, terminal, terminalSessionCache } = this.runtime;
@@ -297,15 +280,6 @@ export class ThreadTab {
     this.scrollToSegmentId = scrollToSegmentId;
     this.scrollToPlace = null;
     this.prepareOpenTarget();
-  }
-
-  get scrollTarget(): OpenTarget {
-    const {
-      scrollToMessageId: messageId,
-      scrollToSegmentId: segmentId,
-      scrollToPlace: place,
-    } = this;
-    return { messageId, segmentId, place };
   }
 
   cancelStreaming() {

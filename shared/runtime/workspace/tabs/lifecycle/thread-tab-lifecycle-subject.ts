@@ -1,4 +1,4 @@
-import { runInAction } from "mobx";
+import { action, runInAction } from "mobx";
 import type { ThreadTab } from "../../../conversation/thread/tab/thread-tab.ts";
 import { TabLifecycleSubject } from "./tab-lifecycle-subject.ts";
 import type { TabSignals } from "./tab-signals.ts";
@@ -48,7 +48,7 @@ export class ThreadTabLifecycleSubject extends TabLifecycleSubject {
       this.wake();
       return false;
     }
-    tab.unload();
+    unload(tab);
     await this.runtime.thread.localMessageCacheEvictor.evictThread(tab.threadId);
     return true;
   }
@@ -71,3 +71,17 @@ export class ThreadTabLifecycleSubject extends TabLifecycleSubject {
     return this.store?.threadTabs.find(({ id }) => id === this.id);
   }
 }
+
+/** Leaves its name, and where it was read. Drafts are kept apart from it. */
+const unload = action((tab: ThreadTab) => {
+  const { content } = tab;
+  if (!content) return;
+  const { blocks, scroll } = content.display;
+  const { place } = scroll;
+  const row = blocks.visibleRenderBlocks.find(({ key }) => key === place?.key);
+  tab.dispose();
+  content.close();
+  tab.content = tab.findStore = null;
+  tab.scrollTo({ scrollToMessageId: row?.messageId });
+  tab.scrollToPlace = place;
+});
