@@ -41,8 +41,7 @@ export interface DraggedTab {
   browserTabId?: string;
   sourceTabIndex?: number;
   /**
-   * In pixels of the page, as `startDrag` is called: what the tab looks like there follows the pointer. Missing for one
-   * that is out of sight.
+   * In pixels of the page: what the tab looks like there follows the pointer. Missing for one that is out of sight.
    */
   slotRect?: { x: number; y: number; width: number; height: number };
   previewTitle?: string;
@@ -71,11 +70,11 @@ export interface TabDragHover {
 type DragResult<More = unknown> = Promise<({ ok: true } & More) | { ok: false; error: string }>;
 
 /**
- * The family `tabs`: tabs on their way from one window to another. The strip calls `startDrag` as soon as it drags a tab,
- * `detachDrag` when the pointer leaves it, and `endDrag` on release. The shell may have seen the release first; then
+ * The family `tabs`: tabs on their way from one window to another. The shell may see the release before the page does; then
  * `endDrag` answers that there is no drag, and `onTearOffEnded` has come.
  */
 export interface TabsBridge {
+  /** Until it answers, the tabs have to stay where they are in the page: the shell takes their picture. */
   startDrag(options: TabDragStart): DragResult;
   /** With the luggage of the dragged tabs, by their `tovaneTabId`. */
   detachDrag(options?: { luggage: Record<string, TabLuggage> }): DragResult;

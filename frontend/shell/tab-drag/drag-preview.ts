@@ -73,7 +73,7 @@ export class DragPreview {
       boxes,
       cornerRadius,
       color: shell.appFrameUnderlay.getAppFrameUnderlayCssHex(),
-      borderColor: "#808080",
+      borderColor: "#666666",
     });
   }
 

@@ -20,6 +20,9 @@ const CURSOR_POLL_MS = 16;
 /** The row is lifted only once it has left the strip behind. */
 const COMPACT_HANDOFF_MS = 90;
 
+/** The strip stands still for its picture no longer than that. */
+const photoDeadlineMs = 200;
+
 const defaultPaneId = "work";
 
 /** Tabs that the user holds, from the press in their strip until the release. */
@@ -31,6 +34,8 @@ export class TabDrag {
   targetPaneId = defaultPaneId;
   isDetached = false;
   isEnding = false;
+  /** Resolves when the strip may change. */
+  readonly photographed: Promise<void>;
   private readonly described: (AttachedTab & { title: string })[];
   private luggage: Record<string, TabLuggage> = {};
   private liftsAt = 0;
@@ -48,7 +53,7 @@ export class TabDrag {
     this.pointer = new DragPointer(shell);
     const slots = tabs.map(({ slotRect }) => slotRect ?? {});
     this.preview = new DragPreview(shell, computeRowLayout(slots, compactWidth, compactHeight));
-    this.photograph().catch(() => {});
+    this.photographed = this.photograph();
   }
 
   /** Those that have a page are listed by it. */
@@ -81,6 +86,16 @@ export class TabDrag {
     this.isEnding = true;
   }
 
+  /** Of the windows at the pointer. */
+  findTarget(): ShellWindow | null {
+    const target = hitTestWindows(this.shell.registry.listByLastUse(), this.pointer.point);
+    if (target === this.target) return target;
+    this.leaveTarget();
+    this.targetPaneId = defaultPaneId;
+    this.target = target;
+    return target;
+  }
+
   leaveTarget() {
     if (this.target && !this.target.window.isDestroyed())
       this.target.window.page.send("tab:dragLeave", {});
@@ -101,15 +116,9 @@ export class TabDrag {
   }
 
   private trackCursor() {
-    const { preview, pointer, shell } = this;
-    const { point } = pointer;
-    preview.setScreenCenter(point);
-    const target = hitTestWindows(shell.registry.listByLastUse(), point);
-    if (target !== this.target) {
-      this.leaveTarget();
-      this.target = target;
-      this.targetPaneId = defaultPaneId;
-    }
+    const { preview, shell } = this;
+    preview.setScreenCenter(this.pointer.point);
+    const target = this.findTarget();
     preview.setVisible(!target);
     if (target) this.tellHover(target);
     else preview.setExpanded(shell.clock.now >= this.liftsAt);
@@ -129,14 +138,18 @@ export class TabDrag {
     window.page.send("tab:dragHover", hover);
   }
 
-  /** All at once, before the strip moves them. */
+  /** All chips at once. Without a picture they are blank. */
   private async photograph() {
     const slots = this.start.tabs.map(({ slotRect }) => slotRect && toWholePixels(slotRect));
     const area = around(slots.filter((slot) => slot !== undefined));
     if (!area) return;
-    const photo = await this.source.window.page.capturePage(area);
+    const taken = this.source.window.page.capturePage(area).catch(() => null);
+    const deadline = new Promise<null>((resolve) => {
+      this.shell.clock.after(photoDeadlineMs, () => resolve(null));
+    });
+    const photo = await Promise.race([taken, deadline]);
     slots.forEach((slot, index) => {
-      if (!slot) return;
+      if (!slot || !photo) return;
       this.preview.setChip(index, photo, { ...slot, x: slot.x - area.x, y: slot.y - area.y });
     });
   }

@@ -23,12 +23,14 @@ export class TabDrags {
 
   constructor(private readonly shell: Shell) {}
 
-  startDrag(source: ShellWindow, start: TabDragStart): Done | Refusal {
+  /** The strip stands still until it has the answer. */
+  async startDrag(source: ShellWindow, start: TabDragStart): Promise<Done | Refusal> {
     this.forceCleanup();
     if (start.tabs.length === 0) return refuse("no tabs");
     const release = () => this.endDrag();
     try {
       this.active = new TabDrag(this.shell, source, start, release);
+      await this.active.photographed;
       return { ok: true };
     } catch (error) {
       return refuse(toError(error).message);
@@ -94,16 +96,16 @@ export class TabDrags {
   /** Tabs in the user's hand do not go with their window. */
   noteClose(shellWindow: ShellWindow) {
     const { active } = this;
-    if (active?.target === shellWindow) active.target = null;
     if (active?.source === shellWindow) this.endDrag();
   }
 
   private drop(drag: TabDrag): Dropped {
-    const { target } = drag;
     if (!drag.isDetached) {
       this.finish(drag);
       return { ok: true, merged: false };
     }
+    // A fast hand is further by now than it was when the pointer was asked for.
+    const target = drag.findTarget();
     if (!target) {
       const { id } = this.promoteDrag(drag);
       return { ok: true, merged: false, targetWindowId: id };

@@ -13,7 +13,8 @@ export interface CreatedWindow {
 export class WindowRegistry {
   /** By their ids, the oldest first. */
   readonly windows = new Map<string, ShellWindow>();
-  private byLastUse: ShellWindow[] = [];
+  /** Without those that are closing; the one used last comes last. */
+  private readonly byLastUse = new Set<ShellWindow>();
   private readonly created = new Listeners<CreatedWindow>();
 
   constructor(private readonly shell: Shell) {}
@@ -28,13 +29,14 @@ export class WindowRegistry {
     const id = options.id && !this.windows.has(options.id) ? options.id : undefined;
     const shellWindow = new ShellWindow(this.shell, { ...options, id });
     this.windows.set(shellWindow.id, shellWindow);
-    const noteUse = () => {
-      this.byLastUse = [shellWindow, ...this.byLastUse.filter((each) => each !== shellWindow)];
-    };
-    noteUse();
-    shellWindow.window.on("focus", noteUse);
+    this.byLastUse.add(shellWindow);
+    shellWindow.window.on("focus", () => {
+      this.byLastUse.delete(shellWindow);
+      this.byLastUse.add(shellWindow);
+    });
     this.shell.links.attachWindow(shellWindow.window);
     shellWindow.window.on("close", () => {
+      this.byLastUse.delete(shellWindow);
       this.shell.tabDrags.noteClose(shellWindow);
       this.shell.closedWindows.recordCloseFor(shellWindow.id);
     });
@@ -50,7 +52,6 @@ export class WindowRegistry {
   destroy(id: string) {
     const shellWindow = this.windows.get(id);
     this.windows.delete(id);
-    this.byLastUse = this.byLastUse.filter((each) => each !== shellWindow);
     shellWindow?.close();
   }
 
@@ -95,7 +96,7 @@ export class WindowRegistry {
 
   /** The one used last comes first, so it lies above the others. */
   listByLastUse(): ShellWindow[] {
-    return this.byLastUse;
+    return [...this.byLastUse].reverse();
   }
 
   private find(matches: (shellWindow: ShellWindow) => boolean): ShellWindow | null {
