@@ -11,6 +11,7 @@ import type { RunDeviceProgram } from "./daemon/device-program.ts";
 import { AppIdentities } from "./ipc/app-identity.ts";
 import { PageCalls } from "./ipc/page-calls.ts";
 import { ViewSuspensions } from "./ipc/view-suspensions.ts";
+import { DefaultBrowser } from "./links/default-browser.ts";
 import { IncomingLinks } from "./links/incoming-links.ts";
 import { MountRoots } from "./local-files/mount-roots.ts";
 import { createMenu } from "./menus/application-menu.ts";
@@ -58,6 +59,7 @@ export class Shell {
   readonly dock = new ProgramDock(this);
   readonly menuLabels = new MenuLabels();
   readonly signedInPages = new SignedInPages(() => createMenu(this));
+  readonly defaultBrowser = new DefaultBrowser(this, () => createMenu(this));
   readonly daemon: DaemonLink;
   readonly browser: BrowserEngineHost;
   private accounts: AccountsRegistry | null = null;

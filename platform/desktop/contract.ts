@@ -80,10 +80,11 @@ export interface App extends Emitter<AppEvents> {
   /** Ends at once, without events. */
   exit(code: number): void;
 
-  isDefaultProtocolClient(scheme: string): boolean;
-  setAsDefaultProtocolClient(scheme: string): boolean;
+  // The desktop takes up to half a second to answer each of these.
+  isDefaultProtocolClient(scheme: string): Promise<boolean>;
+  setAsDefaultProtocolClient(scheme: string): Promise<boolean>;
   /** The name of the program that opens such addresses, or an empty text. */
-  protocolClientName(scheme: string): string;
+  protocolClientName(scheme: string): Promise<string>;
 
   /** Raises the focused window. */
   focus(steal: boolean): void;

@@ -31,4 +31,5 @@ interface ImportMetaEnv {
   readonly ANDROID_STORE_URL: string;
   readonly SERVICE_APP_DOMAIN: string;
   readonly GOOGLE_OAUTH_CLIENT_ID: string;
+  readonly GOOGLE_ACCOUNTS_URL: string;
 }

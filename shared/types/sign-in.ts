@@ -14,7 +14,7 @@ export type DesktopSignInResult =
   | { ok: false; cancelled: true }
   | { ok: false; error: string };
 
-/** The shell leads the user to a provider in the system's browser. */
+/** The shell leads the user to a provider, mostly in the system's browser. A page has one such visit at a time. */
 export interface AuthBridge {
   getGoogleIdToken?(request: {
     clientId: string;
@@ -23,4 +23,6 @@ export interface AuthBridge {
     codeVerifier: string;
   }): Promise<DesktopSignInResult>;
   getAppleIdToken?(request: { apiUrl: string; nonce: string }): Promise<DesktopSignInResult>;
+  /** Nobody waits for the answer any more. */
+  cancel?(): void;
 }

@@ -3,7 +3,7 @@ import type { OverlayHostBridge } from "#shared/types/overlay-host.ts";
 import type { ShellBridge } from "#shared/types/shell-bridge.ts";
 import { request, subscribe } from "./calls.ts";
 import { installEditableFocusTracker } from "./editable-focus.ts";
-import { createAssetApi } from "./system-api.ts";
+import { createAssetApi, createAuthApi } from "./system-api.ts";
 import { createTypedKeysApi } from "./view-apis.ts";
 
 /** Gives the page of the panels what they need, and no more: no account, and no panels of its own. */
@@ -30,5 +30,8 @@ export function installOverlayBridge(
       onFullScreenChange: (listener) => subscribe(transport, "window:fullscreen", listener),
     },
   } satisfies OverlayHostBridge);
-  expose("tovane", { asset: createAssetApi(transport) } satisfies ShellBridge);
+  expose("tovane", {
+    asset: createAssetApi(transport),
+    auth: createAuthApi(transport),
+  } satisfies ShellBridge);
 }

@@ -2,6 +2,7 @@ import type { BridgeScope, BridgeTransport } from "#platform/desktop/contract.ts
 import { attempt } from "#shared/attempt.ts";
 import type { RuntimeErrorPayload } from "#shared/types/analytics.ts";
 import type { ShellBridge } from "#shared/types/shell-bridge.ts";
+import type { AuthBridge } from "#shared/types/sign-in.ts";
 import { request, subscribe } from "./calls.ts";
 
 export function createSystemApi(
@@ -46,11 +47,25 @@ export function createSystemApi(
       getMachineToken: () => request(transport, "device:getMachineToken"),
     },
     asset: createAssetApi(transport),
+    auth: createAuthApi(transport),
+    defaultBrowser: {
+      isDefault: () => request(transport, "defaultBrowser:isDefault"),
+      requestDefault: () => request(transport, "defaultBrowser:requestDefault"),
+      openSystemSettings: () => request(transport, "defaultBrowser:openSystemSettings"),
+    },
     daemon: { getStatus: () => request(transport, "daemon:getStatus") },
     windowOps: {
       newWindow: () => transport.message("window:newWindow"),
       closeFocused: () => transport.message("window:closeFocused"),
     },
+  };
+}
+
+export function createAuthApi(transport: BridgeTransport): Required<AuthBridge> {
+  return {
+    getGoogleIdToken: (visit) => request(transport, "auth:googleIdToken", visit),
+    getAppleIdToken: (visit) => request(transport, "auth:appleIdToken", visit),
+    cancel: () => transport.message("auth:cancel"),
   };
 }
 

@@ -1,7 +1,9 @@
 import { hostname } from "node:os";
 import { getOrCreateStableDeviceId } from "#shared/device/device-id.ts";
 import { registerAssetIpc } from "../assets/asset-ipc.ts";
+import { registerDefaultBrowserIpc } from "../links/default-browser.ts";
 import type { Shell } from "../shell.ts";
+import { registerSignInIpc } from "../sign-in/sign-in-attempts.ts";
 import { registerBrowserPairingIpc } from "./browser-pairing.ts";
 import { registerCookieImportIpc } from "./cookie-import.ts";
 import { registerSnapshotRoutes } from "./snapshot-routes.ts";
@@ -36,6 +38,8 @@ export function registerWindowIndependentIpc(shell: Shell) {
   );
   calls.handle("device:getName", () => hostname().replace(/\.local$/, ""));
 
+  registerSignInIpc(shell);
+  registerDefaultBrowserIpc(shell);
   registerBrowserPairingIpc(shell);
   registerCookieImportIpc(shell);
   registerAssetIpc(shell);

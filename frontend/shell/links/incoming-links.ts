@@ -27,10 +27,10 @@ export class IncomingLinks {
   }
 
   /** Has the system open the links of this environment with this program. */
-  claimScheme() {
+  async claimScheme() {
     const { protocolScheme } = this.environment;
-    if (this.app.isDefaultProtocolClient(protocolScheme)) return;
-    this.app.setAsDefaultProtocolClient(protocolScheme);
+    if (await this.app.isDefaultProtocolClient(protocolScheme)) return;
+    await this.app.setAsDefaultProtocolClient(protocolScheme);
   }
 
   routeIncomingUrl(url: string, window: Window | null) {

@@ -24,18 +24,16 @@ export function createMenu(shell: Shell) {
 }
 
 function applicationEntries(shell: Shell): MenuItem {
-  const { host, environment, signedInPages, quitConfirmation } = shell;
-  const { appName, platform } = environment;
-  // Asking the system takes a while, and Linux shows no menu bar.
-  const mayBecomeDefault = platform !== "linux" && !host.app.isDefaultProtocolClient("http");
+  const { defaultBrowser, environment, signedInPages, quitConfirmation } = shell;
+  const { appName } = environment;
   return {
     label: appName,
     items: [
       role("about"),
       {
         label: "Make Tovane default browser",
-        visible: mayBecomeDefault,
-        click: () => becomeDefaultBrowser(shell),
+        visible: defaultBrowser.isDefault === false,
+        click: () => void defaultBrowser.request(),
       },
       {
         label: "Import browser data…",
@@ -143,16 +141,4 @@ export function togglePageTools(page: WebContents) {
 
 function sendMenuCommand({ registry }: Shell, channel: string) {
   registry.getFocusedWindow()?.page.send(channel);
-}
-
-function becomeDefaultBrowser(shell: Shell) {
-  const { app, system } = shell.host;
-  for (const scheme of ["http", "https"]) {
-    if (!app.isDefaultProtocolClient(scheme)) app.setAsDefaultProtocolClient(scheme);
-  }
-  // There the user has the last word.
-  if (shell.environment.platform === "win32") {
-    system.openExternal("ms-settings:defaultapps").catch(() => {});
-  }
-  createMenu(shell);
 }

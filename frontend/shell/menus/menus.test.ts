@@ -62,8 +62,10 @@ test("an entry of the menu acts in the window that has the keyboard", async () =
   choose("Close Window");
   expect(shell.registry.getAll()).toEqual([first.shellWindow]);
 
+  await first.tovane.defaultBrowser.isDefault();
   choose("Make Tovane default browser");
-  expect(host.app.isDefaultProtocolClient("https")).toBe(true);
+  await settle();
+  expect(await host.app.isDefaultProtocolClient("https")).toBe(true);
   expect(labelsOf(shownEntries(host))).not.toContain("Make Tovane default browser");
 });
 

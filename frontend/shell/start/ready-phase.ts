@@ -14,9 +14,6 @@ import { servePageFolder } from "./schemes.ts";
 
 const badgeDelayMs = 500;
 
-/** Asking the system for it holds everything up, so it waits until the first window stands. */
-const protocolDelayMs = 3000;
-
 /** All that needs the browser engine, up to the open window and what goes on behind it. */
 export async function runReadyPhase(shell: Shell) {
   const { host, environment, clock } = shell;
@@ -45,13 +42,14 @@ export async function runReadyPhase(shell: Shell) {
   registerAppIdentityIpc(shell);
   registerCorsSuggestInjector(shell);
 
-  const { window } = shell.windowSessions.openSavedWindows();
+  const { window, shown } = shell.windowSessions.openSavedWindows();
   if (!isE2E && !isHeadless && !isComputerMode) later.initAmbientOverlay(shell);
   if (isE2E && !isHeadless) {
     window.showInactive();
     clock.after(badgeDelayMs, () => later.drawAutomationBadge(shell));
   }
-  clock.after(protocolDelayMs, () => shell.links.claimScheme());
+  // On its first start the desktop's own programs would else work beside the page.
+  void shown.then(() => shell.links.claimScheme());
 
   later.installAppUpdateRpc(shell);
   later.setUpUpdater(shell);

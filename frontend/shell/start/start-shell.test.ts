@@ -22,8 +22,9 @@ test("opens one hidden window, hands it the link of the start, and ends with the
   expect(first?.window.page.getURL()).toBe("http://localhost:5173/index.html");
   expect(linksSentBy(host)).toEqual(["https://web.example/"]);
   expect(host.app.getPath("userData")).toMatch(/\.config\/Tovane \(Local\)$/);
-  host.clock.advance(3000);
-  expect(host.app.isDefaultProtocolClient("tovane-local")).toBe(true);
+  first?.reveal();
+  await settle();
+  expect(await host.app.isDefaultProtocolClient("tovane-local")).toBe(true);
 
   const second = shell.openWindow();
   first?.close();

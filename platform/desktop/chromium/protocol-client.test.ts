@@ -11,7 +11,7 @@ afterEach(() => {
   rmSync(folder, { recursive: true });
 });
 
-test("claims a scheme, knows whose it is, and asks the slow system only where it must", () => {
+test("claims a scheme, knows whose it is, and asks the slow system only where it must", async () => {
   const list = join(folder, "mimeapps.list");
   const log = join(folder, "asked");
   // Answers another program to each question.
@@ -28,15 +28,15 @@ printf '[Default Applications]\\n%s=%s\\n[Added Associations]\\n' "$3" "$2" > "$
     settings: folder,
   });
 
-  expect(client.isDefault("some-link")).toBe(false);
-  expect(client.makeDefault("some-link")).toBe(true);
-  expect(client.isDefault("some-link")).toBe(true);
+  expect(await client.isDefault("some-link")).toBe(false);
+  expect(await client.makeDefault("some-link")).toBe(true);
+  expect(await client.isDefault("some-link")).toBe(true);
   expect(readFileSync(log, "utf8")).toBe("default\n");
 
   writeFileSync(list, "[Default Applications]\nx-scheme-handler/some-link=rival.desktop;\n");
-  expect(client.isDefault("some-link")).toBe(false);
+  expect(await client.isDefault("some-link")).toBe(false);
   expect(readFileSync(log, "utf8")).toBe("default\n");
   writeFileSync(list, "[Added Associations]\nx-scheme-handler/some-link=some-program.desktop;\n");
-  expect(client.isDefault("some-link")).toBe(false);
+  expect(await client.isDefault("some-link")).toBe(false);
   expect(readFileSync(log, "utf8")).toBe("default\nquery\n");
 });

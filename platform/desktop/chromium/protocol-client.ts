@@ -1,6 +1,9 @@
-import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { execFile } from "node:child_process";
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { promisify } from "node:util";
+
+const run = promisify(execFile);
 
 /** By this name the desktop knows the program, its windows and its entry in the menu. */
 export function programId(name: string): string {
@@ -21,22 +24,20 @@ export class ProtocolClient {
     this.fileName = `${programId(name)}.desktop`;
   }
 
-  isDefault(scheme: string): boolean {
-    // `xdg-mime` takes most of a second to answer, in which no window of the program does anything.
-    if (!existsSync(this.entryPath)) return false;
-    return (this.chosenDefault(scheme) ?? readDefault(scheme)) === this.fileName;
+  async isDefault(scheme: string): Promise<boolean> {
+    // `xdg-mime` takes up to a second of a processor to answer.
+    if (!this.claimedTypes.includes(mimeType(scheme))) return false;
+    return (await this.findDefault(scheme)) === this.fileName;
   }
 
-  makeDefault(scheme: string): boolean {
-    const path = this.entryPath;
-    const last = /^MimeType=(.*)$/m.exec(readText(path))?.[1] ?? "";
-    const types = new Set([...last.split(";").filter(Boolean), mimeType(scheme)]);
+  async makeDefault(scheme: string): Promise<boolean> {
+    const types = new Set([...this.claimedTypes, mimeType(scheme)]);
     const quote = (part: string) => `"${part.replace(/["\\`$]/g, "\\$&").replaceAll("%", "%%")}"`;
     const command = this.command.map(quote).join(" ");
     try {
-      mkdirSync(dirname(path), { recursive: true });
+      mkdirSync(dirname(this.entryPath), { recursive: true });
       writeFileSync(
-        path,
+        this.entryPath,
         `[Desktop Entry]
 Type=Application
 Name=${this.name}
@@ -44,15 +45,15 @@ Exec=${command} %u
 MimeType=${[...types].join(";")};
 `,
       );
-      execFileSync("xdg-mime", ["default", this.fileName, mimeType(scheme)], { stdio: "ignore" });
+      await run("xdg-mime", ["default", this.fileName, mimeType(scheme)]);
     } catch {
       return false;
     }
     return this.isDefault(scheme);
   }
 
-  nameOf(scheme: string): string {
-    const fileName = readDefault(scheme);
+  async nameOf(scheme: string): Promise<string> {
+    const fileName = await this.findDefault(scheme);
     if (!fileName) return "";
     const folders = [this.folders.data, "/usr/local/share", "/usr/share"];
     const texts = folders.map((folder) => readText(join(folder, "applications", fileName)));
@@ -61,6 +62,16 @@ MimeType=${[...types].join(";")};
 
   private get entryPath(): string {
     return join(this.folders.data, "applications", this.fileName);
+  }
+
+  /** What the program has been made the default for, which it may have lost since. */
+  private get claimedTypes(): string[] {
+    const list = /^MimeType=(.*)$/m.exec(readText(this.entryPath))?.[1] ?? "";
+    return list.split(";").filter(Boolean);
+  }
+
+  private async findDefault(scheme: string): Promise<string> {
+    return this.chosenDefault(scheme) ?? (await readDefault(scheme));
   }
 
   /** What the user has chosen, which goes before all else; null if that is for `xdg-mime` to find out. */
@@ -77,15 +88,9 @@ MimeType=${[...types].join(";")};
 
 const mimeType = (scheme: string) => `x-scheme-handler/${scheme}`;
 
-function readDefault(scheme: string): string {
-  try {
-    return execFileSync("xdg-mime", ["query", "default", mimeType(scheme)], {
-      encoding: "utf8",
-      stdio: ["ignore", "pipe", "ignore"],
-    }).trim();
-  } catch {
-    return "";
-  }
+async function readDefault(scheme: string): Promise<string> {
+  const answer = await run("xdg-mime", ["query", "default", mimeType(scheme)]).catch(() => null);
+  return answer?.stdout.trim() ?? "";
 }
 
 function readText(path: string): string {

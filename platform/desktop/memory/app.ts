@@ -86,16 +86,16 @@ export class MemoryApp extends NotedEmitter<AppEvents> implements App {
     this.#exit(code);
   }
 
-  isDefaultProtocolClient(scheme: string) {
+  async isDefaultProtocolClient(scheme: string) {
     return this.protocols.has(scheme);
   }
 
-  setAsDefaultProtocolClient(scheme: string) {
+  async setAsDefaultProtocolClient(scheme: string) {
     this.protocols.add(scheme);
     return true;
   }
 
-  protocolClientName(scheme: string) {
+  async protocolClientName(scheme: string) {
     return this.protocols.has(scheme) ? this.name : "";
   }
 

@@ -46,6 +46,55 @@ test("knows an address as one user, whoever vouches for it", async () => {
   expect((await signInWith("apple", await appleToken(), "n")).body.user.id).toBe(user.id);
 });
 
+test("knows the desktop program as a client of its own", async () => {
+  const redirectUri = "http://127.0.0.1:9/google-sign-in";
+  const grantFor = async (client_id: string) => {
+    const query = new URLSearchParams({
+      client_id,
+      redirect_uri: redirectUri,
+      response_type: "code",
+      nonce: "n",
+      code_challenge: hashOf("secret"),
+    });
+    const page = `${service.url}/fake-providers/google/o/oauth2/v2/auth?${query}`;
+    const body = new URLSearchParams({ email });
+    const answer = await fetch(page, { method: "POST", body, redirect: "manual" });
+    const code = new URL(answer.headers.get("Location") ?? "none:").searchParams.get("code");
+    return { code, codeVerifier: "secret", redirectUri };
+  };
+  const exchange = "POST /auth/google-desktop/exchange";
+  const grant = await grantFor(import.meta.env.GOOGLE_OAUTH_CLIENT_ID);
+  const { idToken } = (await ask(service.url, exchange, grant)).body;
+  expect((await signInWith("google", idToken, "n")).body.user.email).toBe(email);
+  expect((await ask(service.url, exchange, await grantFor("tovane-local"))).status).toBe(400);
+});
+
+test("keeps Apple's answer for the desktop program, once and for ten minutes", async () => {
+  const claim = async (nonce: string) =>
+    (await ask(service.url, "POST /auth/desktop-sign-in/claim", { nonce })).body;
+  /** Does what the provider's last page does by itself, and answers the text that the user then reads. */
+  const visit = async (nonce: string, fields: Record<string, string>) => {
+    const start = `${service.url}/auth/apple?nonce=${nonce}&claimToken=${nonce}`;
+    const body = new URLSearchParams(fields);
+    const page = await (await fetch((await fetch(start)).url, { method: "POST", body })).text();
+    const inputs = Array.from(page.matchAll(/name="(.+?)" value="(.*?)"/g), ([, ...pair]) => pair);
+    const answer = new URLSearchParams(inputs as [string, string][]);
+    return (await fetch(`${service.url}/auth/apple/done`, { method: "POST", body: answer })).text();
+  };
+
+  expect(await visit("first", { cancel: "1" })).toContain("Sign-in was not completed");
+  expect(await claim("first")).toEqual({ pending: true });
+
+  expect(await visit("second", { email })).toContain("Signed in");
+  const { idToken } = await claim("second");
+  expect((await signInWith("apple", idToken, "second")).body.user.email).toBe(email);
+  expect(await claim("second")).toEqual({ pending: true });
+
+  await visit("third", { email });
+  service.clock.time += 10 * 60_000;
+  expect(await claim("third")).toEqual({ pending: true });
+});
+
 test("gives no id token for a code without its verifier", async () => {
   expect((await exchangeGoogleCode("guessed")).status).toBe(400);
 });

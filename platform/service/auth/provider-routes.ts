@@ -5,7 +5,13 @@ import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { plainPage } from "../plain-page.ts";
 import { Refusal, readBody } from "../refusal.ts";
-import { exchangeCode, type IdentityProvider } from "./providers.ts";
+import { exchangeCode, type IdentityProvider, idTokenCheck } from "./providers.ts";
+import { SignInClaims } from "./sign-in-claims.ts";
+
+/** Begins the state of a sign-in that no page waits for, but the desktop program. */
+const CLAIM = "claim:";
+
+const claimRequest = z.object({ nonce: z.string() });
 
 const exchangeRequest = z.object({
   code: z.string(),
@@ -13,21 +19,30 @@ const exchangeRequest = z.object({
   redirectUri: z.string(),
 });
 
-/** The way of a sign-in window: to the provider, and with its answer back to the page that opened it. */
-export function providerRoutes({ settings }: ServiceParts): Hono<ServiceEnv> {
+/**
+ * The way to a provider and back: with its answer to the page that has opened a window for it, or to the desktop program,
+ * which asks for it.
+ */
+export function providerRoutes({ clock, settings }: ServiceParts): Hono<ServiceEnv> {
   const { google, apple } = settings.providers;
+  const claims = new SignInClaims(clock);
+  const checkApple = idTokenCheck(apple, clock);
 
   const pageOrigin = (origin: unknown): string => {
     if (typeof origin === "string" && settings.pageOrigins.includes(origin)) return origin;
     throw new Refusal(400, "This sign-in was not started by a page of the client.");
   };
 
+  /** Where the answer goes. The nonce ties it to who has asked, so the state need say no more. */
+  const stateOf = (c: Context, nonce: string) =>
+    c.req.query("claimToken") ? CLAIM + nonce : pageOrigin(c.req.query("returnOrigin"));
+
   const leadTo = (c: Context, provider: IdentityProvider, query: Record<string, string>) => {
+    const nonce = required(c, "nonce");
     const url = new URL(provider.authorizationUrl);
     url.search = new URLSearchParams({
-      // The nonce ties the answer to its page, so the state need only say where that is.
-      state: pageOrigin(c.req.query("returnOrigin")),
-      nonce: required(c, "nonce"),
+      state: stateOf(c, nonce),
+      nonce,
       client_id: provider.clientId,
       redirect_uri: new URL(`${c.req.path}/done`, c.req.url).href,
       scope: "openid email",
@@ -59,8 +74,19 @@ export function providerRoutes({ settings }: ServiceParts): Hono<ServiceEnv> {
     )
     .post("/apple/done", async (c) => {
       const { state, id_token: idToken } = await c.req.parseBody();
+      if (typeof state === "string" && state.startsWith(CLAIM)) {
+        const nonce = state.slice(CLAIM.length);
+        const isSignedIn = typeof idToken === "string" && !!(await checkApple(idToken, nonce));
+        if (isSignedIn) claims.keep(nonce, idToken);
+        return c.html(returnPage(isSignedIn));
+      }
       const message = idToken ? { type: "tovane-apple-id-token", idToken } : null;
       return c.html(donePage(pageOrigin(state), message));
+    })
+    .post("/desktop-sign-in/claim", async (c) => {
+      const idToken = claims.take((await readBody(c, claimRequest)).nonce);
+      c.header("Cache-Control", "no-store");
+      return c.json(idToken ? { idToken } : { pending: true });
     });
 }
 
@@ -85,4 +111,9 @@ function donePage(origin: string, message: object | null) {
         else close();
       </script>`,
   );
+}
+
+function returnPage(isSignedIn: boolean) {
+  const title = isSignedIn ? "Signed in" : "Sign-in was not completed";
+  return plainPage(title, html`<p>You can return to Tovane.</p>`);
 }

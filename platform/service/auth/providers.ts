@@ -11,6 +11,8 @@ export interface IdentityProvider {
   issuer: string;
   /** By this the provider knows the service. */
   clientId: string;
+  /** By this it knows the desktop program, where that is a client of its own. */
+  desktopClientId?: string;
   authorizationUrl: string;
   tokenUrl: string;
   keySetUrl: string;
@@ -22,11 +24,12 @@ export type IdentityProviders = Record<ProviderName, IdentityProvider>;
 export type IdTokenCheck = (token: string, nonce: string | undefined) => Promise<string | null>;
 
 export function idTokenCheck(provider: IdentityProvider, clock: Clock): IdTokenCheck {
+  const { clientId, desktopClientId = clientId } = provider;
   const keys = createRemoteJWKSet(new URL(provider.keySetUrl));
   return async (token, nonce) => {
     const verified = await jwtVerify(token, keys, {
       issuer: provider.issuer,
-      audience: provider.clientId,
+      audience: [clientId, desktopClientId],
       requiredClaims: ["exp"],
       currentDate: new Date(clock.now()),
     }).catch(() => null);
@@ -38,16 +41,19 @@ export function idTokenCheck(provider: IdentityProvider, clock: Clock): IdTokenC
   };
 }
 
+/** The desktop program has its codes sent to this path, at a port of its own. */
+const desktopRedirect = /\/google-sign-in$/;
+
 /** Trades the code that a provider gave to a browser for its id token; null when it refuses. */
 export async function exchangeCode(
-  { tokenUrl, clientId }: IdentityProvider,
+  { tokenUrl, clientId, desktopClientId = clientId }: IdentityProvider,
   grant: { code: string; codeVerifier: string; redirectUri: string },
 ): Promise<string | null> {
   const answer = await fetch(tokenUrl, {
     method: "POST",
     body: new URLSearchParams({
       grant_type: "authorization_code",
-      client_id: clientId,
+      client_id: desktopRedirect.test(grant.redirectUri) ? desktopClientId : clientId,
       code: grant.code,
       code_verifier: grant.codeVerifier,
       redirect_uri: grant.redirectUri,

@@ -3,12 +3,16 @@ import { type Context, Hono } from "hono";
 import { html } from "hono/html";
 import { exportJWK, type GenerateKeyPairResult, generateKeyPair, SignJWT } from "jose";
 import { z } from "zod";
+import type { IdentityProvider } from "../auth/providers.ts";
 import { hashOf } from "../auth/users.ts";
 import type { Clock } from "../contract.ts";
 import { plainPage } from "../plain-page.ts";
 import { Refusal } from "../refusal.ts";
 
 const algorithm = "ES256";
+
+/** The second is the one that Google has. */
+const authorizationPaths = ["/authorize", "/o/oauth2/v2/auth"];
 
 /** Of codes and of id tokens. */
 const lifetimeMs = 5 * 60_000;
@@ -31,12 +35,20 @@ interface Grant extends AuthorizationRequest {
 }
 
 /** A provider of OpenID Connect that believes whoever types an address. */
-export function fakeProvider(title: string, issuer: string, clock: Clock): Hono {
+export function fakeProvider(title: string, provider: IdentityProvider, clock: Clock): Hono {
+  const { issuer, clientId, desktopClientId } = provider;
   const grants = new Map<string, Grant>();
   let keyPair: Promise<GenerateKeyPairResult> | undefined;
   const keys = () => {
     keyPair ??= generateKeyPair(algorithm);
     return keyPair;
+  };
+
+  const readRequest = (c: Context): AuthorizationRequest => {
+    const request = authorizationRequest.safeParse(c.req.query());
+    if (!request.success) throw new Refusal(400, z.prettifyError(request.error));
+    if ([clientId, desktopClientId].includes(request.data.client_id)) return request.data;
+    throw new Refusal(400, `${title} does not know the program that you come from.`);
   };
 
   const idTokenOf = async ({ email, nonce, client_id }: Grant) =>
@@ -51,11 +63,11 @@ export function fakeProvider(title: string, issuer: string, clock: Clock): Hono 
 
   return new Hono()
     .get("/keys", async (c) => c.json({ keys: [await exportJWK((await keys()).publicKey)] }))
-    .get("/authorize", (c) => {
+    .on("GET", authorizationPaths, (c) => {
       readRequest(c);
       return c.html(signInPage(title));
     })
-    .post("/authorize", async (c) => {
+    .on("POST", authorizationPaths, async (c) => {
       const request = readRequest(c);
       const { email, cancel } = await c.req.parseBody();
       if (cancel || typeof email !== "string")
@@ -79,12 +91,6 @@ export function fakeProvider(title: string, issuer: string, clock: Clock): Hono 
       if (!isValid) return c.json({ error: "invalid_grant" }, 400);
       return c.json({ id_token: await idTokenOf(grant) });
     });
-}
-
-function readRequest(c: Context): AuthorizationRequest {
-  const request = authorizationRequest.safeParse(c.req.query());
-  if (!request.success) throw new Refusal(400, z.prettifyError(request.error));
-  return request.data;
 }
 
 function signInPage(title: string) {

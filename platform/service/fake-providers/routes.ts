@@ -23,7 +23,8 @@ export function standInProviders(serviceUrl: string): IdentityProviders {
       keySetUrl: `${issuer}/keys`,
     };
   };
-  return { google: standIn("google"), apple: standIn("apple") };
+  const desktopClientId = import.meta.env.GOOGLE_OAUTH_CLIENT_ID;
+  return { google: { ...standIn("google"), desktopClientId }, apple: standIn("apple") };
 }
 
 export function fakeProviderRoutes(parts: {
@@ -32,8 +33,8 @@ export function fakeProviderRoutes(parts: {
 }): Hono {
   const routes = new Hono().use(refuseForeigners);
   for (const name of PROVIDER_NAMES) {
-    const { issuer } = parts.settings.providers[name];
-    routes.route(`/${name}`, fakeProvider(titles[name], issuer, parts.clock));
+    const provider = parts.settings.providers[name];
+    routes.route(`/${name}`, fakeProvider(titles[name], provider, parts.clock));
   }
   return routes;
 }

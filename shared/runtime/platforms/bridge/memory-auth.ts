@@ -5,7 +5,19 @@ export class MemoryAuth implements AuthBridge {
   /** What the page asked for, oldest first. */
   readonly requests: Record<string, string>[] = [];
 
-  constructor(public answer: DesktopSignInResult = { ok: false, cancelled: true }) {}
+  constructor(
+    public answer: DesktopSignInResult | Promise<DesktopSignInResult> = {
+      ok: false,
+      cancelled: true,
+    },
+  ) {}
+
+  /** How often the page has dropped a visit. */
+  cancelled = 0;
+
+  cancel() {
+    this.cancelled++;
+  }
 
   async getGoogleIdToken(request: Record<string, string>) {
     this.requests.push(request);

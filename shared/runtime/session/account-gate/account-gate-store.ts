@@ -114,6 +114,7 @@ export class AccountGateStore implements RuntimeModule {
   }
 
   @action hide() {
+    this.runtime.authFlow.leaveProvider();
     this.open = false;
     this.handoffError = null;
     this.turnToPicker();

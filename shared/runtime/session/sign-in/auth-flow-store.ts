@@ -6,12 +6,16 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import { failureText } from "../../ground/api/failure-text.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
 import {
+  type FinishSignIn,
   providerFailure,
   SignInCancelledError,
   SignInClient,
   type SignInProvider,
 } from "./sign-in-client.ts";
 import { sanitizeVerificationCode } from "./verification-code.ts";
+
+/** By then the provider's page shows. The second half of a double click would open another one. */
+const openingMs = 1000;
 
 /** The state of the sign-in form. Each of its three ways ends in an account saved on this device. */
 export class AuthFlowStore implements RuntimeModule {
@@ -23,8 +27,9 @@ export class AuthFlowStore implements RuntimeModule {
   @observable accessor error: string | null = null;
 
   private readonly client: SignInClient;
-  /** Counts resets: a request of a form that the user has left must not change the next one. */
+  /** Counts requests and resets: one that the user has left for another must not change the form, or sign in. */
   private generation = 0;
+  private isAtProvider = false;
 
   constructor(private readonly runtime: AppRuntime) {
     this.client = new SignInClient(runtime);
@@ -69,12 +74,12 @@ export class AuthFlowStore implements RuntimeModule {
 
   /** Null when the user cancelled. */
   signInWithGoogle(): Promise<SignInResult | null> {
-    return this.signInWith("google", () => this.client.signInWithGoogle());
+    return this.signInWith("google", () => this.client.visitGoogle());
   }
 
   /** Null when the user cancelled. */
   signInWithApple(): Promise<SignInResult | null> {
-    return this.signInWith("apple", () => this.client.signInWithApple());
+    return this.signInWith("apple", () => this.client.visitApple());
   }
 
   async persistSignIn(result: SignInResult, fallbackEmail?: string): Promise<SignInResult> {
@@ -94,20 +99,43 @@ export class AuthFlowStore implements RuntimeModule {
     this.error = null;
   }
 
+  /** From now on, whoever still signs in at a provider does so for nothing. */
+  @action leaveProvider() {
+    if (!this.isAtProvider) return;
+    this.isAtProvider = false;
+    this.isLoading = false;
+    this.generation++;
+    this.client.endVisit();
+  }
+
   @action reset() {
+    this.leaveProvider();
     this.generation++;
     this.goBack();
     this.email = "";
     this.isLoading = false;
   }
 
-  private signInWith(provider: SignInProvider, signIn: () => Promise<SignInResult>) {
-    return this.run(providerFailure(provider), async () => {
+  private signInWith(provider: SignInProvider, visit: () => Promise<FinishSignIn>) {
+    return this.run(providerFailure(provider), async (update, isCurrent) => {
+      // Whoever closes the provider's page has to get on.
+      const freeForm = () => update({ isLoading: false });
+      const timer = this.client.leavesToProvider ? setTimeout(freeForm, openingMs) : undefined;
+      this.isAtProvider = true;
       try {
-        return await this.persistSignIn(await signIn());
+        const finish = await visit();
+        if (!isCurrent()) return null;
+        this.isAtProvider = false;
+        clearTimeout(timer);
+        update({ isLoading: true });
+        const result = await finish();
+        return isCurrent() ? await this.persistSignIn(result) : null;
       } catch (error) {
-        if (error instanceof SignInCancelledError) return null;
+        if (error instanceof SignInCancelledError || !isCurrent()) return null;
         throw error;
+      } finally {
+        clearTimeout(timer);
+        if (isCurrent()) this.isAtProvider = false;
       }
     });
   }
@@ -115,15 +143,17 @@ export class AuthFlowStore implements RuntimeModule {
   /** Shows the form as busy meanwhile, and a failure in it; the failure also reaches the caller. */
   private async run<Result>(
     unknownFailure: string,
-    operation: (update: (fields: FormFields) => void) => Promise<Result>,
+    operation: (update: (fields: FormFields) => void, isCurrent: () => boolean) => Promise<Result>,
   ): Promise<Result> {
+    this.leaveProvider();
     const { generation } = this;
+    const isCurrent = () => generation === this.generation;
     const update = (fields: FormFields) => {
-      if (generation === this.generation) runInAction(() => Object.assign(this, fields));
+      if (isCurrent()) runInAction(() => Object.assign(this, fields));
     };
     update({ isLoading: true, error: null });
     try {
-      return await operation(update);
+      return await operation(update, isCurrent);
     } catch (error) {
       update({ error: error instanceof Error ? failureText(error) : unknownFailure });
       throw error;

@@ -9,6 +9,9 @@ import { openAppleSignInPopup, openGoogleSignInPopup } from "./sign-in-popups.ts
 
 export type SignInProvider = "google" | "apple";
 
+/** Signs in with what a provider has answered. */
+export type FinishSignIn = () => Promise<SignInResult>;
+
 /** The user left the provider's page: no failure to show. */
 export class SignInCancelledError extends Error {}
 
@@ -46,7 +49,18 @@ export class SignInClient {
     return parseSignInResult(answer, email);
   }
 
-  async signInWithGoogle(): Promise<SignInResult> {
+  /** Whether a provider's page lies in another program, which tells nobody when it is closed. */
+  get leavesToProvider(): boolean {
+    return window.tovane !== undefined;
+  }
+
+  /** Drops the visit to a provider that the shell still waits for. */
+  endVisit() {
+    window.tovane?.auth?.cancel?.();
+  }
+
+  /** Answers once the user is back. */
+  async visitGoogle(): Promise<FinishSignIn> {
     const nonce = crypto.randomUUID();
     const { codeChallenge, codeVerifier } = await createPkcePair();
     const clientId = GOOGLE_OAUTH_CLIENT_ID;
@@ -58,18 +72,22 @@ export class SignInClient {
     }) ?? openGoogleSignInPopup({ ...this.popupRequest(nonce), codeChallenge }));
 
     if ("cancelled" in result) throw new GoogleSignInCancelledError();
-    const idToken = await this.idTokenFromGoogleResult(result, codeVerifier);
-    return this.signInWithSocialIdToken("google", idToken, nonce);
+    return async () => {
+      const idToken = await this.idTokenFromGoogleResult(result, codeVerifier);
+      return this.signInWithSocialIdToken("google", idToken, nonce);
+    };
   }
 
-  async signInWithApple(): Promise<SignInResult> {
+  /** Answers once the user is back. */
+  async visitApple(): Promise<FinishSignIn> {
     const nonce = crypto.randomUUID();
     const apiUrl = this.runtime.api.baseUrl;
     const result = await (window.tovane?.auth?.getAppleIdToken?.({ apiUrl, nonce }) ??
       openAppleSignInPopup(this.popupRequest(nonce)));
 
     if ("cancelled" in result) throw new AppleSignInCancelledError();
-    return this.signInWithSocialIdToken("apple", requireIdToken(result, "apple"), nonce);
+    return async () =>
+      this.signInWithSocialIdToken("apple", requireIdToken(result, "apple"), nonce);
   }
 
   private popupRequest(nonce: string) {

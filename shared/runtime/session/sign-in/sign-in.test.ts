@@ -143,6 +143,29 @@ describe("through the shell", () => {
     expect(flow).toMatchObject({ error: null, isLoading: false });
   });
 
+  test("a code by mail takes the place of a provider that has not answered", async () => {
+    vi.useFakeTimers();
+    let comeBack = (_answer: DesktopSignInResult) => {};
+    const answer = new Promise<DesktopSignInResult>((resolve) => {
+      comeBack = resolve;
+    });
+    const { auth } = installMemoryBridge({ auth: new MemoryAuth(answer) });
+    const { flow, accounts } = setUp();
+    const abandoned = flow.signInWithGoogle();
+    expect(flow.isLoading).toBe(true);
+    await vi.advanceTimersByTimeAsync(1000);
+    expect([flow.isLoading, auth.cancelled]).toEqual([false, 0]);
+
+    flow.setEmail(user.email);
+    const sending = flow.sendCode();
+    expect([flow.isLoading, auth.cancelled]).toEqual([true, 1]);
+    await sending;
+    comeBack({ ok: true, code: "late" });
+    expect(await abandoned).toBeNull();
+    expect(flow).toMatchObject({ step: "code", isLoading: false, error: null });
+    expect(accounts.accounts).toEqual([]);
+  });
+
   const idToken: DesktopSignInResult = { ok: true, idToken: "id" };
   const code: DesktopSignInResult = { ok: true, code: "once" };
   const social = "/auth/sign-in/social";

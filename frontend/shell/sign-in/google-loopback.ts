@@ -1,0 +1,64 @@
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import type { DesktopSignInResult } from "#shared/types/sign-in.ts";
+import { parseUrl } from "#shared/url/own-addresses.ts";
+
+const GOOGLE_LOOPBACK_PATH = "/google-sign-in";
+
+/** Listens for the browser that Google sends back, until there is an answer or the signal ends it. */
+export async function startGoogleLoopbackServer(expectedNonce: string, signal: AbortSignal) {
+  const server = createServer();
+  const answer = new Promise<DesktopSignInResult>((resolve) => {
+    server.on("request", ({ url = "" }, response) => {
+      const result = readGoogleLoopbackCallback(url, expectedNonce);
+      if (!result) {
+        response.writeHead(404).end();
+        return;
+      }
+      response.writeHead(200, {
+        "Content-Type": "text/html; charset=utf-8",
+        // Else the browser would hold the server open.
+        Connection: "close",
+      });
+      response.end(loopbackDonePage(result.ok));
+      server.close();
+      resolve("code" in result ? { ...result, redirectUri } : result);
+    });
+  });
+  signal.addEventListener("abort", () => server.close());
+  server.listen(0, "127.0.0.1");
+  await once(server, "listening");
+  const { port } = server.address() as AddressInfo;
+  const redirectUri = `http://127.0.0.1:${port}${GOOGLE_LOOPBACK_PATH}`;
+  return { redirectUri, answer };
+}
+
+/** Null for what is no answer of Google's, such as a request for an icon. */
+function readGoogleLoopbackCallback(
+  target: string,
+  expectedNonce: string,
+): DesktopSignInResult | null {
+  const url = parseUrl(`http://127.0.0.1${target}`);
+  if (!url) return { ok: false, cancelled: true };
+  if (url.pathname !== GOOGLE_LOOPBACK_PATH) return null;
+  const { searchParams: query } = url;
+  if (query.get("error") === "access_denied") return { ok: false, cancelled: true };
+  const code = query.get("code");
+  const isForUs = query.get("state") === expectedNonce;
+  return code && isForUs ? { ok: true, code } : { ok: false, error: "Google sign-in failed" };
+}
+
+function loopbackDonePage(isSignedIn: boolean): string {
+  const outcome = isSignedIn ? "Signed in." : "Sign-in was not completed.";
+  return `<!doctype html>
+<html lang="en">
+<meta charset="utf-8">
+<title>Sign in</title>
+<style>
+  body { display: grid; place-items: center; height: 100vh; margin: 0; background: #111; }
+  p { color: #999; font: 14px system-ui, sans-serif; }
+</style>
+<p>${outcome} You can return to Tovane.</p>
+</html>`;
+}
