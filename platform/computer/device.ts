@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { z } from "zod";
 import type { ComputerReport, ProgramToDevice } from "#shared/types/computer-line.ts";
+import { browserImportMethods } from "./browser-import/import-methods.ts";
 import { method } from "./calls.ts";
 import { Computer, type ComputerOptions } from "./computer.ts";
 import { DeviceBrowsers } from "./device-browsers.ts";
@@ -23,7 +24,7 @@ export class Device {
   private sequence = 0;
 
   constructor(options: DeviceOptions) {
-    const { ownMethods, stateFolder, onProgram } = options;
+    const { home, ownMethods, stateFolder, onProgram } = options;
     this.browsers = new DeviceBrowsers(
       () => this.programs.programs,
       (message) => this.service.send(message),
@@ -31,7 +32,11 @@ export class Device {
     );
     this.computer = new Computer({
       ...options,
-      ownMethods: { ...ownMethods, ...this.browsers.methods() },
+      ownMethods: {
+        ...ownMethods,
+        ...this.browsers.methods(),
+        ...browserImportMethods(home, stateFolder),
+      },
       onShellsChange: () => this.programs.send(this.snapshot()),
     });
     this.service = new ServiceLine(this.computer, {

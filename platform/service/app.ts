@@ -16,6 +16,7 @@ import { signInRoutes } from "./auth/sign-in-routes.ts";
 import { automationRoutes } from "./automations/automation-routes.ts";
 import { AutomationRuns } from "./automations/automation-runs.ts";
 import { AutomationUploads } from "./automations/automation-uploads.ts";
+import { browserImportRoutes } from "./browser-import/import-routes.ts";
 import { browserRoutes } from "./browsers/browser-routes.ts";
 import { ManagedProxies } from "./browsers/managed-proxies.ts";
 import { pairingPage } from "./browsers/pairing-page.ts";
@@ -124,6 +125,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   parts.computerUpdates.start();
   parts.liveDesktops.start();
   new LeftComputers(parts).removeAll();
+  parts.historyImports.start();
   const automationRuns = new AutomationRuns(parts);
   const chat = startChat(parts, automationRuns);
   automationRuns.start(chat.conversations);
@@ -220,6 +222,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   app.route("/spaces", maintenanceRoutes(parts));
   app.route("/spaces", rpcRoute(parts));
   app.route("/spaces", browserRoutes(parts, proxies));
+  app.route("/spaces", browserImportRoutes(parts));
   app.route("/spaces", secretRoutes(parts));
   app.route("/api-keys", apiKeyRoutes(parts));
   app.route("/spaces", databaseRoutes(parts));
@@ -253,6 +256,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
     upgrade: (request, socket, head) => sockets.upgrade(request, socket, head),
     close() {
       endApps();
+      parts.historyImports.close();
       automationRuns.close();
       parts.hostedComputers.close();
       sockets.close();

@@ -16,6 +16,7 @@ import { MachineTokens } from "./auth/machine-tokens.ts";
 import { SignInCodes } from "./auth/sign-in-codes.ts";
 import { Tokens } from "./auth/tokens.ts";
 import { Users } from "./auth/users.ts";
+import { HistoryImports } from "./browser-import/history-imports.ts";
 import { AgentBrowsers } from "./browsers/agent-browsers.ts";
 import { BookmarkRoots } from "./browsers/bookmark-roots.ts";
 import { BrowserHistory } from "./browsers/browser-history.ts";
@@ -119,6 +120,7 @@ export interface ServiceParts extends ServiceBasis {
   fileHosts: FileHosts;
   files: SpaceFiles;
   folderWatches: FolderWatches;
+  historyImports: HistoryImports;
   hostedComputers: HostedComputers;
   installations: Installations;
   liveDesktops: LiveDesktops;
@@ -277,6 +279,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     fileHosts: new FileHosts(database, spaces),
     files: new SpaceFiles(containers, staged, folderWatches, skills),
     folderWatches,
+    historyImports: new HistoryImports({ clock, database, rows }),
     hostedComputers,
     installations: new Installations({ clock, database, rows, spaces, users, vault }),
     liveDesktops: new LiveDesktops({

@@ -391,4 +391,19 @@ export const schemaSteps: Record<string, string> = {
       component_name TEXT NOT NULL,
       UNIQUE (item_id, component_name)
     ) STRICT, WITHOUT ROWID;`,
+
+  // Histories of other browsers on their way into that of a user. One that is whole will be stored, whatever happens.
+  history_imports: `
+    CREATE TABLE history_imports (
+      id TEXT PRIMARY KEY,
+      space_id TEXT NOT NULL,
+      user_id TEXT NOT NULL,
+      is_whole INTEGER NOT NULL
+    ) STRICT, WITHOUT ROWID;
+    CREATE TABLE history_import_pieces (
+      number INTEGER PRIMARY KEY,
+      import_id TEXT NOT NULL REFERENCES history_imports ON DELETE CASCADE,
+      pages TEXT NOT NULL
+    ) STRICT;
+    CREATE INDEX history_import_pieces_by_import ON history_import_pieces (import_id);`,
 };

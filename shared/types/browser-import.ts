@@ -74,3 +74,60 @@ export interface BrowserImportRun extends BrowserImportPreview {
   cookies: ImportedCookie[];
   tabs: ImportedTab[];
 }
+
+// What a device reads out of a profile, in records of one type each.
+
+export type ImportedVisit = [
+  time: number,
+  transition: "link" | "typed" | "reload" | "back_forward",
+];
+
+export interface ImportedPage {
+  url: string;
+  title: string | null;
+  /** No two at the same time. */
+  visits: ImportedVisit[];
+}
+
+export interface ImportedDownload {
+  url: string;
+  filename: string;
+  mimeType: string | null;
+  totalBytes: number;
+  state: "completed" | "cancelled" | "interrupted";
+  startedAt: number;
+  completedAt: number | null;
+  /** Null when the file is not there any more. */
+  path: string | null;
+}
+
+export interface ImportedLogin {
+  url: string;
+  username: string;
+  password: string;
+}
+
+export interface ImportedRecords {
+  /** One record has them all. */
+  bookmarks: ImportedBookmarks;
+  history: ImportedPage;
+  downloads: ImportedDownload;
+  tabs: ImportedTab;
+  cookies: ImportedCookie;
+  passwords: ImportedLogin;
+}
+
+/** What the service asks of a device. */
+export interface BrowserImportMethods {
+  "browser-import.detect": { params: Record<string, never>; result: DetectedBrowser[] };
+  /** The records come before the answer, as lines of JSON in `rpc-part`s. */
+  "browser-import.read": { params: ProfileQuestion; result: null };
+}
+
+export interface ProfileQuestion
+  extends Pick<
+    BrowserImportRequest,
+    "browser" | "profile" | "masterPassword" | "passwordsCsvPath"
+  > {
+  type: BrowserImportDataType;
+}

@@ -1,5 +1,6 @@
 import type { PlayedAnswer } from "#shared/device/played-answers.ts";
 import type { AppEvent, AppMethods } from "#shared/types/app-preview.ts";
+import type { BrowserImportMethods } from "#shared/types/browser-import.ts";
 import type { BrowserProcedure, BrowserProcedures } from "#shared/types/browser-procedures.ts";
 import type {
   ComputerFileChange,
@@ -21,7 +22,12 @@ export interface CallOptions {
 }
 
 /** What the service asks by itself. */
-interface CalledMethods extends AppMethods, ComputerMethods, UpdateMethods, BrowserMethods {
+interface CalledMethods
+  extends AppMethods,
+    BrowserImportMethods,
+    BrowserMethods,
+    ComputerMethods,
+    UpdateMethods {
   [SET_ANSWER_METHOD]: { params: PlayedAnswer; result: null };
 }
 

@@ -111,6 +111,7 @@ export class SyncedRows {
 
   /** For thousands of new rows. Nothing is pushed: clients get by sync those that they look at. */
   insertAll(table: TableName, rows: SqlRow[]): void {
+    if (rows.length === 0) return;
     const { columns } = this.statementsOf(table);
     const filled = rows.map((row) => withTimeBuckets(table, row));
     const used = ["id", ...columns].filter((name) => filled.some((row) => name in row));
