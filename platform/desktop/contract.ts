@@ -900,8 +900,10 @@ export interface Screen extends Emitter<{ "display-metrics-changed": [] }> {
 }
 
 export interface Pointer extends Point {
-  /** Of the main button; absent where no display tells. */
+  /** The main button; absent without a display. */
   isPressed?: boolean;
+  /** Outside of the windows the place is not known, as in a Wayland session or without a display. */
+  isWithinWindows?: boolean;
 }
 
 /**

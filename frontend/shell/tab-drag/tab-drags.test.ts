@@ -203,3 +203,20 @@ test("a group stays when one of its pages lies in another window", async () => {
   // One that has not been opened since the program started goes by its address.
   expect(await drag(webTab("a"), webTab("c"))).toEqual({ ok: true });
 });
+
+test("the page's word counts where the display does not know the pointer", async () => {
+  const { host, source, target, drag } = await openWindows();
+  const moveInPage = async (screenX: number) => {
+    source.tabs.moveDrag({ screenX, screenY: 110 });
+    host.clock.advance(frameMs);
+    await settle();
+  };
+  host.cursor = { x: 300, y: 300, isWithinWindows: true };
+  await drag(threadTab("a"));
+  await moveInPage(1000);
+  expect(target.names()).toEqual(["hover"]);
+  // Else it may only be late.
+  host.cursor = { x: 300, y: 300 };
+  await moveInPage(1000);
+  expect(target.names()).toEqual(["hover", "leave"]);
+});

@@ -211,6 +211,37 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     await vi.waitFor(() => expect(hasKeys()).not.toBe("Choose"), busyMs);
   });
 
+  test.for([1, 1.5, 2])(
+    "lies below a picture of its page, which lets the pointer through, on a display scaled by %d",
+    async (scale) => {
+      await setScale(scale);
+      const { host, window } = await openWindow();
+      await vi.waitFor(() => expect(readWindow()).toEqual(scaleRect(bounds, scale)), busyMs);
+      await window.page.executeJavaScript(`
+        addEventListener("mousedown", () => document.title = "Pressed");
+        document.body.style.background = "linear-gradient(to right, #ff0000 200px, #00ff00 200px)"
+      `);
+      const photo = await window.page.capturePage({ x: 100, y: 150, width: 300, height: 60 });
+      const boxes = [{ x: 0, y: 0, width: 150, height: 60 }];
+      const colors = { color: "#0000ff", borderColor: "#ffffff" };
+      const size = { width: 400, height: 60 };
+      const picture = host.screen.createPicture({ ...size, boxes, cornerRadius: 6, ...colors });
+      picture.fill(0, photo, { x: 110, y: 0, width: 150, height: 60 });
+      picture.setPosition(200, 200);
+      picture.setVisible(true);
+      const readAt = (x: number, y: number) => readColors(scalePoint({ x, y }, scale));
+      await vi.waitFor(async () => expect(await readAt(210, 210)).toEqual(["00ff00"]), busyMs);
+
+      const { x, y } = scalePoint({ x: 250, y: 220 }, scale);
+      readDisplay("mousemove", `${x}`, `${y}`, "mousedown", "1");
+      expect(await host.screen.readPointer()).toMatchObject({ x: 250, y: 220, isPressed: true });
+      readDisplay("mouseup", "1");
+      await vi.waitFor(() => expect(window.page.getTitle()).toBe("Pressed"), busyMs);
+      picture.close();
+      await vi.waitFor(async () => expect(await readAt(210, 210)).toEqual(["ff0000"]), busyMs);
+    },
+  );
+
   test("has its own colour until Chromium has painted it", async () => {
     await openWindow();
     await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);

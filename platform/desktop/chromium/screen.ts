@@ -60,8 +60,10 @@ export class ChromiumScreen implements Screen {
   }
 
   async readPointer(): Promise<Pointer> {
-    const isPressed = this.server ? await this.askPointer(this.server) : undefined;
-    return { ...this.cursorPoint(), isPressed };
+    if (!this.server) return { ...this.cursorPoint(), isWithinWindows: true };
+    const isPressed = await this.askPointer(this.server);
+    const isWithinWindows = Boolean(process.env.WAYLAND_DISPLAY);
+    return { ...this.cursorPoint(), isPressed, isWithinWindows };
   }
 
   createPicture(options: PictureOptions): FloatingPicture {
