@@ -1,6 +1,10 @@
 import { isTovaneOpenUrl } from "./deep-link.ts";
 import { isWebUrl, parseUrl } from "./own-addresses.ts";
 
+/** What a frame with a page of others may do, with `sandbox`. */
+export const GUEST_IFRAME_SANDBOX =
+  "allow-scripts allow-same-origin allow-forms allow-popups allow-popups-to-escape-sandbox";
+
 export type GuestSurface = "app-view" | "embed";
 export type GuestNavKind = "document" | "window-open";
 export type GuestNavDecision = "allow" | "open";

@@ -49,7 +49,18 @@ export function isWebUrl(text: string): boolean {
   return /^(https?:\/\/|about:|data:|blob:)/i.test(text.trim());
 }
 
-/** Any page or reply can hold a link; these would run its code, or a file of the user's. */
+/** Whether an address is for the program itself, and none for another one. */
+export function isWebOrTovaneScheme(text: string): boolean {
+  return /^(https?:|chrome-extension:|tovane)/.test(parseUrl(text)?.protocol ?? "");
+}
+
+/** These would run code, or open a file with whatever program it belongs to. */
+const unsafeSchemes = ["javascript:", "data:", "blob:", "file:", "smb:"];
+
+/** These mean something to our own pages alone. */
+const innerSchemes = ["about:", "app:"];
+
+/** Any page or reply can hold a link. */
 export function isSafeForSystem(text: string): boolean {
-  return !["javascript:", "file:"].includes(parseUrl(text)?.protocol ?? "");
+  return ![...unsafeSchemes, ...innerSchemes].includes(parseUrl(text)?.protocol ?? "");
 }

@@ -6,6 +6,7 @@ import type {
   WebContents,
 } from "#platform/desktop/contract.ts";
 import { webSearchUrl } from "#shared/url/web-search.ts";
+import { routeShellUrl } from "../links/url-routing.ts";
 import { joinGroups, MenuEntries } from "../menus/menu-entries.ts";
 import type { MenuLabel } from "../menus/menu-labels.ts";
 import type { Shell } from "../shell.ts";
@@ -74,9 +75,16 @@ class BrowserContextMenu {
   private get linkGroup(): MenuItem[] {
     const { linkURL } = this.details;
     if (!linkURL) return [];
-    const isWebAddress = /^https?:/.test(linkURL);
+    const { links, environment } = this.shell;
+    const route = routeShellUrl(linkURL, environment.protocolScheme);
+    const { window } = this.placement.shellWindow;
     return [
-      { ...this.opening("openLinkInNewTab", linkURL, false), enabled: isWebAddress },
+      {
+        ...this.entries.of("openLinkInNewTab", () =>
+          route === "client" ? links.routeIncomingUrl(linkURL, window) : this.open(linkURL, false),
+        ),
+        enabled: route === "client" || route === "tab",
+      },
       this.entries.copyingLink(linkURL),
       { ...this.saving("saveLinkAs", linkURL), enabled: /^(https?|data|blob):/.test(linkURL) },
     ];

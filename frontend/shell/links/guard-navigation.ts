@@ -1,5 +1,5 @@
 import type { WebContents } from "#platform/desktop/contract.ts";
-import { leavesEmbed } from "./link-rules.ts";
+import { leavesEmbed } from "./url-routing.ts";
 
 /**
  * Keeps a page of the program to its own documents, and has all other addresses opened elsewhere: any document in it

@@ -1,7 +1,7 @@
 import type { App, Window } from "#platform/desktop/contract.ts";
 import type { ShellEnvironment } from "../start/environment.ts";
 import { documentUrl, isShellPageUrl } from "../windows/loading/shell-page-url.ts";
-import { classifyLink } from "./link-rules.ts";
+import { classifyIncomingUrl } from "./url-routing.ts";
 
 /**
  * Holds the links that reach the program from outside until a window's page can take them. What a
@@ -39,10 +39,14 @@ export class IncomingLinks {
       this.attachWindow(window);
       return;
     }
-    const kind = classifyLink(url, this.environment.protocolScheme);
-    if (kind === "dropped" || kind === "mail") return;
+    if (classifyIncomingUrl(url, this.environment.protocolScheme) === "nowhere") return;
     window.page.send("browser:openFromOS", { url });
     this.bringAppToForeground(window);
+  }
+
+  openThreadDeepLink(threadId: string, window: Window | null) {
+    if (threadId)
+      this.routeIncomingUrl(`${this.environment.protocolScheme}://thread/${threadId}`, window);
   }
 
   attachWindow(window: Window | null) {

@@ -1,6 +1,8 @@
 import type { Session, WebContents } from "#platform/desktop/contract.ts";
 import type { AppViewAnswer, AppViewEvent } from "#shared/types/app-view.ts";
 import type { NewTabRequest } from "#shared/types/browser-bridge.ts";
+import { isTovaneOpenUrl } from "#shared/url/deep-link.ts";
+import { routeShellUrl } from "../links/url-routing.ts";
 import type { Shell } from "../shell.ts";
 import { saveDownloads } from "../windows/save-downloads.ts";
 import { AppView } from "./app-view.ts";
@@ -101,16 +103,18 @@ export class AppTabsManager extends ViewManager {
   /** Without a press, a page could open whatever it likes, as often as it likes. */
   private keepInPlace(tabId: string, page: WebContents) {
     const { browserTabs } = this.shellWindow;
+    const { protocolScheme } = this.shell.environment;
     page.setWindowOpenHandler(({ url, isPressed, disposition }) => {
       const activate = disposition !== "background-tab";
       const request: NewTabRequest = { url, activate, sourceBrowserTabId: tabId };
-      if (isPressed && /^https?:/.test(url))
-        browserTabs.sendToRenderer("browser:onNewTabRequested", request);
+      const isPage = routeShellUrl(url, protocolScheme) === "tab";
+      if (isPressed && isPage) browserTabs.sendToRenderer("browser:onNewTabRequested", request);
       else if (isPressed) this.shellWindow._openUrl(url);
       return "deny";
     });
-    page.on("will-frame-navigate", ({ url, isPressed }, prevent) => {
-      if (/^https?:/.test(url)) return;
+    page.on("will-frame-navigate", ({ url, isMainFrame, isPressed }, prevent) => {
+      const isOwnLink = isMainFrame && isTovaneOpenUrl(url);
+      if (/^https?:/.test(url) && !isOwnLink) return;
       prevent();
       if (isPressed) this.shellWindow._openUrl(url);
     });

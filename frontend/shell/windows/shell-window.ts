@@ -11,7 +11,7 @@ import { ForwardedKeys } from "../keys/forwarded-keys.ts";
 import { HeldKeys } from "../keys/held-keys.ts";
 import { WindowKeys } from "../keys/window-keys.ts";
 import { guardNavigation } from "../links/guard-navigation.ts";
-import { classifyLink } from "../links/link-rules.ts";
+import { routeShellUrl } from "../links/url-routing.ts";
 import { offerPageMenu } from "../menus/page-menu.ts";
 import { OverlayBundle } from "../overlay/overlay-bundle.ts";
 import type { Shell } from "../shell.ts";
@@ -197,11 +197,11 @@ export class ShellWindow {
   _openUrl(url: string) {
     if (this.window.isDestroyed()) return;
     const { host, links, environment, signedInPages } = this.shell;
-    const kind = classifyLink(url, environment.protocolScheme);
-    if (kind === "dropped") return;
+    const route = routeShellUrl(url, environment.protocolScheme);
+    if (route === "nowhere") return;
     // There are no tabs for web pages before somebody is signed in.
-    const opensInTab = kind === "web" && signedInPages.has(this.window.page);
-    if (kind === "in-app" || opensInTab) links.routeIncomingUrl(url, this.window);
+    const opensInTab = route === "tab" && signedInPages.has(this.window.page);
+    if (route === "client" || opensInTab) links.routeIncomingUrl(url, this.window);
     else host.system.openExternal(url).catch(() => {});
   }
 

@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import type { CSSProperties, ReactNode } from "react";
 import styled from "styled-components";
+import { GUEST_IFRAME_SANDBOX } from "#shared/url/guest-navigation.ts";
 import { frameAddress } from "#shared/url/link-checks.ts";
 import { onDemand } from "../on-demand.tsx";
 
@@ -87,7 +88,7 @@ function Stream(props: Omit<LiveSurfaceProps, "toolbar" | "style">) {
     <Frame
       src={address}
       title={title}
-      sandbox="allow-scripts allow-same-origin allow-forms allow-popups allow-popups-to-escape-sandbox"
+      sandbox={GUEST_IFRAME_SANDBOX}
       allow="clipboard-read; clipboard-write"
       $isReadOnly={readonly}
       onLoad={onLoad}

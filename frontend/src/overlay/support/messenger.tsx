@@ -9,6 +9,7 @@ import type {
   MessengerOpening,
 } from "#shared/types/support-frame.ts";
 import { appHostUrl } from "#shared/url/app-address.ts";
+import { GUEST_IFRAME_SANDBOX } from "#shared/url/guest-navigation.ts";
 import { frameAddress } from "#shared/url/link-checks.ts";
 import type { WidgetContentProps } from "../panel-content.ts";
 import { bootSettings, viewCall } from "./messenger-calls.ts";
@@ -90,7 +91,7 @@ export function Messenger({
       title={t`Support`}
       // Else Tab would not lead here from the page, which gives it to text fields and pages that cover others.
       data-tab-ring=""
-      sandbox="allow-scripts allow-same-origin allow-forms allow-popups allow-popups-to-escape-sandbox"
+      sandbox={GUEST_IFRAME_SANDBOX}
       // With a scheme of its own the document would be opaque in one of the themes.
       style={{ width: "100%", height: "100%", border: "none", colorScheme: "none", ...cutTo(rect) }}
       onLoad={open}

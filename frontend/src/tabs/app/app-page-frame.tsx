@@ -5,6 +5,7 @@ import { recordOf } from "#shared/json.ts";
 import type { AppWebView } from "#shared/runtime/apps/app-tab/app-web-view.ts";
 import { normalizeShortcutKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import { PROGRAM_KEY_MESSAGE, PROGRAM_KEYS } from "#shared/types/app-preview.ts";
+import { GUEST_IFRAME_SANDBOX } from "#shared/url/guest-navigation.ts";
 import { frameAddress } from "#shared/url/link-checks.ts";
 import { runtime } from "../../runtime.ts";
 
@@ -66,7 +67,7 @@ export function AppPageFrame({ view, url, isShown }: AppPageFrameProps) {
       title={t`App preview`}
       aria-hidden={!isShown}
       tabIndex={isShown ? undefined : -1}
-      sandbox="allow-scripts allow-same-origin allow-forms allow-popups allow-popups-to-escape-sandbox allow-modals allow-downloads"
+      sandbox={`${GUEST_IFRAME_SANDBOX} allow-modals allow-downloads`}
       allow="clipboard-read; clipboard-write; fullscreen; accelerometer; gyroscope; microphone; camera; geolocation"
       onLoad={() => view.handleEvent({ kind: "did-finish-load" })}
     />

@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { useEffect, useRef, useState } from "react";
 import styled from "styled-components";
+import { GUEST_IFRAME_SANDBOX } from "#shared/url/guest-navigation.ts";
 import { frameAddress } from "#shared/url/link-checks.ts";
 
 const MOST_OF_WINDOW = 0.7;
@@ -42,7 +43,7 @@ export function AppResultFrame({ url }: { url: string }) {
         ref={frameRef}
         src={address}
         title={t`App tool result`}
-        sandbox="allow-scripts allow-same-origin allow-forms allow-popups allow-popups-to-escape-sandbox"
+        sandbox={GUEST_IFRAME_SANDBOX}
       />
     </Box>
   );
