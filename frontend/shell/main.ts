@@ -78,9 +78,13 @@ async function main() {
 }
 
 /** The build has made `pageBridge` of the folder `bridge/`; the host supplies the rest of the names. */
-function readBridgeScripts({ platform, isComputerMode }: ShellEnvironment): BridgeScripts {
+function readBridgeScripts(environment: ShellEnvironment): BridgeScripts {
   const code = readFileSync(join(scriptFolder, "bridge.js"), "utf8");
-  const facts: ShellFacts = { platform, daemonLaunched: isComputerMode };
+  const facts: ShellFacts = {
+    platform: environment.platform,
+    daemonLaunched: environment.isComputerMode,
+    profileName: environment.debugProfileName || null,
+  };
   const scope = `{ transport, expose, pathForFile }, ${JSON.stringify(facts)}`;
   return {
     client: `${code}\npageBridge.installBridge(${scope});`,

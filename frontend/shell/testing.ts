@@ -41,7 +41,12 @@ export function testShell({
     isPackaged: host.app.isPackaged,
     argv: options.argv ?? [],
     platform,
-    variables: { TOVANE_ENV: "local", TOVANE_HOME: home, ...variables },
+    variables: {
+      TOVANE_ENV: "local",
+      TOVANE_HOME: home,
+      TOVANE_DEBUG_SERVER_PORT: "0",
+      ...variables,
+    },
   });
   const pageServer = new PageServer(async () => "own");
   const shell = new Shell(
@@ -76,7 +81,7 @@ export function servingShell(options?: Parameters<typeof testShell>[0]) {
   const bridgeOf = (page: WebContents) => {
     const exposed: Record<string, unknown> = {};
     const expose = (name: string, value: unknown) => Object.assign(exposed, { [name]: value });
-    const facts = { platform: "linux", daemonLaunched: false };
+    const facts = { platform: "linux", daemonLaunched: false, profileName: null };
     const scope = { transport: host.transportOf(page), expose, pathForFile: () => "" };
     installBridge(scope, facts);
     return exposed as { tovane: WholeBridge; tovaneComputer: ComputerBridge };

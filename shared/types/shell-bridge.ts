@@ -31,6 +31,12 @@ export interface ShellBridge extends ShellShortcuts, Partial<TabSignalsBridge> {
   /** Whether the local daemon started the program. */
   daemonLaunched?: boolean;
   windowAppearance?: { nativeGlassEnabled?: boolean; rootOverlayBackground?: string };
+  /** For who drives the program. */
+  e2e?: {
+    profileName: string | null;
+    /** Has a program go on that is to end when nobody drives it any more. */
+    heartbeat(): void;
+  };
   window?: HostWindow;
   windowOps?: { newWindow(): void; closeFocused(): void };
   accounts?: AccountsBridge;

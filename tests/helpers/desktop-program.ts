@@ -62,6 +62,7 @@ exec "${findBrowser()}" "$@" "${quickScripts}"
       ELECTRON_HEADLESS: "1",
       ELECTRON_USER_DATA_DIR: this.userData,
       ELECTRON_DEBUG_PORT: "0",
+      TOVANE_DEBUG_SERVER_PORT: "0",
       TOVANE_HOME: this.home,
       // Nothing reaches the desktop of whoever runs the tests.
       XDG_CONFIG_HOME: this.folder,

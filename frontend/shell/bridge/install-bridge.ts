@@ -13,7 +13,12 @@ import { createViewApis } from "./view-apis.ts";
 import { createWindowApi, type InitialValues } from "./window-api.ts";
 
 /** What only the shell's process knows. */
-export type ShellFacts = Required<Pick<ShellBridge, "platform" | "daemonLaunched">>;
+export interface ShellFacts {
+  platform: string;
+  daemonLaunched: boolean;
+  /** Null unless the program was started under one. */
+  profileName: string | null;
+}
 
 /**
  * Gives a page its only road to the shell. The page gets values and functions, never the transport, and
@@ -31,7 +36,12 @@ export function installBridge({ transport, expose, pathForFile }: BridgeScope, f
   const onOpenFromOS = createOpenFromOSSubscription(transport);
 
   expose("tovane", {
-    ...facts,
+    platform: facts.platform,
+    daemonLaunched: facts.daemonLaunched,
+    e2e: {
+      profileName: facts.profileName,
+      heartbeat: () => transport.message("e2e:heartbeat"),
+    },
     windowAppearance: initial.appearance,
     ...createWindowApi(transport, initial),
     ...createSystemApi(transport, pathForFile),

@@ -132,6 +132,10 @@ export class OverlayHost {
     this.page.sendNow("window:fullscreen", isOn);
   }
 
+  get openPanels(): number {
+    return this.panels.specs.length;
+  }
+
   ensureTopmost() {
     if (!this.panels.isEmpty) this.place.bringToFront();
   }

@@ -27,6 +27,9 @@ export interface ShellEnvironment extends Launch {
   /** The local daemon has launched the program. */
   isComputerMode: boolean;
   debugsExtensions: boolean;
+  /** By which several runs are told apart; empty for none. */
+  debugProfileName: string;
+  /** That, or what else tells an automated run from the user's. */
   debugAppInstanceName: string;
   /** Null where nobody may inspect the pages. */
   debugPort: string | null;
@@ -53,8 +56,9 @@ export function readEnvironment(launch: Launch): ShellEnvironment {
   const tovaneEnv = stampBuildEnv({ ...launch, env: variables });
   const isProd = tovaneEnv === "prod";
   const isE2E = variables.TOVANE_E2E === "1";
-  const debugName = variables.ELECTRON_DEBUG_NAME || variables.TOVANE_DEBUG_NAME;
-  const debugAppInstanceName = debugName || (isE2E ? "E2E" : "");
+  const debugProfileName = variables.ELECTRON_DEBUG_NAME || variables.TOVANE_DEBUG_NAME || "";
+  const debugAppInstanceName = debugProfileName || (isE2E ? "E2E" : "");
+  const idleTimeout = variables.ELECTRON_IDLE_TIMEOUT || variables.TOVANE_IDLE_TIMEOUT || "";
   const baseName = ownValue(appNames, tovaneEnv) ?? "Tovane";
   return {
     ...launch,
@@ -66,9 +70,10 @@ export function readEnvironment(launch: Launch): ShellEnvironment {
     isE2E,
     isComputerMode: variables.TOVANE_MODE === "computer",
     debugsExtensions: variables.TOVANE_EXTENSION_DEBUG === "1",
+    debugProfileName,
     debugAppInstanceName,
     debugPort: debugPortOf(tovaneEnv, variables),
-    idleTimeoutMs: Number(variables.ELECTRON_IDLE_TIMEOUT || variables.TOVANE_IDLE_TIMEOUT) || 0,
+    idleTimeoutMs: Math.max(0, Number.parseInt(idleTimeout, 10) || 0),
     installArgs: parseInstallArgs(launch.argv, variables),
   };
 }

@@ -1,6 +1,10 @@
 import { join } from "node:path";
+import { toError } from "#shared/to-error.ts";
 import { registerAccountsIpc } from "../accounts/accounts-ipc.ts";
 import { registerCorsSuggestInjector } from "../browser/cors-suggest-injector.ts";
+import { drawAutomationBadge } from "../debug/automation-badge.ts";
+import { startDebugServer } from "../debug/debug-server.ts";
+import { setupE2EIdleTimeout } from "../debug/idle-timeout.ts";
 import { registerAppIdentityIpc } from "../ipc/app-identity.ts";
 import { registerRoutes } from "../ipc/register-routes.ts";
 import { registerPageKeys } from "../keys/page-keys.ts";
@@ -36,7 +40,11 @@ export async function runReadyPhase(shell: Shell) {
   createMenu(shell);
   registerPageKeys(shell);
   registerRoutes(shell);
-  later.startDebugServer(shell);
+  try {
+    startDebugServer(shell);
+  } catch (error) {
+    console.error("[debug-server] failed to start:", toError(error).message);
+  }
   registerAccountsIpc(shell);
   shell.appIdentities.stampRequests(host.sessions.default);
   registerAppIdentityIpc(shell);
@@ -46,12 +54,12 @@ export async function runReadyPhase(shell: Shell) {
   if (!isE2E && !isHeadless && !isComputerMode) later.initAmbientOverlay(shell);
   if (isE2E && !isHeadless) {
     window.showInactive();
-    clock.after(badgeDelayMs, () => later.drawAutomationBadge(shell));
+    clock.after(badgeDelayMs, () => drawAutomationBadge(shell));
   }
   // On its first start the desktop's own programs would else work beside the page.
   void shown.then(() => shell.links.claimScheme());
 
   later.installAppUpdateRpc(shell);
   later.setUpUpdater(shell);
-  if (!isComputerMode) later.setupE2EIdleTimeout(shell);
+  if (!isComputerMode) setupE2EIdleTimeout(shell);
 }
