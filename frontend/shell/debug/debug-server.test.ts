@@ -86,7 +86,7 @@ test("tells what lies above a window's page", async () => {
     host.windows.createView(window, page),
   ];
   shellWindow.browserTabs.attachView("tab-1", tab);
-  shellWindow.addContentChild(other);
+  for (const view of [tab, other]) shellWindow.addContentChild(view);
   const [status, body] = await ask(`/zorder?windowId=${id}`);
   expect(status).toBe(200);
   const { stack, total, ...order } = JSON.parse(body);
