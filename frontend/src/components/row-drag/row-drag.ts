@@ -11,6 +11,8 @@ interface RowDragOptions<Items> {
   gap: number;
   /** So far the pointer goes before anything is lifted. */
   activationDistance: number;
+  /** Asked at each move. With "true", what is lifted stays in view until `abort`, and another follows the pointer. */
+  takeOver?(items: Items, event: PointerEvent): boolean;
 }
 
 interface Lifted<Items> {
@@ -93,8 +95,9 @@ export class RowDrag<Items> {
     if (buttons === 0) return this.cancel();
     this.pointerX = clientX;
     // What else follows the pointer, as a teammate's eyes do, would have the page laid out at each move.
-    if (this.drag) return event.stopPropagation();
+    if (this.drag) event.stopPropagation();
     if (!pressed) return;
+    if (this.drag) return void (this.options.takeOver?.(pressed.items, event) && this.letGo());
     const distance = Math.hypot(clientX - pressed.x, clientY - pressed.y);
     if (distance >= this.options.activationDistance) this.lift(pressed);
   }

@@ -56,7 +56,7 @@ export const TabLayers = observer(function TabLayers({ store, shownTab }: TabLay
   }
   const dormantIds = new Set(store.dormantTabIds);
   // A frame that moves within the document loads anew, so the order is not that of the strip.
-  return store.tabs
+  return [...store.tabs, ...store.awayTabs]
     .filter(({ id }) => !dormantIds.has(id))
     .toSorted((a, b) => (a.id < b.id ? -1 : 1))
     .map((tab) => <TabLayer key={`${tab.id}:${tab.type}`} tab={tab} isShown={tab === shownTab} />);

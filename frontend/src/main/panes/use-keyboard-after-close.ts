@@ -13,7 +13,8 @@ const nextTabMs = 60;
 export function useKeyboardAfterClose({ tabCount }: TabsStore) {
   const countBefore = useRef(tabCount);
   useEffect(() => {
-    const hasClosed = tabCount < countBefore.current;
+    // The keyboard stays with whoever drags a tab away, for Escape.
+    const hasClosed = tabCount < countBefore.current && !runtime.panes.tearOffActive;
     countBefore.current = tabCount;
     if (!hasClosed) return;
     const takeOver = () => {

@@ -65,6 +65,8 @@ export const WorkPanes = observer(function WorkPanes({ isShown = true }: { isSho
   const { tabs, maximized } = panes.work;
   const activate = () => panes.setActivePane("work");
   const hasItems = tabs.tabCount > 0 || tabs.visiblePinnedItems.length > 0;
+  // The last tab may come back, and the strip has the pointer that drags it.
+  const hasStrip = hasItems || panes.tearOffActive;
   return (
     <PaneColumn
       aria-label={t`Work area`}
@@ -75,7 +77,7 @@ export const WorkPanes = observer(function WorkPanes({ isShown = true }: { isSho
       onFocusCapture={activate}
       onInputCapture={() => frame.uncoverPanes()}
     >
-      {hasItems && !frame.isFullScreen && (
+      {hasStrip && !frame.isFullScreen && (
         <StripRoom>
           <TabStrip tabs={tabs} />
         </StripRoom>

@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { reaction } from "mobx";
+import { autorun, reaction } from "mobx";
 import type { MouseEvent, PointerEvent } from "react";
 import type { OverlayClient } from "#shared/runtime/ground/overlay/overlay-client.ts";
 import { Disposers } from "#shared/runtime/ground/stores/disposers.ts";
@@ -11,6 +11,10 @@ import type { TabHoverCardItem, TabHoverCardRun } from "#shared/types/tab-hover-
 import { menuPointOf } from "../../components/menu/native-menu.ts";
 import { RowDrag } from "../../components/row-drag/row-drag.ts";
 import { runtime } from "../../runtime.ts";
+import { modifierHoldState } from "../keyboard/modifier-hold-state.ts";
+import type { DraggedItems } from "./drag/dragged-items.ts";
+import { DropGap } from "./drag/drop-gap.ts";
+import { TearOff } from "./drag/tear-off.ts";
 import { formatMemory } from "./hover-card/format-memory.ts";
 import { TabHoverCardController } from "./hover-card/tab-hover-card-controller.ts";
 import { StripMenu } from "./strip-menu.ts";
@@ -18,17 +22,20 @@ import { slotGap } from "./strip-metrics.ts";
 
 type ChipPointer = PointerEvent<HTMLElement>;
 
-type DraggedItems = { pin: PinnedItem } | { tabs: readonly OpenTab[] };
-
 /** What the pointer does on the chips of one strip. All of them share its card, its menu and its drag. */
 export class StripController {
   readonly hoverCard: TabHoverCardController;
-  readonly drag = new RowDrag<DraggedItems>({
+  readonly drag: RowDrag<DraggedItems> = new RowDrag({
     idsOf: (items) => ("pin" in items ? [items.pin.id] : items.tabs.map(({ id }) => id)),
     gap: slotGap,
     activationDistance: 8,
+    takeOver: (items, event) => this.tearOff?.takeOver(this.drag, items, event) ?? false,
   });
+  /** Null where tabs can't leave their window. */
+  readonly tearOff: TearOff | null;
+  readonly dropGap: DropGap;
   private readonly menu: StripMenu;
+  private bar: HTMLElement | null = null;
 
   constructor(
     readonly store: TabsStore,
@@ -36,7 +43,20 @@ export class StripController {
   ) {
     this.hoverCard = new TabHoverCardController(client, (run) => this.runCardAction(run));
     this.menu = new StripMenu(client);
+    const bridge = window.tovane?.tabs;
+    this.tearOff = bridge ? new TearOff(bridge, store) : null;
+    this.dropGap = new DropGap(
+      store,
+      () => this.bar?.querySelector("[data-sort-list=tabs]") ?? null,
+    );
   }
+
+  /** The reference of the bar. */
+  readonly attach = (bar: HTMLElement | null) => {
+    this.bar = bar;
+    // The numbers are always there, and the styles show them: no view is drawn again for a held key.
+    return autorun(() => bar?.toggleAttribute("data-shows-numbers", modifierHoldState.cmdHeld));
+  };
 
   /** Answers what ends it. */
   start(): () => void {
@@ -50,10 +70,14 @@ export class StripController {
       // The places that it has measured are no longer true.
       reaction(
         () => [this.store.tabCount, this.store.pinnedItems.length],
-        () => this.drag.abort(),
+        () => {
+          this.drag.abort();
+          this.dropGap.close();
+        },
       ),
       () => this.drag.abort(),
       () => this.menu.close(),
+      window.tovane?.tabs && this.dropGap.start(window.tovane.tabs),
     );
     return () => disposers.dispose();
   }

@@ -8,6 +8,7 @@ import {
   useState,
 } from "react";
 import styled from "styled-components";
+import { slideEasing, slideMs } from "../../components/tokens/motion.ts";
 import { runtime } from "../../runtime.ts";
 import { AddButton, AddSlot, addButtonRoom, offeredAdditions } from "./add-button.tsx";
 import { Slot, TabSlot } from "./chips/tab-chip.tsx";
@@ -16,7 +17,7 @@ import { ScrollingRow } from "./slots/scrolling-row.ts";
 import { StripSlots } from "./slots/strip-slots.ts";
 import { useTabCloseMode } from "./slots/use-tab-close-mode.ts";
 import { useStrip } from "./strip-context.ts";
-import { slotGap } from "./strip-metrics.ts";
+import { dropGapWidth, slotGap } from "./strip-metrics.ts";
 
 /** So many slots have their least width on any screen; a share that stays the same restyles none. */
 const crowdedSlotCount = 80;
@@ -27,6 +28,17 @@ const Area = styled(ScrollingRow)`
   flex: 1;
   min-width: 0;
   padding-left: ${slotGap}px;
+
+  &[data-making-room] > :is([data-sort-id], ${AddSlot}) {
+    @media (prefers-reduced-motion: no-preference) {
+      transition: transform ${slideMs}ms ${slideEasing};
+    }
+  }
+
+  & > [data-gap],
+  & > [data-gap] ~ :is([data-sort-id], ${AddSlot}) {
+    transform: translateX(${dropGapWidth}px);
+  }
 
   &:not([data-sorting]) > ${Slot}${resting} + :is(${Slot}, ${AddSlot})${resting}::before {
     content: "";

@@ -1,5 +1,4 @@
 import { t } from "@lingui/core/macro";
-import { autorun } from "mobx";
 import { observer } from "mobx-react-lite";
 import { type CSSProperties, useEffect, useMemo } from "react";
 import styled from "styled-components";
@@ -7,10 +6,10 @@ import type { TabsStore } from "#shared/runtime/workspace/tabs/tabs-store.ts";
 import { useOverlayClient } from "../../components/overlay/inside-panel.ts";
 import { actAsTitleBar } from "../../components/window-controls/title-bar.ts";
 import { runtime } from "../../runtime.ts";
-import { modifierHoldState } from "../keyboard/modifier-hold-state.ts";
 import { paneControlsRoom } from "../panes/pane-controls.tsx";
 import { addButtonId, offeredAdditions } from "./add-button.tsx";
-import { FloatingChips } from "./chips/floating-chips.tsx";
+import { DropGhost } from "./drag/drop-ghost.tsx";
+import { FloatingChips } from "./drag/floating-chips.tsx";
 import { PinnedDock } from "./pinned-dock.tsx";
 import { StripContext } from "./strip-context.ts";
 import { StripController } from "./strip-controller.ts";
@@ -59,7 +58,7 @@ export const TabStrip = observer(function TabStrip(props: {
   return (
     <StripContext value={strip}>
       <Bar
-        ref={followModifierHold}
+        ref={strip.attach}
         data-region="tabs"
         aria-owns={runtime.singleTab || offeredAdditions().length === 0 ? undefined : addButtonId}
         data-pane-focused={panes.activePaneId === paneId}
@@ -74,11 +73,7 @@ export const TabStrip = observer(function TabStrip(props: {
         </Chips>
       </Bar>
       <FloatingChips />
+      <DropGhost />
     </StripContext>
   );
 });
-
-/** The numbers are always there, and the styles show them: no view is drawn again for a held key. */
-function followModifierHold(bar: HTMLElement | null) {
-  return autorun(() => bar?.toggleAttribute("data-shows-numbers", modifierHoldState.cmdHeld));
-}

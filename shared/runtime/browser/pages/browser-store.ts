@@ -91,6 +91,9 @@ export class BrowserStore implements RuntimeModule {
     return false;
   }
 
+  /** The page has gone to another window. */
+  letGo(_browserTabId: string) {}
+
   /** Goes to what the user has chosen, and gives the page the keyboard. */
   async visit(browserTabId: string, url: string): Promise<void> {
     this.markTypedNavigation(browserTabId);

@@ -159,6 +159,11 @@ export class DesktopBrowserStore extends WebPagesStore {
     await this.rows.remove(browserTabId);
   }
 
+  override letGo(browserTabId: string) {
+    this.forget(browserTabId);
+    this.tabs.takeOut(browserTabId);
+  }
+
   override async navigateView(browserTabId: string, url: string): Promise<boolean> {
     if (!(await this.mayLeave(browserTabId))) return false;
     const view = this.ensureBrowserTab(browserTabId);
@@ -341,12 +346,6 @@ export class DesktopBrowserStore extends WebPagesStore {
   private closeUnused(browserTabId: string) {
     const isUnused = this.viewTabs.get(browserTabId)?.navigationGeneration === 0;
     if (isUnused) this.tabs.close(browserTabId);
-  }
-
-  /** The page has gone to another window. */
-  private letGo(browserTabId: string) {
-    this.forget(browserTabId);
-    this.tabs.takeOut(browserTabId);
   }
 
   @action private noteFullScreen(browserTabId: string, isFullScreen: boolean) {

@@ -1,4 +1,4 @@
-import { action, autorun, computed, observable } from "mobx";
+import { action, autorun, computed, observable, when } from "mobx";
 import { addressFieldUrl, isOwnLink } from "../../../url/address-field-url.ts";
 import { displayUrl } from "../../../url/display-url.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
@@ -33,10 +33,12 @@ export class BrowserTab extends ToolbarTab {
   private readonly suggestionsEngine = new SuggestionsEngine("browser-address", this.keywordMode);
   private readonly choice = new SuggestionChoice(this.suggestionsEngine);
   private stopSuggesting: Disposer | null = null;
+  private stopWaiting: Disposer | null = null;
 
   override dispose() {
     super.dispose();
     this.stopSuggesting?.();
+    this.stopWaiting?.();
     this.suggestionsEngine.close();
     this.keywordMode.close();
   }
@@ -72,6 +74,14 @@ export class BrowserTab extends ToolbarTab {
     this.typedAddress = text;
     this.choice.reset();
     if (!this.addressBarFocused) this.leftAt = this.page.navigationGeneration;
+  }
+
+  /** What was typed in another window, whose page opens here anew. */
+  takeOverTypedAddress(text: string) {
+    this.stopWaiting = when(
+      () => this.page.hasLoaded,
+      () => this.addressBarFocused || this.setInputUrl(text),
+    );
   }
 
   @action handleOmniboxInput() {

@@ -152,10 +152,21 @@ export class TerminalTab extends SearchableTab implements AsksBeforeClosing {
 
   /** The shell goes on. */
   disconnect() {
-    if (this.screen && this.status === "exited") this.remains = this.screen.drawing;
+    this.remains = this.lastDrawing;
     this.screen = null;
     this.connection?.close();
     this.connection = null;
+  }
+
+  /** Null while there is a shell that can be asked. */
+  get lastDrawing(): string | null {
+    return this.status === "exited" ? (this.screen?.drawing ?? this.remains) : null;
+  }
+
+  /** What another window has drawn of a shell that has ended. */
+  takeOverDrawing(drawing: string) {
+    this.remains = drawing;
+    this.setStatus("exited");
   }
 
   input(data: string) {

@@ -39,7 +39,7 @@ export class OpenVault {
         () => this.dialogs.isOutdated,
         (isOutdated) => isOutdated && this.dialogs.close(),
       ),
-      tellOfUnstoredWork(runtime, () => this.isEditing || this.dialogs.open?.kind === "new-secret"),
+      tellOfUnstoredWork(runtime, () => this.hasUnstoredWork),
     );
   }
 
@@ -60,6 +60,11 @@ export class OpenVault {
 
   get isEditing(): boolean {
     return Boolean(this.opened?.edit);
+  }
+
+  /** Secrets are stored only when they are saved. */
+  get hasUnstoredWork(): boolean {
+    return this.isEditing || this.dialogs.open?.kind === "new-secret";
   }
 
   show(target: VaultTarget) {

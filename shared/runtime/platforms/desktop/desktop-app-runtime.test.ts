@@ -64,6 +64,9 @@ test("links from outside reach the intake, and the shell's menus hear of sign-in
 test("the tab that a window was opened for waits for a space, and is acknowledged once it is open", async () => {
   const pending = { targetPaneId: "work", sourceSpaceId: "s", pendingAttachId: "p" };
   const tabs: Partial<TabsBridge> = {
+    onGenericDetached: () => () => {},
+    onGenericAttached: () => () => {},
+    onTearOffEnded: () => () => {},
     flushPendingAttached: vi.fn(async () => [
       { ...pending, tabs: [{ config: { type: "vault" as const } }] },
       { tabs: [{ config: { type: "skills" as const } }], targetPaneId: null, sourceSpaceId: "s" },

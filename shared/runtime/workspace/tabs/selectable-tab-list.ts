@@ -77,9 +77,7 @@ export abstract class SelectableTabList extends PinnedTabList {
   /** Ends the selection too. A tab that has something to lose stays, and asks. */
   @action closeTabs(tabs: readonly OpenTab[]) {
     this.clearTabSelection();
-    // The active one goes last, or each of the others would be woken as its successor.
-    const rank = (tab: OpenTab) => Number(tab === this.activeTab);
-    for (const { id } of tabs.toSorted((a, b) => rank(a) - rank(b))) this.closeTab(id);
+    for (const { id } of this.activeLast(tabs)) this.closeTab(id);
   }
 
   /** By places in `tabs`. */
@@ -111,6 +109,12 @@ export abstract class SelectableTabList extends PinnedTabList {
     const movesRight = this.tabs.findIndex(isSelected) < targetIndex;
     const index = target ? others.indexOf(target) + Number(movesRight) : others.length;
     this.tabs = others.toSpliced(index, 0, ...this.tabs.filter(isSelected));
+  }
+
+  /** For tabs that all go: each of the others would else be woken as the successor of the active one. */
+  protected activeLast(tabs: readonly OpenTab[]): OpenTab[] {
+    const rank = (tab: OpenTab) => Number(tab === this.activeTab);
+    return tabs.toSorted((a, b) => rank(a) - rank(b));
   }
 
   protected override remove(tab: OpenTab) {

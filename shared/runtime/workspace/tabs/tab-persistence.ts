@@ -85,8 +85,10 @@ export class TabPersistence {
 
   private persist(state: PersistedPaneTabs) {
     const key = this.storageScopeKey;
+    // Until it is known where those end up that are dragged away, they are still here.
+    if (!key || this.store.awayTabs.length > 0) return;
     const text = JSON.stringify(state);
-    if (!key || text === this.knownText) return;
+    if (text === this.knownText) return;
     this.knownText = text;
     this.runtime.storage.set(key, text);
   }

@@ -1,4 +1,4 @@
-import { action, computed, observable } from "mobx";
+import { action, computed, observable, observableRef } from "mobx";
 import type {
   BrowserTabConfig,
   DesktopTabConfig,
@@ -46,6 +46,9 @@ export class TabsStore extends SelectableTabList {
   readonly metaWatches: TabRowWatches;
   /** Set by the strip while a tab of another window is dragged over it. */
   @observable accessor pendingExternalInsertBeforeTabId: string | null = null;
+
+  /** Dragged out of the window. They keep their content and their views, since they may come back. */
+  @observableRef accessor awayTabs: readonly OpenTab[] = [];
 
   private lastOpenNewTabAt = 0;
 
@@ -238,13 +241,34 @@ export class TabsStore extends SelectableTabList {
     return config;
   }
 
+  @action sendAway(tabIds: readonly string[]) {
+    this.awayTabs = this.tabs.filter(({ id }) => tabIds.includes(id));
+    for (const tab of this.activeLast(this.awayTabs)) this.takeOut(tab);
+  }
+
+  @action bringBack(tab: OpenTab, index?: number) {
+    this.awayTabs = this.awayTabs.filter((other) => other !== tab);
+    this.place(tab, index);
+  }
+
+  /** Those that have not come back go on in another window. */
+  @action forgetAwayTabs() {
+    const { awayTabs, runtime } = this;
+    this.awayTabs = [];
+    for (const tab of awayTabs) {
+      if (tab.type === "browser") runtime.browser.letGo(tab.browserTabId);
+      disposeTab(tab);
+    }
+    this.persistence.flush();
+  }
+
   /** The browser keeps its pages, but for those that nothing could bring back. */
   @action closeAll() {
-    for (const tab of this.tabs) {
+    for (const tab of [...this.tabs, ...this.awayTabs]) {
       if (tab.type === "browser" && tab.config.incognito) this.closePage(tab);
       disposeTab(tab);
     }
-    this.tabs = [];
+    this.tabs = this.awayTabs = [];
     this.activeTabId = null;
     this.selectionHistory = [];
     this.dormantTabIds.clear();

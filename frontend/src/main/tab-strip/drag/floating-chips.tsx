@@ -1,8 +1,8 @@
 import { XIcon } from "@phosphor-icons/react/X";
 import { DraggedCopies } from "../../../components/row-drag/dragged-copies.tsx";
+import { Chip, ChipButton, ChipFace, TabLabel } from "../chips/chip-parts.tsx";
+import { PinnedChip } from "../chips/pinned-chip.tsx";
 import { useStrip } from "../strip-context.ts";
-import { Chip, ChipButton, ChipFace, TabLabel } from "./chip-parts.tsx";
-import { PinnedChip } from "./pinned-chip.tsx";
 
 /** The copies of the chips that are being dragged. */
 export function FloatingChips() {

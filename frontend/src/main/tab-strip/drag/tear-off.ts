@@ -1,0 +1,123 @@
+import { observableRef, runInAction } from "mobx";
+import { Disposers } from "#shared/runtime/ground/stores/disposers.ts";
+import type { OpenTab } from "#shared/runtime/workspace/tabs/open-tab.ts";
+import type { TabsStore } from "#shared/runtime/workspace/tabs/tabs-store.ts";
+import { packTabs } from "#shared/runtime/workspace/windows/tab-luggage.ts";
+import type { DraggedTab, TabsBridge } from "#shared/types/tab-drag.ts";
+import type { RowDrag } from "../../../components/row-drag/row-drag.ts";
+import { runtime } from "../../../runtime.ts";
+import type { DraggedItems } from "./dragged-items.ts";
+
+/** "over" when the shell has seen the end first. */
+type Ending = { kind: "drop"; screenX: number; screenY: number } | { kind: "cancel" | "over" };
+
+/**
+ * Hands tabs that are dragged out of their strip over to the shell, which shows them at the pointer and settles where
+ * they end up. This page goes on hearing of the pointer, since the strip has captured it.
+ */
+export class TearOff {
+  /** The first of the tabs that are outside. */
+  @observableRef accessor lead: OpenTab | null = null;
+
+  constructor(
+    private readonly bridge: TabsBridge,
+    private readonly store: TabsStore,
+  ) {}
+
+  /** Begins it as soon as the pointer is outside the bar, and answers whether it has. */
+  takeOver(drag: RowDrag<DraggedItems>, items: DraggedItems, event: PointerEvent): boolean {
+    const bar = (event.target as Element).closest("[data-region=tabs]")?.getBoundingClientRect();
+    if ("pin" in items || !bar || isInside(bar, event)) return false;
+    void this.run(items.tabs, drag);
+    return true;
+  }
+
+  private async run(tabs: readonly OpenTab[], drag: RowDrag<DraggedItems>) {
+    const pointer = new PointerFollower(this.bridge);
+    const hasLeft = await this.leave(tabs, drag.floating.current).catch((error) => {
+      console.error("[tab-drag] the tabs stay in their window:", error);
+      return false;
+    });
+    drag.abort();
+    if (!hasLeft) return pointer.close();
+    runInAction(() => {
+      this.lead = tabs[0] ?? null;
+    });
+    const ending = await pointer.ending;
+    if (ending.kind === "cancel") await this.bridge.cancelDrag();
+    if (ending.kind === "drop") await this.bridge.endDrag(ending);
+    runInAction(() => {
+      this.lead = null;
+    });
+  }
+
+  /** The copies of the chips stand still meanwhile, and the shell takes their pictures. */
+  private async leave(tabs: readonly OpenTab[], copies: HTMLElement | null): Promise<boolean> {
+    const { bridge } = this;
+    const packed = await packTabs(runtime, tabs);
+    if ("reasonToStay" in packed) {
+      runtime.toast.info(packed.reasonToStay);
+      return false;
+    }
+    const rects = [...(copies?.children ?? [])].map((copy) => copy.getBoundingClientRect());
+    const dragged = tabs.map((tab, position) => this.describe(tab, rects[position]));
+    const [{ width, height } = { width: 160, height: 28 }] = rects;
+    const started = await bridge.startDrag({
+      tabs: dragged,
+      sourceSpaceId: runtime.space.currentSpaceId ?? "",
+      compactWidth: Math.round(width),
+      compactHeight: Math.round(height),
+    });
+    return started.ok && (await bridge.detachDrag({ luggage: packed.luggage })).ok;
+  }
+
+  private describe(tab: OpenTab, rect: DOMRect | undefined): DraggedTab {
+    return {
+      tovaneTabId: tab.id,
+      tabType: tab.type,
+      tabConfig: tab.config,
+      browserTabId: tab.type === "browser" ? tab.browserTabId : undefined,
+      sourceTabIndex: this.store.tabs.indexOf(tab),
+      previewTitle: tab.displayTitle,
+      slotRect: rect && { x: rect.x, y: rect.y, width: rect.width, height: rect.height },
+    };
+  }
+}
+
+/** Tells the shell where the pointer goes, until it is released or the user thinks better of it. */
+class PointerFollower {
+  readonly ending: Promise<Ending>;
+  private readonly disposers = new Disposers();
+
+  constructor(bridge: TabsBridge) {
+    const listening = new AbortController();
+    const options = { signal: listening.signal, capture: true };
+    this.ending = new Promise((resolve) => {
+      const end = (ending: Ending) => {
+        this.close();
+        resolve(ending);
+      };
+      const follow = ({ screenX, screenY }: PointerEvent) => bridge.moveDrag({ screenX, screenY });
+      const drop = ({ screenX, screenY }: PointerEvent) => end({ kind: "drop", screenX, screenY });
+      const cancel = (event: KeyboardEvent) => {
+        if (event.key !== "Escape") return;
+        event.preventDefault();
+        event.stopImmediatePropagation();
+        end({ kind: "cancel" });
+      };
+      window.addEventListener("pointermove", follow, options);
+      window.addEventListener("pointerup", drop, options);
+      window.addEventListener("keydown", cancel, options);
+      const stopHearing = bridge.onTearOffEnded(() => end({ kind: "over" }));
+      this.disposers.add(stopHearing, () => listening.abort());
+    });
+  }
+
+  close() {
+    this.disposers.dispose();
+  }
+}
+
+function isInside({ left, right, top, bottom }: DOMRect, { clientX, clientY }: PointerEvent) {
+  return clientX >= left && clientX <= right && clientY >= top && clientY <= bottom;
+}

@@ -1,0 +1,95 @@
+import { action } from "mobx";
+import type { AttachedTab, DraggedTab, TabAttachPayload } from "../../../types/tab-drag.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { parseStoredTabConfig } from "../tabs/config/tab-config-schemas.ts";
+import type { OpenTab } from "../tabs/open-tab.ts";
+import type { TabsStore } from "../tabs/tabs-store.ts";
+import { unpackTab } from "./tab-luggage.ts";
+
+/** Lets tabs go that are dragged out of the window, and takes in those that come from there or from another. */
+export class TabTravel {
+  /** How the strip stood when its tabs left. */
+  private before: { activeTabId: string | null; selectedTabIds: string[] } | null = null;
+
+  constructor(private readonly runtime: AppRuntime) {}
+
+  @action depart(tabs: readonly Pick<DraggedTab, "tovaneTabId">[]) {
+    const { activeTabId, selectedTabIds } = this.list;
+    this.before = { activeTabId, selectedTabIds: [...selectedTabIds] };
+    this.runtime.panes.beginTearOff();
+    this.list.sendAway(tabs.map(({ tovaneTabId }) => tovaneTabId));
+  }
+
+  /** In the gap that the strip has made for them, or at their old places. */
+  @action arrive(payload: TabAttachPayload) {
+    const { list } = this;
+    const { crossUser, pendingAttachId, restoreInsertIndices, tabs, targetPaneId } = payload;
+    const known = new Set(list.tabs);
+    let next = list.tabs[list.consumePendingInsertIndex() ?? list.tabCount];
+    for (const [position, arriving] of tabs.entries()) {
+      // One that only comes back does not take the place of what the user sees.
+      const activate = targetPaneId !== null && position === tabs.length - 1;
+      const page = crossUser ? withoutPage(arriving) : arriving;
+      const tab = this.takeIn(page, { targetPaneId, activate });
+      // What a window was opened for is offered again, until the shell knows that it is there.
+      const isPlaced = pendingAttachId !== undefined && known.has(tab);
+      if (isPlaced || !list.tabs.includes(tab)) continue;
+      if (restoreInsertIndices) list.place(tab, restoreInsertIndices[position]);
+      else if (tab === next) next = list.tabs[list.tabs.indexOf(tab) + 1];
+      else placeBefore(list, tab, next);
+    }
+    if (restoreInsertIndices) this.restoreView();
+  }
+
+  /** Whoever has not come back by now has arrived elsewhere. */
+  @action end() {
+    this.before = null;
+    this.list.forgetAwayTabs();
+    this.runtime.panes.endTearOff();
+  }
+
+  /** Only the work area has a strip. */
+  private get list(): TabsStore {
+    return this.runtime.panes.work.tabs;
+  }
+
+  private takeIn(
+    { config: stored, tovaneTabId, luggage }: AttachedTab,
+    { targetPaneId, activate }: { targetPaneId: string | null; activate: boolean },
+  ): OpenTab {
+    const { list } = this;
+    const { panes } = this.runtime;
+    const own = list.awayTabs.find(({ id }) => id === tovaneTabId);
+    if (own) {
+      list.tabIdsToSkipEntryAnimation.add(own.id);
+      list.bringBack(own);
+      if (activate) panes.activateTabById(own.id);
+      return own;
+    }
+    const config = parseStoredTabConfig(stored);
+    const pane = targetPaneId === "chat" ? panes.chat : panes.work;
+    const target = pane.accepts(config) ? pane.id : undefined;
+    const request = { config, target, activate, animate: false, keepPreview: true };
+    const tab = panes.navigation.openResource(request);
+    list.tabIdsToSkipEntryAnimation.add(tab.id);
+    if (luggage) unpackTab(tab, luggage);
+    return tab;
+  }
+
+  private restoreView() {
+    const { before, list } = this;
+    if (!before) return;
+    for (const id of before.selectedTabIds) list.selectedTabIds.add(id);
+    if (before.activeTabId) list.setActiveTab(before.activeTabId);
+  }
+}
+
+function placeBefore(list: TabsStore, tab: OpenTab, next: OpenTab | undefined) {
+  const others = list.tabs.filter((other) => other !== tab);
+  list.place(tab, next ? others.indexOf(next) : others.length);
+}
+
+/** Another user's page is no longer there, and would not be theirs. */
+function withoutPage({ config }: AttachedTab): AttachedTab {
+  return { config: config.type === "browser" ? { ...config, browserTabId: undefined } : config };
+}
