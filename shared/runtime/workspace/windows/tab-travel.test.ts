@@ -36,10 +36,9 @@ test("tabs arrive in their order in the gap of another window, and the last one 
   target.drop(arriving, "y");
   source.travel.end();
   expect([target.strip(), target.active()]).toEqual(["xbdyz", "d"]);
-  // What both windows had open is there once.
-  target.drop(await source.leave("a"), "z");
+  // What is there already is not opened a second time.
   target.drop(arriving.slice(0, 1), "z");
-  expect(target.strip()).toBe("xdyabz");
+  expect([target.strip(), target.active()]).toEqual(["xbdyz", "b"]);
 });
 
 test("tabs that come back are the same as before, where they stood", async () => {

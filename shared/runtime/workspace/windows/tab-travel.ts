@@ -23,20 +23,19 @@ export class TabTravel {
   /** In the gap that the strip has made for them, or at their old places. */
   @action arrive(payload: TabAttachPayload) {
     const { list } = this;
-    const { crossUser, pendingAttachId, restoreInsertIndices, tabs, targetPaneId } = payload;
+    const { crossUser, restoreInsertIndices, tabs, targetPaneId } = payload;
+    // Whatever has shown the same here before stays where it is. The shell may also offer a tab twice.
     const known = new Set(list.tabs);
-    let next = list.tabs[list.consumePendingInsertIndex() ?? list.tabCount];
+    const next = list.tabs[list.consumePendingInsertIndex() ?? list.tabCount];
     for (const [position, arriving] of tabs.entries()) {
       // One that only comes back does not take the place of what the user sees.
       const activate = targetPaneId !== null && position === tabs.length - 1;
       const page = crossUser ? withoutPage(arriving) : arriving;
       const tab = this.takeIn(page, { targetPaneId, activate });
-      // What a window was opened for is offered again, until the shell knows that it is there.
-      const isPlaced = pendingAttachId !== undefined && known.has(tab);
-      if (isPlaced || !list.tabs.includes(tab)) continue;
-      if (restoreInsertIndices) list.place(tab, restoreInsertIndices[position]);
-      else if (tab === next) next = list.tabs[list.tabs.indexOf(tab) + 1];
-      else placeBefore(list, tab, next);
+      if (known.has(tab) || !list.tabs.includes(tab)) continue;
+      // It has opened at the end.
+      const place = next ? list.tabs.indexOf(next) : list.tabCount - 1;
+      list.place(tab, restoreInsertIndices?.[position] ?? place);
     }
     if (restoreInsertIndices) this.restoreView();
   }
@@ -82,11 +81,6 @@ export class TabTravel {
     for (const id of before.selectedTabIds) list.selectedTabIds.add(id);
     if (before.activeTabId) list.setActiveTab(before.activeTabId);
   }
-}
-
-function placeBefore(list: TabsStore, tab: OpenTab, next: OpenTab | undefined) {
-  const others = list.tabs.filter((other) => other !== tab);
-  list.place(tab, next ? others.indexOf(next) : others.length);
 }
 
 /** Another user's page is no longer there, and would not be theirs. */

@@ -5,7 +5,6 @@ import { Timer } from "#shared/runtime/ground/stores/timer.ts";
 import type { TabsStore } from "#shared/runtime/workspace/tabs/tabs-store.ts";
 import type { TabDragHover, TabsBridge } from "#shared/types/tab-drag.ts";
 import { slideMs } from "../../../components/tokens/motion.ts";
-import { runtime } from "../../../runtime.ts";
 
 interface Ghost {
   title: string;
@@ -36,7 +35,8 @@ export class DropGap {
     const disposers = new Disposers();
     disposers.add(
       bridge.onDragHover((hover) => {
-        if (hover.paneId !== this.store.paneId) this.correctTarget(bridge);
+        const { paneId } = this.store;
+        if (hover.paneId !== paneId) void bridge.setDragTarget({ paneId });
         this.follow(hover);
       }),
       bridge.onDragLeave(() => this.leave()),
@@ -50,11 +50,6 @@ export class DropGap {
     this.leave();
     this.settling.stop();
     this.findArea()?.removeAttribute("data-making-room");
-  }
-
-  private correctTarget(bridge: TabsBridge) {
-    const spaceId = runtime.space.currentSpaceId ?? "";
-    void bridge.setDragTarget({ paneId: this.store.paneId, spaceId });
   }
 
   private follow({ relX: x, relY: y, ...tab }: TabDragHover) {
