@@ -62,6 +62,9 @@ export interface Lifecycle {
   showTab(context: OperationContext): Answer;
   hideTab(context: OperationContext): Answer;
   focusTab(context: OperationContext): Answer;
+  /** Its scripts stand still until the next operation on the page, or until `wakeTab`. */
+  freezeTab(context: OperationContext): Answer;
+  wakeTab(context: OperationContext): Answer;
   /** Ends the page and keeps the tab: the next operation on it opens the page anew. */
   discardTab(context: OperationContext): BrowserResult;
   destroyTab(context: OperationContext): Answer;

@@ -14,6 +14,7 @@ import type { BrowserEngineHooks, NewTab } from "./contract.ts";
 import type { EngineFiles } from "./files.ts";
 import { ConsoleLog } from "./observe.ts";
 import { aborted, cancellation, notArrived, Refusal } from "./operations.ts";
+import { protocolOf } from "./protocol.ts";
 import { TabEvents } from "./tab-events.ts";
 
 /** A page is enlarged by this much from one level to the next. */
@@ -29,6 +30,7 @@ export class EngineTab {
   view: View | null = null;
   zoomLevel = 0;
   private isMuted = false;
+  private isFrozen = false;
   /** The first load of the page. */
   private loaded: Promise<void> = Promise.resolve();
   private history: PageHistory;
@@ -52,8 +54,9 @@ export class EngineTab {
     this.events = new TabEvents(this, hooks, this.arrivals);
   }
 
-  /** Opened anew when the tab was discarded. */
+  /** Opened anew when the tab was discarded, and awake. */
   get page(): WebContents {
+    void this.wake();
     return (this.view ?? this.open()).page;
   }
 
@@ -147,10 +150,23 @@ export class EngineTab {
     this.view?.page.setAudioMuted(on);
   }
 
+  async freeze(): Promise<void> {
+    if (!this.hasPage) return;
+    this.isFrozen = true;
+    await this.setLifecycleState("frozen");
+  }
+
+  async wake(): Promise<void> {
+    if (!this.isFrozen) return;
+    this.isFrozen = false;
+    await this.setLifecycleState("active");
+  }
+
   /** Its page is gone, the tab stays. */
   close() {
     const { view } = this;
     this.view = null;
+    this.isFrozen = false;
     this.status.loading = false;
     this.arrivals.end(cancellation("tab_closed"));
     if (view && !view.page.isDestroyed()) view.page.close();
@@ -158,6 +174,14 @@ export class EngineTab {
 
   private get hasPage(): boolean {
     return this.view !== null && !this.view.page.isCrashed();
+  }
+
+  /** A page that has gone meanwhile needs no rest. */
+  private async setLifecycleState(state: "active" | "frozen") {
+    if (!this.view) return;
+    await protocolOf(this.view.page)
+      .send("Page.setWebLifecycleState", { state })
+      .catch(() => {});
   }
 
   /** From a page that is gone nothing leads on. */

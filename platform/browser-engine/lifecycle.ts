@@ -47,6 +47,8 @@ export function createLifecycle(
     hideTab: (context) => tabs.run(context, (tab) => hooks.hideView(tab.status.browserTabId)),
     focusTab: (context) =>
       tabs.onPage(context, (_page, tab) => hooks.focusView(tab.status.browserTabId)),
+    freezeTab: (context) => tabs.run(context, (tab) => tab.freeze()),
+    wakeTab: (context) => tabs.run(context, (tab) => tab.wake()),
     discardTab: (context) =>
       atOnce(context, (tab) => {
         if (!tab.view) return;

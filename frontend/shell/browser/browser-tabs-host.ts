@@ -134,6 +134,13 @@ export class BrowserTabsHost extends ViewManager {
     unwrap(lifecycle.discardTab(this.contextFor(browserTabId)));
   }
 
+  async setFrozen(browserTabId: string, isFrozen: boolean) {
+    const placement = this.find(browserTabId);
+    const { lifecycle } = this.shell.browser.engine;
+    const change = isFrozen ? lifecycle.freezeTab : lifecycle.wakeTab;
+    if (placement) unwrap(await change(contextOf(placement)));
+  }
+
   override pollMemory(): MemoryFigures {
     const figures = super.pollMemory();
     this.sendToRenderer("browser:onMemoryStats", figures);

@@ -17,9 +17,11 @@ export function registerTabSignalRoutes(shell: Shell) {
     }
     return metrics;
   };
+  /** The tabs of the window that has this one. */
+  const ownerOf = (tabId: string) =>
+    registry.getAll().find(({ browserTabs }) => browserTabs.views.has(tabId))?.browserTabs;
   const findView = (tabId: string) => {
-    const tabs = registry.getAll().find(({ browserTabs }) => browserTabs.views.has(tabId));
-    const view = tabs?.browserTabs.views.get(tabId);
+    const view = ownerOf(tabId)?.views.get(tabId);
     return view && !view.page.isDestroyed() ? view : null;
   };
 
@@ -37,15 +39,20 @@ export function registerTabSignalRoutes(shell: Shell) {
     const view = findView(String(tabId));
     return view ? signalsOf(view, getCachedAppMetrics) : null;
   });
-  const setResting = (tabId: string, isResting: boolean) => {
-    const page = findView(tabId)?.page;
-    const isMuted = registry.getAll().some(({ browserTabs }) => browserTabs.isMutedByUser(tabId));
-    page?.setBackgroundThrottling(isResting);
-    page?.setAudioMuted(isResting || isMuted);
+  calls.handle("tab:freeze", async (_, tabId) => {
+    const page = findView(String(tabId))?.page;
+    page?.setBackgroundThrottling(true);
+    page?.setAudioMuted(true);
+    await ownerOf(String(tabId))?.setFrozen(String(tabId), true);
     return page !== undefined;
-  };
-  calls.handle("tab:freeze", (_, tabId) => setResting(String(tabId), true));
-  calls.handle("tab:unfreeze", (_, tabId) => setResting(String(tabId), false));
+  });
+  calls.handle("tab:unfreeze", async (_, tabId) => {
+    const owner = findView(String(tabId)) && ownerOf(String(tabId));
+    await owner?.setFrozen(String(tabId), false);
+    // Out of sight it stays silent.
+    owner?.reapply(String(tabId));
+    return Boolean(owner);
+  });
 }
 
 function signalsOf({ page }: View, getMetrics: () => ProcessMetrics[]): TabNativeSignals {

@@ -49,7 +49,7 @@ test("views are pictured wherever they lie, and what can't be says why", async (
 });
 
 test("the signs of life of a browser tab, for which the processes are read once", async () => {
-  const { host, tovane, view } = await openWindow();
+  const { host, shellWindow, tovane, view } = await openWindow();
   const { memory, tabLifecycle, tabSignals } = tovane;
   const read = () => argumentsOf(host, "getMetrics").length;
   for (const [url, isPdf] of [
@@ -68,9 +68,14 @@ test("the signs of life of a browser tab, for which the processes are read once"
   await memory.sample();
   expect(read()).toBe(2);
 
+  shellWindow.browserTabs.resize("site", view.getBounds());
+  shellWindow.browserTabs.showView("site");
   expect(await tabLifecycle.freeze("site")).toBe(true);
   expect(view.page.isAudioMuted()).toBe(true);
   expect(await tabLifecycle.unfreeze("site")).toBe(true);
   expect(view.page.isAudioMuted()).toBe(false);
+  shellWindow.browserTabs.hideView("site");
+  await tabLifecycle.unfreeze("site");
+  expect(view.page.isAudioMuted()).toBe(true);
   expect(await tabLifecycle.freeze("app")).toBe(false);
 });
