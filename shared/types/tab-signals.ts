@@ -20,6 +20,8 @@ export interface TabNativeSignals {
   /** Of the page's process; 0 while it is unknown. */
   pid: number;
   workingSetKB: number;
+  /** Which share that: several pages of one site have one process. */
+  pagesInProcess: number;
   devToolsOpen: boolean;
   hasValidCommittedUrl: boolean;
   isPdf: boolean;

@@ -3,6 +3,7 @@ import type {
   CreateBrowserEngine,
   OperationContext,
 } from "#platform/browser-engine/contract.ts";
+import { buildSignalsScript } from "#shared/runtime/browser/lifecycle/signals-script.ts";
 import { toError } from "#shared/to-error.ts";
 import type {
   BrowserResult,
@@ -27,6 +28,9 @@ import { contextOf, isIncognito, type TabPlacement, TabPlacements } from "./tab-
 const TAB_STEP_SLOW_MS = 250;
 
 const BROWSER_STATE_SYNC_MS = 10_000;
+
+/** By it pages tell the client what speaks against giving them up, and know what was typed in them. */
+const signalsScript = buildSignalsScript("desktop");
 
 /** Has the one engine of web pages, and settles which window each of its tabs lies in. */
 export class BrowserEngineHost {
@@ -97,7 +101,8 @@ export class BrowserEngineHost {
   ): Promise<EngineTabStatus> {
     const { browserTabId, sessionId, profileId } = requireIdentity(params);
     const placement = this.placements.placementFor(browserTabId);
-    const { url = "about:blank", documentStartScripts } = params;
+    const { url = "about:blank" } = params;
+    const documentStartScripts = [signalsScript, ...(params.documentStartScripts ?? [])];
     const tab = { browserTabId, sessionId, profileId, url, documentStartScripts };
     const open = this.getTabStatus(browserTabId);
     if (open) placement.shellWindow.browserTabs.tellLooks(placement);

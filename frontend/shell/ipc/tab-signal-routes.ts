@@ -35,9 +35,35 @@ export function registerTabSignalRoutes(shell: Shell) {
       })),
     };
   });
+  const signalsOf = (tabId: string, { page }: View): TabNativeSignals => {
+    const url = page.getURL();
+    const pid = page.getOSProcessId();
+    const metrics = pid ? getCachedAppMetrics().find((entry) => entry.pid === pid) : undefined;
+    const views = registry
+      .getAll()
+      .flatMap(({ appTabs, browserTabs }) => [
+        ...appTabs.views.values(),
+        ...browserTabs.views.values(),
+      ]);
+    const isInProcess = ({ page: other }: View) =>
+      !other.isDestroyed() && other.getOSProcessId() === pid;
+    return {
+      audible: page.isCurrentlyAudible(),
+      pid,
+      workingSetKB: metrics?.workingSetKb ?? 0,
+      pagesInProcess: views.filter(isInProcess).length,
+      devToolsOpen: page.isDevToolsOpened(),
+      hasValidCommittedUrl: url !== "",
+      isPdf: /\.pdf(?:$|[?#])/i.test(url),
+      isBeingCaptured: page.isBeingCaptured(),
+      isFullscreen: ownerOf(tabId)?.fillsWindow(tabId) ?? false,
+      // Only the page itself knows.
+      isPictureInPicture: false,
+    };
+  };
   calls.handle("tab:nativeSignals", (_, tabId) => {
     const view = findView(String(tabId));
-    return view ? signalsOf(view, getCachedAppMetrics) : null;
+    return view ? signalsOf(String(tabId), view) : null;
   });
   calls.handle("tab:freeze", async (_, tabId) => {
     const page = findView(String(tabId))?.page;
@@ -53,22 +79,4 @@ export function registerTabSignalRoutes(shell: Shell) {
     owner?.reapply(String(tabId));
     return Boolean(owner);
   });
-}
-
-function signalsOf({ page }: View, getMetrics: () => ProcessMetrics[]): TabNativeSignals {
-  const url = page.getURL();
-  const pid = page.getOSProcessId();
-  const metrics = pid ? getMetrics().find((entry) => entry.pid === pid) : undefined;
-  return {
-    audible: page.isCurrentlyAudible(),
-    pid,
-    workingSetKB: metrics?.workingSetKb ?? 0,
-    devToolsOpen: page.isDevToolsOpened(),
-    hasValidCommittedUrl: url !== "",
-    isPdf: /\.pdf(?:$|[?#])/i.test(url),
-    isBeingCaptured: page.isBeingCaptured(),
-    // Nothing in the shell knows of these.
-    isFullscreen: false,
-    isPictureInPicture: false,
-  };
 }

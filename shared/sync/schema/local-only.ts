@@ -48,6 +48,7 @@ export const browser_tab_state_safe = localOnlyTable({
 
 export const browser_tab_state_secret = localOnlyTable({
   browser_tab_id: text,
+  url: text,
   form_values: text,
   active_element_selector: text,
   schema_version: integer,

@@ -2,12 +2,12 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { buildSignalsScript } from "./signals-script.ts";
 
-const told: [string, unknown][] = [];
+const told: [string, { hasInput?: boolean }][] = [];
 const page = globalThis as unknown as Record<string, () => void>;
 
 beforeEach(() => {
   vi.useFakeTimers();
-  vi.stubGlobal("sendTabMessage", (type: string, payload: unknown) => told.push([type, payload]));
+  vi.stubGlobal("sendTabMessage", (type: string, payload: object) => told.push([type, payload]));
   vi.stubGlobal("MediaStream", class {});
   told.length = 0;
 });
@@ -33,7 +33,8 @@ test("tells once that something was typed, and once that it is gone", () => {
   run();
   type("#secret", "a");
   type("#card", "1");
-  const forms = () => told.filter(([kind]) => kind === "formInput").map(([, payload]) => payload);
+  const forms = () =>
+    told.flatMap(([kind, { hasInput }]) => (kind === "formInput" ? { hasInput } : []));
   expect(forms()).toEqual([]);
   type("#name", "Anna");
   type("#text", "Hello");

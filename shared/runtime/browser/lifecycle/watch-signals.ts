@@ -1,15 +1,24 @@
+import type { PageForms } from "./page-forms.ts";
+
 interface SignalsWorld {
   sendTabMessage(type: string, payload: object): void;
   __tovaneSignalsTeardown?(): void;
-  __tovaneTypedInto?: Set<HTMLElement>;
   performance: { memory?: { usedJSHeapSize: number } };
 }
 
+/** Each document of a page tells for itself, also one that is embedded in another. */
+export interface DocumentName {
+  id: string;
+  isTop: boolean;
+  /** One that began before the top document belongs to a page that is gone. */
+  beganAt: number;
+}
+
 /**
- * Runs in a web page, and tells what speaks against giving that up for a while. It uses nothing of this file, since the
- * page gets its text alone.
+ * Runs in every document of a web page, and tells what speaks against giving that up for a while. It uses nothing of this
+ * file, since the page gets its text alone.
  */
-export function watchSignals(reportsMemory: boolean) {
+export function watchSignals(forms: PageForms, reportsMemory: boolean) {
   const mediaDelayMs = 250;
   const memoryIntervalMs = 10_000;
   const world = globalThis as unknown as SignalsWorld;
@@ -17,11 +26,17 @@ export function watchSignals(reportsMemory: boolean) {
   const listening = new AbortController();
   const { signal } = listening;
   const last = new Map<string, string>();
+  const name: DocumentName = {
+    // Sites without a certificate have no better one.
+    id: String(Math.random()),
+    isTop: window.top === window,
+    beganAt: performance.timeOrigin,
+  };
   const send = (type: string, payload: object) => {
     const text = JSON.stringify(payload);
     if (last.get(type) === text) return;
     last.set(type, text);
-    world.sendTabMessage(type, payload);
+    world.sendTabMessage(type, { ...payload, document: name });
   };
   const on = (types: string[], listener: (event: Event) => void) => {
     for (const type of types) document.addEventListener(type, listener, { signal, capture: true });
@@ -40,7 +55,9 @@ export function watchSignals(reportsMemory: boolean) {
       return !paused && !ended && !muted && volume > 0;
     });
     const isInSession = navigator.mediaSession?.playbackState === "playing";
-    send("media", { isActive: isHeard || isInSession || isInCall, isCapturingMedia: isInCall });
+    const isActive = isHeard || isInSession || isInCall;
+    if (isActive || name.isTop || last.has("media"))
+      send("media", { isActive, isCapturingMedia: isInCall });
   };
   const readMediaSoon = () => {
     clearTimeout(mediaTimer);
@@ -50,42 +67,39 @@ export function watchSignals(reportsMemory: boolean) {
   on(["enterpictureinpicture"], () => send("pictureInPicture", { active: true }));
   on(["leavepictureinpicture"], () => send("pictureInPicture", { active: false }));
 
-  // ---- what was typed. Texts that the page has put there itself come back with it.
-  const secretKinds = "cc-number cc-exp cc-csc cc-name cc-type one-time-code webauthn".split(" ");
-  const typedInto = world.__tovaneTypedInto ?? new Set();
-  world.__tovaneTypedInto = typedInto;
-  const noteTyping = (target: EventTarget | null) => {
-    if (!(target instanceof HTMLElement)) return;
-    const kinds = (target.getAttribute("autocomplete") ?? "").split(/\s+/);
-    const isSecret = target.matches("[type=password], [type=hidden]");
-    if (!isSecret && !kinds.some((kind) => secretKinds.includes(kind))) typedInto.add(target);
-  };
+  // ---- what was typed
   const readForms = () => {
-    const hasInput = [...typedInto].some(
-      (field) => field.isConnected && ("value" in field ? field.value : field.textContent) !== "",
-    );
+    const hasInput = forms.hasInput();
     if (hasInput || last.has("formInput")) send("formInput", { hasInput });
   };
   on(["input", "change"], ({ target }) => {
-    noteTyping(target);
+    forms.noteTyping(target);
     readForms();
   });
   for (const field of document.querySelectorAll<HTMLInputElement>("input:not([type]), textarea")) {
-    if (field.value !== field.defaultValue) noteTyping(field);
+    if (field.value !== field.defaultValue) forms.noteTyping(field);
   }
+
+  // ---- an embedded document may go before its page does
+  addEventListener("pagehide", () => send("gone", {}), { signal });
+  addEventListener("pageshow", ({ persisted }) => persisted && tellAll(), { signal });
+  const tellAll = () => {
+    last.clear();
+    readMedia();
+    readForms();
+  };
 
   const timer = setInterval(() => {
     // A page empties its fields without a word.
     readForms();
     const { memory } = world.performance;
     const usedJSHeapKB = Math.round((memory?.usedJSHeapSize ?? 0) / 1024);
-    if (reportsMemory && usedJSHeapKB > 0) send("memory", { usedJSHeapKB });
+    if (reportsMemory && name.isTop && usedJSHeapKB > 0) send("memory", { usedJSHeapKB });
   }, memoryIntervalMs);
   world.__tovaneSignalsTeardown = () => {
     listening.abort();
     clearTimeout(mediaTimer);
     clearInterval(timer);
   };
-  readMedia();
-  readForms();
+  tellAll();
 }

@@ -1,7 +1,9 @@
 import { compareStructural, reaction } from "mobx";
 import { deterministicUuid } from "../../../sync/deterministic-uuid.ts";
 import type { SqlRow } from "../../../sync/engine.ts";
+import { deleteKeptPage } from "../../../sync/queries/kept-pages.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { writeAll } from "../../ground/db/sql-writer.ts";
 import { insertSyncedRow, upsertSyncedRow } from "../../ground/db/synced-rows.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
 import type { PageView } from "./page-view.ts";
@@ -43,7 +45,9 @@ export class BrowserRows {
   /** It may be from before this page has loaded anew. */
   async remove(browserTabId: string): Promise<void> {
     this.written.delete(browserTabId);
-    await this.runtime.db.delete("browser_tabs", "id = ?", [browserTabId]);
+    const { db } = this.runtime;
+    await writeAll(db, deleteKeptPage(browserTabId)).catch(() => {});
+    await db.delete("browser_tabs", "id = ?", [browserTabId]);
   }
 
   private async write({ browserTabId, place }: PageView, computerId: string, row: SqlRow) {

@@ -144,20 +144,6 @@ export class BrowserStore implements RuntimeModule {
     listener: (told: { browserTabId: string; message: TabMessage }) => void,
   ): Disposer => this.tabMessages.add(listener);
 
-  // ---- rest for pages that nobody sees
-
-  /** By it a page tells what speaks against giving it up. */
-  get signalsScript(): string {
-    return "";
-  }
-
-  /** The page stays as it is, in silence, and does little. */
-  async freezeView(_browserTabId: string): Promise<void> {}
-  async unfreezeView(_browserTabId: string): Promise<void> {}
-  /** The page goes. Its tab keeps where it has been. */
-  async discardView(_browserTabId: string): Promise<void> {}
-  async restoreView(_browserTabId: string, _url: string): Promise<void> {}
-
   // ---- what the user does with a page
 
   /** Gives it the keyboard. */

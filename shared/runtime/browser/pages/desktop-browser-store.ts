@@ -3,7 +3,7 @@ import { action, observable, runInAction } from "mobx";
 import { type BrowserEngineFacade, createEngineFacade } from "../../../browser/engine-facade.ts";
 import type { BrowserBridge, NewTabRequest } from "../../../types/browser-bridge.ts";
 import type { EditAction, EngineTabStatus } from "../../../types/browser-engine.ts";
-import type { TabSignalsBridge } from "../../../types/tab-signals.ts";
+import type { TabNativeSignals, TabSignalsBridge } from "../../../types/tab-signals.ts";
 import { upgradeToHttps } from "../../../url/upgrade-to-https.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { waitAtMost } from "../../ground/db/time-limit.ts";
@@ -12,7 +12,6 @@ import type { FindDriver } from "../../workspace/find/find-bar-store.ts";
 import { DesktopAdblockStore } from "../adblock/desktop-adblock-store.ts";
 import { DesktopDownloadsStore } from "../downloads/desktop-downloads-store.ts";
 import { PageVisits } from "../history/page-visits.ts";
-import { buildSignalsScript } from "../lifecycle/signals-script.ts";
 import type { BrowserTab } from "../tab/browser-tab.ts";
 import { BrowserRows } from "./browser-rows.ts";
 import type { PageRequest } from "./browser-store.ts";
@@ -31,7 +30,8 @@ const questionMs = 500;
 
 const scriptMs = 30_000;
 
-type PageBridge = BrowserBridge & Partial<TabSignalsBridge["tabLifecycle"]>;
+type PageBridge = BrowserBridge &
+  Partial<TabSignalsBridge["tabLifecycle"] & TabSignalsBridge["tabSignals"]>;
 
 /** The web pages of a window of the desktop program. */
 export class DesktopBrowserStore extends WebPagesStore {
@@ -244,25 +244,30 @@ export class DesktopBrowserStore extends WebPagesStore {
     await this.ensureBrowserTab(browserTabId).run("page.insertCss", { css });
   }
 
-  override get signalsScript(): string {
-    return buildSignalsScript("desktop");
+  // ---- rest for pages that nobody sees
+
+  /** What the shell knows of how much a page is in use. Null for one that is not open. */
+  async sampleSignals(browserTabId: string): Promise<TabNativeSignals | null> {
+    return (await this.bridge.sample?.(browserTabId)) ?? null;
   }
 
-  override async freezeView(browserTabId: string): Promise<void> {
+  /** The page stays as it is, in silence, and its scripts stand still. */
+  async freezeView(browserTabId: string): Promise<void> {
     this.views.get(browserTabId)?.act("lifecycle.hide");
     await this.bridge.freeze?.(browserTabId);
   }
 
-  override async unfreezeView(browserTabId: string): Promise<void> {
+  async unfreezeView(browserTabId: string): Promise<void> {
     await this.bridge.unfreeze?.(browserTabId);
     this.views.get(browserTabId)?.showAgain();
   }
 
-  override async discardView(browserTabId: string): Promise<void> {
+  /** The page goes. Its tab keeps where it has been. */
+  async discardView(browserTabId: string): Promise<void> {
     await this.views.get(browserTabId)?.discard();
   }
 
-  override async restoreView(browserTabId: string, url: string): Promise<void> {
+  async restoreView(browserTabId: string, url: string): Promise<void> {
     this.visits.resume(browserTabId, url);
     const view = this.ensureBrowserTab(browserTabId);
     if (view.page.isBlank) view.page.update({ url });

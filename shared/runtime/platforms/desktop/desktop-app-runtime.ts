@@ -212,7 +212,7 @@ function browserStores(): Partial<StoreFactories> {
   const browser = browserBridge();
   if (!browser) return {};
   const getDeviceId = async () => (await bridge().device?.getId()) ?? null;
-  const pages = { ...browser, ...bridge().tabLifecycle };
+  const pages = { ...browser, ...bridge().tabLifecycle, ...bridge().tabSignals };
   const listIds = async () => ((await bridge().window?.list?.()) ?? []).map(({ id }) => id);
   const ownWindow = { id: bridge().window?.id ?? "", listIds };
   return {

@@ -46,6 +46,13 @@ export class TabLifecycleManager {
     this.disposers.add(new ThreadTabRegistrar(runtime, this).follow(), this.followActiveTabs());
   }
 
+  /** Where there are any, which no other client downloads the code for. */
+  async followWebPages(): Promise<void> {
+    if (!this.runtime.canBrowse) return;
+    const { followWebPages } = await import("../../../browser/lifecycle/page-registrar.ts");
+    this.disposers.add(followWebPages(this.runtime, this));
+  }
+
   close() {
     clearInterval(this.timer);
     this.disposers.dispose();
@@ -85,6 +92,14 @@ export class TabLifecycleManager {
     await this.underWay.get(id);
     if (subject.state === "frozen") return this.run(subject, "unfreeze");
     return subject.state === "suspended" && this.run(subject, "restore");
+  }
+
+  /** Its process has ended, or it is there again. */
+  noteCrash(id: string, isCrashed: boolean) {
+    const subject = this.subjects.get(id);
+    if (!isCrashed) return subject?.markRecovered();
+    subject?.markCrashed();
+    this.events.send({ type: "crashed", subjectId: id });
   }
 
   /** For the button that stands in the place of the page. */

@@ -107,6 +107,11 @@ export abstract class TabLifecycleSubject {
     this.enter("crashed");
   }
 
+  /** Others have brought it back. */
+  markRecovered() {
+    this.move("crashed", "live");
+  }
+
   /** For a tab that has not been shown since the start, and has nothing loaded. */
   markRestoredColdStart() {
     this.hasBeenDiscarded = true;

@@ -22,7 +22,9 @@ export class TabsService implements RuntimeModule {
   switcherAnchorTabId: string | null = null;
   private readonly lifecyclePart = new LatePart(async () => {
     const { TabLifecycleManager } = await import("../lifecycle/tab-lifecycle-manager.ts");
-    return new TabLifecycleManager(this.runtime);
+    const lifecycle = new TabLifecycleManager(this.runtime);
+    await lifecycle.followWebPages();
+    return lifecycle;
   });
 
   constructor(private readonly runtime: AppRuntime) {

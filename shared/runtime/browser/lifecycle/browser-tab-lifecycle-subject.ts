@@ -1,0 +1,129 @@
+import type { TabMessage } from "../../../types/browser-engine.ts";
+import type { TabNativeSignals } from "../../../types/tab-signals.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import type { Disposer } from "../../ground/stores/disposers.ts";
+import { TabLifecycleSubject } from "../../workspace/tabs/lifecycle/tab-lifecycle-subject.ts";
+import type { TabSignals } from "../../workspace/tabs/lifecycle/tab-signals.ts";
+import type { DesktopBrowserStore } from "../pages/desktop-browser-store.ts";
+import { forgetKeptPage, giveBackPage, keepPage } from "./kept-pages.ts";
+import type { DocumentName } from "./watch-signals.ts";
+
+/** There is a pause between two songs. */
+const recentlyAudibleWindowMs = 60_000;
+
+/** Of a page that has told nothing yet. */
+const unknownPageKB = 100_000;
+
+/** What one of its documents has told last. */
+interface DocumentReport extends DocumentName {
+  isActive?: boolean;
+  isCapturingMedia?: boolean;
+  active?: boolean;
+  hasInput?: boolean;
+}
+
+/** A web page, which is ended when it is unloaded, and opened anew with what the user had entered there. */
+export class BrowserTabLifecycleSubject extends TabLifecycleSubject {
+  readonly kind = "browser";
+  readonly hasNativeView = true;
+  private readonly documents = new Map<string, DocumentReport>();
+  private native: TabNativeSignals | null = null;
+  private heapKB = 0;
+  private lastAudibleAt = Number.NEGATIVE_INFINITY;
+  private readonly stopListening: Disposer;
+
+  constructor(
+    runtime: AppRuntime,
+    browserTabId: string,
+    private readonly browser: DesktopBrowserStore,
+  ) {
+    super(runtime, browserTabId);
+    this.stopListening = browser.subscribeToTabMessages(browserTabId, (message) =>
+      this.note(message),
+    );
+  }
+
+  override destroy() {
+    this.stopListening();
+  }
+
+  override markCrashed() {
+    super.markCrashed();
+    this.documents.clear();
+  }
+
+  override async refreshSignals(): Promise<void> {
+    this.native = (await this.browser.sampleSignals(this.id)) ?? this.native;
+    if (this.isAudible) this.lastAudibleAt = Date.now();
+  }
+
+  collectSignals(): TabSignals {
+    const { isAudible, native, pinned: isPinned } = this;
+    const hasInput = this.someDocument(({ hasInput }) => hasInput);
+    const ownKB = native ? native.workingSetKB / Math.max(1, native.pagesInProcess) : 0;
+    return {
+      isPinned,
+      isAudible,
+      recentlyAudibleUntil: this.lastAudibleAt + recentlyAudibleWindowMs,
+      hasFormInput: hasInput,
+      hasUnsavedChanges: hasInput,
+      isStreaming: false,
+      isCapturingMedia: this.someDocument(({ isCapturingMedia }) => isCapturingMedia),
+      isBeingCaptured: native?.isBeingCaptured,
+      isFullscreen: native?.isFullscreen,
+      isPictureInPicture: this.someDocument(({ active }) => active),
+      devToolsOpen: native?.devToolsOpen,
+      hasValidCommittedUrl: native?.hasValidCommittedUrl,
+      estimatedMemoryKB: Math.round(ownKB) || this.heapKB || unknownPageKB,
+    };
+  }
+
+  protected async doFreeze(): Promise<void> {
+    await this.browser.freezeView(this.id);
+  }
+
+  protected async doUnfreeze(): Promise<void> {
+    await this.browser.unfreezeView(this.id);
+  }
+
+  protected async doDiscard(): Promise<boolean> {
+    const { browser, id, runtime } = this;
+    const isKept = browser.viewTabs.get(id)?.incognito === false;
+    if (isKept) await keepPage(runtime, id).catch(() => {});
+    if (this.isRecalled) {
+      if (isKept) await forgetKeptPage(runtime, id);
+      return false;
+    }
+    await browser.discardView(id);
+    this.documents.clear();
+    return true;
+  }
+
+  protected async doRestore(from: "suspended" | "crashed"): Promise<void> {
+    const { browser, id, runtime } = this;
+    if (from === "crashed") return browser.reload(id);
+    await browser.restoreView(id, browser.viewTabs.get(id)?.url ?? "");
+    if (!browser.hasLiveView(id)) throw new Error("The page could not be opened.");
+    await giveBackPage(runtime, id).catch(() => {});
+  }
+
+  private get isAudible(): boolean {
+    return this.native?.audible || this.someDocument(({ isActive }) => isActive);
+  }
+
+  private someDocument(holds: (report: DocumentReport) => boolean | undefined): boolean {
+    return [...this.documents.values()].some(holds);
+  }
+
+  private note({ type, payload }: TabMessage) {
+    const { document: name, ...told } = (payload ?? {}) as { document?: DocumentName };
+    if (type === "memory") this.heapKB = (told as { usedJSHeapKB: number }).usedJSHeapKB;
+    if (!name) return;
+    if (type === "gone") return void this.documents.delete(name.id);
+    if (name.isTop) {
+      for (const { id, beganAt } of this.documents.values())
+        if (beganAt < name.beganAt) this.documents.delete(id);
+    }
+    this.documents.set(name.id, { ...this.documents.get(name.id), ...name, ...told });
+  }
+}

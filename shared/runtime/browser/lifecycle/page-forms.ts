@@ -1,0 +1,178 @@
+/** What a field holds: text, whether it is on, or the chosen options. */
+export interface KeptField {
+  selector: string;
+  value: string | boolean | string[];
+}
+
+/** What the user would miss if a page were opened anew. */
+export interface KeptPage {
+  url: string;
+  scrollY: number;
+  fields: KeptField[];
+  /** Leads to the field with the caret. */
+  focused: string | null;
+}
+
+type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
+
+export type PageForms = ReturnType<typeof createPageForms>;
+
+/**
+ * Knows what the user has entered in a document. It runs there from its own text, beside the scripts of the site, so it
+ * uses nothing of this file.
+ */
+export function createPageForms() {
+  const world = globalThis as { typedInto?: Set<HTMLElement>; secretFields?: WeakSet<Element> };
+  world.typedInto ??= new Set();
+  world.secretFields ??= new WeakSet();
+  const { typedInto, secretFields } = world as Required<typeof world>;
+
+  // ---- which fields count
+
+  const secretKinds = "cc-number cc-exp cc-csc cc-name cc-type one-time-code webauthn".split(" ");
+  /** Such a field is never kept, nor is one whose password the page shows for now. */
+  const isSecret = (field: Element): boolean => {
+    const kinds = (field.getAttribute("autocomplete") ?? "").split(/\s+/);
+    const isOne = field.matches("[type=password], [type=hidden]");
+    if (isOne || kinds.some((kind) => secretKinds.includes(kind))) secretFields.add(field);
+    return secretFields.has(field);
+  };
+  const isField = (element: Element): element is Field =>
+    element.matches("input, textarea, select");
+  const isSwitch = (element: Element): element is HTMLInputElement =>
+    element.matches("[type=checkbox], [type=radio]");
+
+  /** Of an event in a field, or somewhere in a text that can be edited. */
+  const noteTyping = (target: EventTarget | null) => {
+    if (!(target instanceof HTMLElement) || isSecret(target)) return;
+    typedInto.add(target);
+  };
+  /** Texts that the page has put there itself come back with it. */
+  const hasInput = (): boolean =>
+    [...typedInto].some(
+      (field) => field.isConnected && (isField(field) ? field.value : field.textContent) !== "",
+    );
+
+  // ---- how they are found again
+
+  const pathOf = (element: Element): string => {
+    const { parentElement: parent, localName } = element;
+    if (!parent || element === document.body) return localName;
+    const alike = [...parent.children].filter((child) => child.localName === localName);
+    return `${pathOf(parent)} > ${localName}:nth-of-type(${alike.indexOf(element) + 1})`;
+  };
+  /** Null when nothing leads to this element alone. */
+  const selectorOf = (element: Element): string | null => {
+    const { id, localName } = element;
+    const attribute = (name: string) => {
+      const value = element.getAttribute(name);
+      return value === null ? "" : `[${name}="${CSS.escape(value)}"]`;
+    };
+    const value = isSwitch(element) ? attribute("value") : "";
+    // Libraries count some ids anew each time.
+    const isLasting = id !== "" && !/^([:r«_]|mui-)/.test(id);
+    const candidates = [
+      attribute("name") && localName + attribute("name") + value,
+      isLasting && `#${CSS.escape(id)}`,
+      pathOf(element),
+    ];
+    const leadsThere = (selector: string) => {
+      const found = document.querySelectorAll(selector);
+      return found.length === 1 && found[0] === element;
+    };
+    return candidates.find((selector) => selector && leadsThere(selector)) || null;
+  };
+
+  // ---- what is kept
+
+  const isEntered = (field: Field): boolean => {
+    if (typedInto.has(field)) return true;
+    if (field instanceof HTMLSelectElement) {
+      const hasDefault = [...field.options].some(({ defaultSelected }) => defaultSelected);
+      return [...field.options].some(({ defaultSelected, selected }, place) =>
+        hasDefault || field.multiple ? selected !== defaultSelected : selected && place > 0,
+      );
+    }
+    if (isSwitch(field)) return field.checked !== field.defaultChecked;
+    return field.value !== field.defaultValue;
+  };
+  const contentOf = (field: Field): KeptField["value"] => {
+    if (field instanceof HTMLSelectElement)
+      return Array.from(field.selectedOptions, ({ value }) => value);
+    return isSwitch(field) ? field.checked : field.value;
+  };
+  const keep = (): KeptPage => {
+    const fields: KeptField[] = [];
+    const add = (element: Element, value: KeptField["value"]) => {
+      const selector = selectorOf(element);
+      if (selector) fields.push({ selector, value });
+    };
+    for (const field of document.querySelectorAll<Field>("input, textarea, select")) {
+      // Nobody but the user may choose a file.
+      const isKept = !isSecret(field) && field.type !== "file" && isEntered(field);
+      if (isKept) add(field, contentOf(field));
+    }
+    for (const element of typedInto) {
+      if (element.isConnected && !isField(element)) add(element, element.innerHTML);
+    }
+    const { activeElement } = document;
+    const focused = activeElement && activeElement !== document.body && selectorOf(activeElement);
+    return { url: location.href, scrollY: Math.round(scrollY), fields, focused: focused || null };
+  };
+
+  // ---- how it is given back
+
+  const enter = (element: HTMLElement, value: KeptField["value"]) => {
+    if (!isField(element)) {
+      // Editors notice only what comes in as typed text does.
+      element.focus({ preventScroll: true });
+      getSelection()?.selectAllChildren(element);
+      document.execCommand("insertHTML", false, String(value));
+      return;
+    }
+    if (typeof value === "boolean") {
+      if (isSwitch(element) && element.checked !== value) element.click();
+      return;
+    }
+    if (element instanceof HTMLSelectElement) {
+      for (const option of element.options) option.selected = value.includes(option.value);
+    } else element.value = String(value);
+    for (const type of ["input", "change"])
+      element.dispatchEvent(new Event(type, { bubbles: true }));
+  };
+  /**
+   * Resolves once the page is as it was, or false when it is another one. Some pages make their fields late, and are short
+   * until then. Whatever the user does meanwhile goes first.
+   */
+  const giveBack = async ({ url, fields, focused, scrollY: wantedY }: KeptPage) => {
+    if (location.href !== url) return false;
+    const waiting = new Set(fields);
+    const stepMs = 100;
+    let isLeftAlone = true;
+    const listening = new AbortController();
+    const noteUser = () => {
+      isLeftAlone = false;
+    };
+    for (const type of ["keydown", "pointerdown", "wheel", "touchstart"])
+      addEventListener(type, noteUser, { capture: true, signal: listening.signal });
+    for (let step = 0; step < 100; step++) {
+      if (step > 0) await new Promise((resolve) => setTimeout(resolve, stepMs));
+      if (document.readyState === "loading") continue;
+      for (const field of waiting) {
+        const [element, other] = document.querySelectorAll<HTMLElement>(field.selector);
+        if (!element || other) continue;
+        waiting.delete(field);
+        if (!typedInto.has(element)) enter(element, field.value);
+      }
+      if (isLeftAlone) scrollTo({ top: wantedY, behavior: "instant" });
+      const isThere = !isLeftAlone || Math.abs(scrollY - wantedY) <= 1;
+      if (isThere && waiting.size === 0) break;
+    }
+    listening.abort();
+    const lastField = focused && isLeftAlone && document.querySelector<HTMLElement>(focused);
+    if (lastField) lastField.focus({ preventScroll: true });
+    return true;
+  };
+
+  return { giveBack, hasInput, keep, noteTyping };
+}

@@ -1,0 +1,42 @@
+import { type Statement, sql } from "./sql.ts";
+
+const schemaVersion = 1;
+
+/** What has to be given back to a web page that is opened anew. */
+export interface KeptPageRow {
+  url: string;
+  scroll_y: number | null;
+  /** JSON. */
+  form_values: string;
+  active_element_selector: string | null;
+}
+
+export function selectKeptPage(browserTabId: string): Statement {
+  return sql`
+    SELECT secret.url, secret.form_values, secret.active_element_selector, safe.scroll_y
+    FROM browser_tab_state_secret secret
+    LEFT JOIN browser_tab_state_safe safe ON safe.id = secret.id
+    WHERE secret.id = ${browserTabId}`;
+}
+
+/** Replaces what was kept before. What was typed lies apart from the rest. */
+export function writeKeptPage(browserTabId: string, row: KeptPageRow, now: number): Statement[] {
+  return [
+    sql`
+      INSERT OR REPLACE INTO browser_tab_state_safe
+        (id, browser_tab_id, scroll_y, schema_version, updated_at)
+      VALUES (${browserTabId}, ${browserTabId}, ${row.scroll_y}, ${schemaVersion}, ${now})`,
+    sql`
+      INSERT OR REPLACE INTO browser_tab_state_secret
+        (id, browser_tab_id, url, form_values, active_element_selector, schema_version, updated_at)
+      VALUES (${browserTabId}, ${browserTabId}, ${row.url}, ${row.form_values},
+        ${row.active_element_selector}, ${schemaVersion}, ${now})`,
+  ];
+}
+
+export function deleteKeptPage(browserTabId: string): Statement[] {
+  return [
+    sql`DELETE FROM browser_tab_state_safe WHERE id = ${browserTabId}`,
+    sql`DELETE FROM browser_tab_state_secret WHERE id = ${browserTabId}`,
+  ];
+}
