@@ -86,6 +86,8 @@ export function createPageForms() {
   // ---- what is kept
 
   const isEntered = (field: Field): boolean => {
+    // The one that is on turns the others off.
+    if (field.type === "radio" && !(field as HTMLInputElement).checked) return false;
     if (typedInto.has(field)) return true;
     if (field instanceof HTMLSelectElement) {
       const hasDefault = [...field.options].some(({ defaultSelected }) => defaultSelected);
