@@ -94,7 +94,14 @@ function readBridgeScripts(environment: ShellEnvironment): BridgeScripts {
 
 /** The system starts the program for a link without the variables that it was started with now. */
 function launchCommand({ variables, argv }: ShellEnvironment): string[] {
-  const names = ["TOVANE_ENV", "DEV_SERVER_PORT", "SERVICE_DATA"].filter((name) => variables[name]);
+  const names = [
+    "TOVANE_ENV",
+    "DEV_SERVER_PORT",
+    "SERVICE_DATA",
+    // Else the link would open another program beside the one that runs.
+    "ELECTRON_USER_DATA_DIR",
+    "TOVANE_HOME",
+  ].filter((name) => variables[name]);
   return ["env", ...names.map((name) => `${name}=${variables[name]}`), ...argv.slice(0, 2)];
 }
 

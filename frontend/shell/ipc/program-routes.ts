@@ -1,6 +1,7 @@
 import { hostname } from "node:os";
 import { getOrCreateStableDeviceId } from "#shared/device/device-id.ts";
 import { registerAssetIpc } from "../assets/asset-ipc.ts";
+import { registerShortcutIpc } from "../links/app-shortcuts.ts";
 import { registerDefaultBrowserIpc } from "../links/default-browser.ts";
 import type { Shell } from "../shell.ts";
 import { registerSignInIpc } from "../sign-in/sign-in-attempts.ts";
@@ -40,6 +41,7 @@ export function registerWindowIndependentIpc(shell: Shell) {
 
   registerSignInIpc(shell);
   registerDefaultBrowserIpc(shell);
+  registerShortcutIpc(shell);
   registerBrowserPairingIpc(shell);
   registerCookieImportIpc(shell);
   registerAssetIpc(shell);
