@@ -8,6 +8,7 @@ import { DeviceBrowsers } from "./device-browsers.ts";
 import { type Credentials, DeviceIdentity } from "./device-identity.ts";
 import { DeviceLine } from "./lines/device-line.ts";
 import { ServiceLine } from "./lines/service-line.ts";
+import { notificationMethods } from "./notifications.ts";
 
 export interface DeviceOptions extends ComputerOptions {
   /** A program of this machine has connected. */
@@ -36,6 +37,7 @@ export class Device {
         ...ownMethods,
         ...this.browsers.methods(),
         ...browserImportMethods(home, stateFolder),
+        ...notificationMethods((message) => this.programs.send(message)),
       },
       onShellsChange: () => this.programs.send(this.snapshot()),
     });

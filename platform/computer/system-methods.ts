@@ -38,7 +38,6 @@ export function systemMethods(stateFolder: string): Methods {
     "checkpoints.status": fileTracking(),
     "checkpoints.enable": fileTracking(enable),
     "checkpoints.disable": fileTracking(() => rmSync(trackingFlag, { force: true })),
-    "computer.setNotifyUsers": ignore,
     "computer.reconcileState": ignore,
     "browser.*": () => {
       throw new Error(NO_BROWSER_RUNS);

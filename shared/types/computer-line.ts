@@ -184,6 +184,15 @@ export interface CurrentDeviceSnapshot {
   } | null;
 }
 
+/** What the agent tells its user on all their devices. */
+export interface AgentNotification {
+  userId: string;
+  title: string;
+  body: string;
+  /** The conversation that it is about. */
+  threadId: string;
+}
+
 export type DeviceToProgram = ComputerCall | ComputerAnswer | { type: "ping" };
 
 export type ProgramToDevice =
@@ -191,6 +200,7 @@ export type ProgramToDevice =
   | ComputerAnswer
   | ComputerEvent
   | { type: "pong" | "server-auth-failed" | "credentials-cleared" }
+  | ({ type: "notify:push" } & AgentNotification)
   | { type: "server-link-status"; computerId?: string; phase: ServerLinkPhase }
   | { type: "desktop-permissions-changed"; accessibility: boolean; screenRecording: boolean }
   | ({ type: "metadata-update"; protocolVersion: number } & ComputerMetadata)

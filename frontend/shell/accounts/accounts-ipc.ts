@@ -74,6 +74,8 @@ export function registerAccountsIpc(shell: Shell) {
   });
   calls.registerWindowIpc("accounts:getUserForWindow", ({ id }) => accounts.getUserForWindow(id));
 
+  // One that has begun anew knows of nobody.
+  shell.daemon.onConnect(() => syncNotifyUsersToDaemon(shell));
   registry.onCreated(({ shellWindow: { id, window }, options }) => {
     accounts.attachUserToWindow(id, options.userId || accounts.pickDefaultUserForNewWindow());
     window.on("closed", () => accounts.detachUserFromWindow(id));
@@ -81,7 +83,7 @@ export function registerAccountsIpc(shell: Shell) {
 }
 
 /** The daemon forwards the notifications of these users, if it is there. */
-export function syncNotifyUsersToDaemon(shell: Shell) {
+function syncNotifyUsersToDaemon(shell: Shell) {
   const userIds = loggedInUserIds(shell.getAccountsRegistry());
   shell.daemon.call("computer.setNotifyUsers", { userIds }, daemonTimeoutMs).catch(() => {});
 }

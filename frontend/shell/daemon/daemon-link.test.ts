@@ -3,9 +3,11 @@ import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { createServer, type Socket } from "node:net";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import type { System } from "#platform/desktop/contract.ts";
 import { readJsonLines } from "#shared/device/json-lines.ts";
 import type { ComputerCall } from "#shared/types/computer-line.ts";
-import { printedLines, servingShell } from "../testing.ts";
+import { argumentsOf, printedLines, servingShell } from "../testing.ts";
+import { showAgentNotifications } from "./agent-notifications.ts";
 import type { RunDeviceProgram } from "./device-program.ts";
 
 /** A daemon that answers each call with its method's name, but none to "sleep". */
@@ -83,6 +85,7 @@ test("carries calls to the daemon, and what that says to every window", async ()
   expect(daemon.heard.mock.calls.map(([{ method }]) => method)).toEqual([
     "computer.setNotifyUsers",
     "computer.joinSession",
+    "computer.setNotifyUsers",
     "fs.list",
   ]);
 
@@ -108,6 +111,38 @@ test("carries calls to the daemon, and what that says to every window", async ()
   await hear({ type: "daemon-status", connected: false });
   await pass(200);
   await hear({ type: "daemon-status", connected: true });
+});
+
+test("shows what the agent tells a user, and leads to it in their window", async () => {
+  const { host, shell, home, heard, pass } = await openShell();
+  showAgentNotifications(shell);
+  const daemon = startDaemon(home);
+  const timesNamed = () =>
+    daemon.heard.mock.calls.filter(([{ method }]) => method === "computer.setNotifyUsers").length;
+  shell.daemon.open();
+  await vi.waitFor(() => expect(timesNamed()).toBe(1));
+  daemon.hangUp();
+  await vi.waitFor(() => expect(shell.daemon.status.connected).toBe(false));
+  await pass(200);
+  await vi.waitFor(() => expect(timesNamed()).toBe(2));
+
+  const [, bens] = shell.registry.getAll();
+  shell.getAccountsRegistry().attachUserToWindow(bens?.id ?? "", "ben");
+  bens?.window.minimize();
+  const notification = { userId: "ben", title: "Done", body: "Have a look", threadId: "t" };
+  daemon.send({ type: "notify:push", ...notification });
+  await vi.waitFor(() => expect(argumentsOf(host, "notify")).toHaveLength(1));
+  const [shown] = argumentsOf(host, "notify")[0] as [Parameters<System["notify"]>[0]];
+  expect(shown).toMatchObject({ title: "Done", body: "Have a look" });
+  shown.onClick?.();
+  expect(bens?.window.isFocused()).toBe(true);
+  const sent = host.calls.find(({ args }) => args[0] === "browser:openFromOS");
+  expect(sent).toMatchObject({
+    target: bens?.window.page,
+    args: ["browser:openFromOS", { url: "tovane-local://thread/t" }],
+  });
+  for (const listener of heard)
+    expect(listener).not.toHaveBeenCalledWith(expect.objectContaining({ type: "notify:push" }));
 });
 
 test("the shell's own methods answer pages and the daemon", async () => {

@@ -4,8 +4,10 @@ import { join } from "node:path";
 import { attempt } from "#shared/attempt.ts";
 import { readJsonLines } from "#shared/device/json-lines.ts";
 import { listOf, recordOf } from "#shared/json.ts";
+import { Listeners } from "#shared/runtime/ground/stores/listeners.ts";
 import { toError } from "#shared/to-error.ts";
 import {
+  type AgentNotification,
   type ComputerAnswer,
   type ComputerCall,
   type DeviceToProgram,
@@ -53,6 +55,8 @@ export class DaemonLink {
   /** What the shell itself answers, to pages and to the daemon. */
   readonly localMethods = new Map<string, LocalMethod>();
 
+  private readonly connected = new Listeners<void>();
+  private readonly notified = new Listeners<AgentNotification>();
   private isOpen = false;
   private isAwaited = false;
   /** Null while nobody answers. */
@@ -100,6 +104,15 @@ export class DaemonLink {
     this.clock.after(REPAIR_MS, () => {
       if (existsSync(join(this.home, "daemon", "start.sh"))) void this.change("repair");
     });
+  }
+
+  /** Each time that the daemon can be told something again. */
+  onConnect(listener: () => void) {
+    return this.connected.add(listener);
+  }
+
+  onNotification(listener: (notification: AgentNotification) => void) {
+    return this.notified.add(listener);
   }
 
   /** Has the system start the program from now on, or no longer. Answers what is in the way. */
@@ -168,6 +181,7 @@ export class DaemonLink {
     );
     // One that this program has started knows them, and not the method.
     this.call("computer.joinSession", { variables }).catch(() => {});
+    this.connected.send();
   }
 
   /** The daemon may live on: it also ends the line when its user has taken its token back. */
@@ -192,6 +206,8 @@ export class DaemonLink {
         // One that comes too late is for nobody.
         if (message.id.startsWith(OWN_CALL)) return this.ownCalls.get(message.id)?.(message);
         break;
+      case "notify:push":
+        return this.notified.send(message);
       case "metadata-update": {
         const { type: _, ...metadata } = message;
         this.metadata = metadata;

@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { toError } from "#shared/to-error.ts";
 import { registerAccountsIpc } from "../accounts/accounts-ipc.ts";
 import { registerCorsSuggestInjector } from "../browser/cors-suggest-injector.ts";
+import { showAgentNotifications } from "../daemon/agent-notifications.ts";
 import { drawAutomationBadge } from "../debug/automation-badge.ts";
 import { startDebugServer } from "../debug/debug-server.ts";
 import { setupE2EIdleTimeout } from "../debug/idle-timeout.ts";
@@ -46,6 +47,7 @@ export async function runReadyPhase(shell: Shell) {
     console.error("[debug-server] failed to start:", toError(error).message);
   }
   registerAccountsIpc(shell);
+  showAgentNotifications(shell);
   shell.appIdentities.stampRequests(host.sessions.default);
   registerAppIdentityIpc(shell);
   registerCorsSuggestInjector(shell);

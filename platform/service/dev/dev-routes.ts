@@ -2,6 +2,7 @@ import { Hono } from "hono";
 import { z } from "zod";
 import { proofFor } from "#shared/device/server-proof.ts";
 import { emailAddress } from "../auth/users.ts";
+import { notifyDevices } from "../computers/notify-devices.ts";
 import type { ServiceEnv } from "../env.ts";
 import { refuseForeigners } from "../origins.ts";
 import type { ServiceParts } from "../parts.ts";
@@ -19,6 +20,13 @@ const membership = z.object({ email: emailAddress, spaceId: z.string() });
 const supportAnswer = z.object({
   conversationId: z.coerce.number().int(),
   text: z.string().trim().min(1),
+});
+
+const notificationRequest = z.object({
+  email: emailAddress,
+  title: z.string(),
+  body: z.string(),
+  threadId: z.string(),
 });
 
 const faultRequest = z.object({
@@ -83,6 +91,12 @@ export function devRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   routes.post("/support", async (c) => {
     const { conversationId, text } = await readBody(c, supportAnswer);
     supportConversations.answer(conversationId, text);
+    return c.json({ ok: true });
+  });
+
+  routes.post("/notify", async (c) => {
+    const { email, ...notification } = await readBody(c, notificationRequest);
+    notifyDevices(parts, { userId: users.ofAddress(email).id, ...notification });
     return c.json({ ok: true });
   });
 

@@ -13,6 +13,7 @@ import { AutomationCalls } from "../../automations/automation-calls.ts";
 import { addSampleBookmarks } from "../../browsers/sample-bookmarks.ts";
 import type { ChangeRecorder } from "../../changes/change-recorder.ts";
 import { type ConnectionState, joinOffice, OFFICE_ID } from "../../computers/hosted/office.ts";
+import { notifyDevices } from "../../computers/notify-devices.ts";
 import { computerOf } from "../../computers/refusals.ts";
 import { type Bytes, placeInContainer, placeOnComputer } from "../../files/file-place.ts";
 import { addSampleStorages } from "../../files/sample-storages.ts";
@@ -73,6 +74,7 @@ export class Surroundings {
     if (input.computerId === OFFICE_ID) this.switchOffice();
     if (content.name === "computer" && input.action === "create") this.ensureComputer(input.type);
     if (content.name === "desktop") this.startScreen(input, result.row);
+    if (content.name === "notify") this.notifyUser(input);
     if (content.name === "plan") this.bindPlan(input.action, result.row);
     const changesFile = input.action === "write" || input.action === "delete";
     if (content.name !== "fs" || !changesFile) return {};
@@ -253,6 +255,12 @@ export class Surroundings {
     if (action !== "live_session_create" || !isReal || liveDesktops.has(session)) return;
     // Whoever opens it hears of a failure.
     void liveDesktops.create(spaceId, computer, session).catch(() => {});
+  }
+
+  private notifyUser({ title, body }: JsonRecord) {
+    const { userId, threadId } = this.message;
+    const notification = { title: textOf(title) ?? "Tovane", body: textOf(body) ?? "" };
+    notifyDevices(this.parts.service, { userId, threadId, ...notification });
   }
 
   private bindPlan(action: unknown, row: JsonRecord | undefined) {

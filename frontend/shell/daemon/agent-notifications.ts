@@ -1,0 +1,16 @@
+import type { Shell } from "../shell.ts";
+
+/** Shows what the agent tells its user. A click leads to the conversation, in a window of that user. */
+export function showAgentNotifications(shell: Shell) {
+  const { daemon, host, links, registry } = shell;
+  daemon.onNotification(({ userId, title, body, threadId }) => {
+    const open = () => {
+      const accounts = shell.getAccountsRegistry();
+      const own = registry.getAll().find(({ id }) => accounts.getUserForWindow(id) === userId);
+      const window = own?.window ?? registry.getFocusedWindow();
+      links.bringAppToForeground(window);
+      links.openThreadDeepLink(threadId, window);
+    };
+    host.system.notify({ title, body, onClick: open });
+  });
+}
