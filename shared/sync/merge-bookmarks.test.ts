@@ -68,6 +68,7 @@ test("a page that was moved or whose folder has another name now is not new", ()
   for (const row of rows) {
     if (row.title === "a") row.parent_id = "other";
     if (row.title === "work") row.title = "projects";
+    if (row.title === "d") row.url = "https://d.example";
   }
   const again = importInto(rows, bar);
   expect(again.rows).toEqual(rows);

@@ -54,7 +54,7 @@ class BookmarkMerge {
 
   private findInPlace(folderId: unknown, bookmarks: readonly ImportedBookmark[]) {
     const there = groupBy(this.children.get(folderId) ?? [], ({ kind, title, url }) =>
-      kind === "folder" ? `folder ${title}` : url,
+      kind === "folder" ? `folder ${title}` : addressOf(url),
     );
     for (const bookmark of bookmarks) {
       const { children, title, url } = bookmark;
@@ -69,7 +69,7 @@ class BookmarkMerge {
     const found = new Set(this.known.values());
     const left = groupBy(
       this.rows.filter((row) => !found.has(row)),
-      ({ url }) => url,
+      ({ url }) => addressOf(url),
     );
     for (const page of bookmarks.flatMap(pagesIn)) {
       const row = this.known.has(page) ? undefined : left.get(page.url)?.shift();
@@ -161,6 +161,11 @@ function onTheWeb(bookmarks: readonly ImportedBookmark[]): ImportedBookmark[] {
     const url = webAddress(bookmark.url);
     return url ? { ...bookmark, url } : [];
   });
+}
+
+/** What a user has typed may lack the last slash. */
+function addressOf(url: SqlRow[string] | undefined): unknown {
+  return webAddress(String(url)) ?? url;
 }
 
 function pagesIn(bookmark: ImportedBookmark): ImportedBookmark[] {

@@ -2,6 +2,8 @@ import { autorun } from "mobx";
 import { expect, onTestFinished, test } from "vitest";
 import { until } from "#platform/sync-engine/testing.ts";
 import { startConversation } from "../../../../tests/helpers/thread-device.ts";
+import { readBookmarkFile } from "./bookmark-file.ts";
+import { exportBookmarks } from "./bookmark-file-commands.ts";
 import type { BookmarksStore } from "./bookmarks-store.ts";
 
 /** Two devices of one user. */
@@ -132,4 +134,25 @@ test("proposes what begins with the words before what holds them", async () => {
   const titles = (query: string) => bookmarks.suggest(query).map(({ title }) => title);
   expect(titles(" READ")).toEqual(["Reading list", "A long read"]);
   expect(titles("")).toHaveLength(3);
+});
+
+test("a folder that was deleted comes back to its place from a file, and nothing is there twice", async () => {
+  const [{ bar, bookmarks, runtime }, there] = await startDevices();
+  await bookmarks.createItem({ parentId: bar, ...page });
+  const folder = await bookmarks.createFolder({ parentId: bar, title: "Work" });
+  await bookmarks.createItem({ parentId: folder, url: "https://b.example/", title: "B" });
+  await bookmarks.createItem({ parentId: bar, url: "https://c.example/", title: "C" });
+  let text = "";
+  runtime.downloadFile = (_name, data) => {
+    text = data;
+  };
+  await exportBookmarks(runtime);
+  await bookmarks.remove(folder);
+  await until(() => titlesIn(bookmarks, bar).join() === "A,C");
+  const found = readBookmarkFile(text);
+  for (const imported of [1, 0]) {
+    expect(await bookmarks.merge(found ?? {})).toEqual({ imported, skipped: 3 - imported });
+  }
+  await until(() => titlesIn(there.bookmarks, bar).join() === "A,Work,C");
+  expect(there.bookmarks.flatItems.map(({ title }) => title).toSorted()).toEqual(["A", "B", "C"]);
 });

@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observable } from "mobx";
+import { type MergedBookmarks, mergeBookmarks } from "../../../sync/merge-bookmarks.ts";
 import {
   deleteBookmarks,
   placeBookmark,
@@ -8,8 +9,9 @@ import {
 } from "../../../sync/queries/bookmark-changes.ts";
 import { selectBookmarks } from "../../../sync/queries/bookmarks.ts";
 import type { Statement } from "../../../sync/queries/sql.ts";
+import type { ImportedBookmarks } from "../../../types/browser-import.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { writeAll } from "../../ground/db/sql-writer.ts";
+import { createSqlWriter, writeAll } from "../../ground/db/sql-writer.ts";
 import { insertSyncedRow } from "../../ground/db/synced-rows.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
 import { Turns } from "../../ground/stores/turns.ts";
@@ -150,6 +152,11 @@ export class BookmarksStore implements RuntimeModule {
     }
   }
 
+  /** As the database has it now. What is shown may lag behind. */
+  async readTree(): Promise<BookmarkTree> {
+    return new BookmarkTree(await this.readRows());
+  }
+
   // ---- changes
 
   /** Answers the id. */
@@ -207,6 +214,25 @@ export class BookmarksStore implements RuntimeModule {
       const node = (await this.readTree()).find(id);
       if (!node?.parent) return;
       await this.write([deleteBookmarks(withAllBelow(node).map(({ row }) => row.id))]);
+    });
+  }
+
+  /** Adds what is new of a file. */
+  merge(found: ImportedBookmarks): Promise<Pick<MergedBookmarks, "imported" | "skipped">> {
+    return this.changes.take(async () => {
+      const { userId, spaceId } = this.owner;
+      const rows = await this.readRows();
+      const { added, moved, ...counts } = mergeBookmarks(rows, found, Date.now());
+      await this.runtime.db.writeTransaction(async (transaction) => {
+        const { dbInsert, dbUpdate } = createSqlWriter((...query) => transaction.execute(...query));
+        await Promise.all([
+          ...moved.map(({ id, position }) => dbUpdate("bookmarks", { position }, "id = ?", [id])),
+          ...added.map((row) =>
+            dbInsert("bookmarks", { ...row, user_id: userId, space_id: spaceId }),
+          ),
+        ]);
+      });
+      return counts;
     });
   }
 
@@ -313,11 +339,10 @@ export class BookmarksStore implements RuntimeModule {
     return nodes.map(bookmarkDisplayItem);
   }
 
-  /** As the database has it now. What is shown may lag behind. */
-  private async readTree(): Promise<BookmarkTree> {
+  private async readRows(): Promise<BookmarkRow[]> {
     const { userId, spaceId } = this.owner;
     const [select, values] = selectBookmarks(userId, spaceId);
-    return new BookmarkTree((await this.runtime.db.getAll(select ?? "", values)) as BookmarkRow[]);
+    return (await this.runtime.db.getAll(select ?? "", values)) as BookmarkRow[];
   }
 
   private async insert({ parentId, title, url, faviconUrl }: NewBookmark): Promise<string> {

@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import { webSearchOrigin } from "../../../url/web-search.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { openBlankPage } from "../../browser/pages/open-blank-page.ts";
+import { fetchCommandCode } from "../../ground/page/fetch-code.ts";
 import { keywordsOf } from "./keywords.ts";
 import type { PaletteAction } from "./palette-records.ts";
 
@@ -30,6 +31,29 @@ export function startPageActions({ api, browser, canBrowse }: AppRuntime): Palet
       iconName: "globe",
       keywords: keywordsOf(t`browser, web, chrome, tab, browse, internet`),
       onSelect: () => void browser.openUrl({ url: webSearchOrigin(api.baseUrl) }),
+    },
+  ];
+}
+
+/** Files in which browsers exchange bookmarks. */
+export function bookmarkFileActions(runtime: AppRuntime): PaletteAction[] {
+  if (!runtime.canBrowse) return [];
+  const files = () =>
+    fetchCommandCode(runtime, () => import("../../browser/bookmarks/bookmark-file-commands.ts"));
+  return [
+    {
+      id: "import-bookmarks",
+      label: t`Import bookmarks file`,
+      iconName: "bookmark-simple",
+      keywords: keywordsOf(t`bookmarks, import, file, html, browser`),
+      onSelect: async () => (await files())?.importBookmarkFile(runtime),
+    },
+    {
+      id: "export-bookmarks",
+      label: t`Export bookmarks`,
+      iconName: "bookmark-simple",
+      keywords: keywordsOf(t`bookmarks, export, save, file, html, browser`),
+      onSelect: async () => (await files())?.exportBookmarks(runtime),
     },
   ];
 }

@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import type {} from "../../../types/shell-bridge.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { isMacPlatform } from "../../ground/shortcuts/mac-platform.ts";
-import { newPageActions, startPageActions } from "./browser-actions.ts";
+import { bookmarkFileActions, newPageActions, startPageActions } from "./browser-actions.ts";
 import { keywordsOf } from "./keywords.ts";
 import type { PaletteAction } from "./palette-records.ts";
 
@@ -104,6 +104,7 @@ function programActions(runtime: AppRuntime): PaletteAction[] {
       onSelect: () => actions.openSkills(),
     },
     ...startPageActions(runtime),
+    ...bookmarkFileActions(runtime),
     {
       id: "switch-account",
       label: t`Switch account`,

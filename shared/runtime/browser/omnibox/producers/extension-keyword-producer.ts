@@ -1,4 +1,5 @@
 import { computed } from "mobx";
+import { unescapeMarkup } from "../../markup-text.ts";
 import type { SuggestionCandidate } from "../rank-suggestions.ts";
 import type { TypedQuery } from "../typed-query.ts";
 import { fallingScore } from "./source-scores.ts";
@@ -29,11 +30,7 @@ function candidateOf(content: string, description: string, score: number): Sugge
   };
 }
 
-const characters = { "&amp;": "&", "&lt;": "<", "&gt;": ">", "&quot;": '"', "&apos;": "'" };
-
 /** Extensions mark parts of a description, which is XML. */
 function stripExtensionMarkup(description = ""): string {
-  return description
-    .replace(/<\/?(match|dim|url|em)>/gi, "")
-    .replace(/&(amp|lt|gt|quot|apos);/g, (name) => characters[name as keyof typeof characters]);
+  return unescapeMarkup(description.replace(/<\/?(match|dim|url|em)>/gi, ""));
 }
