@@ -60,6 +60,8 @@ const install = {
 const savedLogin = { id: "work", label: "Update Trains (work)", identifier: "ada@example.com" };
 
 const login = {
+  type: "save",
+  origin: "https://trains.test",
   mode: "save",
   title: "Save password for trains.test?",
   identifier: "ada@example.com",

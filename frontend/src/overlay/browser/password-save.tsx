@@ -3,6 +3,7 @@ import { CircleIcon } from "@phosphor-icons/react/Circle";
 import { KeyIcon } from "@phosphor-icons/react/Key";
 import { RadioButtonIcon } from "@phosphor-icons/react/RadioButton";
 import styled from "styled-components";
+import type { AutofillSaveProps } from "#shared/runtime/browser/passwords/save-prompt.ts";
 import { Button, PlainButton, PrimaryButton } from "../../components/button/button.tsx";
 import { CardIcon } from "../../components/page/card.ts";
 import { Spinner } from "../../components/spinner/spinner.tsx";
@@ -11,24 +12,6 @@ import { oneLine } from "../../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import { DialogButtons } from "../dialogs/dialog-buttons.ts";
 import type { PanelContentProps } from "../panel-content.ts";
-
-interface SaveTarget {
-  /** Null for a new login. */
-  id: string | null;
-  label: string;
-  identifier?: string;
-}
-
-interface PasswordSaveFields {
-  /** "update" changes a login that the vault has. */
-  mode: "save" | "update";
-  title: string;
-  /** Whose login it is. */
-  identifier?: string;
-  saveTargets: readonly SaveTarget[];
-  selectedTargetId: string | null;
-  saving: boolean;
-}
 
 type PasswordSaveAction =
   | { type: "save" | "update" | "dismiss" | "never" }
@@ -106,7 +89,7 @@ const Target = styled.button.attrs({ type: "button" })`
 `;
 
 /** Offers to keep a login that was typed into a web page. */
-export function PasswordSave(props: PasswordSaveFields & PanelContentProps) {
+export function PasswordSave(props: AutofillSaveProps & PanelContentProps) {
   const { mode, title, identifier, saveTargets, selectedTargetId, saving } = props;
   const send = (action: PasswordSaveAction) => props.onAction(action);
   const label = mode === "save" ? t`Save` : t`Update`;

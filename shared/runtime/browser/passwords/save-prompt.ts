@@ -1,0 +1,48 @@
+export interface SaveTarget {
+  /** Of a login in the vault; null for a new one. */
+  id: string | null;
+  label: string;
+  identifier?: string;
+}
+
+/** Offers to keep a login that was typed into a web page. */
+export interface PasswordSavePrompt {
+  type: "save";
+  tabId: string;
+  origin: string;
+  title: string;
+  /** Whose login it is. */
+  identifier?: string;
+  /** The login that it would change. */
+  candidateId: string | null;
+  candidateName: string | null;
+  saveTargets: readonly SaveTarget[];
+  saving: boolean;
+}
+
+/** What the panel of a prompt shows. */
+export interface AutofillSaveProps
+  extends Pick<
+    PasswordSavePrompt,
+    "type" | "origin" | "title" | "identifier" | "saveTargets" | "saving"
+  > {
+  /** "update" changes a login that the vault has. */
+  mode: "save" | "update";
+  selectedTargetId: string | null;
+}
+
+export function autofillOverlayProps(prompt: PasswordSavePrompt | null): AutofillSaveProps | null {
+  if (!prompt) return null;
+  const { type, origin, title, identifier, candidateId, saveTargets, saving } = prompt;
+  const mode = candidateId ? "update" : "save";
+  return {
+    type,
+    origin,
+    mode,
+    title,
+    identifier,
+    saveTargets,
+    selectedTargetId: candidateId,
+    saving,
+  };
+}
