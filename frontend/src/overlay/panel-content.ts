@@ -33,6 +33,8 @@ export interface WidgetContentProps extends PanelContentProps {
 export type PanelContent = ComponentType<Record<string, unknown>>;
 
 const panelContentRegistry = new Map<string, PanelContent>();
+/** What fetches the code of the others. */
+const panelCode: (() => Promise<unknown>)[] = [];
 /** What asks again for code that has not come, by key. */
 const failedContents = new Map<string, () => void>();
 
@@ -59,6 +61,12 @@ export function registerPanelCode<Properties>(
   };
   const register = () => registerPanelContent(key, lazy(fetchContent));
   register();
+  panelCode.push(load);
+}
+
+/** So that each panel opens without a network too. */
+export async function fetchPanelCode(): Promise<void> {
+  for (const load of panelCode) await load();
 }
 
 /** React keeps the failure of a `lazy` view for good, so the next panel of this key gets a new one. */

@@ -15,6 +15,7 @@ import { SplitResizeSync } from "./split-resize-sync.tsx";
 import { Layer, LayerStack, TabLayer, TabLayers } from "./tab-layers.tsx";
 import { loadNewTabView } from "./tab-view-registry.tsx";
 import { useFoldedChat } from "./use-folded-chat.ts";
+import { fetchViewsWithoutNetwork } from "./views-without-network.ts";
 import { workAreaMinWidth } from "./work-panes.tsx";
 
 const AgentsHome = onDemand(async () => (await import("./agents-home.tsx")).AgentsHome);
@@ -32,6 +33,7 @@ const floatingParts = [
 function prepareViews() {
   loadNewTabView().catch(() => {});
   for (const load of floatingParts) load().catch(() => {});
+  fetchViewsWithoutNetwork().catch(() => {});
   runtime.modelPreferences.loadOptions().catch(() => {});
   // What keeps a file from being shown can be told without a connection too.
   import("../../files/file-content-lightbox.tsx").catch(() => {});

@@ -4,9 +4,11 @@ import { APP_ENV } from "#shared/build-settings/build-settings.ts";
 import { activateLocale, bootstrapLocale } from "#shared/locale/catalogs.ts";
 import { i18n } from "#shared/locale/i18n.ts";
 import { localeStorageKey } from "#shared/locale/supported-locales.ts";
+import { whenIdle } from "#shared/runtime/ground/page/when-idle.ts";
 import { safeLocalStorage } from "#shared/runtime/ground/storage/page-storage.ts";
 import { PageServicesContext } from "../../components/page-services.ts";
 import { OverlayRoot } from "../overlay-root.tsx";
+import { fetchPanelCode } from "../panel-content.ts";
 import { runtime } from "./panel-runtime.ts";
 
 // The page in which the desktop program draws the panels of a window. It has no client of its own: all that a panel
@@ -41,3 +43,5 @@ window.addEventListener("storage", ({ key, newValue }) => {
   if (key === localeKey) void activateLocale(newValue).then(draw);
 });
 draw();
+// A packaged program has the code of its pages.
+if (location.protocol.startsWith("http")) whenIdle(() => void fetchPanelCode().catch(() => {}));
