@@ -23,7 +23,7 @@ printf '[Default Applications]\\n%s=%s\\n[Added Associations]\\n' "$3" "$2" > "$
   writeFileSync(join(folder, "xdg-mime"), script);
   chmodSync(join(folder, "xdg-mime"), 0o755);
   vi.stubEnv("PATH", `${folder}:${process.env.PATH}`);
-  const client = new ProtocolClient("Some Program", ["/bin/some"], {
+  const client = new ProtocolClient("Some Program", ["/bin/some", "a b$"], {
     data: folder,
     settings: folder,
   });
@@ -32,6 +32,8 @@ printf '[Default Applications]\\n%s=%s\\n[Added Associations]\\n' "$3" "$2" > "$
   expect(await client.makeDefault("some-link")).toBe(true);
   expect(await client.isDefault("some-link")).toBe(true);
   expect(readFileSync(log, "utf8")).toBe("default\n");
+  const entry = readFileSync(join(folder, "applications/some-program.desktop"), "utf8");
+  expect(entry).toContain('Exec=/bin/some "a b\\$" %u\n');
 
   writeFileSync(list, "[Default Applications]\nx-scheme-handler/some-link=rival.desktop;\n");
   expect(await client.isDefault("some-link")).toBe(false);

@@ -32,7 +32,6 @@ export class ProtocolClient {
 
   async makeDefault(scheme: string): Promise<boolean> {
     const types = new Set([...this.claimedTypes, mimeType(scheme)]);
-    const quote = (part: string) => `"${part.replace(/["\\`$]/g, "\\$&").replaceAll("%", "%%")}"`;
     const command = this.command.map(quote).join(" ");
     try {
       mkdirSync(dirname(this.entryPath), { recursive: true });
@@ -84,6 +83,12 @@ MimeType=${[...types].join(";")};
     const line = lines.split("\n").find((one) => one.startsWith(`${mimeType(scheme)}=`));
     return line?.split("=")[1]?.split(";")[0]?.trim() || null;
   }
+}
+
+/** Without a desktop `xdg-open` takes quotes for letters, so there are none but where a desktop needs them. */
+function quote(part: string): string {
+  const text = part.replaceAll("%", "%%");
+  return /[^\w%+,./:=@-]/.test(text) ? `"${text.replace(/["\\`$]/g, "\\$&")}"` : text;
 }
 
 const mimeType = (scheme: string) => `x-scheme-handler/${scheme}`;
