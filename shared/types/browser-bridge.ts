@@ -7,6 +7,7 @@ import type {
   TabMessage,
 } from "./browser-engine.ts";
 import type { PanelRect } from "./overlay.ts";
+import type { TabLuggage } from "./tab-drag.ts";
 
 /** The web pages of the window's tabs, each by the id of its page. */
 export interface BrowserBridge extends DownloadsBridge {
@@ -74,6 +75,9 @@ type Navigated = OfTab<
 >;
 
 /** A page that comes from another window, and what it has shown there. */
+/** Without a window it goes to a new one. */
+export type BrowserTabMove = OfTab<{ targetWindowId?: string; luggage?: TabLuggage }>;
+
 export type AttachedBrowserTab = OfTab<{
   url: string;
   title: string;
@@ -83,6 +87,7 @@ export type AttachedBrowserTab = OfTab<{
   incognito: boolean;
   /** It was another user's, and opens anew. */
   crossUser: boolean;
+  luggage?: TabLuggage;
   targetPaneId?: string;
 }>;
 

@@ -1,7 +1,7 @@
 import type { AccountsBridge } from "./accounts.ts";
 import type { RuntimeErrorsBridge } from "./analytics.ts";
 import type { AppViewsBridge } from "./app-view.ts";
-import type { BrowserBridge, SiteInfoBridge } from "./browser-bridge.ts";
+import type { BrowserBridge, BrowserTabMove, SiteInfoBridge } from "./browser-bridge.ts";
 import type { ComputerBridge, DaemonStatus } from "./daemon.ts";
 import type { FocusBridge } from "./focus.ts";
 import type { NativeMenuItemSpec } from "./menu.ts";
@@ -103,7 +103,7 @@ export interface ShellBridge extends ShellShortcuts, Partial<TabSignalsBridge> {
       /** Has the shell measure how much memory its pages take. */
       requestMemoryPoll?(): void;
       /** Without a window it goes to a new one. */
-      moveTabToWindow?(request: { tabId: string; targetWindowId?: string }): Promise<unknown>;
+      moveTabToWindow?(move: BrowserTabMove): Promise<unknown>;
     };
   siteInfo?: SiteInfoBridge;
   app?: ViewFamily & AppViewsBridge;

@@ -1,12 +1,10 @@
+import type { BrowserTabMove } from "#shared/types/browser-bridge.ts";
 import type { Shell } from "../shell.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
 import type { BrowserEngineHost } from "./browser-engine-host.ts";
 import { isIncognito } from "./tab-placements.ts";
 
-export interface TabMove {
-  tabId: string;
-  /** A new window unless given. */
-  targetWindowId?: string;
+export interface TabMove extends BrowserTabMove {
   targetPaneId?: string;
 }
 
@@ -16,7 +14,7 @@ type MoveResult = { ok: true; targetWindowId: string } | { ok: false; error: str
 export async function moveTabToWindow(
   shell: Shell,
   source: ShellWindow | null,
-  { tabId, targetWindowId, targetPaneId }: TabMove,
+  { tabId, targetWindowId, targetPaneId, luggage }: TabMove,
 ): Promise<MoveResult> {
   const { browser, registry, initialTabs } = shell;
   if (!source) return { ok: false, error: "source window not found" };
@@ -43,12 +41,13 @@ export async function moveTabToWindow(
   source.window.page.send("browser:tabDetached", { tabId });
   if (named) {
     const looks = { favicon, themeColor, topEdgeUniform };
-    const attached = { tabId, ...tab, ...looks, crossUser, ...(targetPaneId && { targetPaneId }) };
+    const place = targetPaneId && { targetPaneId };
+    const attached = { tabId, ...tab, ...looks, crossUser, luggage, ...place };
     target.window.page.send("browser:tabAttached", attached);
   } else {
     // Its page is not there yet to hear of it.
     const config = { type: "browser" as const, browserTabId: tabId, ...tab };
-    const initialTab = { config, sourceSpaceId: currentSpaceId, targetPaneId };
+    const initialTab = { config, luggage, sourceSpaceId: currentSpaceId, targetPaneId };
     initialTabs.queueInitialTabForWindow(target.id, initialTab);
   }
   return { ok: true, targetWindowId: target.id };

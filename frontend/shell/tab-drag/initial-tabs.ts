@@ -1,12 +1,13 @@
 import { randomUUID } from "node:crypto";
 import type { TabConfig } from "#shared/types/tab-config.ts";
-import type { TabAttachPayload } from "#shared/types/tab-drag.ts";
+import type { TabAttachPayload, TabLuggage } from "#shared/types/tab-drag.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
 
 export interface InitialTab {
   config?: TabConfig;
   sourceSpaceId?: string | null;
   targetPaneId?: string;
+  luggage?: TabLuggage;
 }
 
 /** The tabs that windows are to take. Each is offered until the window's page has it, also after a reload. */
@@ -15,10 +16,11 @@ export class InitialTabs {
   /** The windows whose pages have asked for their tabs, and hear of others that come. */
   private readonly listening = new WeakSet<ShellWindow>();
 
-  queueInitialTabForWindow(windowId: string, { config, sourceSpaceId, targetPaneId }: InitialTab) {
+  queueInitialTabForWindow(windowId: string, tab: InitialTab) {
+    const { config, luggage, sourceSpaceId, targetPaneId } = tab;
     if (!windowId || !config || !sourceSpaceId) return;
     this.queue(windowId, {
-      tabs: [{ config }],
+      tabs: [{ config, ...(luggage && { luggage }) }],
       targetPaneId: targetPaneId || "work",
       sourceSpaceId,
     });

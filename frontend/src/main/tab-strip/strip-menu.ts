@@ -18,8 +18,7 @@ export class StripMenu extends PointMenu {
     const items = tabContextMenuItems(runtime, tab.id, { canMoveBrowserTab, otherWindows });
     this.open(items, point, (actionId) => {
       void runTabContextMenuAction(runtime, tab.id, actionId, {
-        moveBrowserTabToWindow: (tabId, targetWindowId) =>
-          void browser?.moveTabToWindow?.({ tabId, targetWindowId }),
+        moveBrowserTabToWindow: (move) => void browser?.moveTabToWindow?.(move),
       });
     });
   }

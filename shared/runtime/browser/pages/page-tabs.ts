@@ -2,6 +2,7 @@ import { action } from "mobx";
 import type { AttachedBrowserTab } from "../../../types/browser-bridge.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { PaneId } from "../../workspace/panes/open-defaults.ts";
+import { unpackTab } from "../../workspace/windows/tab-luggage.ts";
 import type { BrowserTab } from "../tab/browser-tab.ts";
 
 /** The tabs that show the pages of this window, in whichever pane. Several may show the same one. */
@@ -41,12 +42,14 @@ export class PageTabs {
   }
 
   /** Shows a page that comes from another window. */
-  add({ tabId, url, title, favicon, themeColor, incognito, targetPaneId }: AttachedBrowserTab) {
+  add({ tabId, url, title, favicon, themeColor, incognito, ...attached }: AttachedBrowserTab) {
+    const { crossUser, luggage, targetPaneId } = attached;
     const looks = { title, favicon: favicon ?? undefined, themeColor, incognito };
-    this.runtime.panes.navigation.openResource({
+    const tab = this.runtime.panes.navigation.openResource({
       target: targetPaneId === "chat" ? "chat" : undefined,
       config: { type: "browser", browserTabId: tabId, url, ...looks },
     });
+    if (luggage && !crossUser) unpackTab(tab, luggage);
   }
 
   private get panes() {

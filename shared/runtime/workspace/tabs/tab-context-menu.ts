@@ -1,6 +1,8 @@
 import { t } from "@lingui/core/macro";
+import type { BrowserTabMove } from "../../../types/browser-bridge.ts";
 import type { NativeMenuItem } from "../../../types/menu.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { packTab } from "../windows/tab-luggage.ts";
 import { APP_TITLE } from "../windows/window-title.ts";
 import type { OpenTab } from "./open-tab.ts";
 import { canDiscussTab } from "./switcher/tabs-service.ts";
@@ -16,8 +18,7 @@ interface TabMenuOptions {
 }
 
 interface TabMenuCallbacks {
-  /** Without a window it goes to a new one. */
-  moveBrowserTabToWindow?(browserTabId: string, windowId?: string): void;
+  moveBrowserTabToWindow?(move: BrowserTabMove): void;
 }
 
 const moveToWindowPrefix = "move-to-window:";
@@ -100,17 +101,19 @@ function moveItems(windows: NonNullable<TabMenuOptions["otherWindows"]>): Native
 }
 
 function perform(
-  { browser, panes, session, tabs, thread }: AppRuntime,
+  runtime: AppRuntime,
   store: TabsStore,
   tab: OpenTab,
   actionId: string,
   { moveBrowserTabToWindow }: TabMenuCallbacks,
 ): unknown {
+  const { panes, session, tabs, thread } = runtime;
   const targets = store.dragGroupFor(tab.id);
-  const pageId = tab.type === "browser" && tab.browserTabId;
-  // There the page loads anew.
-  const move = async (...place: [windowId?: string]) => {
-    if (pageId && (await browser.mayLeave(pageId))) moveBrowserTabToWindow?.(pageId, ...place);
+  const move = async (targetWindowId?: string) => {
+    // There the page loads anew.
+    if (tab.type !== "browser" || !(await runtime.browser.mayLeave(tab.browserTabId))) return;
+    const luggage = await packTab(runtime, tab);
+    moveBrowserTabToWindow?.({ tabId: tab.browserTabId, targetWindowId, luggage });
   };
   if (actionId.startsWith(moveToWindowPrefix)) {
     const windowId = actionId.slice(moveToWindowPrefix.length);

@@ -15,8 +15,17 @@ export async function packTabs(runtime: AppRuntime, tabs: readonly OpenTab[]): P
     const reasonToStay = reasonToStayOf(runtime, tab);
     if (reasonToStay) return { reasonToStay };
   }
-  const packed = tabs.map(async (tab) => [tab.id, await pack(tab)] as const);
+  const packed = tabs.map(async (tab) => [tab.id, await packTab(runtime, tab)] as const);
   return { luggage: Object.fromEntries(await Promise.all(packed)) };
+}
+
+export async function packTab(runtime: AppRuntime, tab: OpenTab): Promise<TabLuggage> {
+  if (tab.type === "browser") return tab.isAddressTyped ? { text: tab.inputUrl } : {};
+  if (tab.type === "terminal") return { text: tab.lastDrawing };
+  if (tab.type === "thread" && tab.isIncognitoThread) {
+    return { text: tab.content?.composer.input.submitText };
+  }
+  return {};
 }
 
 export function unpackTab(tab: OpenTab, luggage: TabLuggage) {
@@ -45,13 +54,4 @@ function reasonToStayOf({ session }: AppRuntime, tab: OpenTab): string | null {
     return t`Send or discard your message before you move this conversation to another window.`;
   }
   return null;
-}
-
-async function pack(tab: OpenTab): Promise<TabLuggage> {
-  if (tab.type === "browser") return tab.isAddressTyped ? { text: tab.inputUrl } : {};
-  if (tab.type === "terminal") return { text: tab.lastDrawing };
-  if (tab.type === "thread" && tab.isIncognitoThread) {
-    return { text: tab.content?.composer.input.submitText };
-  }
-  return {};
 }

@@ -39,7 +39,11 @@ test("the menu offers what fits the tab's place, kind and selection", async () =
   expect(mayLeave).toHaveBeenCalledWith(page.browserTabId);
   expect(moveBrowserTabToWindow).not.toHaveBeenCalled();
   await move();
-  expect(moveBrowserTabToWindow).toHaveBeenCalledWith(page.browserTabId, "w");
+  expect(moveBrowserTabToWindow).toHaveBeenCalledWith({
+    tabId: page.browserTabId,
+    targetWindowId: "w",
+    luggage: {},
+  });
   tabs.selectRange(id("A"));
   expect(menu(page.id)).toBe("Close 2 Tabs, Close Unselected, Close all");
 });
