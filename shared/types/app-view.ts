@@ -1,3 +1,5 @@
+import type { KeptPage } from "../runtime/browser/lifecycle/page-forms.ts";
+
 /** What the page in a native view does, as the shell tells the client. */
 export type AppViewReport =
   | { kind: PlainReport; payload?: undefined }
@@ -68,6 +70,10 @@ export interface AppViewsBridge {
   goForward(request: { tabId: string }): Promise<AppViewAnswer>;
   /** Closes them when they are open. */
   openDevTools(request: { tabId: string }): Promise<AppViewAnswer>;
+  /** What would be lost with the page. */
+  readPage(request: { tabId: string }): Promise<KeptPage | null>;
+  /** Gives that back to the view that the tab is going to have. */
+  takeOverPage(request: { tabId: string; page: KeptPage }): Promise<AppViewAnswer>;
   requestServiceWorkerUpdate(request: { tabId: string }): Promise<AppViewAnswer>;
   onEvent(listener: (event: AppViewEvent) => void): () => void;
 }

@@ -29,6 +29,8 @@ export function createViewApis(transport: BridgeTransport): ShellBridge {
       goBack: (options) => request(transport, "app:goBack", options),
       goForward: (options) => request(transport, "app:goForward", options),
       openDevTools: (options) => request(transport, "app:openDevTools", options),
+      readPage: (options) => request(transport, "app:readPage", options),
+      takeOverPage: (options) => request(transport, "app:takeOverPage", options),
       requestServiceWorkerUpdate: (options) =>
         request(transport, "app:requestServiceWorkerUpdate", options),
       onEvent: (callback) => subscribe(transport, "app:viewEvent", callback),

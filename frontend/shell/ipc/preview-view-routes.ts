@@ -1,4 +1,5 @@
 import type { Rect, WebContents } from "#platform/desktop/contract.ts";
+import type { KeptPage } from "#shared/runtime/browser/lifecycle/page-forms.ts";
 import { togglePageTools } from "../menus/application-menu.ts";
 import type { Shell } from "../shell.ts";
 import type { AppTabsManager, NewAppView } from "../views/app-tabs-manager.ts";
@@ -10,6 +11,7 @@ interface ViewRequest {
   bounds?: Rect;
   url?: string;
   name?: string;
+  page?: KeptPage;
 }
 
 const done = { ok: true };
@@ -42,6 +44,8 @@ export function registerPreviewViewRoutes({ calls, viewSuspensions }: Shell) {
   );
   handle("destroyView", (views, { tabId }) => views.destroyView(tabId));
   handle("showView", (views, { tabId }) => views.showView(tabId));
+  handle("readPage", (views, { tabId }) => views.readPage(tabId));
+  handle("takeOverPage", (views, { tabId, page }) => page && views.takeOverPage(tabId, page));
   handle("hideView", (views, { tabId }) => views.hideView(tabId));
   calls.registerWindowIpc<Partial<ViewRequest>>("app:resize", ({ appTabs }, _, request) => {
     const { tabId, bounds } = request ?? {};

@@ -1,7 +1,11 @@
 import type { Session, WebContents } from "#platform/desktop/contract.ts";
+import type { KeptPage } from "#shared/runtime/browser/lifecycle/page-forms.ts";
+import { noteTypingScript } from "#shared/runtime/browser/lifecycle/signals-script.ts";
 import type { AppViewAnswer, AppViewEvent } from "#shared/types/app-view.ts";
 import type { NewTabRequest } from "#shared/types/browser-bridge.ts";
 import { isTovaneOpenUrl } from "#shared/url/deep-link.ts";
+import { parseUrl } from "#shared/url/own-addresses.ts";
+import { PREVIEW_TOKEN_PARAM } from "#shared/url/preview-host.ts";
 import { routeShellUrl } from "../links/url-routing.ts";
 import type { Shell } from "../shell.ts";
 import { saveDownloads } from "../windows/save-downloads.ts";
@@ -30,6 +34,8 @@ export class AppTabsManager extends ViewManager {
   private readonly partitions = new Map<string, string | undefined>();
   /** What the tabs showed whose pages were given up. */
   private readonly discardedViews = new Map<string, NewAppView>();
+  /** What was entered in pages that come from another window, until they have a view here. */
+  private readonly arrivingPages = new Map<string, KeptPage>();
 
   constructor(shell: Shell) {
     super(shell, "app");
@@ -49,7 +55,9 @@ export class AppTabsManager extends ViewManager {
     const userId = this.shell.getAccountsRegistry().getUserForWindow(this.shellWindow.id);
     if (userId && partition) this.shell.userPartitions.note(userId, partition);
     const { window } = this.shellWindow;
-    const view = this.shell.host.windows.createView(window, { role: "app", partition });
+    const besideScripts = [noteTypingScript];
+    const options = { role: "app" as const, partition, besideScripts };
+    const view = this.shell.host.windows.createView(window, options);
     this.takeView(tabId, view);
     this.keepInPlace(tabId, view.page);
     allowAppPermissions(view.page.session);
@@ -60,9 +68,22 @@ export class AppTabsManager extends ViewManager {
     );
     this.appViews.set(tabId, appView);
     this.partitions.set(tabId, partition);
+    const arriving = url ? withAccess(this.arrivingPages.get(tabId), url) : null;
+    this.arrivingPages.delete(tabId);
+    if (arriving) appView.enter(arriving);
     // How it goes is told by events.
-    if (url) view.page.loadURL(url).catch(() => {});
-    return { ok: true };
+    if (url) view.page.loadURL(arriving?.url ?? url).catch(() => {});
+    // With a state, the client knows that somebody has used the page.
+    const isUsed = arriving !== null && arriving.fields.length > 0;
+    return isUsed ? { ok: true, state: appView.state } : { ok: true };
+  }
+
+  async readPage(tabId: string): Promise<KeptPage | null> {
+    return (await this.appViews.get(tabId)?.read()) ?? null;
+  }
+
+  takeOverPage(tabId: string, page: KeptPage) {
+    this.arrivingPages.set(tabId, page);
   }
 
   override showView(tabId: string) {
@@ -124,6 +145,16 @@ export class AppTabsManager extends ViewManager {
     const { window } = this.shellWindow;
     if (!window.isDestroyed()) window.page.send("app:viewEvent", event);
   }
+}
+
+/** A page of the same app, with what lets the new one in. */
+function withAccess(page: KeptPage | undefined, appUrl: string): KeptPage | null {
+  const [place, app] = [parseUrl(page?.url ?? ""), new URL(appUrl)];
+  if (!page || !place || place.origin !== app.origin) return null;
+  const token = app.searchParams.get(PREVIEW_TOKEN_PARAM);
+  if (token && place.searchParams.has(PREVIEW_TOKEN_PARAM))
+    place.searchParams.set(PREVIEW_TOKEN_PARAM, token);
+  return { ...page, url: place.href };
 }
 
 function allowAppPermissions(session: Session) {

@@ -1,4 +1,9 @@
 import type { View } from "#platform/desktop/contract.ts";
+import type { KeptPage } from "#shared/runtime/browser/lifecycle/page-forms.ts";
+import {
+  giveBackScript,
+  keepPageScript,
+} from "#shared/runtime/browser/lifecycle/signals-script.ts";
 import type { AppViewFailure, AppViewReport, AppViewState } from "#shared/types/app-view.ts";
 import type { Clock } from "../clock.ts";
 import { toAarrggbb, toOpaqueHex } from "./app-frame-underlay.ts";
@@ -6,6 +11,9 @@ import { EMPTY_ROOT_CHECK_SCRIPT, PAGE_COLOR_SCRIPT } from "./page-scripts.ts";
 
 /** A development server may answer before the app is built, and its page then stays empty. */
 const emptyRootDelayMs = 500;
+
+/** So long whoever moves the page waits for it. */
+const readDeadlineMs = 1000;
 
 const plainEvents = [
   "did-start-loading",
@@ -48,6 +56,22 @@ export class AppView {
       failure: this.failure,
       isDevToolsOpen: page.isDevToolsOpened(),
     };
+  }
+
+  /** What the user would miss if the page were opened anew. Null for one that hangs. */
+  async read(): Promise<KeptPage | null> {
+    const deadline = new Promise<null>((resolve) => {
+      this.clock.after(readDeadlineMs, () => resolve(null));
+    });
+    return (await Promise.race([this.runBeside(keepPageScript), deadline])) as KeptPage | null;
+  }
+
+  /** Gives that back to the page once it is there. */
+  enter(kept: KeptPage) {
+    const stopListening = this.view.page.on("did-finish-load", () => {
+      stopListening();
+      void this.runBeside(giveBackScript(kept));
+    });
   }
 
   private keepPageWhole() {
@@ -108,6 +132,14 @@ export class AppView {
     if (this.hasReloadedEmptyRoot || this.view.page.isDestroyed()) return;
     this.hasReloadedEmptyRoot = true;
     this.view.page.reload();
+  }
+
+  /** Where the page's own scripts see nothing of it. Null when the page is gone, or fails. */
+  private async runBeside(script: string): Promise<unknown> {
+    const { page } = this.view;
+    if (page.isDestroyed()) return null;
+    const [frame] = await page.frames().catch(() => []);
+    return frame?.executeJavaScript(script).catch(() => null) ?? null;
   }
 
   /** Undefined when the page is gone, or fails. */

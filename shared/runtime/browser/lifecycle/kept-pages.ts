@@ -14,37 +14,76 @@ const answerMs = 2000;
 /** So long a page may take to come to the address that something was kept of, by way of others. */
 const arrivalMs = 30_000;
 
-/** Notes what the user would miss if the page were opened anew, here or in another window. Null for one that hangs. */
-export async function keepPage(
-  { browser, db }: Pick<AppRuntime, "browser" | "db">,
+/** What the user would miss if the page were opened anew. Null for one that hangs. */
+export async function readPage(
+  { browser }: Pick<AppRuntime, "browser">,
   browserTabId: string,
 ): Promise<KeptPage | null> {
   const answer = await waitAtMost(answerMs, browser.executeJS(browserTabId, keepPageScript));
-  if (answer.isLate) return null;
-  const kept = capKeptPage(answer.value as KeptPage);
-  const { url, scrollY: scroll_y, focused: active_element_selector } = kept;
-  const row = { url, scroll_y, active_element_selector, form_values: JSON.stringify(kept.fields) };
-  await writeAll(db, writeKeptPage(browserTabId, row, Date.now()));
+  return answer.isLate ? null : (answer.value as KeptPage);
+}
+
+/** Notes that for when the page is opened again. */
+export async function keepPage(
+  runtime: Pick<AppRuntime, "browser" | "db">,
+  browserTabId: string,
+): Promise<KeptPage | null> {
+  const page = await readPage(runtime, browserTabId);
+  const kept = page && capKeptPage(page);
+  if (kept) await storePage(runtime, browserTabId, kept);
   return kept;
+}
+
+/** Has a page that comes from another window be as it was there. Of a private one nothing is stored. */
+export async function takeOverPage(
+  runtime: AppRuntime,
+  browserTabId: string,
+  kept: KeptPage,
+): Promise<void> {
+  const page = runtime.browser.viewTabs.get(browserTabId);
+  if (!page) return;
+  if (!page.incognito) await storePage(runtime, browserTabId, kept);
+  await when(() => page.isLive);
+  if (page.incognito) await enterKept(runtime, browserTabId, kept);
+  else await giveBackPage(runtime, browserTabId);
+}
+
+async function storePage(
+  { db }: Pick<AppRuntime, "db">,
+  browserTabId: string,
+  { url, scrollY: scroll_y, focused: active_element_selector, fields }: KeptPage,
+): Promise<void> {
+  const row = { url, scroll_y, active_element_selector, form_values: JSON.stringify(fields) };
+  await writeAll(db, writeKeptPage(browserTabId, row, Date.now()));
 }
 
 /** Once, and only to the address that it came from. Resolves when the page is as it was. */
 export async function giveBackPage(runtime: AppRuntime, browserTabId: string): Promise<void> {
-  const { browser, db } = runtime;
-  const [row] = await db.getAll(...selectKeptPage(browserTabId));
-  const page = browser.viewTabs.get(browserTabId);
-  if (!row || !page) return;
-  const script = giveBackScript({
+  const [row] = await runtime.db.getAll(...selectKeptPage(browserTabId));
+  if (!row) return;
+  const isOver = await enterKept(runtime, browserTabId, {
     url: String(row.url),
     scrollY: Number(row.scroll_y),
     fields: JSON.parse(String(row.form_values)),
     focused: row.active_element_selector as string | null,
   });
+  if (isOver) await forgetKeptPage(runtime, browserTabId);
+}
+
+/** False when it is to be tried again the next time. */
+async function enterKept(
+  { browser }: AppRuntime,
+  browserTabId: string,
+  kept: KeptPage,
+): Promise<boolean> {
+  const page = browser.viewTabs.get(browserTabId);
+  if (!page) return false;
+  const script = giveBackScript(kept);
   const giveUpAt = Date.now() + arrivalMs;
   // What shows at first may be an empty document, or the way there.
   for (;;) {
     const { navigationGeneration } = page;
-    if ((await browser.executeJS(browserTabId, script).catch(() => false)) === true) break;
+    if ((await browser.executeJS(browserTabId, script).catch(() => false)) === true) return true;
     const hasChanged = () =>
       page.navigationGeneration !== navigationGeneration || page.failure !== null;
     const timeout = Math.max(0, giveUpAt - Date.now());
@@ -53,10 +92,9 @@ export async function giveBackPage(runtime: AppRuntime, browserTabId: string): P
       () => true,
     );
     // Without a network it waits for the next time.
-    if (page.failure) return;
-    if (isLate) break;
+    if (page.failure) return false;
+    if (isLate) return true;
   }
-  await forgetKeptPage(runtime, browserTabId);
 }
 
 export async function forgetKeptPage(

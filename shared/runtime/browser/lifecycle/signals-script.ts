@@ -6,6 +6,12 @@ export function buildSignalsScript(platform: string): string {
   return scriptFor(watchSignals, platform === "desktop");
 }
 
+/** For a page that tells nothing, and of which something may have to be kept all the same. */
+export const noteTypingScript = scriptFor((forms) => {
+  for (const type of ["input", "change"])
+    document.addEventListener(type, ({ target }) => forms.noteTyping(target), true);
+}, null);
+
 /** Answers a `KeptPage`. */
 export const keepPageScript = scriptFor((forms) => forms.keep(), null);
 

@@ -91,6 +91,11 @@ export class BrowserStore implements RuntimeModule {
     return false;
   }
 
+  /** Whether the page says that something would be lost with it. */
+  async asksBeforeLeaving(_browserTabId: string): Promise<boolean> {
+    return false;
+  }
+
   /** The page has gone to another window. */
   letGo(_browserTabId: string) {}
 

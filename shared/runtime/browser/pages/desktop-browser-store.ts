@@ -201,13 +201,17 @@ export class DesktopBrowserStore extends WebPagesStore {
     view.act("navigation.reload");
   }
 
-  override async mayLeave(browserTabId: string): Promise<boolean> {
+  override async asksBeforeLeaving(browserTabId: string): Promise<boolean> {
     const view = this.views.get(browserTabId);
-    if (!view?.page.isLive || view.page.isCrashed || view.page.isBlank) return true;
+    if (!view?.page.isLive || view.page.isCrashed || view.page.isBlank) return false;
     const asks = await waitAtMost(questionMs, view.run<boolean>("page.asksBeforeLeaving")).catch(
       () => null,
     );
-    if (!asks || asks.isLate || !asks.value) return true;
+    return asks !== null && !asks.isLate && asks.value;
+  }
+
+  override async mayLeave(browserTabId: string): Promise<boolean> {
+    if (!(await this.asksBeforeLeaving(browserTabId))) return true;
     return this.runtime.confirm({
       title: t`Leave this page?`,
       description: t`What you have typed there may be lost.`,

@@ -49,7 +49,7 @@ export class PageTabs {
       target: targetPaneId === "chat" ? "chat" : undefined,
       config: { type: "browser", browserTabId: tabId, url, ...looks },
     });
-    if (luggage && !crossUser) unpackTab(tab, luggage);
+    if (luggage && !crossUser) unpackTab(this.runtime, tab, luggage);
   }
 
   private get panes() {

@@ -1,8 +1,9 @@
 import { t } from "@lingui/core/macro";
 import { when } from "mobx";
-import { textOf } from "../../../json.ts";
+import { isRecord, textOf } from "../../../json.ts";
 import type { TabLuggage } from "../../../types/tab-drag.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import type { KeptPage } from "../../browser/lifecycle/page-forms.ts";
 import type { OpenTab } from "../tabs/open-tab.ts";
 
 // Drafts and the unsaved text of files lie where all windows find them. This is for what only its tab has.
@@ -12,7 +13,7 @@ export type PackedTabs = { luggage: Record<string, TabLuggage> } | { reasonToSta
 
 export async function packTabs(runtime: AppRuntime, tabs: readonly OpenTab[]): Promise<PackedTabs> {
   for (const tab of tabs) {
-    const reasonToStay = reasonToStayOf(runtime, tab);
+    const reasonToStay = await reasonToStayOf(runtime, tab);
     if (reasonToStay) return { reasonToStay };
   }
   const packed = tabs.map(async (tab) => [tab.id, await packTab(runtime, tab)] as const);
@@ -20,7 +21,13 @@ export async function packTabs(runtime: AppRuntime, tabs: readonly OpenTab[]): P
 }
 
 export async function packTab(runtime: AppRuntime, tab: OpenTab): Promise<TabLuggage> {
-  if (tab.type === "browser") return tab.isAddressTyped ? { text: tab.inputUrl } : {};
+  if (tab.type === "browser") {
+    const text = tab.isAddressTyped ? tab.inputUrl : undefined;
+    return { text, page: await readWebPage(runtime, tab.browserTabId) };
+  }
+  if (tab.type === "app") {
+    return { page: await runtime.appViews?.readPage({ tabId: tab.id }) };
+  }
   if (tab.type === "terminal") return { text: tab.lastDrawing };
   if (tab.type === "thread" && tab.isIncognitoThread) {
     return { text: tab.content?.composer.input.submitText };
@@ -28,12 +35,17 @@ export async function packTab(runtime: AppRuntime, tab: OpenTab): Promise<TabLug
   return {};
 }
 
-export function unpackTab(tab: OpenTab, luggage: TabLuggage) {
+export function unpackTab(runtime: AppRuntime, tab: OpenTab, luggage: TabLuggage) {
   const text = textOf(luggage.text);
-  if (!text) return;
-  if (tab.type === "browser") tab.takeOverTypedAddress(text);
-  else if (tab.type === "terminal") tab.takeOverDrawing(text);
-  else if (tab.type === "thread") {
+  const page = isRecord(luggage.page) ? (luggage.page as unknown as KeptPage) : null;
+  if (tab.type === "browser") {
+    if (text) tab.takeOverTypedAddress(text);
+    if (page) void unpackWebPage(runtime, tab.browserTabId, page);
+  } else if (tab.type === "app") {
+    if (page) void runtime.appViews?.takeOverPage({ tabId: tab.id, page });
+  } else if (tab.type === "terminal") {
+    if (text) tab.takeOverDrawing(text);
+  } else if (tab.type === "thread" && text) {
     when(
       () => tab.content !== null,
       () => tab.content?.composer.input.restore(text, [], null),
@@ -41,8 +53,27 @@ export function unpackTab(tab: OpenTab, luggage: TabLuggage) {
   }
 }
 
+/** Only the program has web pages, so no other client downloads this. */
+const loadPageCode = () => import("../../browser/lifecycle/kept-pages.ts");
+
+async function readWebPage(runtime: AppRuntime, browserTabId: string): Promise<KeptPage | null> {
+  // What one that is not loaded had is in the database.
+  if (!runtime.browser.hasLiveView(browserTabId)) return null;
+  return (await loadPageCode()).readPage(runtime, browserTabId).catch(() => null);
+}
+
+async function unpackWebPage(runtime: AppRuntime, browserTabId: string, page: KeptPage) {
+  await (await loadPageCode()).takeOverPage(runtime, browserTabId, page);
+}
+
 /** Null for a tab that can go. */
-function reasonToStayOf({ session }: AppRuntime, tab: OpenTab): string | null {
+async function reasonToStayOf(
+  { browser, session }: AppRuntime,
+  tab: OpenTab,
+): Promise<string | null> {
+  if (tab.type === "browser" && (await browser.asksBeforeLeaving(tab.browserTabId))) {
+    return t`This page may lose what you have typed. The menu of its tab moves it all the same.`;
+  }
   if (tab.type === "vault" && tab.vault?.hasUnstoredWork) {
     return t`The vault stays in this window while you edit a secret.`;
   }

@@ -71,7 +71,7 @@ export class TabTravel {
     const request = { config, target, activate, animate: false, keepPreview: true };
     const tab = panes.navigation.openResource(request);
     list.tabIdsToSkipEntryAnimation.add(tab.id);
-    if (luggage) unpackTab(tab, luggage);
+    if (luggage) unpackTab(this.runtime, tab, luggage);
     return tab;
   }
 
