@@ -105,6 +105,24 @@ test("a client that loads anew finds the page as it was, and nothing suspended",
   expect(view.getBounds()).toEqual(place);
 });
 
+test.each([
+  ["ideas?tovane_preview_token=old", "ideas?tovane_preview_token=new", true],
+  ["https://elsewhere.example/", "?tovane_preview_token=new", false],
+])("a page from another window that was at %s", async (place, shown, isGivenBack) => {
+  const { host, app, shellWindow } = await openWindow();
+  const scripts: string[] = [];
+  host.answers.script = (_, code) => void scripts.push(code);
+  const fields = [{ selector: "input", value: "Half an idea" }];
+  const page = { url: new URL(place, url).href, scrollY: 0, fields, focused: null };
+  await app.takeOverPage({ tabId: "a", page });
+  const request = { tabId: "a", url: `${url}?tovane_preview_token=new` };
+  const answer = await app.createView(request);
+  await settle();
+  expect("state" in answer).toBe(isGivenBack);
+  expect(shellWindow.appTabs.views.get("a")?.page.getURL()).toBe(url + shown);
+  expect(scripts.some((code) => code.includes("Half an idea"))).toBe(isGivenBack);
+});
+
 test("the client hears what happens in the page, and of a lost process as of a failed load", async () => {
   const { host, app, events, create } = await openWindow();
   const view = await create("a");
