@@ -30,6 +30,7 @@ import { measureDesktopHost } from "./desktop-host.ts";
 import { measureDesktopStart } from "./desktop-start.ts";
 import { measureDeveloperMenu } from "./dev-tools.ts";
 import { measureDocuments } from "./documents.ts";
+import { measureDraggedTabs } from "./dragged-tabs.ts";
 import { measureDrawnReply } from "./drawn-reply.ts";
 import { measureDrive } from "./drive.ts";
 import { measureDriveDragging } from "./drive-dragging.ts";
@@ -124,6 +125,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "previewed-page": () => measurePreviewedPage(browser),
   previews: () => measurePreviews(service.url),
   tabs: () => measureTabs(service.url),
+  "dragged-tabs": () => measureDraggedTabs(service),
   "tab-strip": () => measureTabStrip(service.url),
   sidebar: () => measureSidebar(service.url),
   support: () => measureSupport(browser, service.url),
