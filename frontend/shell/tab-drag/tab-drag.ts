@@ -21,7 +21,7 @@ const CURSOR_POLL_MS = 16;
 const COMPACT_HANDOFF_MS = 90;
 
 /** The strip stands still for its picture no longer than that. */
-const photoDeadlineMs = 200;
+const photoDeadlineMs = 1000;
 
 const defaultPaneId = "work";
 
@@ -39,6 +39,7 @@ export class TabDrag {
   private readonly described: (AttachedTab & { title: string })[];
   private luggage: Record<string, TabLuggage> = {};
   private liftsAt = 0;
+  private followsAt = 0;
   private stopFollowing: Disposer = () => {};
 
   /** Throws when one of the tabs can't come along. */
@@ -72,7 +73,8 @@ export class TabDrag {
   detach(luggage: Record<string, TabLuggage>) {
     this.isDetached = true;
     this.luggage = luggage;
-    this.liftsAt = this.shell.clock.now + COMPACT_HANDOFF_MS;
+    this.followsAt = this.shell.clock.now;
+    this.liftsAt = this.followsAt + COMPACT_HANDOFF_MS;
     this.follow();
     const tabs = this.start.tabs.map(({ tovaneTabId, browserTabId }) => ({
       tovaneTabId,
@@ -102,9 +104,11 @@ export class TabDrag {
     this.target = null;
   }
 
-  /** At an even pace, however long the display takes to answer. */
+  /** At an even pace, however late a timer is and however long the display takes to answer. */
   private follow() {
-    this.stopFollowing = this.shell.clock.after(CURSOR_POLL_MS, () => this.follow());
+    const { clock } = this.shell;
+    this.followsAt = Math.max(this.followsAt + CURSOR_POLL_MS, clock.now);
+    this.stopFollowing = clock.after(this.followsAt - clock.now, () => this.follow());
     this.pointer.follow().then(
       (isReleased) => {
         if (this.isEnding) return;

@@ -33,13 +33,16 @@ test("a box has round corners and a line around it", () => {
 });
 
 test("a photo goes on to the sides of a wider box, and shows the ground where its page drew nothing", () => {
-  const data = Uint8Array.from([0, 255, 0, 0, 255, 0, 0, 255, 255, 0, 0, 255, 0, 255, 0, 0]);
-  const whole = { width: 2, height: 2, data };
-  const firstLine = cutOut(whole, { x: 0, y: 0, width: 9, height: 1 });
-  expect(linesOf(6, 3, { ...style, cornerRadius: 0 }, firstLine)).toEqual([
-    "++++++",
-    "+..rr+",
-    "++++++",
-  ]);
-  expect(cutOut(whole, { x: 2, y: 0, width: 9, height: 1 })).toBeNull();
+  const [clear, red] = [
+    [0, 255, 0, 0],
+    [255, 0, 0, 255],
+  ];
+  const line = [clear, red, red, red, clear].flat();
+  const whole = { width: 5, height: 2, data: Uint8Array.from([...line, ...line]) };
+  const photo = cutOut(whole, { x: 0, y: 0, width: 9, height: 1 });
+  const squareStyle = { ...style, cornerRadius: 0 };
+  expect(linesOf(9, 3, squareStyle, photo)).toEqual(["+++++++++", "+..rrr..+", "+++++++++"]);
+  const roundStyle = { ...style, cornerRadius: 1 };
+  expect(linesOf(9, 3, roundStyle, photo)).toEqual(["+++++++++", "+rrrrrrr+", "+++++++++"]);
+  expect(cutOut(whole, { x: 5, y: 0, width: 9, height: 1 })).toBeNull();
 });

@@ -41,18 +41,21 @@ export function cutOut({ width, height, data }: Pixels, part: Rect): Pixels | nu
   return { width: right - left, height: bottom - top, data: Buffer.concat(rows) };
 }
 
-/** As the display wants it: blue, green, red and nothing. What the photo lacks at the sides is drawn on from its edges. */
+/**
+ * As the display wants it: blue, green, red and nothing. What a photo lacks at the sides is drawn on from beside its
+ * corners, which may be round too.
+ */
 export function drawBox({ width, height }: Size, style: BoxStyle, photo: Pixels | null): Buffer {
   const { cornerRadius, borderWidth, color, borderColor } = style;
   const drawn = Buffer.alloc(width * height * 4);
-  const left = photo ? Math.floor((width - photo.width) / 2) : 0;
-  const top = photo ? Math.floor((height - photo.height) / 2) : 0;
+  const columns = spread(width, photo?.width ?? 0, cornerRadius);
+  const rows = spread(height, photo?.height ?? 0, cornerRadius);
   for (let y = 0; y < height; y++) {
     const fromEdge = Math.min(y, height - 1 - y) - borderWidth;
     const inset = borderWidth + cornerInset(fromEdge, cornerRadius - borderWidth);
     for (let x = 0; x < width; x++) {
       const isBorder = fromEdge < 0 || x < inset || x >= width - inset;
-      const seen = photo ? colorOver(color, photo, x - left, y - top) : color;
+      const seen = photo ? colorOver(color, photo, columns[x] ?? 0, rows[y] ?? 0) : color;
       const [red = 0, green = 0, blue = 0] = isBorder ? borderColor : seen;
       drawn.set([blue, green, red], (y * width + x) * 4);
     }
@@ -60,11 +63,17 @@ export function drawBox({ width, height }: Size, style: BoxStyle, photo: Pixels 
   return drawn;
 }
 
-/** The photo's nearest colour. Where a page draws nothing, what lies beneath shows. */
+/** Which pixel of a photo stands at each place of a length, with the photo in the middle. */
+function spread(length: number, photoLength: number, corner: number): number[] {
+  const before = Math.floor((length - photoLength) / 2);
+  const first = before > 0 ? Math.min(corner, Math.floor(photoLength / 2)) : 0;
+  const last = photoLength - 1 - first;
+  return Array.from({ length }, (_, at) => Math.max(first, Math.min(at - before, last)));
+}
+
+/** Where a page draws nothing, what lies beneath shows. */
 function colorOver(beneath: readonly number[], photo: Pixels, x: number, y: number): number[] {
-  const column = Math.max(0, Math.min(x, photo.width - 1));
-  const row = Math.max(0, Math.min(y, photo.height - 1));
-  const at = (row * photo.width + column) * 4;
+  const at = (y * photo.width + x) * 4;
   const opacity = (photo.data[at + 3] ?? 0) / 255;
   return beneath.map(
     (channel, index) => (photo.data[at + index] ?? 0) * opacity + channel * (1 - opacity),
