@@ -650,8 +650,7 @@ export interface SchemePrivileges {
  * reached also while no page of the session is open.
  */
 export interface Session {
-  /** Resolves when the cookie is stored, and rejects when the browser refuses it. */
-  readonly cookies: { set(cookie: Cookie): Promise<void> };
+  readonly cookies: Cookies;
   handleScheme(
     scheme: string,
     handler: (request: SchemeRequest) => Response | Promise<Response>,
@@ -725,6 +724,16 @@ export interface PermissionRequest {
   /** "media" stands for both "camera" and "microphone", of which each is asked for alone when that is refused. */
   permission: string;
 }
+
+export interface Cookies {
+  /** Of all sites. */
+  list(): Promise<StoredCookie[]>;
+  /** Resolves when the cookie is stored, and rejects when the browser refuses it. */
+  set(cookie: Cookie): Promise<void>;
+}
+
+/** What tells it from all others. A domain without a leading dot is that one host alone. */
+export type StoredCookie = Required<Pick<Cookie, "name" | "domain" | "path">>;
 
 export interface Cookie {
   url: string;

@@ -67,4 +67,11 @@ test("an import counts the cookies that were stored", async () => {
   expect(set).toHaveBeenLastCalledWith(
     expect.objectContaining({ url, name: "kept", value: "", path: "/", sameSite: "lax" }),
   );
+
+  const changed = [
+    { url, name: "kept", value: "older" },
+    { url, name: "kept", path: "/inner" },
+  ];
+  const again = await tovane.browserImport.importCookies("persist:space", changed);
+  expect(again).toEqual({ imported: 1, skipped: 1 });
 });

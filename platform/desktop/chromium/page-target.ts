@@ -156,6 +156,10 @@ export class PageTarget {
     await this.prepare(session);
     page.loads.follow(session, targetId);
     this.storage = {
+      listCookies: async () => {
+        const { cookies } = await session.send("Network.getAllCookies");
+        return cookies.map(({ name, domain, path }) => ({ name, domain, path }));
+      },
       setCookie: (cookie) => setCookie(session, cookie),
       clearStorage: async () => {
         // Despite its name, this is for all origins of the partition.

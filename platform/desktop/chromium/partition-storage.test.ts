@@ -9,6 +9,7 @@ function emptyPartition() {
   const opened: { end(): void }[] = [];
   const stored: string[] = [];
   const page = {
+    listCookies: async () => [],
     setCookie: async ({ name }: Cookie) => void stored.push(name),
     clearStorage: async () => void stored.splice(0),
   };

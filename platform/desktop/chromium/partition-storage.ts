@@ -1,7 +1,8 @@
-import type { Cookie, PageEvents } from "../contract.ts";
+import type { Cookie, PageEvents, StoredCookie } from "../contract.ts";
 
 /** What only a live page can do for the storage that it shares with others. */
 export interface StorageAccess {
+  listCookies(): Promise<StoredCookie[]>;
   setCookie(cookie: Cookie): Promise<void>;
   clearStorage(): Promise<void>;
 }
@@ -11,7 +12,7 @@ export interface UnseenPage {
   close(): void;
 }
 
-type Use = (page: StorageAccess) => Promise<void>;
+type Use<Result = unknown> = (page: StorageAccess) => Promise<Result>;
 
 /** An import sets one cookie after the other, and opens no page for each. */
 const lastingMs = 1000;
@@ -37,19 +38,19 @@ export class PartitionStorage {
     this.pages.delete(page);
   }
 
-  async access(use: Use) {
+  async access<Result>(use: Use<Result>): Promise<Result> {
     this.useCount++;
     clearTimeout(this.closing);
     try {
       const [page] = this.pages;
-      await (page ? use(page) : this.whenOpen(use));
+      return await (page ? use(page) : this.whenOpen(use));
     } finally {
       this.useCount--;
       if (this.useCount === 0) this.closing = setTimeout(() => this.unseen?.close(), lastingMs);
     }
   }
 
-  private whenOpen(use: Use): Promise<void> {
+  private whenOpen<Result>(use: Use<Result>): Promise<Result> {
     return new Promise((resolve, reject) => {
       this.waiting.push({ use: (page) => use(page).then(resolve, reject), fail: reject });
       if (this.unseen) return;

@@ -28,6 +28,7 @@ interface DocumentRule {
 
 export class ChromiumSession implements Session {
   readonly cookies = {
+    list: () => this.storage.access((page) => page.listCookies()),
     set: (cookie: Cookie) => this.storage.access((page) => page.setCookie(cookie)),
   };
   readonly schemes = new Map<string, SchemeHandler>();

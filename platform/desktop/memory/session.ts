@@ -6,6 +6,7 @@ import type {
   SchemeRequest,
   Session,
   Sessions,
+  StoredCookie,
   WebContents,
 } from "../contract.ts";
 import { loadError } from "../load-error.ts";
@@ -77,8 +78,15 @@ export class MemorySessions extends Noted implements Sessions {
 }
 
 class MemoryCookies extends Noted {
-  async set({ url }: Cookie) {
+  private readonly stored: StoredCookie[] = [];
+
+  async list() {
+    return this.stored;
+  }
+
+  async set({ url, name, domain = new URL(url).hostname, path = "/" }: Cookie) {
     if (!/^https?:/.test(url)) throw new Error("a URL must have scheme http or https");
+    this.stored.push({ name, domain, path });
   }
 }
 

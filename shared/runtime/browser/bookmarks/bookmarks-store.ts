@@ -127,6 +127,11 @@ export class BookmarksStore implements RuntimeModule {
     this.runtime.storage.set(barKey, this.showBar ? "1" : "0");
   }
 
+  /** For the first bookmark in it. */
+  revealBar() {
+    if (!this.showBar) this.toggleBarVisible();
+  }
+
   @action open({ id, isFolder, url }: BookmarkDisplayItem, { newTab = false } = {}) {
     const { browser, panes } = this.runtime;
     if (isFolder) this.currentFolderId = id;
@@ -179,7 +184,7 @@ export class BookmarksStore implements RuntimeModule {
       if (!folder) throw new Error("There is no folder for bookmarks");
       const isFirst = folder.row.root_kind === "bar" && folder.children.length === 0;
       await this.insert({ parentId: folder.row.id, title, url, faviconUrl });
-      if (isFirst && !this.showBar) this.toggleBarVisible();
+      if (isFirst) this.revealBar();
     });
   }
 
@@ -222,6 +227,7 @@ export class BookmarksStore implements RuntimeModule {
     return this.changes.take(async () => {
       const { userId, spaceId } = this.owner;
       const rows = await this.readRows();
+      const bar = new BookmarkTree(rows).root("bar");
       const { added, moved, ...counts } = mergeBookmarks(rows, found, Date.now());
       await this.runtime.db.writeTransaction(async (transaction) => {
         const { dbInsert, dbUpdate } = createSqlWriter((...query) => transaction.execute(...query));
@@ -232,6 +238,8 @@ export class BookmarksStore implements RuntimeModule {
           ),
         ]);
       });
+      const isFirst = bar?.children.length === 0;
+      if (isFirst && added.some(({ parent_id }) => parent_id === bar.row.id)) this.revealBar();
       return counts;
     });
   }

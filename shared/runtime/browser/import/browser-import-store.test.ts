@@ -2,6 +2,7 @@ import { runInAction } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { BrowserImportRequest, BrowserImportRun } from "../../../types/browser-import.ts";
 import { replaceMembers } from "../../testing.ts";
+import { BookmarkTree } from "../bookmarks/bookmark-tree.ts";
 import { startBrowser } from "../testing.ts";
 import { importPanelProps } from "./import-panel-props.ts";
 
@@ -25,6 +26,7 @@ async function startImport() {
   };
   replaceMembers(runtime.api, { rpc: { post } });
   replaceMembers(runtime.computer, { deviceComputerId: "device" });
+  replaceMembers(runtime.bookmarks, { readTree: async () => new BookmarkTree([]) });
   const answer = async (body: object, status = 200) => {
     await vi.waitFor(() => expect(waiting).not.toHaveLength(0));
     waiting.shift()?.(Response.json(body, { status }));

@@ -175,11 +175,14 @@ export class BrowserImportStore implements RuntimeModule {
     await this.ask("importing", async (isWanted) => {
       const { request, runtime } = this;
       const { spaceId } = request.param;
-      const partition = await runtime.browser.profilePartitionForSpace(spaceId);
+      const { bookmarks, browser } = runtime;
+      const partition = await browser.profilePartitionForSpace(spaceId);
+      const bar = (await bookmarks.readTree()).root("bar");
       const { cookies, counts, tabs } = await readJsonResponse<BrowserImportRun>(
         runtime.api.rpc.post("/spaces/:spaceId/browsers/import/run", request),
       );
       if (!isWanted()) return () => {};
+      if (bar?.children.length === 0 && counts.bookmarks?.imported) bookmarks.revealBar();
       const found = { ...counts };
       if (cookies.length > 0) found.cookies = await bringCookies(partition, cookies);
       if (tabs.length > 0) found.tabs = openImportedTabs(runtime, spaceId, tabs);
@@ -231,7 +234,7 @@ export class BrowserImportStore implements RuntimeModule {
   }
 
   /** With it goes the answer that a scan still owes. */
-  private dropPreview() {
+  @action private dropPreview() {
     this.question = null;
     this.preview = null;
     this.phase = "idle";
