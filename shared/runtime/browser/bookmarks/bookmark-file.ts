@@ -45,7 +45,9 @@ export function writeBookmarkFile(
     const children = node.children.map((child) => write(child, `${indent}    `)).join("");
     return `${indent}<DT>${heading}\n${indent}<DL><p>\n${children}${indent}</DL><p>\n`;
   };
-  const entries = roots.flatMap((root) => (root.row.root_kind === "other" ? root.children : root));
+  const entries = roots
+    .filter(({ children }) => children.length > 0)
+    .flatMap((root) => (root.row.root_kind === "other" ? root.children : root));
   return `${opening}${entries.map((node) => write(node, "    ")).join("")}</DL><p>\n`;
 }
 
