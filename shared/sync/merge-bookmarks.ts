@@ -1,5 +1,5 @@
 import type { ImportedBookmark, ImportedBookmarks } from "../types/browser-import.ts";
-import { webAddress } from "../url/link-checks.ts";
+import { webAddress } from "../url/web-address.ts";
 import type { SqlRow } from "./engine.ts";
 
 /** Positions are so far apart. */

@@ -1,15 +1,10 @@
 import { parseLinkTarget } from "./deep-link.ts";
 import { parseUrl } from "./own-addresses.ts";
+import { webAddress } from "./web-address.ts";
 
 /** Browsers skip blanks and control signs in a scheme, so this does too. */
 export function canRunAsScript(url: string): boolean {
   return /^(javascript|vbscript|data):/i.test(url.replace(/[\s\p{Cc}]/gu, ""));
-}
-
-/** The address that a stranger gives for a page; undefined for one that leads elsewhere, or nowhere. */
-export function webAddress(url: string | undefined): string | undefined {
-  const address = parseUrl(url ?? "");
-  return address && /^https?:$/.test(address.protocol) ? address.href : undefined;
 }
 
 /**
@@ -25,11 +20,6 @@ export function frameAddress(url: string | undefined): string | undefined {
 export function isMessageDeepLink(url: string): boolean {
   const target = parseLinkTarget(url);
   return target.type === "deep-link" && target.route.type === "message";
-}
-
-/** Without a leading "www."; empty when the address has no host. */
-export function linkHostname(url: string): string {
-  return parseUrl(url)?.hostname.replace(/^www\./, "") ?? "";
 }
 
 /** What the screen of a live session may come from. */

@@ -1,7 +1,7 @@
 import type { ImportedLogin } from "#shared/types/browser-import.ts";
 import type { SecretField, SecretValues } from "#shared/types/secret.ts";
 import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
-import { linkHostname, webAddress } from "#shared/url/link-checks.ts";
+import { linkHostname, webAddress } from "#shared/url/web-address.ts";
 import { Secrets } from "../vault/secrets.ts";
 import type { ImportParts, ImportPlace, ImportPlan } from "./import-plan.ts";
 

@@ -1,7 +1,8 @@
 import type { MouseEvent } from "react";
 import styled from "styled-components";
 import type { LinkChipView } from "#shared/runtime/conversation/links/link-chip-view.ts";
-import { canRunAsScript, linkHostname } from "#shared/url/link-checks.ts";
+import { canRunAsScript } from "#shared/url/link-checks.ts";
+import { linkHostname } from "#shared/url/web-address.ts";
 import { smoothCorners } from "../tokens/corners.ts";
 import { oneLine, twoLines } from "../tokens/one-line.ts";
 import { followLink } from "./follow-link.ts";

@@ -1,6 +1,6 @@
 import styled from "styled-components";
 import type { LinkChipView } from "#shared/runtime/conversation/links/link-chip-view.ts";
-import { linkHostname } from "#shared/url/link-checks.ts";
+import { linkHostname } from "#shared/url/web-address.ts";
 import { Favicon } from "../icon/favicon.tsx";
 import type { PictureGate } from "../picture-gate.ts";
 import { closedPage } from "../preview-frame/closed-page.ts";

@@ -2,7 +2,7 @@ import { useMemo } from "react";
 import styled from "styled-components";
 import type { MarkdownNode } from "#shared/sync/markdown/nodes.ts";
 import { parseMarkdown } from "#shared/sync/markdown/parse-markdown.ts";
-import { webAddress } from "#shared/url/link-checks.ts";
+import { webAddress } from "#shared/url/web-address.ts";
 import { MarkdownBody } from "../../transcript/markdown/markdown-bodies.ts";
 import { MarkdownBlocks } from "../../transcript/markdown/markdown-nodes.tsx";
 import { AssistantProse } from "../../transcript/rows/assistant-prose.ts";

@@ -5,7 +5,7 @@ import { type MouseEvent, useEffect, useRef } from "react";
 import styled from "styled-components";
 import type { BrowserHistoryStore } from "#shared/runtime/browser/history/browser-history-store.ts";
 import type { HistoryRow } from "#shared/runtime/browser/history/visited-pages.ts";
-import { linkHostname } from "#shared/url/link-checks.ts";
+import { linkHostname } from "#shared/url/web-address.ts";
 import { DangerButton, OutlineButton } from "../../components/button/button.tsx";
 import { Favicon } from "../../components/icon/favicon.tsx";
 import { ContextMenuTrigger } from "../../components/menu/native-menu-triggers.tsx";

@@ -1,5 +1,5 @@
 import type { ImportedBookmark, ImportedBookmarks } from "../../../types/browser-import.ts";
-import { webAddress } from "../../../url/link-checks.ts";
+import { webAddress } from "../../../url/web-address.ts";
 import { escapeMarkup, unescapeMarkup } from "../markup-text.ts";
 import type { BookmarkNode, BookmarkRootKind } from "./bookmark-tree.ts";
 

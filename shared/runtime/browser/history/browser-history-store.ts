@@ -2,7 +2,7 @@ import { plural, t } from "@lingui/core/macro";
 import { action, compareStructural, computed, observable, observableRef, runInAction } from "mobx";
 import { selectHistoryUrlsPage } from "../../../sync/queries/browser-history.ts";
 import type { Query } from "../../../sync/queries/sql.ts";
-import { linkHostname } from "../../../url/link-checks.ts";
+import { linkHostname } from "../../../url/web-address.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
 import { SelectionModel } from "../../ground/stores/selection-model.ts";

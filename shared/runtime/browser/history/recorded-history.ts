@@ -9,7 +9,7 @@ import {
   type VisitRecord,
 } from "../../../sync/queries/browser-visits.ts";
 import { selectWaitingRows } from "../../../sync/queries/upload-queue.ts";
-import { webAddress } from "../../../url/link-checks.ts";
+import { webAddress } from "../../../url/web-address.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { expectOkResponse } from "../../ground/api/responses.ts";
 import { writeAll } from "../../ground/db/sql-writer.ts";

@@ -3,8 +3,8 @@ import { ownValue } from "../../../json.ts";
 import { translate } from "../../../locale/i18n.ts";
 import type { Mention } from "../../../types/mention.ts";
 import { type DeepLinkRoute, type PreviewType, parseLinkTarget } from "../../../url/deep-link.ts";
-import { linkHostname } from "../../../url/link-checks.ts";
 import { parseMentionLink } from "../../../url/parse-mention-link.ts";
+import { linkHostname } from "../../../url/web-address.ts";
 import {
   type DriveItemIcon,
   fileItemIcon,

@@ -1,8 +1,8 @@
 import { textOf } from "../../../json.ts";
 import type { JsonRecord } from "../../../types/chat.ts";
 import { parseLinkTarget } from "../../../url/deep-link.ts";
-import { linkHostname } from "../../../url/link-checks.ts";
 import { parseUrl } from "../../../url/own-addresses.ts";
+import { linkHostname } from "../../../url/web-address.ts";
 import { type LinkChipView, linkChipViewFor } from "./link-chip-view.ts";
 
 export interface LinkMetadata {

@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import type { Mention } from "../../../types/mention.ts";
-import { linkHostname } from "../../../url/link-checks.ts";
+import { linkHostname } from "../../../url/web-address.ts";
 import {
   type AgentContextTab,
   type DescribedTab,

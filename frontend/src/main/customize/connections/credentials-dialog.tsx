@@ -4,7 +4,7 @@ import type { FormEvent } from "react";
 import styled from "styled-components";
 import { connectorsOf } from "#shared/runtime/apps/connections/connectors.ts";
 import type { CredentialField } from "#shared/types/app-definition.ts";
-import { webAddress } from "#shared/url/link-checks.ts";
+import { webAddress } from "#shared/url/web-address.ts";
 import { Button, PrimaryButton } from "../../../components/button/button.tsx";
 import { TextInput } from "../../../components/field/text-input.ts";
 import { FieldCaption, FieldGroup, FieldLabel } from "../../../components/form/field-parts.tsx";

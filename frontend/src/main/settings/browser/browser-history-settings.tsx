@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import type { VisitedPage } from "#shared/runtime/browser/browser-settings-stores.ts";
 import type { HistoryAction } from "#shared/runtime/browser/history/browser-history-store.ts";
-import { linkHostname } from "#shared/url/link-checks.ts";
+import { linkHostname } from "#shared/url/web-address.ts";
 import { OutlineButton } from "../../../components/button/button.tsx";
 import { Favicon } from "../../../components/icon/favicon.tsx";
 import { Card } from "../../../components/page/card.ts";

@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import type { RefObject } from "react";
 import { PanelContentKey } from "#shared/types/overlay.ts";
-import { webAddress } from "#shared/url/link-checks.ts";
+import { webAddress } from "#shared/url/web-address.ts";
 import type { DismissGuard } from "../../../../components/overlay/dismiss-guard.ts";
 import { roundedRect } from "../../../../components/overlay/rounded-rect.ts";
 import { useOwnPanel } from "../../../../components/overlay/use-own-panel.ts";
