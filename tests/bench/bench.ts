@@ -40,6 +40,7 @@ import { measureFirstRows } from "./first-rows.ts";
 import { measureFirstView } from "./first-view.ts";
 import { measureFrames } from "./frames.ts";
 import { measureGitStatus } from "./git-status.ts";
+import { measureHistoryList } from "./history-list.ts";
 import { measureKeptPictures } from "./kept-pictures.ts";
 import { measureLargeLog } from "./large-log.ts";
 import { measureLiveQueries } from "./live-queries.ts";
@@ -145,6 +146,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "page-keys": () => measurePageKeys(service),
   "page-menu": () => measurePageMenu(service),
   "browser-history": () => measureBrowserHistory(service),
+  "history-list": () => measureHistoryList(service),
   "bookmarks-bar": () => measureBookmarksBar(service),
   "address-field": () => measureAddressField(service),
   "page-snapshot": () => measurePageSnapshot(service),
