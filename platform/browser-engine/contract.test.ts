@@ -94,6 +94,7 @@ describe.each([
       hideView: vi.fn(),
       focusView: vi.fn(),
       requestTabCreate: vi.fn(),
+      openElsewhere: vi.fn(),
       onContextMenu: vi.fn(),
       onEvent: (event) => void events.push(event),
       sitePermissions: {
@@ -232,6 +233,7 @@ describe.each([
     await stage.openWindow(pageOf(id), url, false);
     await stage.openWindow(pageOf(id), "mailto:somebody@example.com", true);
     expect(hooks.requestTabCreate).not.toHaveBeenCalled();
+    expect(hooks.openElsewhere).toHaveBeenCalledWith(id, "mailto:somebody@example.com");
     await stage.openWindow(pageOf(id), url, true);
     await eventually(() => expect(hooks.requestTabCreate).toHaveBeenCalledOnce());
     expect(hooks.requestTabCreate).toHaveBeenCalledWith(

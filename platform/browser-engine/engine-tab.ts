@@ -6,6 +6,7 @@ import type {
   WebContents,
 } from "#platform/desktop/contract.ts";
 import type { EngineTabStatus } from "#shared/types/browser-engine.ts";
+import { isWebUrl } from "#shared/url/own-addresses.ts";
 import { Arrivals } from "./arrivals.ts";
 import { scriptOf } from "./beside/script-of.ts";
 import { watchPage } from "./beside/watch-page.ts";
@@ -75,9 +76,15 @@ export class EngineTab {
     const { page } = view;
     page.setWindowOpenHandler(({ url, isPressed, disposition }) => {
       const active = disposition !== "background-tab";
-      const isMeant = isPressed && /^https?:/.test(url);
-      if (isMeant) hooks.requestTabCreate({ url, active, openerTabId: browserTabId });
+      const isPage = /^https?:/.test(url);
+      if (isPressed && isPage) hooks.requestTabCreate({ url, active, openerTabId: browserTabId });
+      else if (isPressed) hooks.openElsewhere(browserTabId, url);
       return "deny";
+    });
+    page.on("will-frame-navigate", ({ url, isPressed }, prevent) => {
+      if (isWebUrl(url)) return;
+      prevent();
+      if (isPressed) hooks.openElsewhere(browserTabId, url);
     });
     page.on("destroyed", () => {
       if (this.view === view) this.view = null;

@@ -1,5 +1,6 @@
 import type { WebContents } from "#platform/desktop/contract.ts";
 import type { EngineEvent, EngineEventPayloads } from "#shared/types/browser-engine.ts";
+import { isWebUrl } from "#shared/url/own-addresses.ts";
 import type { Arrivals } from "./arrivals.ts";
 import type { PageWord } from "./beside/watch-page.ts";
 import type { BrowserEngineHooks } from "./contract.ts";
@@ -26,8 +27,8 @@ export class TabEvents {
     page.on("did-start-navigation", ({ isMainFrame, isSameDocument }) => {
       if (isMainFrame && !isSameDocument) this.start();
     });
-    page.on("will-frame-navigate", ({ isMainFrame, isPressed }) => {
-      if (isMainFrame) this.wantsToLeave = !isPressed;
+    page.on("will-frame-navigate", ({ url, isMainFrame, isPressed }) => {
+      if (isMainFrame && isWebUrl(url)) this.wantsToLeave = !isPressed;
     });
     page.on("did-navigate", (url) => this.commit(page, url, this.leavesByItself));
     page.on("did-navigate-in-page", (url, isLed) => this.commit(page, url, !isLed));

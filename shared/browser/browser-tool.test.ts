@@ -72,6 +72,7 @@ beforeAll(async () => {
     hideView() {},
     focusView() {},
     requestTabCreate() {},
+    openElsewhere() {},
     onContextMenu() {},
     onEvent() {},
     adblockRules: { read: () => Promise.reject(), write: async () => {} },

@@ -25,6 +25,7 @@ export function engineHooks(shell: Shell, engineHost: BrowserEngineHost): Browse
     focusView: (browserTabId) => tabsOf(browserTabId).focusView(browserTabId),
     requestTabCreate: ({ url, active, openerTabId }) =>
       tabsOf(openerTabId).openBeside(placements.placementFor(openerTabId), url, active),
+    openElsewhere: (browserTabId, url) => windowOf(browserTabId)._openUrl(url),
     onContextMenu: (browserTabId, details) =>
       tabsOf(browserTabId).showContextMenu(browserTabId, details),
     onEvent: (event) => engineHost.handleEngineEvent(event),

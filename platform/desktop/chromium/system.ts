@@ -97,7 +97,11 @@ function copyText(text: string) {
 function showNotification(title: string, body: string): Promise<boolean> {
   const notification = new Notification(title, { body });
   return new Promise((resolve) => {
-    notification.onclick = () => resolve(true);
+    notification.onclick = () => {
+      resolve(true);
+      // It would stay otherwise.
+      notification.close();
+    };
     notification.onclose = () => resolve(false);
     notification.onerror = () => resolve(false);
   });

@@ -11,9 +11,9 @@ const url = inject("serviceUrl");
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 
-async function addressWithSpace(name: string): Promise<string> {
+async function addressWithSpace(name: string, service = url): Promise<string> {
   const email = `${crypto.randomUUID().slice(0, 13)}@test.example`;
-  await ask(url, "POST /dev/spaces", { email, name });
+  await ask(service, "POST /dev/spaces", { email, name });
   return email;
 }
 
@@ -37,6 +37,22 @@ async function signInAt(provider: Page, email: string) {
   await provider.getByLabel("Email address").fill(email);
   await provider.keyboard.press("Enter");
 }
+
+journey(
+  "signs in with Apple, also when the service stumbles",
+  async ({ ownDesktop: desktop, ownService, page, expect }) => {
+    const client = await desktop.start();
+    const form = await openForm(client);
+    const path = "/auth/desktop-sign-in/claim";
+    await ask(ownService.url, "POST /dev/faults", { method: "POST", path, status: 500, times: 5 });
+    await leaveFor("Apple", form, page, desktop);
+    const email = await addressWithSpace("Home", ownService.url);
+    await signInAt(page, email);
+    await page.getByText("You can return to Tovane.").waitFor();
+    await openSpace(client, "Home").waitFor();
+    expect(await signedInAddress(client)).toBe(email);
+  },
+);
 
 journey("signs in with Google in the system's browser", async ({ desktop, page, expect }) => {
   const client = await desktop.start();
