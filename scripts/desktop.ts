@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { bundleComputer } from "#platform/computer/bundle.ts";
 import { findDisplay } from "#platform/desktop/chromium/browser-environment.ts";
 import { appDataFolder } from "#platform/desktop/chromium/folders.ts";
+import { relaunchMessage } from "#platform/desktop/chromium/relaunch.ts";
 import { handOverToOwner } from "#platform/desktop/chromium/single-instance.ts";
 import { findBrowser } from "#shared/device/chromium/browser-process.ts";
 import { findPortOwner } from "#shared/device/server-proof.ts";
@@ -37,8 +38,18 @@ async function launch(): Promise<number> {
       build("scripts/build-packaged.ts", { API_URL: serviceUrl, SYNC_SERVICE_URL: serviceUrl }),
   ]);
   if (!isPackaged && !isInstalling) console.log(serviceUrl);
-  const script = `dist/${isPackaged ? "packaged" : "desktop"}/shell/main.js`;
-  return exitCodeOf(run([script, ...argv], variables));
+  return runProgram(`dist/${isPackaged ? "packaged" : "desktop"}/shell/main.js`);
+}
+
+/** Goes on with the next process when the program installs an update. */
+async function runProgram(script: string, args = argv): Promise<number> {
+  const program = run([script, ...args], variables);
+  let isRelaunching = false;
+  program.on("message", (message) => {
+    isRelaunching ||= message === relaunchMessage;
+  });
+  const code = await exitCodeOf(program);
+  return isRelaunching ? runProgram(script, []) : code;
 }
 
 /** What the program can't run without is said before the wait for a build. */
@@ -77,7 +88,7 @@ async function startService() {
   output.pipe(process.stdout);
 }
 
-/** The channel carries nothing: by its end a child learns that this process was killed outright. */
+/** By the end of the channel a child learns that this process was killed outright. */
 function run(args: string[], env: NodeJS.ProcessEnv, output: "inherit" | "pipe" = "inherit") {
   if (isStopped) throw new Error("The start was stopped.");
   const child = spawn(process.execPath, args, { env, stdio: ["ignore", output, "inherit", "ipc"] });

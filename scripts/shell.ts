@@ -1,6 +1,7 @@
 import { cpSync, writeFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { build } from "esbuild";
+import { updateKeys } from "./update-keys.ts";
 import { readBuildSettings } from "./vite/build-settings.ts";
 
 const icons = ["icon.png", "icon-dev.png", "icon-local.png"];
@@ -11,6 +12,7 @@ const icons = ["icon.png", "icon-dev.png", "icon-local.png"];
  */
 export async function bundleShell(folder: string, { isPackaged }: { isPackaged: boolean }) {
   const settings = readBuildSettings();
+  if (isPackaged) settings.UPDATE_PUBLIC_KEY = updateKeys().publicKey;
   const define = {
     "import.meta.env": JSON.stringify(settings),
     CHECKOUT: JSON.stringify(isPackaged ? null : resolve(".")),
@@ -19,7 +21,8 @@ export async function bundleShell(folder: string, { isPackaged }: { isPackaged: 
   await Promise.all([
     build({
       ...common,
-      entryPoints: ["frontend/shell/main.ts"],
+      // What is started of a packaged program chooses the version that runs.
+      entryPoints: { [isPackaged ? "program" : "main"]: "frontend/shell/main.ts" },
       outdir: join(folder, "shell"),
       platform: "node",
       format: "esm",

@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import { createBrowserEngine } from "#platform/browser-engine/index.ts";
+import type { UpdateSource } from "#platform/desktop/contract.ts";
 import { startChromiumHost } from "#platform/desktop/index.ts";
 import { findPortOwner } from "#shared/device/server-proof.ts";
 import { toError } from "#shared/to-error.ts";
@@ -24,6 +25,8 @@ declare const CHECKOUT: string | null;
 
 const scriptFolder = import.meta.dirname;
 const resourcesPath = dirname(scriptFolder);
+/** Of a packaged program, where the one lies that was installed first. Its scripts start whichever is the newest. */
+const installedPath = dirname(dirname(process.argv[1] as string));
 
 const launch: Launch = {
   isPackaged: CHECKOUT === null,
@@ -51,6 +54,7 @@ async function main() {
     command: launchCommand(environment),
     headless: environment.isHeadless,
     reachesLoopback: !launch.isPackaged || environment.tovaneEnv === "local",
+    updates: launch.isPackaged ? updateSource() : undefined,
   });
   // The engine needs a moment to write what the pages have stored. "disconnect" is the launcher's end.
   for (const end of ["SIGINT", "SIGTERM", "SIGHUP", "disconnect"])
@@ -62,7 +66,7 @@ async function main() {
   const pageServer = new PageServer(() => findPortOwner(Number(DEV_SERVER_PORT), serviceData));
   const bridgeScripts = readBridgeScripts(environment);
   const runDevice = deviceProgram(
-    join(resourcesPath, launch.isPackaged ? "" : "..", "computer.js"),
+    join(launch.isPackaged ? installedPath : dirname(resourcesPath), "computer.js"),
     version,
   );
   const shell = new Shell(
@@ -75,6 +79,12 @@ async function main() {
     createBrowserEngine,
   );
   await startShell(shell);
+}
+
+function updateSource(): UpdateSource {
+  const { UPDATE_FEED_URL, UPDATE_PUBLIC_KEY, API_URL } = import.meta.env;
+  const feedUrl = new URL(UPDATE_FEED_URL, API_URL).href;
+  return { feedUrl, publicKey: UPDATE_PUBLIC_KEY, root: installedPath };
 }
 
 /** The build has made `pageBridge` of the folder `bridge/`; the host supplies the rest of the names. */

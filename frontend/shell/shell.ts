@@ -22,6 +22,7 @@ import { AppData } from "./start/app-data.ts";
 import type { ShellEnvironment } from "./start/environment.ts";
 import { InitialTabs } from "./tab-drag/initial-tabs.ts";
 import { TabDrags } from "./tab-drag/tab-drags.ts";
+import { AppUpdates } from "./updates/app-updates.ts";
 import { AppFrameUnderlay } from "./views/app-frame-underlay.ts";
 import { MemoryBudget } from "./views/memory-budget.ts";
 import type { PageServer } from "./windows/loading/page-server.ts";
@@ -61,6 +62,7 @@ export class Shell {
   readonly signedInPages = new SignedInPages(() => createMenu(this));
   readonly defaultBrowser = new DefaultBrowser(this, () => createMenu(this));
   readonly daemon: DaemonLink;
+  readonly updates = new AppUpdates(this);
   readonly browser: BrowserEngineHost;
   private accounts: AccountsRegistry | null = null;
 

@@ -37,12 +37,14 @@ export function testShell({
   const host = createMemoryHost({ isPackaged: false, ...options });
   const home = host.app.getPath("home");
   onTestFinished(() => rmSync(home, { recursive: true, force: true }));
+  const { TOVANE_ENV = "local" } = variables ?? {};
   const environment = readEnvironment({
     isPackaged: host.app.isPackaged,
+    buildEnv: { TOVANE_ENV },
     argv: options.argv ?? [],
     platform,
     variables: {
-      TOVANE_ENV: "local",
+      TOVANE_ENV,
       TOVANE_HOME: home,
       TOVANE_DEBUG_SERVER_PORT: "0",
       ...variables,
@@ -71,6 +73,7 @@ export function servingShell(options?: Parameters<typeof testShell>[0]) {
   const { host, shell } = testShell(options);
   registerDaemonIpc(shell);
   registerQuitIpc(shell);
+  shell.updates.registerUpdateIpc();
   registerWindowIndependentIpc(shell);
   registerPageKeys(shell);
   registerRoutes(shell);

@@ -15,6 +15,7 @@ export interface HostOptions {
   reachesLoopback?: boolean;
   /** Needs no display. */
   headless?: boolean;
+  updates?: UpdateSource;
   /** Ends the process unless given. */
   onExit?(code: number): void;
 }
@@ -30,7 +31,8 @@ export interface DesktopHost {
   system: System;
   screen: Screen;
   images: Images;
-  updates: UpdateFeed;
+  /** Null for a program that is not updated. */
+  updates: UpdateFeed | null;
 }
 
 /** Listeners run in the order they were added; `on` returns the removal of its listener. */
@@ -958,12 +960,45 @@ export interface Image {
 
 // ------------------------------------------------------------------------------------- updates
 
-/** Remembered. */
-export interface UpdateFeed {
+/** Finds new versions of the program, loads them in the background, and installs them. */
+export interface UpdateFeed extends Emitter<UpdateEvents> {
+  /** Loads what a check finds. */
   autoDownload: boolean;
   autoInstallOnQuit: boolean;
-  channel: string | null;
-  check(): Promise<unknown>;
+  /** Names the list of releases. */
+  channel: string;
+  /** Resolves when the feed has answered. Whatever fails here or later is an "error" too. */
+  check(): Promise<UpdateCheck>;
+  /** An orderly end. When the new version can't be installed, that is an "error", and the program goes on. */
   quitAndInstall(silent: boolean, relaunch: boolean): void;
-  on(event: string, listener: (...values: unknown[]) => void): () => void;
+}
+
+export interface UpdateCheck {
+  /** Of what was found. */
+  download?: Promise<unknown>;
+}
+
+export interface UpdateInfo {
+  version: string;
+  /** Markdown. */
+  releaseNotes: string;
+}
+
+export type UpdateEvents = {
+  checking: [];
+  available: [info: UpdateInfo];
+  "not-available": [newest?: UpdateInfo];
+  progress: [percent: number];
+  /** It is whole and signed, and also told of when a check finds it loaded. */
+  downloaded: [info: UpdateInfo];
+  error: [error: Error];
+};
+
+/** Where a program gets its updates from, and what they are installed over. */
+export interface UpdateSource {
+  feedUrl: string;
+  /** Of who makes the releases. */
+  publicKey: string;
+  /** The folder of the program that was installed first. */
+  root: string;
 }

@@ -14,6 +14,12 @@ export const packages = {
   get decodeIco(): typeof decodeIco {
     return load("decode-ico");
   },
+  get semver(): typeof import("semver") {
+    return load("semver");
+  },
+  get yaml(): typeof import("yaml") {
+    return load("yaml");
+  },
   get x11(): typeof import("x11") {
     return load("x11");
   },

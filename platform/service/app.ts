@@ -81,6 +81,7 @@ import { SyncConnections } from "./sync/connections.ts";
 import { syncRoutes } from "./sync/sync-routes.ts";
 import type { SyncedRows } from "./sync/synced-rows.ts";
 import { threadFileRoutes } from "./thread-files/thread-file-routes.ts";
+import { updateFeed } from "./updates/update-feed.ts";
 import { secretRoutes } from "./vault/secret-routes.ts";
 import { filterList } from "./web-sites/ad-pages.ts";
 import { localName, webSites } from "./web-sites/site-hosts.ts";
@@ -229,6 +230,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   app.route("/database-changes", databaseChangesPage());
   app.route("/extension-pair", pairingPage(parts));
   app.route("/install", installRoutes(parts));
+  app.route("/updates", updateFeed(parts));
   app.route("/adblock", filterList());
   app.route("/messaging", messagingRoutes(parts));
   app.route("/", chatAppRoutes(parts));

@@ -27,6 +27,9 @@ interface ImportMetaEnv {
   readonly WEB_SUGGEST_ORIGIN: string;
   readonly FAVICON_ORIGIN: string;
   readonly ADBLOCK_LISTS: string;
+  readonly UPDATE_FEED_URL: string;
+  /** Of packaged builds alone. */
+  readonly UPDATE_PUBLIC_KEY: string;
   readonly IOS_STORE_URL: string;
   readonly ANDROID_STORE_URL: string;
   readonly SERVICE_APP_DOMAIN: string;

@@ -1,5 +1,14 @@
 import { execFile } from "node:child_process";
-import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  cpSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
 
@@ -7,8 +16,7 @@ import { promisify } from "node:util";
 const builtFor = "http://127.0.0.1:65535";
 let built: Promise<string> | undefined;
 
-/** In the checkout, where the program finds its packages. */
-const newFolder = () => mkdtempSync("dist/packaged-");
+const newFolder = () => mkdtempSync(join(tmpdir(), "packaged-"));
 
 async function build(): Promise<string> {
   const folder = newFolder();
@@ -22,8 +30,11 @@ async function build(): Promise<string> {
 /** Answers a folder with the packaged program for that service. All share one build, until `removeBuild`. */
 export async function packagedFor(serviceUrl: string): Promise<string> {
   built ??= build();
-  const folder = newFolder();
-  cpSync(await built, folder, { recursive: true });
+  const [original, folder] = [await built, newFolder()];
+  // The packages are as large as all the rest.
+  const packages = join(original, "node_modules");
+  cpSync(original, folder, { recursive: true, filter: (source) => source !== packages });
+  symlinkSync(packages, join(folder, "node_modules"));
   for (const name of readdirSync(folder, { recursive: true, encoding: "utf8" })) {
     if (!/\.(js|html|json)$/.test(name)) continue;
     const file = join(folder, name);

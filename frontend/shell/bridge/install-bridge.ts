@@ -9,6 +9,7 @@ import { createMenuApi, createShortcutApi } from "./menu-api.ts";
 import { createOpenFromOSSubscription } from "./open-from-os.ts";
 import { createQuitApi } from "./quit-api.ts";
 import { createSystemApi } from "./system-api.ts";
+import { createUpdateApi } from "./update-api.ts";
 import { createViewApis } from "./view-apis.ts";
 import { createWindowApi, type InitialValues } from "./window-api.ts";
 
@@ -50,6 +51,7 @@ export function installBridge({ transport, expose, pathForFile }: BridgeScope, f
     siteInfo: createSiteInfoApi(transport),
     focus: createFocusApi(transport),
     quit: createQuitApi(transport),
+    update: createUpdateApi(transport),
     ...createViewApis(transport),
     menu: createMenuApi(transport),
     onOpenFromOS,

@@ -4,13 +4,10 @@ import type { Shell } from "../shell.ts";
 export function registerQuitIpc({ calls, host, quitConfirmation }: Shell) {
   calls.on("quit:request", ({ sender }) => quitConfirmation.confirmQuit(host.windows.of(sender)));
   calls.on("quit:show-ack", () => quitConfirmation.noteShown());
-  calls.on("quit:cancel", () => quitConfirmation.reset());
+  calls.on("quit:cancel", () => quitConfirmation.cancel());
   calls.on("quit:close-window", ({ sender }) => {
     quitConfirmation.reset();
     host.windows.of(sender)?.close();
   });
-  calls.on("quit:quit-app", () => {
-    quitConfirmation.reset();
-    host.app.quit();
-  });
+  calls.on("quit:quit-app", () => quitConfirmation.agree());
 }

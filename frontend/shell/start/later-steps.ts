@@ -6,12 +6,9 @@ import type { Shell } from "../shell.ts";
 function nothingYet(_shell: Shell) {}
 
 export const registerOnePasswordNudgeIpc = nothingYet;
-export const registerUpdateIpc = nothingYet;
 export const registerBrowserWebAuthnIpc = nothingYet;
 export const registerExtensionRoutes = nothingYet;
 export const registerExtensionUiRoutes = nothingYet;
 export const registerAmbientRoutes = nothingYet;
 export const initAmbientOverlay = nothingYet;
 export const closeAmbientOverlay = nothingYet;
-export const installAppUpdateRpc = nothingYet;
-export const setUpUpdater = nothingYet;

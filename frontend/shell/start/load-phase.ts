@@ -7,7 +7,7 @@ import type { Shell } from "../shell.ts";
 import { setEngineSwitches } from "./engine-switches.ts";
 import { findLaunchUrl, userDataFolder } from "./environment.ts";
 import { ExtensionRuntime, extensionLogger } from "./extension-runtime.ts";
-import { registerOnePasswordNudgeIpc, registerUpdateIpc } from "./later-steps.ts";
+import { registerOnePasswordNudgeIpc } from "./later-steps.ts";
 import { logEndedProcesses } from "./process-logs.ts";
 import { followProgramEnd } from "./program-end.ts";
 import { PRIVILEGED_SCHEMES } from "./schemes.ts";
@@ -45,7 +45,7 @@ export async function runLoadPhase(shell: Shell): Promise<boolean> {
   registerQuitIpc(shell);
   logEndedProcesses(app, environment);
   registerOnePasswordNudgeIpc(shell);
-  registerUpdateIpc(shell);
+  shell.updates.registerUpdateIpc();
   followProgramEnd(shell);
   registerWindowIndependentIpc(shell);
   return true;

@@ -61,7 +61,7 @@ export async function runReadyPhase(shell: Shell) {
   // On its first start the desktop's own programs would else work beside the page.
   void shown.then(() => shell.links.claimScheme());
 
-  later.installAppUpdateRpc(shell);
-  later.setUpUpdater(shell);
+  shell.updates.installAppUpdateRpc();
+  shell.updates.setupAutoUpdater();
   if (!isComputerMode) setupE2EIdleTimeout(shell);
 }

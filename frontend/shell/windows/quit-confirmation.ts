@@ -6,25 +6,32 @@ import type { Shell } from "../shell.ts";
 /** A page that has not heard the question by then will not ask it. */
 const unheardMs = 3000;
 
+interface QuitPurpose {
+  /** In place of a plain end. */
+  quit?(): void;
+  onCancel?(): void;
+}
+
 /** Asks before the program quits: a page draws the question, and sends one of three answers. */
 export class QuitConfirmation {
   /** The window that asks. Who wants to quit once more meanwhile means it, unless another window is to close. */
   private asking: Window | null = null;
   private stopWaiting: Disposer = () => {};
   private stopFollowing: Disposer = () => {};
+  private purpose: QuitPurpose = {};
 
   constructor(private readonly shell: Shell) {}
 
   /** The preferred window asks if it can, else the focused one. */
-  confirmQuit(preferred: Window | null = null) {
-    const { host, clock } = this.shell;
+  confirmQuit(preferred: Window | null = null, purpose: QuitPurpose = {}) {
     if (preferred && preferred !== this.asking) this.reset();
     const window = this.asking ? null : this.pickReadyWindow(preferred);
-    if (!window || window.isDestroyed()) return host.app.quit();
+    this.purpose = purpose;
+    if (!window || window.isDestroyed()) return this.agree();
     this.asking = window;
     if (window.isMinimized()) window.restore();
     window.focus();
-    this.stopWaiting = clock.after(unheardMs, () => this.reset());
+    this.stopWaiting = this.shell.clock.after(unheardMs, () => this.reset());
     // The question goes with its window.
     this.stopFollowing = window.on("closed", () => this.reset());
     void this.ask(window);
@@ -41,6 +48,28 @@ export class QuitConfirmation {
     else window.close();
   }
 
+  /** What would end with the program, and not come back. */
+  async listLosses(): Promise<Pick<QuitRequest, "endingShells" | "typedPages">> {
+    const { browser, daemon } = this.shell;
+    const [endingShells, typedPages] = await Promise.all([
+      daemon.listEndingShells(),
+      browser.listTypedPages(),
+    ]);
+    return { endingShells, typedPages };
+  }
+
+  agree() {
+    const { quit = () => this.shell.host.app.quit() } = this.purpose;
+    this.reset();
+    quit();
+  }
+
+  cancel() {
+    const { onCancel } = this.purpose;
+    this.reset();
+    onCancel?.();
+  }
+
   noteShown() {
     this.stopWaiting();
   }
@@ -49,17 +78,13 @@ export class QuitConfirmation {
     this.stopWaiting();
     this.stopFollowing();
     this.asking = null;
+    this.purpose = {};
   }
 
   private async ask(window: Window) {
-    const { browser, daemon, registry } = this.shell;
-    const [endingShells, typedPages] = await Promise.all([
-      daemon.listEndingShells(),
-      browser.listTypedPages(),
-    ]);
+    const losses = await this.listLosses();
     if (this.asking !== window) return;
-    const windowCount = registry.getAll().length;
-    const request: QuitRequest = { windowCount, endingShells, typedPages };
+    const request: QuitRequest = { windowCount: this.shell.registry.getAll().length, ...losses };
     window.page.send("quit:show", request);
   }
 

@@ -8,6 +8,7 @@ import { appDataFolder, downloadsFolder, programsFolder } from "./folders.ts";
 import type { ChromiumHost } from "./host.ts";
 import { clearPageTraces } from "./page-traces.ts";
 import { ProtocolClient } from "./protocol-client.ts";
+import { startAnew } from "./relaunch.ts";
 import { SingleInstance } from "./single-instance.ts";
 
 /** Chromium writes cookies and storage to disk before it ends; longer than this it never takes. */
@@ -29,6 +30,7 @@ export class ChromiumApp implements App {
   private browser: Browser | null = null;
   private ready: Promise<void> | null = null;
   private gpuProcess = 0;
+  private relaunches = false;
 
   constructor(
     private readonly host: ChromiumHost,
@@ -101,6 +103,7 @@ export class ChromiumApp implements App {
       if (!window.isDestroyed()) window.close();
     }
     this.fire("will-quit");
+    this.host.updates?.installOnQuit();
     await this.host.windows.farewells;
     await this.endBrowser();
     await this.host.downloads.clear();
@@ -112,6 +115,11 @@ export class ChromiumApp implements App {
     this.isQuitting = true;
     this.browser?.close();
     this.end(code);
+  }
+
+  /** For when it has ended. */
+  relaunch() {
+    this.relaunches = true;
   }
 
   isDefaultProtocolClient(scheme: string) {
@@ -170,8 +178,9 @@ export class ChromiumApp implements App {
     clearTimeout(timer);
   }
 
-  private end(code: number) {
+  private async end(code: number) {
     this.instance.release();
+    if (this.relaunches) await startAnew(this.options.argv.slice(0, 2));
     const { onExit = process.exit } = this.options;
     onExit(code);
   }

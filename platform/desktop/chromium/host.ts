@@ -5,6 +5,7 @@ import type { DesktopHost, HostOptions } from "../contract.ts";
 import { Focus } from "../focus.ts";
 import { images } from "../images.ts";
 import { IpcRegistry } from "../ipc-registry.ts";
+import { UpdateClient } from "../updates/update-client.ts";
 import { createValueCodec } from "../values.ts";
 import { ChromiumApp } from "./app.ts";
 import { Browser, pageGone } from "./browser.ts";
@@ -28,7 +29,6 @@ import { ChromiumSessions } from "./session.ts";
 import { Switches } from "./switches.ts";
 import { ChromiumSystem } from "./system.ts";
 import type { TellWindowState, WindowSystem } from "./system-window.ts";
-import { ChromiumUpdates } from "./updates.ts";
 import type { ChromiumWindow } from "./window.ts";
 import { ChromiumWindows } from "./windows.ts";
 import { XServer } from "./x-server.ts";
@@ -69,7 +69,7 @@ export class ChromiumHost implements DesktopHost {
   );
   readonly keys = new ChromiumKeys(this.pages);
   readonly menus = new ChromiumMenus(this);
-  readonly updates = new ChromiumUpdates();
+  readonly updates: UpdateClient | null;
   readonly downloads = new Downloads(this);
   private readonly requests: Requests;
 
@@ -78,6 +78,7 @@ export class ChromiumHost implements DesktopHost {
       this.setBrowser = resolve;
     });
     this.app = new ChromiumApp(this, options);
+    this.updates = options.updates ? new UpdateClient(this.app, options.updates) : null;
     this.sessions = new ChromiumSessions(
       () => this.requests.applyRules(),
       (partition) => this.windows.openUnseen(partition),

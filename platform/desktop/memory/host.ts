@@ -18,6 +18,7 @@ import type {
   SaveDialogResult,
   SchemeRequest,
   Screen,
+  UpdateEvents,
   UpdateFeed,
   WebContents,
   Window,
@@ -44,6 +45,7 @@ import { MemoryWindows } from "./windows.ts";
 
 /** The host without a browser: what a test sees and steers beside what the shell does. */
 export interface MemoryHost extends DesktopHost {
+  updates: UpdateFeed;
   clock: MemoryClock;
   answers: MemoryAnswers;
   displays: Display[];
@@ -73,7 +75,11 @@ interface FireEvent {
   /** The page gets the key, if the rule lets it. */
   (keys: Keys, name: "key", page: WebContents, key: KeyPress): void;
   (pageDebugger: PageDebugger, name: "message", method: string, params: unknown): void;
-  (updates: UpdateFeed, name: string, ...values: unknown[]): void;
+  <Name extends keyof UpdateEvents>(
+    updates: UpdateFeed,
+    name: Name,
+    ...values: UpdateEvents[Name]
+  ): void;
 }
 
 /** What the user chooses, and what pages answer. */

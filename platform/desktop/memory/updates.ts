@@ -1,14 +1,14 @@
-import type { UpdateFeed } from "../contract.ts";
+import type { UpdateCheck, UpdateEvents, UpdateFeed } from "../contract.ts";
 import { NotedEmitter } from "./noted.ts";
 
 /** There is never an update; a test fires the events of one. */
-export class MemoryUpdates extends NotedEmitter<Record<string, unknown[]>> implements UpdateFeed {
+export class MemoryUpdates extends NotedEmitter<UpdateEvents> implements UpdateFeed {
   autoDownload = true;
   autoInstallOnQuit = true;
-  channel: string | null = null;
+  channel = "latest";
 
-  async check(): Promise<unknown> {
-    return null;
+  async check(): Promise<UpdateCheck> {
+    return {};
   }
 
   quitAndInstall() {}

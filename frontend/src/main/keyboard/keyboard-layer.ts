@@ -156,8 +156,6 @@ function holdTabSwitcher({ panes, shortcut, tabs }: AppRuntime): Disposer {
     releaseKeys: [isMac ? "alt" : "control"],
     onTrigger: ({ key }) =>
       panes.isCovered || tabs.cycleSwitcherFocus(key.includes("shift") ? "prev" : "next"),
-    // Without a key the window has lost the keyboard, and nobody has chosen.
-    onRelease: ({ releasedKey }) =>
-      releasedKey ? tabs.commitSwitcherFocus() : tabs.cancelSwitcherFocus(),
+    onRelease: () => tabs.commitSwitcherFocus(),
   });
 }

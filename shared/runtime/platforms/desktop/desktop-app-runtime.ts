@@ -25,7 +25,6 @@ import type { CachedAsset, ConfirmOptions } from "../../platform-hooks.ts";
 import type { StoreFactories } from "../../runtime-stores.ts";
 import { DesktopAccounts } from "../../session/accounts/desktop-accounts.ts";
 import { suspendNativeViews } from "../../workspace/frame/native-views.ts";
-import { DesktopTabsService } from "../../workspace/tabs/switcher/desktop-tabs-service.ts";
 import { DesktopWindowsStore } from "../../workspace/windows/desktop-windows-store.ts";
 import { type PageModules, PageRuntime } from "../page-runtime.ts";
 import { pushContextMenuLabels } from "./context-menu-labels.ts";
@@ -64,7 +63,6 @@ export class DesktopAppRuntime extends PageRuntime {
         updates: (runtime) => new DesktopUpdatesStore(runtime),
         toolExecutor: (runtime) => new DesktopToolExecutor(runtime),
         windows: (runtime) => new DesktopWindowsStore(runtime),
-        ...tabsService(),
         ...browserStores(),
         ...stores,
       },
@@ -208,12 +206,6 @@ export class DesktopAppRuntime extends PageRuntime {
 function browserBridge(): BrowserBridge | null {
   const { browser } = bridge();
   return browser?.engineInvoke ? (browser as BrowserBridge) : null;
-}
-
-/** Without pictures where the shell takes none. */
-function tabsService(): Partial<StoreFactories> {
-  const { snapshots } = bridge();
-  return snapshots ? { tabs: (runtime) => new DesktopTabsService(runtime, snapshots) } : {};
 }
 
 function browserStores(): Partial<StoreFactories> {

@@ -1,0 +1,67 @@
+import { createHash } from "node:crypto";
+import { createReadStream, createWriteStream, existsSync, statSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import { Readable } from "node:stream";
+import { pipeline } from "node:stream/promises";
+import type { Release } from "./release.ts";
+
+/** Without a byte for so long the line counts as broken. */
+const PATIENCE_MS = 30_000;
+
+/**
+ * Loads the archive of a release into a file, and goes on where it stopped the last time. Rejects for one that is not
+ * the release's, which is gone then.
+ */
+export async function downloadArchive(
+  { size, sha512 }: Release,
+  url: URL,
+  file: string,
+  tellPercent: (percent: number) => void,
+) {
+  const loaded = existsSync(file) ? statSync(file).size : 0;
+  if (loaded < size) await load(url, file, { loaded, size, tellPercent });
+  if (statSync(file).size === size && (await digestOf(file)) === sha512) return;
+  await rm(file);
+  throw new Error("The archive of the update is damaged.");
+}
+
+interface Progress {
+  loaded: number;
+  size: number;
+  tellPercent(percent: number): void;
+}
+
+async function load(url: URL, file: string, progress: Progress) {
+  const { size, tellPercent } = progress;
+  const line = new AbortController();
+  const hangUp = () => line.abort(new Error("The server of the update has stopped answering."));
+  let timer = setTimeout(hangUp, PATIENCE_MS);
+  try {
+    const headers = progress.loaded ? { range: `bytes=${progress.loaded}-` } : undefined;
+    const answer = await fetch(url, { headers, signal: line.signal });
+    if (!answer.ok || !answer.body) throw new Error(`${url} answered ${answer.status}.`);
+    const goesOn = answer.status === 206;
+    let loaded = goesOn ? progress.loaded : 0;
+    const count = async function* (chunks: AsyncIterable<Uint8Array>) {
+      for await (const chunk of chunks) {
+        clearTimeout(timer);
+        timer = setTimeout(hangUp, PATIENCE_MS);
+        loaded += chunk.byteLength;
+        if (loaded > size)
+          throw new Error("The archive of the update is larger than it should be.");
+        tellPercent((100 * loaded) / size);
+        yield chunk;
+      }
+    };
+    const target = createWriteStream(file, { flags: goesOn ? "a" : "w" });
+    await pipeline(Readable.fromWeb(answer.body as never), count, target);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+async function digestOf(file: string): Promise<string> {
+  const hash = createHash("sha512");
+  for await (const chunk of createReadStream(file)) hash.update(chunk);
+  return hash.digest("hex");
+}
