@@ -17,6 +17,7 @@ import { measureAppViews } from "./app-views.ts";
 import { measureAutomationForm, measureAutomations } from "./automations.ts";
 import { measureBookmarksBar } from "./bookmarks-bar.ts";
 import { measureBrowserHistory } from "./browser-history.ts";
+import { measureBrowserImport } from "./browser-import.ts";
 import { measureCatchingUp } from "./catching-up.ts";
 import { measureChanges } from "./changes.ts";
 import { measureCodeEditor } from "./code-editor.ts";
@@ -147,6 +148,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "page-menu": () => measurePageMenu(service),
   "browser-history": () => measureBrowserHistory(service),
   "history-list": () => measureHistoryList(service),
+  "browser-import": () => measureBrowserImport(service),
   "bookmarks-bar": () => measureBookmarksBar(service),
   "address-field": () => measureAddressField(service),
   "page-snapshot": () => measurePageSnapshot(service),
