@@ -29,7 +29,7 @@ export class BrowserTabLifecycleSubject extends TabLifecycleSubject {
   private readonly documents = new Map<string, DocumentReport>();
   private native: TabNativeSignals | null = null;
   private heapKB = 0;
-  private lastAudibleAt = Number.NEGATIVE_INFINITY;
+  private lastAudibleAt = 0;
   private readonly stopListening: Disposer;
 
   constructor(

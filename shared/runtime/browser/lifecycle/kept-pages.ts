@@ -9,7 +9,7 @@ import { giveBackScript, keepPageScript } from "./signals-script.ts";
 const keptPageCapKB = 100;
 
 /** A page that does not answer by then stands still, and has nothing to tell. */
-const answerMs = 2000;
+const answerMs = 10_000;
 
 /** So long a page may take to come to the address that something was kept of, by way of others. */
 const arrivalMs = 30_000;

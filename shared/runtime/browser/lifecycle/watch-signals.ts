@@ -43,6 +43,8 @@ export function watchSignals(forms: PageForms, reportsMemory: boolean) {
   };
 
   // ---- media. The site's own objects for calls can't be reached from here, but what shows their pictures can.
+  /** Out of sight a browser stops films that it keeps silent, and lets them go on when they are back. */
+  const interrupted = new Set<EventTarget | null>();
   let mediaTimer: ReturnType<typeof setTimeout> | undefined;
   const readMedia = () => {
     const players = [...document.querySelectorAll<HTMLMediaElement>("audio, video")];
@@ -51,8 +53,9 @@ export function watchSignals(forms: PageForms, reportsMemory: boolean) {
         srcObject instanceof MediaStream &&
         srcObject.getTracks().some(({ readyState }) => readyState === "live"),
     );
-    const isHeard = players.some(({ ended, muted, paused, volume }) => {
-      return !paused && !ended && !muted && volume > 0;
+    const isHeard = players.some((player) => {
+      const { ended, muted, paused, volume } = player;
+      return !(paused && !interrupted.has(player)) && !ended && !muted && volume > 0;
     });
     const isInSession = navigator.mediaSession?.playbackState === "playing";
     const isActive = isHeard || isInSession || isInCall;
@@ -63,6 +66,8 @@ export function watchSignals(forms: PageForms, reportsMemory: boolean) {
     clearTimeout(mediaTimer);
     mediaTimer = setTimeout(readMedia, mediaDelayMs);
   };
+  on(["play"], ({ target }) => interrupted.delete(target));
+  on(["pause"], ({ target }) => document.hidden && interrupted.add(target));
   on(["playing", "play", "pause", "ended", "emptied", "volumechange"], readMediaSoon);
   on(["enterpictureinpicture"], () => send("pictureInPicture", { active: true }));
   on(["leavepictureinpicture"], () => send("pictureInPicture", { active: false }));
