@@ -82,6 +82,7 @@ import { IncognitoPreference } from "./workspace/preferences/incognito-preferenc
 import { UserPreferencesStore } from "./workspace/preferences/user-preferences-store.ts";
 import { RecentsStore } from "./workspace/recents/recents-store.ts";
 import { SearchStore } from "./workspace/search/search-store.ts";
+import type { MemoryPressureStore } from "./workspace/tabs/lifecycle/memory-pressure-store.ts";
 import { TabsService } from "./workspace/tabs/switcher/tabs-service.ts";
 import { RecentlyClosedStore } from "./workspace/windows/recently-closed-store.ts";
 import { UrlIntakeStore } from "./workspace/windows/url-intake-store.ts";
@@ -164,7 +165,7 @@ export const storeFactories = {
   location: (runtime) => new LocationStore(runtime),
   health: () => new HealthBridge(),
   agents: (runtime) => new AgentsStore(runtime),
-  memoryPressure: () => new EmptyModule(),
+  memoryPressure: () => new EmptyModule() as MemoryPressureStore,
   tabs: (runtime) => new TabsService(runtime),
   windows: (runtime) => new WindowsStore(runtime),
   recentlyClosed: (runtime) => new RecentlyClosedStore(runtime),

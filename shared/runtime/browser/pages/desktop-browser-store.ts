@@ -316,6 +316,7 @@ export class DesktopBrowserStore extends WebPagesStore {
   override async findTabForAgent(browserTabId: string): Promise<EngineTabStatus | null> {
     const page = this.viewTabs.get(browserTabId);
     if (page?.incognito) return null;
+    await this.runtime.tabs.lifecycle?.maybeRestore(browserTabId);
     if (page && !page.isLive) await this.ensureBrowserTab(browserTabId).open();
     const { profileId } = await this.findPlace(browserTabId, false);
     const tab = await this.line.find(browserTabId);

@@ -25,6 +25,7 @@ import type { CachedAsset, ConfirmOptions } from "../../platform-hooks.ts";
 import type { StoreFactories } from "../../runtime-stores.ts";
 import { DesktopAccounts } from "../../session/accounts/desktop-accounts.ts";
 import { suspendNativeViews } from "../../workspace/frame/native-views.ts";
+import { MemoryPressureStore } from "../../workspace/tabs/lifecycle/memory-pressure-store.ts";
 import { DesktopWindowsStore } from "../../workspace/windows/desktop-windows-store.ts";
 import { type PageModules, PageRuntime } from "../page-runtime.ts";
 import { pushContextMenuLabels } from "./context-menu-labels.ts";
@@ -63,6 +64,7 @@ export class DesktopAppRuntime extends PageRuntime {
         updates: (runtime) => new DesktopUpdatesStore(runtime),
         toolExecutor: (runtime) => new DesktopToolExecutor(runtime),
         windows: (runtime) => new DesktopWindowsStore(runtime),
+        memoryPressure: () => new MemoryPressureStore(bridge().memory),
         ...browserStores(),
         ...stores,
       },

@@ -1,0 +1,75 @@
+// @vitest-environment happy-dom
+import { beforeEach, expect, test, vi } from "vitest";
+import { capKeptPage } from "./kept-pages.ts";
+import type { KeptPage } from "./page-forms.ts";
+import { giveBackScript, keepPageScript } from "./signals-script.ts";
+
+const form = `
+  <input id="search" name="q" value="old words"><input type="password" name="key">
+  <input name="card" autocomplete="billing cc-number"><input type="hidden" name="token">
+  <input type="radio" name="way" value="foot" checked><input type="radio" name="way" value="bus">
+  <input type="checkbox" name="saw" value="mill" checked><input type="checkbox" name="saw" value="bear">
+  <input name="friend"><input name="friend"><select><option>One</option><option>Two</option></select>
+  <textarea id=":r1:">"Quoted"</textarea>`;
+
+const run = (script: string) => new Function(`return ${script}`)();
+const fields = () => [...document.querySelectorAll<HTMLInputElement>("input, select, textarea")];
+const stateOf = () =>
+  fields().map(({ checked, value }) => (checked === undefined ? value : [value, checked]));
+const openAnew = () => {
+  for (const name of ["typedInto", "secretFields"]) Reflect.deleteProperty(globalThis, name);
+  document.body.innerHTML = form;
+};
+
+beforeEach(() => {
+  vi.stubGlobal("scrollTo", () => {});
+  openAnew();
+});
+
+function fillIn() {
+  const [, key, card, token, , bus, mill, bear, , friend, choice, text] = fields();
+  for (const field of [key, card, token, friend, text]) if (field) field.value = "Anna";
+  if (choice) choice.value = "Two";
+  for (const box of [bus, mill, bear]) box?.click();
+}
+
+test("a page that is opened anew gets what the user has entered, each field its own", async () => {
+  fillIn();
+  const entered = stateOf();
+  const kept: KeptPage = run(keepPageScript);
+  expect(kept.fields.map(({ value }) => value)).toEqual([
+    true,
+    false,
+    true,
+    "Anna",
+    ["Two"],
+    "Anna",
+  ]);
+  openAnew();
+  expect(await run(giveBackScript({ ...kept, url: "https://other.test/" }))).toBe(false);
+  const untouched = stateOf();
+  expect(await run(giveBackScript(kept))).toBe(true);
+  const secret = [1, 2, 3];
+  expect(stateOf()).toEqual(
+    entered.map((state, at) => (secret.includes(at) ? untouched[at] : state)),
+  );
+});
+
+test("what the user writes first in the new page stays", async () => {
+  fillIn();
+  const kept: KeptPage = run(keepPageScript);
+  openAnew();
+  run(keepPageScript);
+  const friend = fields()[9] as HTMLInputElement;
+  friend.value = "Ben";
+  (globalThis as unknown as { typedInto: Set<Element> }).typedInto.add(friend);
+  await run(giveBackScript(kept));
+  expect(friend.value).toBe("Ben");
+});
+
+test("of too much the largest texts are left out", () => {
+  const values = [80_000, 30_000, 10].map((length) => "x".repeat(length));
+  const kept = values.map((value, at) => ({ selector: `#f${at}`, value }));
+  const page = { url: "", scrollY: 5, fields: kept, focused: null };
+  expect(capKeptPage(page)).toEqual({ ...page, fields: kept.slice(1) });
+});

@@ -1,0 +1,61 @@
+import { expect, onTestFinished, test, vi } from "vitest";
+import { TabLifecycleManager } from "../../workspace/tabs/lifecycle/tab-lifecycle-manager.ts";
+import { startBrowser } from "../testing.ts";
+
+/** Two pages, of which the second one shows. */
+async function openPages() {
+  const started = startBrowser();
+  const { browser, runtime } = started;
+  const sample = { audible: false, workingSetKB: 300_000, pagesInProcess: 2 };
+  started.answers.set("sample", sample);
+  for (const url of ["https://a.test/", "https://b.test/"]) await browser.openUrl({ url });
+  const { browserTabId: id, page } = started.pageTab(0);
+  await vi.waitFor(() => expect(page.isLive).toBe(true));
+  const lifecycle = new TabLifecycleManager(runtime);
+  onTestFinished(() => lifecycle.close());
+  await lifecycle.followWebPages();
+  await lifecycle.tick();
+  const say = (type: string, payload: object, isTop = true, beganAt = 1) => {
+    const document = { id: `${isTop}${beganAt}`, isTop, beganAt };
+    started.tell("onTabMessage", { tabId: id, msg: { type, payload: { ...payload, document } } });
+  };
+  const reasons = () => lifecycle.blockingReasons(id, "discard");
+  return { ...started, id, lifecycle, page, reasons, sample, say };
+}
+
+test("a page is ended when it is unloaded, and comes back with its tab", async () => {
+  const { calls, id, lifecycle, page, pageTab, tabs } = await openPages();
+  expect(await lifecycle.forceDiscard(id)).toBe(true);
+  expect([page.isLive, calls.at(-1)]).toEqual([false, "lifecycle.discard"]);
+  tabs.setActiveTab(pageTab(0).id);
+  await vi.waitFor(() => expect(lifecycle.getSubject(id)?.state).toBe("live"));
+  expect(page.isLive).toBe(true);
+  tabs.closeTab(pageTab(0).id, { force: true });
+  await vi.waitFor(() => expect(lifecycle.getSubject(id)).toBeUndefined());
+});
+
+test("each document of a page can speak against it, until it is gone", async () => {
+  const { lifecycle, id, reasons, sample, say } = await openPages();
+  expect(reasons()).toEqual([]);
+  say("formInput", { hasInput: true }, false);
+  expect(reasons()).toEqual(["has-form-input", "unsaved-changes"]);
+  say("gone", {}, false);
+  say("formInput", { hasInput: true }, false);
+  say("media", { isActive: false }, true, 2);
+  expect(reasons()).toEqual([]);
+  sample.audible = true;
+  await lifecycle.tick();
+  sample.audible = false;
+  await lifecycle.tick();
+  expect(reasons()).toEqual(["audible"]);
+  expect(lifecycle.getSubject(id)?.collectSignals().estimatedMemoryKB).toBe(150_000);
+});
+
+test("a page that has crashed is not brought back by looking at it", async () => {
+  const { browser, id, lifecycle, tell } = await openPages();
+  tell("onRendererCrashed", { tabId: id });
+  expect(lifecycle.getSubject(id)?.state).toBe("crashed");
+  expect(await lifecycle.maybeRestore(id)).toBe(false);
+  await browser.reload(id);
+  expect(lifecycle.getSubject(id)?.state).toBe("live");
+});
