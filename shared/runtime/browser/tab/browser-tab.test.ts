@@ -30,6 +30,15 @@ test("what is being typed stays when the page goes on, and gives way once the fi
   expect(tab.inputUrl).toBe("https://a.test/late");
 });
 
+test("what was typed in another window stays while the page opens here, and no longer", async () => {
+  const { goOn, tab } = await openPage();
+  tab.takeOverTypedAddress("two wor");
+  goOn("https://a.test/");
+  expect(tab.inputUrl).toBe("two wor");
+  goOn("https://a.test/next");
+  expect(tab.inputUrl).toBe("https://a.test/next");
+});
+
 test("the whole address is for who writes in the field, and an emptied field gives way to it", async () => {
   const { tab } = await openPage("https://www.a.test/page");
   expect(tab.addressText).toBe("a.test/page");

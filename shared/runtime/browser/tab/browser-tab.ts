@@ -1,4 +1,4 @@
-import { action, autorun, computed, observable, when } from "mobx";
+import { action, autorun, computed, observable } from "mobx";
 import { addressFieldUrl, isOwnLink } from "../../../url/address-field-url.ts";
 import { displayUrl } from "../../../url/display-url.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
@@ -27,18 +27,18 @@ export class BrowserTab extends ToolbarTab {
   @observable private accessor typedAddress: string | null = null;
   /** Which navigation of the page was the last when the field was left. */
   private leftAt = 0;
+  /** The address at which the page came from another window. */
+  @observable private accessor takenOverAt: string | null = null;
   @observable private accessor isGhostArmed = false;
   @observable private accessor isGhostDismissed = false;
   private readonly keywordMode = this.runtime.omnibox.openMode();
   private readonly suggestionsEngine = new SuggestionsEngine("browser-address", this.keywordMode);
   private readonly choice = new SuggestionChoice(this.suggestionsEngine);
   private stopSuggesting: Disposer | null = null;
-  private stopWaiting: Disposer | null = null;
 
   override dispose() {
     super.dispose();
     this.stopSuggesting?.();
-    this.stopWaiting?.();
     this.suggestionsEngine.close();
     this.keywordMode.close();
   }
@@ -77,11 +77,9 @@ export class BrowserTab extends ToolbarTab {
   }
 
   /** What was typed in another window, whose page opens here anew. */
-  takeOverTypedAddress(text: string) {
-    this.stopWaiting = when(
-      () => this.page.hasLoaded,
-      () => this.addressBarFocused || this.setInputUrl(text),
-    );
+  @action takeOverTypedAddress(text: string) {
+    this.typedAddress = text;
+    this.takenOverAt = this.url;
   }
 
   @action handleOmniboxInput() {
@@ -107,6 +105,7 @@ export class BrowserTab extends ToolbarTab {
   @action setAddressBarFocused(isFocused: boolean) {
     if (!this.isTypedKept || !(isFocused || this.typedAddress?.trim())) this.resetAddress();
     if (this.addressBarFocused) this.leftAt = this.page.navigationGeneration;
+    if (isFocused || this.addressBarFocused) this.takenOverAt = null;
     this.addressBarFocused = isFocused;
     this.isGhostArmed = false;
     if (!isFocused) this.endSuggestions();
@@ -216,7 +215,10 @@ export class BrowserTab extends ToolbarTab {
   }
 
   private get isTypedKept(): boolean {
-    return this.addressBarFocused || this.page.navigationGeneration === this.leftAt;
+    const { navigationGeneration, url } = this.page;
+    return (
+      this.addressBarFocused || navigationGeneration === this.leftAt || url === this.takenOverAt
+    );
   }
 
   private get completion(): InlineCompletion | null {
