@@ -15,6 +15,12 @@ export interface TabSnapshotImage {
   capturedAt: number;
 }
 
+/** Shows the whole page of a window: to take a part of it, Chromium would move the page before the user's eyes. */
+export interface WindowPicture extends TabSnapshotImage {
+  /** What was asked for, with `width` and `height`. In parts of the picture's size, from 0 to 1. */
+  area: { x: number; y: number; width: number; height: number };
+}
+
 export interface TabNativeSignals {
   audible: boolean;
   /** Of the page's process; 0 while it is unknown. */
@@ -39,7 +45,7 @@ export interface TabSignalsBridge {
     /** Of the client's page, without the views above it. */
     captureShell(
       rect?: { x: number; y: number; width: number; height: number } | null,
-    ): Promise<TabSnapshotImage | null>;
+    ): Promise<WindowPicture | null>;
   };
   /** A frozen tab keeps its page, which rests. */
   tabLifecycle: {

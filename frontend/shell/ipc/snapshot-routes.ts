@@ -1,7 +1,11 @@
 import type { Image, Rect, View, Window } from "#platform/desktop/contract.ts";
 import { recordOf } from "#shared/json.ts";
 import { toError } from "#shared/to-error.ts";
-import type { ManagedViewEntry, TabSnapshotImage } from "#shared/types/tab-signals.ts";
+import type {
+  ManagedViewEntry,
+  TabSnapshotImage,
+  WindowPicture,
+} from "#shared/types/tab-signals.ts";
 import type { Shell } from "../shell.ts";
 
 /** A page that hangs never answers. */
@@ -28,10 +32,9 @@ export function registerSnapshotRoutes(shell: Shell) {
 
   calls.handle("snapshot:captureBrowserTab", (_, tabId) => captureTab(tabId, "browser"));
   calls.handle("snapshot:captureAppTab", (_, tabId) => captureTab(tabId, "app"));
-  calls.registerWindowIpc<Partial<Rect> | null>("snapshot:captureShell", ({ window }, _, rect) => {
-    const area = cropOf(window, rect);
-    return capture(shell, area, () => window.page.capturePage(area)).catch(() => null);
-  });
+  calls.registerWindowIpc<Partial<Rect> | null>("snapshot:captureShell", ({ window }, _, rect) =>
+    captureClient(shell, window, rect).catch(() => null),
+  );
 
   calls.handle("debug:listViews", () => managedViews(shell).map(describeManagedView));
   calls.handle("debug:captureView", async (_, request) => {
@@ -68,6 +71,23 @@ function describeManagedView({ kind, tabId, view }: ManagedView): ManagedViewEnt
 
 function captureView(shell: Shell, view: View): Promise<TabSnapshotImage | null> {
   return capture(shell, view.getBounds(), () => view.page.capturePage());
+}
+
+async function captureClient(
+  shell: Shell,
+  window: Window,
+  rect: Partial<Rect> | null | undefined,
+): Promise<WindowPicture | null> {
+  const crop = cropOf(window, rect);
+  const whole = window.getContentBounds();
+  const image = await capture(shell, crop, () => window.page.capturePage());
+  const area = {
+    x: crop.x / whole.width,
+    y: crop.y / whole.height,
+    width: crop.width / whole.width,
+    height: crop.height / whole.height,
+  };
+  return image && { ...image, area };
 }
 
 async function capture(

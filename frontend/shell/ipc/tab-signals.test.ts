@@ -32,10 +32,12 @@ test("views are pictured wherever they lie, and what can't be says why", async (
 
   const { width, height } = window.getContentBounds();
   expect(await snapshots.captureShell()).toMatchObject({ width, height: height - 44 });
-  await snapshots.captureShell({ x: width - 100, y: -5, width: 400, height: 50.5 });
-  expect(argumentsOf(host, "capturePage").at(-1)).toEqual([
-    { x: width - 100, y: 0, width: 100, height: 50 },
-  ]);
+  const corner = { x: width - 100, y: -5, width: 400, height: 50.5 };
+  expect(await snapshots.captureShell(corner)).toMatchObject({
+    ...{ width: 100, height: 50 },
+    area: { x: 1 - 100 / width, y: 0, width: 100 / width, height: 50 / height },
+  });
+  expect(argumentsOf(host, "capturePage").at(-1)).toEqual([]);
 
   vi.spyOn(view.page, "capturePage").mockReturnValue(new Promise(() => {}));
   const hanging = [debug.captureView("site"), snapshots.captureBrowserTab("site")];

@@ -44,12 +44,18 @@ function applyViewState(host: ReconcileHost, tabId: string, view: View) {
   if (!onScreen) shellWindow.focusReconciler.reapply("view-hidden");
   view.setBounds(rect);
   view.page.setAudioMuted(isMute);
-  view.page.setBackgroundThrottling(!onScreen);
+  view.page.setBackgroundThrottling(!onScreen && !isBrieflyCovered(host, tabId));
   if (!comesIntoSight) return;
   // Taking a view out of the window to put it in again would begin its page anew.
   if (!isAttached) return shellWindow.addContentChild(view);
   shellWindow.primePointerUnderCursor();
   shellWindow.focusReconciler.reapply("view-shown");
+}
+
+/** It goes on painting, and so is there at once when the sidebar has slid away. */
+function isBrieflyCovered(host: ReconcileHost, tabId: string): boolean {
+  const { activeViewMuteSources, activeViewSuspended, visibleTabIds } = host;
+  return activeViewSuspended && activeViewMuteSources.size === 0 && visibleTabIds.has(tabId);
 }
 
 function wantBounds(host: ReconcileHost, tabId: string, view: View) {

@@ -68,6 +68,11 @@ export const WindowShortcuts = onDemand(
   async () => (await loadPanes()).WindowShortcuts,
   leaveNoteToChat,
 );
+/** In both shells, whatever the window shows. */
+export const TabSwitcherHost = onDemand(
+  async () => (await loadPanes()).TabSwitcherHost,
+  leaveNoteToChat,
+);
 export { CommandPaletteHost, ShortcutPanelHost } from "./dialogs/palette-hosts.tsx";
 /** Only a user opens these dialogs. */
 export const ReportIssueHost = onDemand(

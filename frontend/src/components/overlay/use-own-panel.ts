@@ -15,7 +15,7 @@ interface OwnPanel {
   open: boolean;
   /** What it hangs from, and goes with when that is scrolled. */
   anchor?: RefObject<Element | null>;
-  kind: "menu" | "modal" | "popover" | "tooltip";
+  kind: "menu" | "modal" | "popover" | "switcher" | "tooltip";
   /** Read when the panel opens; null keeps it closed. */
   describe(id: string): PanelSpec | null;
   /** The part of it that is sent again when it changes. */

@@ -128,9 +128,14 @@ test("the shell's held keys switch tabs, and its menu opens a page that gets wha
     menu: { onNewTab: newTab.add },
   });
   const input = { type: "keyDown", key: " " };
-  held.send({ bindingId: "tab-switcher", phase: "trigger", key: "ctrl+shift+space", input });
-  held.send({ bindingId: "tab-switcher", phase: "release" });
+  const back = { bindingId: "tab-switcher", phase: "trigger", key: "ctrl+shift+space" } as const;
+  held.send({ ...back, input });
+  held.send({ bindingId: "tab-switcher", phase: "release", releasedKey: "control" });
   expect(active()).toBe("B");
+  // The window has lost the keyboard.
+  held.send({ ...back, input });
+  held.send({ bindingId: "tab-switcher", phase: "release" });
+  expect([active(), runtime.tabs.switcherOpen]).toEqual(["B", false]);
 
   const page = tabs.openBrowserTab({ browserTabId: "p" });
   vi.spyOn(runtime.browser, "openUrl").mockResolvedValue("p");

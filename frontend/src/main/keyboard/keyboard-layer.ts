@@ -156,6 +156,8 @@ function holdTabSwitcher({ panes, shortcut, tabs }: AppRuntime): Disposer {
     releaseKeys: [isMac ? "alt" : "control"],
     onTrigger: ({ key }) =>
       panes.isCovered || tabs.cycleSwitcherFocus(key.includes("shift") ? "prev" : "next"),
-    onRelease: () => tabs.commitSwitcherFocus(),
+    // Without a key the window has lost the keyboard, and nobody has chosen.
+    onRelease: ({ releasedKey }) =>
+      releasedKey ? tabs.commitSwitcherFocus() : tabs.cancelSwitcherFocus(),
   });
 }

@@ -1,6 +1,12 @@
 import { observer } from "mobx-react-lite";
 import { runtime } from "../../runtime.ts";
-import { ComputerModeSidebar, ShortcutPanelHost, WindowShortcuts, WorkPanes } from "../places.tsx";
+import {
+  ComputerModeSidebar,
+  ShortcutPanelHost,
+  TabSwitcherHost,
+  WindowShortcuts,
+  WorkPanes,
+} from "../places.tsx";
 import { ShellRow, ShellSession } from "./shell-session.tsx";
 
 /** The window of a device that works as a computer of spaces, without a user. */
@@ -9,6 +15,7 @@ export const ComputerShell = observer(function ComputerShell() {
   return (
     <ShellSession>
       <WindowShortcuts />
+      <TabSwitcherHost />
       <ShellRow inert={runtime.panes.isCovered}>
         {hasChrome && <ComputerModeSidebar />}
         <WorkPanes />

@@ -29,6 +29,7 @@ export const UserShell = observer(function UserShell() {
   return (
     <ShellRow inert={panes.isCovered}>
       {frame.showAppSidebar && <Place.WindowShortcuts />}
+      {session.isLoggedInAsUser && <Place.TabSwitcherHost />}
       {hasChrome && frame.showAppSidebar && <Place.Sidebar />}
       <WorkspaceRow data-workspace data-beside-panel={hasPanel || undefined}>
         <Workspace />

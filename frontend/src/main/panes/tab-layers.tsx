@@ -6,6 +6,8 @@ import type { TabsStore } from "#shared/runtime/workspace/tabs/tabs-store.ts";
 import { MissingCodeNote } from "../../components/missing-code-note.tsx";
 import { useLoadUntilThere } from "../../components/use-load-until-there.ts";
 import { runtime } from "../../runtime.ts";
+import { PeekSnapshotBackdrop } from "./peek-snapshot-backdrop.tsx";
+import { TabRestoreCover } from "./tab-restore-cover.tsx";
 import { TabView } from "./tab-view-registry.tsx";
 
 /** It clips and cannot scroll: the page would scroll it to a focused element, and native views would jump. */
@@ -77,6 +79,8 @@ export const TabLayer = observer(function TabLayer(props: { tab: OpenTab; isShow
       data-tab-id={tab.id}
       data-thread-id={tab.type === "thread" ? tab.threadId : undefined}
     >
+      <TabRestoreCover tabId={tab.id} />
+      <PeekSnapshotBackdrop tab={tab} isShown={isShown} layer={frame} />
       <StillTabView tab={tab} />
     </Layer>
   );

@@ -5,6 +5,7 @@ import { suspendNativeViews } from "#shared/runtime/workspace/frame/native-views
 import { shellLayers } from "../../components/tokens/layers.ts";
 import { titleStripHeight } from "../../components/tokens/sizes.ts";
 import { runtime } from "../../runtime.ts";
+import { decodeBackdrops } from "../panes/peek-snapshot-backdrop.tsx";
 
 const edgePeekStripWidthPx = 14;
 
@@ -85,14 +86,17 @@ function useSidebarPeekSuspension(isActive: boolean) {
   useEffect(() => {
     if (!isActive) return;
     let hasSuspended = false;
-    let frame = requestAnimationFrame(() => {
-      frame = requestAnimationFrame(() => {
-        hasSuspended = true;
-        suspendNativeViews("sidebar-peek", true, { muteAudio: false });
-      });
-    });
+    let hasEnded = false;
+    const suspend = async () => {
+      await decodeBackdrops();
+      for (let frame = 0; frame < 2; frame++) await new Promise(requestAnimationFrame);
+      if (hasEnded) return;
+      hasSuspended = true;
+      suspendNativeViews("sidebar-peek", true, { muteAudio: false });
+    };
+    void suspend();
     return () => {
-      cancelAnimationFrame(frame);
+      hasEnded = true;
       if (hasSuspended) suspendNativeViews("sidebar-peek", false);
     };
   }, [isActive]);

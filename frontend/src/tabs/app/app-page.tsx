@@ -41,5 +41,5 @@ function NativePage({ page, url, pageKey, isShown }: NativePageProps) {
   const place = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => page.open(url, pageKey), [page, url, pageKey]);
   useLayoutEffect(() => (place.current ? bindNativeView(place.current, page) : undefined), [page]);
-  return <Place ref={place} aria-hidden={!isShown} />;
+  return <Place ref={place} data-webcontents-host="" aria-hidden={!isShown} />;
 }

@@ -31,6 +31,7 @@ export class BrowserStore implements RuntimeModule {
   @observable accessor focusedBrowserTabId: string | null = null;
   @observable accessor htmlFullScreenTabId: string | null = null;
 
+  private readonly contentElements = new Map<string, () => HTMLElement | null>();
   protected readonly tabMessages = new Listeners<{ browserTabId: string; message: TabMessage }>();
   /** By which the agent uses pages. */
   readonly browserEngine: BrowserEngineFacade | null = null;
@@ -173,8 +174,16 @@ export class BrowserStore implements RuntimeModule {
   markTypedNavigation(_browserTabId: string) {}
 
   /** Answers what takes the element back. */
-  registerTabContentElement(_tabId: string, _getElement: () => unknown): () => void {
-    return () => {};
+  registerTabContentElement(tabId: string, getElement: () => HTMLElement | null): () => void {
+    this.contentElements.set(tabId, getElement);
+    return () => {
+      if (this.contentElements.get(tabId) === getElement) this.contentElements.delete(tabId);
+    };
+  }
+
+  /** Where the tab is drawn; null while it has no view. */
+  tabContentElement(tabId: string): HTMLElement | null {
+    return this.contentElements.get(tabId)?.() ?? null;
   }
 
   @action protected forget(browserTabId: string) {

@@ -79,6 +79,9 @@ export class DesktopBrowserStore extends WebPagesStore {
       bridge.onHtmlFullScreen(({ tabId, isFullScreen }) =>
         this.noteFullScreen(tabId, isFullScreen),
       ),
+      bridge.onLoadingChanged(
+        ({ tabId, loading }) => loading || runtime.tabs.snapshots.notePageLoaded(tabId),
+      ),
       bridge.onFindResult(({ tabId, active, total, finalUpdate }) => {
         for (const { find } of this.tabs.showing(tabId)) {
           if (find.open) find.applyResult(active, total, finalUpdate);

@@ -45,8 +45,9 @@ export class HeldShortcuts {
   handle(event: HeldShortcutTrigger | HeldShortcutRelease) {
     const binding = this.bindings.get(event.bindingId);
     if (!binding) return;
+    // By the release the page has its choice already, as it hears of that key itself.
+    if (event.phase === "release") return binding.onRelease(event);
     if (event.browserTabId) this.focusBrowserTab(event.browserTabId);
-    if (event.phase === "trigger") binding.onTrigger(event);
-    else binding.onRelease(event);
+    binding.onTrigger(event);
   }
 }

@@ -336,7 +336,9 @@ export class ShortcutStore implements RuntimeModule {
 
   private handleHeldShortcut(event: HeldShortcutTrigger | HeldShortcutRelease) {
     const isHeld = event.phase === "trigger";
-    this.borrowedKeyboard.carryOut(() => this.held.handle(event), { isHeld });
+    const isPressedHere = event.sourceSurface === "shell" && !this.borrowedKeyboard.isUndecided;
+    if (isPressedHere) this.held.handle(event);
+    else this.borrowedKeyboard.carryOut(() => this.held.handle(event), { isHeld });
   }
 
   @action private popOrphanedLayer() {

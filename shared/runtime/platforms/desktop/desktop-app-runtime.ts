@@ -26,6 +26,7 @@ import type { StoreFactories } from "../../runtime-stores.ts";
 import { DesktopAccounts } from "../../session/accounts/desktop-accounts.ts";
 import { suspendNativeViews } from "../../workspace/frame/native-views.ts";
 import { MemoryPressureStore } from "../../workspace/tabs/lifecycle/memory-pressure-store.ts";
+import { DesktopTabsService } from "../../workspace/tabs/switcher/desktop-tabs-service.ts";
 import { DesktopWindowsStore } from "../../workspace/windows/desktop-windows-store.ts";
 import { type PageModules, PageRuntime } from "../page-runtime.ts";
 import { pushContextMenuLabels } from "./context-menu-labels.ts";
@@ -65,6 +66,7 @@ export class DesktopAppRuntime extends PageRuntime {
         toolExecutor: (runtime) => new DesktopToolExecutor(runtime),
         windows: (runtime) => new DesktopWindowsStore(runtime),
         memoryPressure: () => new MemoryPressureStore(bridge().memory),
+        ...tabsService(),
         ...browserStores(),
         ...stores,
       },
@@ -208,6 +210,12 @@ export class DesktopAppRuntime extends PageRuntime {
 function browserBridge(): BrowserBridge | null {
   const { browser } = bridge();
   return browser?.engineInvoke ? (browser as BrowserBridge) : null;
+}
+
+/** Without pictures where the shell takes none. */
+function tabsService(): Partial<StoreFactories> {
+  const { snapshots } = bridge();
+  return snapshots ? { tabs: (runtime) => new DesktopTabsService(runtime, snapshots) } : {};
 }
 
 function browserStores(): Partial<StoreFactories> {

@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observable } from "mobx";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { waitAtMost } from "../../ground/db/time-limit.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
 import type { PaneId } from "../panes/open-defaults.ts";
@@ -9,6 +10,8 @@ import { SidebarPeek } from "./sidebar-peek.ts";
 
 const sidebarKey = "frame-sidebar-visible";
 const controlsLayoutKey = "debug-controls-layout";
+/** A page that hangs is never photographed. Its last picture stands in for it, if there is one. */
+const longestPictureMs = 500;
 const narrowQuery = "(max-width: 768px)";
 
 /** What surrounds the panes: how the sidebar shows, where the window's buttons sit, what is being renamed. */
@@ -242,7 +245,11 @@ export class FrameStore implements RuntimeModule {
   }
 
   private async decodeTabPictures() {
-    const uris = await this.runtime.tabs.snapshots.refreshVisible();
-    await Promise.allSettled(uris.map(async (src) => Object.assign(new Image(), { src }).decode()));
+    const decode = async () => {
+      const uris = await this.runtime.tabs.snapshots.refreshVisible();
+      const pictures = uris.map((src) => Object.assign(new Image(), { src }));
+      await Promise.allSettled(pictures.map((picture) => picture.decode()));
+    };
+    await waitAtMost(longestPictureMs, decode());
   }
 }

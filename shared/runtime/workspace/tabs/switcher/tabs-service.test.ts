@@ -90,7 +90,10 @@ test("the switcher goes round from the active tab, and activates only when it is
 test("a tab is photographed when it has come to rest, not too often, and only while it shows", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  await import("./card-picture.ts");
+  // Only a browser has pictures.
+  const cards = vi.spyOn(await import("./tab-pictures.ts"), "scaleToCard");
+  cards.mockImplementation(async (snapshot) => snapshot);
+  onTestFinished(() => cards.mockRestore());
   const { runtime, tabs, id } = startStrip("AB");
   const { snapshots } = runtime.tabs;
   const take = vi.fn(async (uri: string) => ({ uri, width: 4, height: 3, capturedAt: Date.now() }));

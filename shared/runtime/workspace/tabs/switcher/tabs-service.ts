@@ -27,7 +27,7 @@ export class TabsService implements RuntimeModule {
     return lifecycle;
   });
 
-  constructor(private readonly runtime: AppRuntime) {
+  constructor(protected readonly runtime: AppRuntime) {
     this.snapshots = new TabSnapshotCache(runtime);
   }
 
@@ -58,8 +58,20 @@ export class TabsService implements RuntimeModule {
     return tabSnapshotKey(tab).previewKey;
   }
 
-  activateTab(tabId: string) {
-    this.runtime.panes.activateTabById(tabId);
+  /** By the key of its picture, or its own id. */
+  findTab(snapshotKey: string): OpenTab | undefined {
+    return this.switcherTabs.find(
+      (tab) => tab.id === snapshotKey || this.snapshotKeyForTab(tab) === snapshotKey,
+    );
+  }
+
+  /** The user wants to see it, and to write on if it is a conversation. */
+  @action activateTab(tabId: string) {
+    const { panes } = this.runtime;
+    if (!panes.activateTabById(tabId)) return;
+    panes.closeAppSurfaces();
+    const { activeTab: tab } = panes.activePane;
+    if (tab?.type === "thread") tab.content?.composer.input.requestFocusEnd();
   }
 
   /** Begins a conversation whose first words name the tab. */
