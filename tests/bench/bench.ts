@@ -72,6 +72,7 @@ import { measureSpaces } from "./spaces.ts";
 import { measureSupport } from "./support.ts";
 import { measureSyncService } from "./sync-service.ts";
 import { measureTabStrip } from "./tab-strip.ts";
+import { measureTabSwitcher } from "./tab-switcher.ts";
 import { measureTabs } from "./tabs.ts";
 import { measureTerminals } from "./terminal.ts";
 import { measureTests } from "./test-growth.ts";
@@ -129,6 +130,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   tabs: () => measureTabs(service.url),
   "dragged-tabs": () => measureDraggedTabs(service),
   "tab-strip": () => measureTabStrip(service.url),
+  "tab-switcher": () => measureTabSwitcher(service),
   sidebar: () => measureSidebar(service.url),
   support: () => measureSupport(browser, service.url),
   drive: () => measureDrive(service.url),
