@@ -27,7 +27,8 @@ export const PeekSnapshotBackdrop = observer(function PeekSnapshotBackdrop({
     if (!place || !uri) return;
     // A background would be painted some frames after it was set.
     const picture = Object.assign(new Image(), { src: uri, alt: "", decoding: "sync" });
-    picture.style.cssText = "position: absolute; width: 100%; height: 100%";
+    picture.style.cssText =
+      "position: absolute; width: 100%; height: 100%; object-fit: cover; object-position: top left";
     place.append(picture);
     return () => void setTimeout(() => picture.remove(), returnMs);
   }, [layer, uri]);

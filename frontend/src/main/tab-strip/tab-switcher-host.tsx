@@ -29,6 +29,13 @@ const OpenSwitcher = observer(function OpenSwitcher() {
   const shownIds = cardsAround(ids, middleId, window.innerWidth);
   const items = switcherTabs.filter(({ id }) => shownIds.includes(id)).map(describeCard);
 
+  useEffect(() => {
+    // Much may have changed there since they came into view.
+    for (const { activeTab } of runtime.panes.all) {
+      if (activeTab) void tabs.snapshots.capture(tabs.snapshotKeyForTab(activeTab));
+    }
+  }, []);
+
   const hasFocusedTab = focusedTabId === null || ids.includes(focusedTabId);
   useEffect(() => {
     // It has closed meanwhile. The mark goes back to where it set out.
