@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { z } from "zod";
 import type { ComputerReport, ProgramToDevice } from "#shared/types/computer-line.ts";
+import { AppUpdates } from "./app-updates.ts";
 import { browserImportMethods } from "./browser-import/import-methods.ts";
 import { method } from "./calls.ts";
 import { Computer, type ComputerOptions } from "./computer.ts";
@@ -22,6 +23,7 @@ export class Device {
   private readonly identity: DeviceIdentity;
   private readonly programs: DeviceLine;
   private readonly browsers: DeviceBrowsers;
+  private readonly appUpdates: AppUpdates;
   private sequence = 0;
 
   constructor(options: DeviceOptions) {
@@ -31,11 +33,17 @@ export class Device {
       (message) => this.service.send(message),
       () => this.programs.send(this.snapshot()),
     );
+    this.appUpdates = new AppUpdates(
+      () => this.programs.programs,
+      (message) => this.service.send(message),
+    );
     this.computer = new Computer({
       ...options,
+      findViewer: () => this.service.findViewer(),
       ownMethods: {
         ...ownMethods,
         ...this.browsers.methods(),
+        ...this.appUpdates.methods(),
         ...browserImportMethods(home, stateFolder),
         ...notificationMethods((message) => this.programs.send(message)),
       },
@@ -44,7 +52,9 @@ export class Device {
     this.service = new ServiceLine(this.computer, {
       onPhase: (phase) => {
         this.identity.notePhase(phase);
-        if (phase === "authenticated") void this.browsers.reportTabs();
+        if (phase !== "authenticated") return;
+        void this.browsers.reportTabs();
+        this.appUpdates.tellAgain();
       },
       onMetadata: (metadata) => this.identity.noteMetadata(metadata),
     });

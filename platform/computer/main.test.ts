@@ -277,6 +277,7 @@ test("a device hands calls for web pages to the program that has them, and tells
     const tabs = tabIds.map((browserTabId) => ({ browserTabId, browserWindowId, sessionId: "s" }));
     line.answer = (method, { browserTabId, spaceId }) => {
       if (method === "browser.engine.lifecycle.list") return { ok: true, value: tabs };
+      if (method === "app.updateState") return { status: "idle" };
       if (method !== FIND_BROWSER_METHOD) return `${method} of ${tabIds}`;
       if (tabIds.includes(String(browserTabId))) return "tab";
       return spaceId === `space of ${tabIds}` ? "space" : null;
@@ -291,6 +292,10 @@ test("a device hands calls for web pages to the program that has them, and tells
   const { line } = await online;
   const open = (...tabIds: string[]) => ({ sessions: [{ id: "s", tabIds }] });
   expect(await line.next("browser-tabs")).toMatchObject(open("a", "b", "c"));
+  expect(await line.next("app-update")).toMatchObject({ state: { status: "idle" } });
+  expect(await line.call("app.checkForUpdates")).toMatchObject({
+    result: "app.checkForUpdates of a",
+  });
   const windowOf = (...tabIds: string[]) => ({
     browserWindowId: `window of ${tabIds}`,
     tabs: tabIds.map((browserTabId) => ({ browserTabId })),
@@ -311,6 +316,17 @@ test("a device hands calls for web pages to the program that has them, and tells
   expect(await line.next("browser-tabs")).toMatchObject(open("a"));
   void line.call("computer.reconcileState");
   expect(await line.next("browser-tabs")).toMatchObject(open("a"));
+});
+
+test("a computer waits with its restart for whoever looks in from elsewhere", async () => {
+  start("--service", url.replace("ws", "http"), "--computer", "office", "--home", folder);
+  const { line } = await serviceLine();
+  let reason: string | null = "Somebody looks at its screen.";
+  line.answer = (method) => (method === "computer.findViewer" ? { reason } : null);
+  const ask = async () => (await line.call("daemon.canRestartNow")).result;
+  expect(await ask()).toEqual({ ok: false, reason });
+  reason = null;
+  expect(await ask()).toEqual({ ok: true });
 });
 
 test("a computer whose starter has ended meanwhile does not begin", async () => {

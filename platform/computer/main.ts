@@ -49,9 +49,11 @@ function startAgentComputer(url: string, computerId: string, home: string, state
     home,
     stateFolder,
     environment: guardedEnvironment(home),
+    findViewer: () => line.findViewer(),
   });
+  const line = new ServiceLine(computer);
   const token = process.env[COMPUTER_TOKEN_VARIABLE] ?? "";
-  new ServiceLine(computer).connect({ url, computerId, token, isMachineToken: true });
+  line.connect({ url, computerId, token, isMachineToken: true });
 }
 
 /** As that, with a desktop program of its own, which finds in this computer its device. */

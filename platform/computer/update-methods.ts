@@ -36,12 +36,17 @@ export function updateMethods(
   shells: Shells,
   /** Ends this process, and has another one begin. */
   restart: () => void,
+  /** Somebody who looks in from elsewhere. Answers the reason to wait for them. */
+  findViewer: () => Promise<string | null>,
 ): Methods {
   return {
     "daemon.updateCheck": method(none, () => {
       return { availableVersion: version.installed === UPDATE ? null : UPDATE };
     }),
-    "daemon.canRestartNow": method(none, () => ({ ok: shells.list.length === 0 })),
+    "daemon.canRestartNow": method(none, async () => {
+      const reason = shells.list.length > 0 ? "A shell runs." : await findViewer();
+      return reason ? { ok: false, reason } : { ok: true };
+    }),
     "daemon.updateApply": method(none, () => {
       version.update();
       // After the answer.

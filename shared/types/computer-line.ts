@@ -5,6 +5,7 @@
 
 import type { AppEvent } from "./app-preview.ts";
 import type { InputMark, TerminalView } from "./terminal.ts";
+import type { AppUpdateReport } from "./updates.ts";
 
 export const COMPUTER_PATH = "/ws/computer";
 
@@ -108,6 +109,8 @@ export type ComputerToService =
   | { type: "report"; report: ComputerReport }
   | ComputerAnswer
   | ComputerEvent
+  /** Of the device's desktop program, when that has changed. */
+  | { type: "app-update"; state: AppUpdateReport }
   /** All tabs that are open in these sessions of the device's browsers. */
   | { type: "browser-tabs"; sessions: { id: string; tabIds: string[] }[] }
   /**
@@ -138,6 +141,8 @@ export const MAX_PIECES_AHEAD = 8;
 export interface ServiceMethods {
   /** An API token whose identity is the computer. Only for one that came with a machine token. */
   "computer.createApiToken": { params: Record<string, never>; result: { token: string } };
+  /** Who would lose something if the computer restarted now: the reason, for a log. */
+  "computer.findViewer": { params: Record<string, never>; result: { reason: string | null } };
   /** None of the computer's machine tokens holds any longer. */
   "computer.revokeMachineTokens": { params: Record<string, never>; result: { success: true } };
 }
@@ -221,7 +226,11 @@ export interface UpdateMethods {
     params: Record<string, never>;
     result: { availableVersion: string | null };
   };
-  "daemon.canRestartNow": { params: Record<string, never>; result: { ok: boolean } };
+  "daemon.canRestartNow": {
+    params: Record<string, never>;
+    /** The reason is for the log. */
+    result: { ok: boolean; reason?: string };
+  };
   "daemon.updateApply": { params: Record<string, never>; result: { success: true } };
 }
 

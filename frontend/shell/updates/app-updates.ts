@@ -2,11 +2,11 @@ import type { UpdateFeed, UpdateInfo } from "#platform/desktop/contract.ts";
 import { attempt } from "#shared/attempt.ts";
 import { textOf } from "#shared/json.ts";
 import { toError } from "#shared/to-error.ts";
-import type { UpdateStatusEvent } from "#shared/types/updates.ts";
+import type { AppUpdateOutcome, AppUpdateState, UpdateStatusEvent } from "#shared/types/updates.ts";
 import type { Shell } from "../shell.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
 import { rawUpdateErrorDetail, safeUpdateErrorMessage } from "./update-errors.ts";
-import { type AppUpdateState, UpdateRecord } from "./update-record.ts";
+import { UpdateRecord } from "./update-record.ts";
 
 const hourMs = 3_600_000;
 const FIRST_CHECK_MS = 5000;
@@ -18,7 +18,7 @@ const UPDATE_TIMEOUT_MS = 600_000;
 /** Whoever has asked gets the answer first. */
 const END_DELAY_MS = 50;
 
-const unavailable = {
+const unavailable: AppUpdateOutcome = {
   ok: false,
   status: "update_unavailable",
   reason: "This build of Tovane has no update feed.",
@@ -172,12 +172,12 @@ export class AppUpdates {
   }
 
   /** A check, a download and an installation in one. Never rejects. */
-  private async ensureLatestVersion(timeoutMs = UPDATE_TIMEOUT_MS): Promise<UpdateOutcome> {
+  private async ensureLatestVersion(timeoutMs = UPDATE_TIMEOUT_MS): Promise<AppUpdateOutcome> {
     const { feed } = this;
     if (!feed) return unavailable;
     const { clock } = this.shell;
     const disposers: (() => void)[] = [];
-    const outcome = await new Promise<UpdateOutcome>((resolve) => {
+    const outcome = await new Promise<AppUpdateOutcome>((resolve) => {
       const fail = (error: unknown) =>
         resolve({ ok: false, status: "update_failed", reason: safeUpdateErrorMessage(error) });
       const timeout = `update check timed out after ${timeoutMs}ms`;
@@ -203,7 +203,7 @@ export class AppUpdates {
     return outcome;
   }
 
-  private async checkForUpdatesOnly(): Promise<UpdateOutcome> {
+  private async checkForUpdatesOnly(): Promise<AppUpdateOutcome> {
     try {
       if (!this.feed) return unavailable;
       await this.feed.check();
@@ -235,14 +235,6 @@ function feedOf({ host, environment }: Shell): UpdateFeed | null {
   if (builtFor === tovaneEnv) return host.updates;
   console.warn(`[AutoUpdate] Off: this is a build for "${builtFor}" that runs as "${tovaneEnv}".`);
   return null;
-}
-
-interface UpdateOutcome {
-  ok: boolean;
-  status?: string;
-  reason?: string;
-  version?: string;
-  state?: AppUpdateState;
 }
 
 /** Undefined for what would mean "at once" or "without a pause". */

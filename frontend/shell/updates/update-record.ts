@@ -1,21 +1,5 @@
+import type { AppUpdateReport, AppUpdateState } from "#shared/types/updates.ts";
 import type { Shell } from "../shell.ts";
-
-export interface AppUpdateState {
-  status:
-    | "idle"
-    | "checking"
-    | "available"
-    | "not-available"
-    | "downloaded"
-    | "restart-pending"
-    | "restarting"
-    | "error";
-  /** The newest that the feed has named. */
-  version: string | null;
-  /** Of the last error, as the user may read it. */
-  reason: string | null;
-  lastChangedAt: number | null;
-}
 
 const pendingStatuses: AppUpdateState["status"][] = [
   "downloaded",
@@ -39,7 +23,7 @@ export class UpdateRecord {
     return { ...this.current };
   }
 
-  get report() {
+  get report(): AppUpdateReport {
     const { state } = this;
     const appVersion = this.shell.host.app.version || null;
     const isInstalled = state.version !== null && state.version === appVersion;

@@ -132,6 +132,12 @@ export class ServiceLine implements Caller {
     return answer.result as ServiceMethods[Name]["result"];
   }
 
+  /** Why somebody would miss this computer now. Nobody looks in over a line that is broken. */
+  async findViewer(): Promise<string | null> {
+    const answer = await this.call("computer.findViewer", {}).catch(() => null);
+    return answer?.reason ?? null;
+  }
+
   private tryAfter(ms: number) {
     clearTimeout(this.retryTimer);
     this.retryTimer = setTimeout(() => this.open(), ms);

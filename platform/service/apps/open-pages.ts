@@ -62,6 +62,12 @@ export class OpenPages {
     });
   }
 
+  /** Whether somebody looks at a preview that runs on this computer. */
+  isSeenOn(computerId: string): boolean {
+    const rows = this.parts.appPreviews.rowsOn(computerId);
+    return rows.some(({ id }) => this.pages.get(id)?.size);
+  }
+
   noteBuild(componentId: string, build: string): void {
     this.builds.set(componentId, build);
     for (const page of this.pages.get(componentId) ?? []) {

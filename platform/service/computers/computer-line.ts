@@ -10,6 +10,7 @@ import type {
   ServiceToComputer,
   UpdateMethods,
 } from "#shared/types/computer-line.ts";
+import type { AppUpdateMethods } from "#shared/types/updates.ts";
 import type { TimerClock } from "../contract.ts";
 import { Refusal } from "../refusal.ts";
 import { PendingCall } from "./pending-call.ts";
@@ -27,6 +28,7 @@ interface CalledMethods
     BrowserImportMethods,
     BrowserMethods,
     ComputerMethods,
+    AppUpdateMethods,
     UpdateMethods {
   [SET_ANSWER_METHOD]: { params: PlayedAnswer; result: null };
 }

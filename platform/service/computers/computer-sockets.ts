@@ -8,6 +8,7 @@ import {
   type ServiceMethods,
   type ServiceToComputer,
 } from "#shared/types/computer-line.ts";
+import type { AppUpdateReport } from "#shared/types/updates.ts";
 import { appEvent } from "../apps/app-events.ts";
 import { parseJson } from "../parse-json.ts";
 import type { ServiceParts } from "../parts.ts";
@@ -50,6 +51,24 @@ const shellEvent = z.discriminatedUnion("type", [
   z.object({ type: z.literal("terminal.exit"), sessionId: id, exitCode: z.number() }),
 ]);
 
+const appUpdateReport: z.ZodType<AppUpdateReport> = z.object({
+  status: z.enum([
+    "idle",
+    "checking",
+    "available",
+    "not-available",
+    "downloaded",
+    "restart-pending",
+    "restarting",
+    "error",
+  ]),
+  version: z.string().nullable(),
+  reason: z.string().nullable(),
+  lastChangedAt: z.number().nullable(),
+  appVersion: z.string().nullable(),
+  pendingUpdate: z.boolean(),
+});
+
 const news = z.union([
   shellEvent,
   appEvent,
@@ -61,6 +80,7 @@ const news = z.union([
     type: z.literal("browser-tabs"),
     sessions: z.array(z.object({ id, tabIds: z.array(id) })),
   }),
+  z.object({ type: z.literal("app-update"), state: appUpdateReport }),
   z.object({ type: z.literal("report"), report }),
 ]);
 
@@ -143,7 +163,9 @@ export class ComputerSockets implements SocketRoute {
     const { data } = news.safeParse(message);
     if (data?.type === "rpc") void this.answer(line, data);
     else if (data?.type === "report") this.parts.connectedComputers.note(line, data.report);
-    else if (data?.type === "browser-tabs") {
+    else if (data?.type === "app-update") {
+      this.parts.computerUpdates.noteApp(line.computerId, data.state);
+    } else if (data?.type === "browser-tabs") {
       this.parts.desktopBrowsers.removeClosedTabs(line.computerId, data.sessions);
     } else if (data) line.receive(data);
   }
@@ -153,7 +175,9 @@ export class ComputerSockets implements SocketRoute {
     const { computerId, hasMachineToken, send } = line;
     const answer = (result: ServiceMethods[keyof ServiceMethods]["result"]) =>
       send({ type: "rpc-response", id, result });
-    if (method === "computer.revokeMachineTokens") {
+    if (method === "computer.findViewer") {
+      answer({ reason: this.findViewer(computerId) });
+    } else if (method === "computer.revokeMachineTokens") {
       machineTokens.revoke(computerId);
       answer({ success: true });
     } else if (method === "computer.createApiToken" && hasMachineToken) {
@@ -161,5 +185,11 @@ export class ComputerSockets implements SocketRoute {
     } else {
       send({ type: "rpc-response", id, error: `The service does not answer ${method}.` });
     }
+  }
+
+  private findViewer(computerId: string): string | null {
+    const { liveDesktops, openPages } = this.parts;
+    if (liveDesktops.isSeenOn(computerId)) return "Somebody looks at its screen.";
+    return openPages.isSeenOn(computerId) ? "The preview of an app is open." : null;
   }
 }

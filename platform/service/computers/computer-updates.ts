@@ -1,5 +1,6 @@
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { UpdateMethods } from "#shared/types/computer-line.ts";
+import type { AppUpdateMethods, AppUpdateReport } from "#shared/types/updates.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
 import { computerIsOffline } from "./refusals.ts";
@@ -12,7 +13,8 @@ type UpdateKind = (typeof UPDATE_KINDS)[number];
 /** A part of what pages read, which is as good as the whole. */
 interface UpdateState {
   kind: UpdateKind;
-  phase: "up-to-date" | "available" | "downloading" | "downloaded" | "error";
+  phase: "idle" | "checking" | "up-to-date" | "available" | "downloading" | "downloaded" | "error";
+  installedAppVersion?: string;
   availableVersion?: string;
   progressPercent?: number;
   error?: string;
@@ -28,16 +30,24 @@ const shellCheckMs = 2000;
 
 const restartPatienceMs = 20_000;
 
+/** Longer than a desktop program takes to load and install a version, or to give up. */
+const installPatienceMs = 660_000;
+
+type AskedMethods = AppUpdateMethods & UpdateMethods;
+
 type Parts = Pick<
   ServiceParts,
   "clock" | "computers" | "connectedComputers" | "database" | "hostedComputers"
 >;
 
-/** Brings new daemons to computers, and tells in the row of each how that goes. The desktop program is always up to date. */
+/**
+ * Brings new daemons to computers, and tells in the row of each how that goes. A desktop program looks after itself: here
+ * it is only asked, and tells when something has changed.
+ */
 export class ComputerUpdates {
   /** Updates of daemons that have begun, by their computers. */
   private readonly begun = new Map<string, UpdateState>();
-  /** Those that wait for the last shell to end. */
+  /** Those that wait for the last shell to end, and for whoever looks in. */
   private readonly waiting = new Set<string>();
 
   constructor(private readonly parts: Parts) {}
@@ -52,7 +62,7 @@ export class ComputerUpdates {
   async check(computerId: string, kind: UpdateKind): Promise<UpdateState> {
     const begun = this.begun.get(computerId);
     if (kind === "tovane") {
-      const state: UpdateState = { kind, phase: "up-to-date" };
+      const state = await this.checkApp(computerId);
       return begun ? state : this.tell(computerId, state);
     }
     if (begun) return begun;
@@ -66,9 +76,50 @@ export class ComputerUpdates {
     const state = await this.check(computerId, kind);
     if (state.phase === "available") return this.load(computerId, state);
     if (state.phase !== "downloaded" || state.applying) return state;
-    if (await this.canRestart(computerId)) return this.beginRestart(computerId, state);
-    if (!this.waiting.has(computerId)) this.restartLater(computerId, state);
+    const restart = () =>
+      kind === "tovane" ? this.installApp(computerId) : this.beginRestart(computerId, state);
+    if (await this.canRestart(computerId)) return restart() ?? state;
+    if (!this.waiting.has(computerId)) this.restartLater(computerId, restart);
     return state;
+  }
+
+  /** What the desktop program of a device says by itself. The row has room for one state. */
+  noteApp(computerId: string, report: AppUpdateReport): void {
+    if (!this.begun.has(computerId)) this.tell(computerId, stateOfApp(report));
+  }
+
+  private async checkApp(computerId: string): Promise<UpdateState> {
+    const kind = "tovane";
+    // That of a computer here is the one that this service was started with.
+    if (this.parts.hostedComputers.has(computerId)) return { kind, phase: "up-to-date" };
+    try {
+      const checked = await this.ask(computerId, "app.checkForUpdates");
+      if (checked.status === "update_unavailable") return { kind, phase: "up-to-date" };
+      if (!checked.ok) return { kind, phase: "error", error: checked.reason };
+      return stateOfApp(await this.ask(computerId, "app.updateState"));
+    } catch (error) {
+      if (error instanceof Refusal) throw error;
+      return { kind, phase: "error", error: (error as Error).message };
+    }
+  }
+
+  private installApp(computerId: string) {
+    void this.ask(computerId, "app.ensureLatestVersion", installPatienceMs).then(
+      ({ ok, reason, version }) => {
+        const kind = "tovane";
+        if (!ok) this.tell(computerId, { kind, phase: "error", error: reason });
+        else if (version) {
+          const applying = {
+            phase: "downloaded",
+            availableVersion: version,
+            applying: true,
+          } as const;
+          this.tell(computerId, { kind, ...applying });
+        }
+      },
+      // It has ended for the new version, which tells by itself how it stands.
+      () => {},
+    );
   }
 
   private load(computerId: string, state: UpdateState, progressPercent = 0): UpdateState {
@@ -79,13 +130,13 @@ export class ComputerUpdates {
     return this.begin(computerId, { ...state, phase: "downloading", progressPercent });
   }
 
-  private restartLater(computerId: string, state: UpdateState) {
+  private restartLater(computerId: string, restart: () => void) {
     this.waiting.add(computerId);
     this.parts.clock.after(shellCheckMs, async () => {
       const canRestart = await this.canRestart(computerId).catch(() => null);
-      if (canRestart === false) return this.restartLater(computerId, state);
+      if (canRestart === false) return this.restartLater(computerId, restart);
       this.waiting.delete(computerId);
-      if (canRestart) this.beginRestart(computerId, state);
+      if (canRestart) restart();
     });
   }
 
@@ -115,13 +166,14 @@ export class ComputerUpdates {
     return (await this.ask(computerId, "daemon.canRestartNow")).ok;
   }
 
-  private async ask<Name extends keyof UpdateMethods>(
+  private async ask<Name extends keyof AskedMethods>(
     computerId: string,
     method: Name,
-  ): Promise<UpdateMethods[Name]["result"]> {
+    timeoutMs?: number,
+  ): Promise<AskedMethods[Name]["result"]> {
     const line = await this.parts.hostedComputers.reach(computerId);
     if (!line) throw new Refusal(503, computerIsOffline);
-    return line.call(method, {});
+    return line.call(method, {}, { timeoutMs });
   }
 
   private begin(computerId: string, state: UpdateState, more?: SqlRow): UpdateState {
@@ -135,4 +187,28 @@ export class ComputerUpdates {
     this.parts.computers.tell(computerId, { update_state: JSON.stringify(told), ...more });
     return told;
   }
+}
+
+const appPhases = {
+  idle: "idle",
+  checking: "checking",
+  available: "downloading",
+  "not-available": "up-to-date",
+  downloaded: "downloaded",
+  "restart-pending": "downloaded",
+  restarting: "downloaded",
+  error: "error",
+} as const;
+
+/** The program loads by itself what it finds. */
+function stateOfApp(report: AppUpdateReport): UpdateState {
+  const { appVersion, pendingUpdate, reason, status, version } = report;
+  return {
+    kind: "tovane",
+    phase: appPhases[status],
+    ...(appVersion && { installedAppVersion: appVersion }),
+    ...(pendingUpdate && version && { availableVersion: version }),
+    ...(status === "error" && reason && { error: reason }),
+    ...(status === "restarting" && { applying: true }),
+  };
 }

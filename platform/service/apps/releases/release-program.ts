@@ -77,7 +77,10 @@ export class ReleaseProgram {
     child.on(
       "message",
       (
-        message: Exclude<ComputerToService, { type: "browser-tabs" | "hello" | "report" | "rpc" }>,
+        message: Exclude<
+          ComputerToService,
+          { type: "app-update" | "browser-tabs" | "hello" | "report" | "rpc" }
+        >,
       ) =>
         line.receive(
           message.type === "rpc-part"

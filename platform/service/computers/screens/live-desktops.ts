@@ -132,6 +132,11 @@ export class LiveDesktops {
     return this.recordOf(session, session.screen);
   }
 
+  isSeenOn(computerId: string): boolean {
+    const sessions = [...this.sessions.values()];
+    return sessions.some((one) => one.computerId === computerId && one.viewers.size > 0);
+  }
+
   has(id: string): boolean {
     return this.sessions.has(id);
   }
