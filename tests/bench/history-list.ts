@@ -66,14 +66,19 @@ async function openWholeList(page: Page): Promise<Locator> {
   const rows = page.getByRole("region", { name: "History" }).getByRole("group");
   await rows.first().waitFor();
   const list = rows.first().locator("xpath=../..");
-  await list.evaluate(async (scroller, count) => {
+  await fillList(list, pageCount);
+  return list;
+}
+
+/** Scrolls on until it has so many pages. */
+function fillList(list: Locator, count: number): Promise<void> {
+  return list.evaluate(async (scroller, count) => {
     const history = window.__TOVANE_RUNTIME__?.browserHistory;
     while (Number(history?.filteredUrls.length) < count) {
       scroller.scrollTop = scroller.scrollHeight;
       await new Promise(requestAnimationFrame);
     }
-  }, pageCount);
-  return list;
+  }, count);
 }
 
 /** Scrolls 40 px a frame, so 2,400 px a second, and answers the most rows that were out of view at once. */
@@ -97,6 +102,7 @@ function scroll(list: Locator): Promise<number> {
 
 /** The newest, as a user would. */
 async function removePages(page: Page, list: Locator) {
+  await fillList(list, removedCount);
   await list.evaluate(async (scroller, count) => {
     const runtime = window.__TOVANE_RUNTIME__;
     if (!runtime) throw new Error("The client has not started");
@@ -106,15 +112,19 @@ async function removePages(page: Page, list: Locator) {
     await new Promise((resolve) => setTimeout(resolve, 1000));
     window.benchRemoval = { draws: 0, transactions: 0 };
     const writeTransaction = db.writeTransaction.bind(db);
-    db.writeTransaction = (run) => {
-      window.benchRemoval.transactions++;
-      return writeTransaction(run);
-    };
+    db.writeTransaction = (run) =>
+      writeTransaction((transaction) => {
+        let isRemoval = false;
+        const execute: typeof transaction.execute = (sql, values) => {
+          if (!isRemoval && sql.includes("browser_history")) window.benchRemoval.transactions++;
+          isRemoval ||= sql.includes("browser_history");
+          return transaction.execute(sql, values);
+        };
+        return run({ execute, getAll: (...query) => transaction.getAll(...query) });
+      });
     // It is told once for all that a view changes at a time.
-    new MutationObserver(() => window.benchRemoval.draws++).observe(scroller, {
-      childList: true,
-      subtree: true,
-    });
+    const rows = scroller.firstElementChild as Element;
+    new MutationObserver(() => window.benchRemoval.draws++).observe(rows, { childList: true });
   }, removedCount);
   const history = page.getByRole("region", { name: "History" });
   await history.getByRole("button", { name: "Delete" }).click();

@@ -5,7 +5,7 @@ import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import { pageInset } from "./list-page.tsx";
 
 const headerHeight = 36;
-const spareRows = 12;
+const spareRows = 11;
 
 const Scroller = styled.div`
   flex: 1;

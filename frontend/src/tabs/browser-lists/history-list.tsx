@@ -1,7 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { CheckCircleIcon } from "@phosphor-icons/react/CheckCircle";
 import { observer } from "mobx-react-lite";
-import { type MouseEvent, useEffect, useRef } from "react";
+import { type MouseEvent, useDeferredValue, useEffect, useRef, useState } from "react";
 import styled from "styled-components";
 import type { BrowserHistoryStore } from "#shared/runtime/browser/history/browser-history-store.ts";
 import type { HistoryRow } from "#shared/runtime/browser/history/visited-pages.ts";
@@ -26,6 +26,7 @@ import { EmptyList, ListPage } from "./list-page.tsx";
 import { ListRow, RowButtons, RowSubtitle, RowTitle } from "./list-row.tsx";
 
 const rowHeight = 44;
+const menuButtonWidth = 28;
 /** How near to the end of the list more is loaded. */
 const loadAheadPx = 200;
 
@@ -87,7 +88,9 @@ const HistoryButtons = observer(function HistoryButtons() {
 
 const PageRows = observer(function PageRows() {
   const scroller = useRef<HTMLDivElement>(null);
-  const { flatItems, hasMore, isLoadingMore, searchQuery, selectedCount, totalUrlCount } = history;
+  const { hasMore, isLoadingMore, searchQuery, selectedCount, totalUrlCount } = history;
+  // A letter in the search is painted first.
+  const items = useDeferredValue(history.flatItems);
 
   const loadAhead = () => {
     const list = scroller.current;
@@ -97,7 +100,7 @@ const PageRows = observer(function PageRows() {
   // What has come may not have filled the list.
   useEffect(loadAhead);
 
-  if (flatItems.length === 0) {
+  if (items.length === 0) {
     const mayCome = hasMore && (searchQuery.trim() !== "" || totalUrlCount > 0);
     if (mayCome) return <EmptyList>{<Spinner size={16} />}</EmptyList>;
     return (
@@ -112,7 +115,7 @@ const PageRows = observer(function PageRows() {
     <ContextMenuTrigger items={menu} onSelect={() => void history.handleDeleteSelected()}>
       <GroupedRows
         ref={scroller}
-        items={flatItems}
+        items={items}
         rowHeight={rowHeight}
         onScroll={loadAhead}
         onContextMenu={refuseEmptyMenu}
@@ -126,6 +129,9 @@ const PageRows = observer(function PageRows() {
 const PageRow = observer(function PageRow({ page }: { page: HistoryRow }) {
   const { id, url, favicon_url } = page;
   const { selection } = history;
+  // A quick scroll makes no menus.
+  const [isReached, setReached] = useState(false);
+  const reach = () => setReached(true);
   const isSelected = selection.isSelected(id);
   const title = page.title || linkHostname(url) || url;
   return (
@@ -134,6 +140,8 @@ const PageRow = observer(function PageRow({ page }: { page: HistoryRow }) {
       role="group"
       aria-label={title}
       data-selected={isSelected || undefined}
+      onPointerEnter={reach}
+      onFocus={reach}
       onClick={(event) =>
         routeSelectionClick(selection, id, event, { plainClickBehavior: "toggle" })
       }
@@ -150,10 +158,12 @@ const PageRow = observer(function PageRow({ page }: { page: HistoryRow }) {
           <RowSubtitle>{url}</RowSubtitle>
         </ListRowText>
       </Tooltip>
-      <RowButtons>
-        <OptionsMenu $variant="plain" label={t`Options for ${title}`} width={190}>
-          {visitedPageItems((action) => void history.handleRowAction(action, page))}
-        </OptionsMenu>
+      <RowButtons style={{ minWidth: menuButtonWidth }}>
+        {isReached && (
+          <OptionsMenu $variant="plain" label={t`Options for ${title}`} width={190}>
+            {visitedPageItems((action) => void history.handleRowAction(action, page))}
+          </OptionsMenu>
+        )}
       </RowButtons>
     </HistoryRowFrame>
   );
