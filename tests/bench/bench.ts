@@ -27,6 +27,7 @@ import { measureComputerFiles } from "./computer-files.ts";
 import { measureComputerPages } from "./computer-pages.ts";
 import { measureControls } from "./controls.ts";
 import { measureCustomize } from "./customize.ts";
+import { measureDefaultBrowser } from "./default-browser.ts";
 import { measureDesktopHost } from "./desktop-host.ts";
 import { measureDesktopStart } from "./desktop-start.ts";
 import { measureDeveloperMenu } from "./dev-tools.ts";
@@ -147,6 +148,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "app-views": () => measureAppViews(service),
   "web-pages": () => measureWebPages(browser, service),
   "page-keys": () => measurePageKeys(service),
+  "default-browser": () => measureDefaultBrowser(service),
   "page-menu": () => measurePageMenu(service),
   "browser-history": () => measureBrowserHistory(service),
   "history-list": () => measureHistoryList(service),
