@@ -21,6 +21,7 @@ import { ApiKeysSection } from "./api-keys/api-keys-section.tsx";
 import { AdblockSettings } from "./browser/adblock-settings.tsx";
 import { BrowserHistorySettings } from "./browser/browser-history-settings.tsx";
 import { BrowserImportSettings } from "./browser/browser-import-settings.tsx";
+import { DefaultBrowserSettings } from "./browser/default-browser-settings.tsx";
 import { BrowsersSection } from "./browsers/browsers-section.tsx";
 import { ComputersSection } from "./computers/computers-section.tsx";
 import { DatabasesSection } from "./databases/databases-section.tsx";
@@ -64,6 +65,7 @@ export function settingsSections(): readonly SettingsSection[] {
       t`history, browser, visited, websites, clear, browsing, adblock, ads, trackers, import`,
     ),
     children: [
+      { id: "default-browser", label: t`Default browser`, Component: DefaultBrowserSettings },
       { id: "adblock", label: t`Ad blocker`, Component: AdblockSettings },
       { id: "browser-history", label: t`History`, Component: BrowserHistorySettings },
       { id: "browser-import", label: t`Import data`, Component: BrowserImportSettings },
