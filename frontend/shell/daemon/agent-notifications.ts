@@ -7,8 +7,8 @@ export function showAgentNotifications(shell: Shell) {
     const open = () => {
       const accounts = shell.getAccountsRegistry();
       const own = registry.getAll().find(({ id }) => accounts.getUserForWindow(id) === userId);
-      const window = own?.window ?? registry.getFocusedWindow();
-      links.bringAppToForeground(window);
+      if (own) links.bringAppToForeground(own.window);
+      const { window } = own ?? shell.openWindow({ userId });
       links.openThreadDeepLink(threadId, window);
     };
     host.system.notify({ title, body, onClick: open });

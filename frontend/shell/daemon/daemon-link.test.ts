@@ -143,6 +143,14 @@ test("shows what the agent tells a user, and leads to it in their window", async
   });
   for (const listener of heard)
     expect(listener).not.toHaveBeenCalledWith(expect.objectContaining({ type: "notify:push" }));
+
+  // All windows are those of others.
+  daemon.send({ type: "notify:push", ...notification, userId: "cleo" });
+  await vi.waitFor(() => expect(argumentsOf(host, "notify")).toHaveLength(2));
+  const [next] = argumentsOf(host, "notify")[1] as [Parameters<System["notify"]>[0]];
+  next.onClick?.();
+  const cleos = shell.registry.getAll()[2];
+  expect(shell.getAccountsRegistry().getUserForWindow(cleos?.id ?? "")).toBe("cleo");
 });
 
 test("the shell's own methods answer pages and the daemon", async () => {
