@@ -62,6 +62,7 @@ import { measurePreviewedPage } from "./previewed-page.ts";
 import { measurePreviews } from "./previews.ts";
 import { measurePushes } from "./pushes.ts";
 import { measureRemoteChecks } from "./remote-checks.ts";
+import { measureRestingPages } from "./resting-pages.ts";
 import { measureDrawnSegments, measureRows } from "./rows.ts";
 import { measureSavedWindows } from "./saved-windows.ts";
 import { measureScroller } from "./scroller.ts";
@@ -147,6 +148,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "app-log": () => measureAppLog(service.url),
   "app-views": () => measureAppViews(service),
   "web-pages": () => measureWebPages(browser, service),
+  "resting-pages": () => measureRestingPages(service),
   "page-keys": () => measurePageKeys(service),
   "default-browser": () => measureDefaultBrowser(service),
   "page-menu": () => measurePageMenu(service),

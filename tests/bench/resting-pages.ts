@@ -1,0 +1,165 @@
+import { readFileSync } from "node:fs";
+import type { Page } from "playwright-core";
+import { DesktopProgram } from "../helpers/desktop-program.ts";
+import { emptyThread } from "../helpers/page/thread-pane.ts";
+import type { ServiceProcess } from "../helpers/service-process.ts";
+import type { Figure } from "./bench.ts";
+import { countRenders, rendersOf, waitForLateViews } from "./meters/render-count.ts";
+
+const sites = 40;
+const busyPages = 20;
+const busyMs = 3000;
+const idleTabs = 50;
+
+/** What web pages cost that nobody has looked at for a while. */
+export async function measureRestingPages({ url, data }: ServiceProcess): Promise<Figure[]> {
+  const program = new DesktopProgram(url, data);
+  try {
+    await program.storeAccount();
+    const first = await program.start();
+    await first.addInitScript(countRenders);
+    await first.evaluate(() => location.reload()).catch(() => {});
+    const [page] = (await program.windows(1)) as [Page];
+    await emptyThread(page).waitFor();
+    await page.evaluate("globalThis.__name = (value) => value");
+    const port = new URL(url).port;
+    const siteAt = (place: number) => `http://site${place + 1}.localhost:${port}`;
+
+    const idle = await openPages(page, idleTabs, () => `${siteAt(0)}/dark`);
+    await tick(page, { warmPoolSize: idleTabs + 1 });
+    await waitForLateViews(page);
+    const drawn = await rendersOf(page, () => tick(page));
+    await closePages(page, idle);
+
+    const busy = await openPages(page, busyPages, (place) => `${siteAt(place)}/dark`);
+    await runInPages(page, busy, neverStop);
+    await showThread(page);
+    const before = await processorTime(page, busy);
+    await tick(page, { freezeIdleMs: 0 });
+    const after = await processorTime(page, busy);
+    await closePages(page, busy);
+
+    await tick(page, { freezeIdleMs: 300_000, warmPoolSize: 20 });
+    const open = await openPages(page, sites, (place) => `${siteAt(place)}/long`, false);
+    const pids = await processesOf(page, open);
+    const full = await memoryOf(page, pids);
+    await tick(page);
+    await page.waitForTimeout(3000);
+    return [
+      {
+        name: `Memory of ${sites} sites' pages after a check, to that before`,
+        value: (await memoryOf(page, pids)) / full,
+        limit: 0.6,
+      },
+      {
+        name: `Processor time of ${busyPages} busy pages at rest, to that before`,
+        value: after / before,
+        limit: 0.01,
+      },
+      {
+        name: `Views drawn by a check of ${idleTabs} tabs that changes nothing`,
+        value: drawn,
+        limit: 0,
+      },
+    ];
+  } finally {
+    await program.remove();
+  }
+}
+
+/** A hidden page runs its timers once a second, but not these. */
+const neverStop = `(() => {
+  const { port1, port2 } = new MessageChannel();
+  port1.onmessage = () => {
+    for (const end = performance.now() + 5; performance.now() < end; );
+    port2.postMessage(0);
+  };
+  port2.postMessage(0);
+})()`;
+
+function tick(page: Page, config = {}): Promise<void> {
+  return page.evaluate(async (config) => {
+    const lifecycle = window.__TOVANE_RUNTIME__?.tabs.lifecycle;
+    if (!lifecycle) throw new Error("Nobody looks after the tabs");
+    lifecycle.setConfig({ ...lifecycle.activeConfig, ...config });
+    await lifecycle.tick();
+  }, config);
+}
+
+/** One after the other, each loaded before the next. In the background they are no reason for a check. */
+async function openPages(
+  page: Page,
+  count: number,
+  urlOf: (place: number) => string,
+  activate = true,
+): Promise<string[]> {
+  const ids: string[] = [];
+  for (let place = 0; place < count; place++) {
+    const id = await page.evaluate(
+      async ([url, activate]) => {
+        const { browser } = window.__TOVANE_RUNTIME__ as NonNullable<Window["__TOVANE_RUNTIME__"]>;
+        const id = await browser.openUrl({ url, openIntent: { activate } });
+        return id ?? "";
+      },
+      [urlOf(place), activate] as const,
+    );
+    const isThere = `location.href === ${JSON.stringify(urlOf(place))} && document.readyState === "complete"`;
+    while (!(await runInPage(page, id, isThere).catch(() => false))) await page.waitForTimeout(50);
+    ids.push(id);
+  }
+  return ids;
+}
+
+function runInPage(page: Page, id: string, script: string): Promise<unknown> {
+  return page.evaluate(([id, script]) => window.__TOVANE_RUNTIME__?.browser.executeJS(id, script), [
+    id,
+    script,
+  ] as const);
+}
+
+async function runInPages(page: Page, ids: string[], script: string) {
+  for (const id of ids) await runInPage(page, id, script);
+}
+
+async function showThread(page: Page) {
+  await page.evaluate(() => window.__TOVANE_RUNTIME__?.panes.work.tabs.openTab({ type: "vault" }));
+  await page.waitForTimeout(1000);
+}
+
+async function closePages(page: Page, ids: string[]) {
+  for (const id of ids)
+    await page.evaluate((id) => window.__TOVANE_RUNTIME__?.browser.closeBrowserTab(id), id);
+}
+
+async function processesOf(page: Page, ids: string[]): Promise<number[]> {
+  const pids = await page.evaluate(async (ids) => {
+    const read = () => Promise.all(ids.map((id) => window.tovane?.tabSignals?.sample(id)));
+    // The first question begins the search for them.
+    for (;;) {
+      const found = (await read()).map((signals) => signals?.pid ?? 0);
+      if (!found.includes(0)) return found;
+      await new Promise((resolve) => setTimeout(resolve, 200));
+    }
+  }, ids);
+  return [...new Set(pids)];
+}
+
+/** In kilobytes, of those that are still there. */
+async function memoryOf(page: Page, pids: number[]): Promise<number> {
+  const sample = await page.evaluate(() => window.tovane?.memory?.sample());
+  const own = (sample?.appMetrics ?? []).filter(({ pid }) => pids.includes(pid));
+  return own.reduce((sum, { memory }) => sum + memory.workingSetSize, 0);
+}
+
+/** What the processes of these pages take within a while, in ticks of the system. */
+async function processorTime(page: Page, ids: string[]): Promise<number> {
+  const pids = await processesOf(page, ids);
+  const read = () =>
+    pids.reduce((sum, pid) => {
+      const fields = readFileSync(`/proc/${pid}/stat`, "utf8").split(") ")[1]?.split(" ") ?? [];
+      return sum + Number(fields[11]) + Number(fields[12]);
+    }, 0);
+  const before = read();
+  await page.waitForTimeout(busyMs);
+  return read() - before;
+}

@@ -1,0 +1,75 @@
+import type { Page } from "playwright-core";
+import { tabNamed } from "../../helpers/page/tab-strip.ts";
+import { emptyThread } from "../../helpers/page/thread-pane.ts";
+import { siteOn, webPage } from "../../helpers/page/web-pages.ts";
+import { journey } from "../journey.ts";
+
+/** Once the start is over. */
+const hasLifecycle = (page: Page) =>
+  page.evaluate(() => Boolean(window.__TOVANE_RUNTIME__?.tabs.lifecycle));
+
+const openPage = (page: Page, url: string) =>
+  page.evaluate((url) => window.__TOVANE_RUNTIME__?.browser.openUrl({ url }), url);
+
+const stateOf = (page: Page, id: string | null | undefined) =>
+  page.evaluate((id) => {
+    return window.__TOVANE_RUNTIME__?.tabs.lifecycle?.getSubject(id ?? "")?.state;
+  }, id);
+
+journey(
+  "a page stands still out of sight, and one that was unloaded comes back with what was entered there",
+  async ({ desktop, expect }) => {
+    const site = siteOn(desktop.serviceUrl);
+    await desktop.storeAccount();
+    const page = await desktop.start();
+    await emptyThread(page).waitFor();
+    await expect.poll(() => hasLifecycle(page)).toBe(true);
+
+    await openPage(page, `${site}/clock`);
+    await tabNamed(page, "The church clock – One").waitFor();
+    const clock = await webPage(page, `${site}/clock`);
+    const pauses = clock.getByText(/^A pause of/);
+    await clock.getByText(/[1-9] ticks/).waitFor();
+    const form = await openPage(page, `${site}/form`);
+    await tabNamed(page, "Guest book – One").waitFor();
+    await page.evaluate(async () => {
+      const lifecycle = window.__TOVANE_RUNTIME__?.tabs.lifecycle;
+      lifecycle?.setConfig({ ...lifecycle.activeConfig, freezeIdleMs: 0 });
+      await lifecycle?.tick();
+    });
+
+    const guestBook = await webPage(page, `${site}/form`);
+    await guestBook.getByLabel("Name").click();
+    await guestBook.keyboard.type("Anna");
+    await guestBook.getByLabel("cloudy").check();
+    await guestBook.getByLabel("the bear").check();
+    await guestBook.getByLabel("Second companion").click();
+    await guestBook.keyboard.type("Ben");
+    await guestBook.getByRole("textbox", { name: "A letter to the mayor" }).click();
+    await guestBook.keyboard.type("All is well");
+    await page.waitForTimeout(3000);
+
+    await tabNamed(page, "The church clock – One").click();
+    await expect.poll(() => pauses.count()).toBe(1);
+    await page.evaluate(
+      (id) => window.__TOVANE_RUNTIME__?.tabs.lifecycle?.forceDiscard(id ?? ""),
+      form,
+    );
+    await expect.poll(() => guestBook.isClosed()).toBe(true);
+
+    await tabNamed(page, "Guest book – One").click();
+    await expect.poll(() => stateOf(page, form)).toBe("live");
+    const back = await webPage(page, `${site}/form`);
+    await back.getByRole("button", { name: "Sign" }).click();
+    const sent = back.locator(".sent li");
+    await sent.first().waitFor();
+    expect((await sent.allInnerTexts()).filter((line) => !/: ?$/.test(line))).toEqual([
+      "name: Anna",
+      "way: on foot",
+      "weather: cloudy",
+      "saw: the bear",
+      "companion: Ben",
+      "letter: All is well",
+    ]);
+  },
+);
