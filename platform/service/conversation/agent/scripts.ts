@@ -37,6 +37,7 @@ const maxBrowserTabs = 2_000;
 const maxReleases = 5_000;
 const maxApiKeys = 20_000;
 const maxBookmarks = 20_000;
+const maxVisitedPages = 20_000;
 
 const wordsBetweenCalls = 100;
 
@@ -217,6 +218,11 @@ const mockScripts = new Map<string, MockScript>(
     bookmarks: (writer, [count = 10]) => [
       arrange((around) => around.addBookmarks(within(count, maxBookmarks))),
       writer.say("The bookmarks bar has something to show now.", "text", 0),
+    ],
+
+    visits: (writer, [count = 100]) => [
+      arrange((around) => around.addVisits(within(count, maxVisitedPages))),
+      writer.say("The history has something to show now.", "text", 0),
     ],
 
     storages: (writer) => [

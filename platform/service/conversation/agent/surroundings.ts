@@ -10,6 +10,7 @@ import type { ClientToolResult } from "#shared/types/realtime.ts";
 import { callFields, flatInput } from "../../ai-safety/call-fields.ts";
 import { addEarlierReleases } from "../../apps/releases/earlier-releases.ts";
 import { AutomationCalls } from "../../automations/automation-calls.ts";
+import { addSampleVisits } from "../../browser-import/sample-visits.ts";
 import { addSampleBookmarks } from "../../browsers/sample-bookmarks.ts";
 import type { ChangeRecorder } from "../../changes/change-recorder.ts";
 import { type ConnectionState, joinOffice, OFFICE_ID } from "../../computers/hosted/office.ts";
@@ -213,6 +214,10 @@ export class Surroundings {
 
   addBookmarks(count: number): void {
     addSampleBookmarks(this.parts.service, this.message, count);
+  }
+
+  addVisits(count: number): void {
+    addSampleVisits(this.parts.service, this.message, count);
   }
 
   addApiKeys(count: number): void {
