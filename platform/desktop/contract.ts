@@ -278,6 +278,8 @@ export interface StrayKey {
   key: string;
   code: string;
   shiftKey: boolean;
+  /** When it was pressed, in milliseconds since 1970. */
+  time: number;
 }
 
 /** The views above a window's page. */
@@ -764,6 +766,8 @@ export interface Keys {
    * keyboard is on its way to a page counts as pressed in a text field of that.
    */
   on(listener: (page: WebContents, key: KeyPress, decision: KeyDecision) => void): () => void;
+  /** For a chord that another page still got, while the keyboard was on its way to this one. */
+  press(page: WebContents, key: KeyPress): void;
 }
 
 export type KeyRule = (key: KeyPress, state: Record<string, unknown>) => KeyDecision;
@@ -780,6 +784,8 @@ export interface KeyPress {
   isMainFrame: boolean;
   /** It goes to something that text can be typed into. */
   isEditable: boolean;
+  /** When it was pressed, in milliseconds since 1970. */
+  time?: number;
 }
 
 export interface KeyDecision {

@@ -3,6 +3,8 @@ export interface TypedKey {
   key: string;
   code: string;
   shiftKey: boolean;
+  /** When it was pressed, in milliseconds since 1970: what several pages have got comes together in its order. */
+  time: number;
 }
 
 /** Between a page and whichever other page of its window gets the keyboard next, or had it before. */

@@ -65,17 +65,22 @@ function forward(shellWindow: ShellWindow, page: WebContents, key: KeyPress) {
   const pressed = describe(shellWindow, page, key);
   const isInClient = pressed.sourceSurface === "shell-iframe";
   if (isInClient) shellWindow.window.page.send("shortcut:forward", pressed);
-  else shellWindow.forwardedKeys.announce(pressed);
+  else announce(shellWindow, pressed);
 }
 
 function leadToAddress(shellWindow: ShellWindow, page: WebContents, key: KeyPress) {
   const pressed = describe(shellWindow, page, key);
-  shellWindow.forwardedKeys.announce({ ...pressed, isForAddress: true });
+  announce(shellWindow, { ...pressed, isForAddress: true });
+}
+
+function announce({ focusReconciler, forwardedKeys }: ShellWindow, key: ForwardedShortcut) {
+  focusReconciler.promiseToClient();
+  forwardedKeys.announce(key);
 }
 
 /** What is typed right after a key belongs to what that opens. */
-function passOn({ window }: ShellWindow, { key, code, shift: shiftKey }: KeyPress) {
-  const typed: TypedKey[] = [{ key, code, shiftKey }];
+function passOn({ window }: ShellWindow, { key, code, shift: shiftKey, time = 0 }: KeyPress) {
+  const typed: TypedKey[] = [{ key, code, shiftKey, time }];
   window.page.send(TYPED_KEYS_CHANNEL, typed);
 }
 

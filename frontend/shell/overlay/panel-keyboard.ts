@@ -21,7 +21,7 @@ export class PanelKeyboard {
     const { ownerKey } = this.reconciler;
     this.reconciler.notifyPopupsChanged(panelsKey);
     // Only the client has kept what was typed since then, and sends that as it loses the keyboard.
-    if (ownerKey !== "tovaneApp") void this.send([], panels);
+    if (ownerKey !== "tovaneApp") void this.send([], () => panels);
   }
 
   takeBack() {
@@ -30,14 +30,22 @@ export class PanelKeyboard {
 
   /** What was typed in a page after it had given up the keyboard goes after that. */
   passOn(keys: TypedKey[], sender: WebContents, panels: WebContents) {
-    const { ownerPage, workPage } = this.reconciler;
-    const target = sender === panels ? workPage : ownerPage;
-    if (target) void this.send(keys, target);
+    const { reconciler } = this;
+    void this.send(keys, () => (sender === panels ? reconciler.workPage : reconciler.ownerPage));
   }
 
-  private async send(keys: TypedKey[], target: WebContents) {
-    const typed = [...keys, ...(await this.shellWindow.window.takeStrayKeys())];
-    if (target.isDestroyed()) return;
+  private async send(keys: TypedKey[], findTarget: () => WebContents | null) {
+    const target = findTarget();
+    const strayKeys = await this.shellWindow.window.takeStrayKeys();
+    const nextTarget = findTarget();
+    if (target === nextTarget) return this.type([...keys, ...strayKeys], target);
+    // A key that was pressed meanwhile leads elsewhere, and what follows it too.
+    this.type(keys, target);
+    this.type(strayKeys, nextTarget);
+  }
+
+  private type(typed: TypedKey[], target: WebContents | null) {
+    if (!target || target.isDestroyed()) return;
     if (isOwnPage(target)) target.send(TYPED_KEYS_CHANNEL, typed);
     else target.insertText(typed.map(({ key }) => (key.length === 1 ? key : "")).join(""));
   }

@@ -122,9 +122,9 @@ export function runHostPage() {
   let lastPermission = 0;
   let bar: HTMLElement | null = null;
 
-  /** Later nobody misses them. */
-  const longestStrayMs = 1000;
-  const strayKeys: (StrayKey & { time: number })[] = [];
+  /** Later nobody misses them. A busy machine takes its time. */
+  const longestStrayMs = 3000;
+  const strayKeys: StrayKey[] = [];
   const reportChord = (event: KeyboardEvent) => {
     const key: KeyPress = {
       type: event.type === "keydown" ? "keyDown" : "keyUp",
@@ -141,13 +141,13 @@ export function runHostPage() {
     report({ type: "stray-chord", key });
   };
   const noteStray = (event: KeyboardEvent) => {
-    const { key, code, shiftKey, ctrlKey, altKey, metaKey, timeStamp: time } = event;
+    const { key, code, shiftKey, ctrlKey, altKey, metaKey, timeStamp } = event;
     // The host page itself has fields too, in its menus and dialogs.
     const isStray = event.isTrusted && event.target instanceof HTMLElement;
     if (!isStray || !event.target.matches("body, controlledframe")) return;
     if (event.type === "keyup" || ctrlKey || altKey || metaKey) return reportChord(event);
     const isTyped = key.length === 1 || key === "Enter" || key === "Backspace";
-    if (isTyped) strayKeys.push({ key, code, shiftKey, time });
+    if (isTyped) strayKeys.push({ key, code, shiftKey, time: performance.timeOrigin + timeStamp });
   };
 
   const zoomFrame = (id: number, frame: ControlledFrame) => {
@@ -256,8 +256,8 @@ export function runHostPage() {
     async takeStrayKeys() {
       // One may have come, and wait for its turn.
       await new Promise((resolve) => setTimeout(resolve));
-      const oldest = performance.now() - longestStrayMs;
-      return strayKeys.splice(0).flatMap(({ time, ...key }) => (time > oldest ? [key] : []));
+      const oldest = performance.timeOrigin + performance.now() - longestStrayMs;
+      return strayKeys.splice(0).filter(({ time }) => time > oldest);
     },
     reload: (id) => frames.get(id)?.reload(),
     question: (id) => pageQuestions?.find(frames.get(id)) ?? null,

@@ -16,22 +16,38 @@ type KeyAgent = [
   state: Record<string, unknown>,
 ];
 
+export interface KeyAgentWorld {
+  hostReport(text: string): void;
+  keyAgent?: KeyAgent;
+  /** That key was pressed before the keyboard has come here, and keeps what is typed next. */
+  keepAfter(key: KeyPress): void;
+  /** The keyboard may have gone by before the document had it. */
+  noteLeft(): void;
+}
+
 /**
  * Runs in the agent's world of each document before its scripts, so that the rule sees a key before
  * the page does. Running it again changes the rule and its state.
  */
 export function runKeyAgent(...agent: KeyAgent) {
-  const world = globalThis as unknown as { hostReport(text: string): void; keyAgent?: KeyAgent };
+  const world = globalThis as unknown as KeyAgentWorld;
   const isFirstRun = !world.keyAgent;
   world.keyAgent = agent;
   if (!isFirstRun) return;
 
-  /** Keys count by when they were pressed: a busy page hears of them late. */
-  const longestKeepMs = 1000;
+  /**
+   * Only a client that has just gone away leaves the keyboard here. Keys count by when they were pressed: a busy page
+   * hears of them late.
+   */
+  const longestKeepMs = 5000;
   const longestHoldMs = 300;
+  const longestRecentMs = 1000;
   let keepsUntil = 0;
   /** After which the page still has the keyboard. */
   let keepingKey: KeyPress | null = null;
+  /** Typed since the keyboard has come here. */
+  let recent: KeyPress[] = [];
+  let recentUntil = 0;
   /** Neither a chord nor a modifier. */
   const isTyped = ({ key, altKey, ctrlKey, metaKey }: KeyboardEvent) =>
     (key.length === 1 || key === "Enter" || key === "Backspace") && !altKey && !ctrlKey && !metaKey;
@@ -58,6 +74,30 @@ export function runKeyAgent(...agent: KeyAgent) {
     world.hostReport(JSON.stringify(message));
   };
 
+  const keep = (key: KeyPress, since: number) => {
+    keepsUntil = since + longestKeepMs;
+    keepingKey = key;
+    recent = [];
+    recentUntil = 0;
+  };
+  const noteLeft = () => {
+    if (!keepingKey) return;
+    isLent = true;
+    report(keepingKey, { prevent: true, action: "left" }, null);
+    keepsUntil = 0;
+    keepingKey = null;
+  };
+  world.keepAfter = (key) => {
+    // They were typed after it, and are not for this page.
+    held = null;
+    clearTimeout(timer);
+    for (const letter of recent) report(letter, { prevent: true, action: "kept" }, null);
+    keep(key, performance.now());
+  };
+  world.noteLeft = () => {
+    if (!document.hasFocus()) noteLeft();
+  };
+
   const press = (event: KeyboardEvent) => {
     // Keys that a page makes up are not the user's.
     if (!event.isTrusted) return;
@@ -72,12 +112,15 @@ export function runKeyAgent(...agent: KeyAgent) {
       control: event.ctrlKey,
       alt: event.altKey,
       shift: event.shiftKey,
+      time: performance.timeOrigin + event.timeStamp,
       isMainFrame: window.top === window,
       isEditable:
         target instanceof HTMLElement &&
         (target.isContentEditable || /^(INPUT|TEXTAREA|SELECT)$/.test(target.tagName)),
     };
-    if (held !== null && event.type === "keydown" && key.isEditable && isTyped(event)) {
+    const isTypedNow = event.type === "keydown" && isTyped(event);
+    if (isTypedNow && event.timeStamp < recentUntil) recent.push(key);
+    if (held !== null && isTypedNow && key.isEditable) {
       if (event.key.length === 1) {
         held += event.key;
         event.preventDefault();
@@ -86,11 +129,11 @@ export function runKeyAgent(...agent: KeyAgent) {
       }
       release();
     }
-    const isKept = event.type === "keydown" && event.timeStamp < keepsUntil && isTyped(event);
+    const isKept = isTypedNow && event.timeStamp < keepsUntil;
     const decision = isKept ? { prevent: true, action: "kept" } : decide(key, state);
     if (decision.keepsNext) {
-      keepsUntil = event.timeStamp + longestKeepMs;
-      keepingKey = key;
+      release();
+      keep(key, event.timeStamp);
     }
     const chord = chordOf(key);
     const isMenuKey = !decision.prevent && event.type === "keydown" && menuChords.includes(chord);
@@ -106,14 +149,14 @@ export function runKeyAgent(...agent: KeyAgent) {
   addEventListener("blur", ({ target, currentTarget }) => {
     if (target !== currentTarget) return;
     release();
-    if (!keepingKey) return;
-    isLent = true;
-    report(keepingKey, { prevent: true, action: "left" }, null);
-    keepsUntil = 0;
-    keepingKey = null;
+    recentUntil = 0;
+    noteLeft();
   });
-  addEventListener("focus", ({ target, currentTarget }) => {
-    if (target === currentTarget && isLent) hold();
+  addEventListener("focus", ({ target, currentTarget, timeStamp }) => {
+    if (target !== currentTarget || keepingKey) return;
+    recent = [];
+    recentUntil = timeStamp + longestRecentMs;
+    if (isLent) hold();
   });
   addEventListener("pointerdown", release, true);
   addEventListener("desktop-keys-returned", release);

@@ -63,14 +63,16 @@ export class ChromiumKeys implements Keys {
   }
 
   /** A key that was meant for the page, and came before the keyboard did. */
-  press(page: WebContents, key: KeyPress) {
+  press(page: ChromiumPage, key: KeyPress) {
     const decision = this.rule(key, this.stateOf(page));
     const isMenuKey = !decision.prevent && key.type === "keyDown";
     this.receive(page, { type: "key", key, decision, chord: isMenuKey ? chordOfKey(key) : null });
     if (!decision.keepsNext) return;
-    const stop = page.on("blur", () => {
+    page.target.runInAgent((world, key) => world.keepAfter(key), key);
+    const stop = page.on("blur", async () => {
       stop();
-      this.listeners.emit("decided", page, key, { prevent: true, action: "left" });
+      await page.place.window.awaitKeyboard();
+      page.target.runInAgent((world) => world.noteLeft());
     });
   }
 

@@ -9,7 +9,7 @@ import { answerFilePaths, pathForFile } from "./file-paths.ts";
 import { followForeignFrames } from "./foreign-frames.ts";
 import type { ChromiumHost } from "./host.ts";
 import { scriptOf } from "./injected.ts";
-import { muteBrowserKeys, muteZoomWheel } from "./key-agent.ts";
+import { type KeyAgentWorld, muteBrowserKeys, muteZoomWheel } from "./key-agent.ts";
 import type { ChromiumPage } from "./page.ts";
 import { agentWorld, runPageAgent, runPointerAgent } from "./page-agent.ts";
 import { bridgeSource, programPath, relaySource } from "./page-bridge.ts";
@@ -63,6 +63,15 @@ export class PageTarget {
     const expression = scriptOf(run, ...args);
     const { result } = await session.send("Runtime.evaluate", { expression, ...options });
     return result.value as unknown;
+  }
+
+  /** The same in the world of the agent, which is the first argument. */
+  runInAgent<Args extends unknown[]>(
+    run: (world: KeyAgentWorld, ...args: Args) => unknown,
+    ...args: Args
+  ) {
+    const expression = `(${run})(${["globalThis", ...args.map((arg) => JSON.stringify(arg))].join()})`;
+    this.tell("Runtime.evaluate", { expression, uniqueContextId: this.agentContext.uniqueId });
   }
 
   async openSession(): Promise<DevToolsSession> {

@@ -94,9 +94,13 @@ export class ChromiumWindow implements Window {
     this.listeners.emit(name);
   }
 
-  async takeStrayKeys() {
-    // By this answer Chromium has moved the keyboard, and sends the host page no more keys.
+  /** By this answer Chromium has moved the keyboard, and sends the host page no more keys. */
+  async awaitKeyboard() {
     await this.link.evaluate("0").catch(() => {});
+  }
+
+  async takeStrayKeys() {
+    await this.awaitKeyboard();
     return (await this.link.call("takeStrayKeys")) ?? [];
   }
 

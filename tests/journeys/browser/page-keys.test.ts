@@ -98,6 +98,24 @@ journey(
     await keyboard.press("Control+w");
     await expect.poll(() => openAddresses(page)).toEqual([`${site}/dark`]);
 
+    // A panel that has just closed still gets the first keys, and the page the next ones.
+    for (const ms of [0, 15, 60]) {
+      await expect.poll(clientHasKeyboard).toBe(false);
+      await keyboard.press("Control+k");
+      await keyboard.type("vault");
+      await expect.poll(() => search.inputValue()).toBe("vault");
+      const pressed = [keyboard.press("Escape")];
+      await wait(ms / 4);
+      for (const key of ["Control+t", ..."many words"]) {
+        pressed.push(keyboard.press(key));
+        await wait(ms);
+      }
+      await Promise.all(pressed);
+      await expect.poll(() => address.inputValue()).toBe("many words");
+      await keyboard.press("Control+w");
+      await expect.poll(() => openAddresses(page)).toEqual([`${site}/dark`]);
+    }
+
     // Also while a page is still to get the keyboard.
     for (const ms of [250, 450, 650]) {
       await open(page, `${site}/film`);

@@ -40,8 +40,8 @@ function openPage({ isForHere = true } = {}) {
       field.dispatchEvent(new KeyboardEvent("keydown", init));
     }
   };
-  const sendHere = (text: string) =>
-    arrive([...text].map((key) => ({ key, code: "", shiftKey: false })));
+  const sendHere = (text: string, time = 0) =>
+    arrive([...text].map((key) => ({ key, code: "", shiftKey: false, time })));
   const fire = (event: "focus" | "blur") => window.dispatchEvent(new Event(event));
   return { page, relay, sent, type, sendHere, fire, typed: () => typed };
 }
@@ -72,6 +72,15 @@ test("what comes with the keyboard stands before what is typed next", async () =
   expect(typed()).toBe("abcde");
 });
 
+test("what several other pages have kept comes in the order in which it was typed", async () => {
+  const { page, relay, sendHere, typed } = openPage({ isForHere: false });
+  sendHere("b", 2);
+  sendHere("a", 1);
+  page.isForHere = true;
+  await relay.replay();
+  expect(typed()).toBe("ab");
+});
+
 test("a panel that has the keyboard and no focus yet loses no key, and one without any gets them all", async () => {
   const { page, type, sendHere, fire, typed } = openPage({ isForHere: false });
   page.isForHere = true;
@@ -92,7 +101,7 @@ test.each(["a press", "no word for a while"])("after %s nothing is waited for", 
   fire("focus");
   type("a");
   if (end === "a press") window.dispatchEvent(new Event("pointerdown"));
-  else vi.advanceTimersByTime(300);
+  else vi.advanceTimersByTime(1500);
   type("b");
   await settle();
   expect(typed()).toBe("ab");

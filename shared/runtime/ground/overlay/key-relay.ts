@@ -3,7 +3,10 @@ import { isFocusNowhere } from "../page/focus.ts";
 import { isComposingKey } from "../shortcuts/shortcut-keys.ts";
 import type { Disposer } from "../stores/disposers.ts";
 
-/** Another page may have had the keyboard without keeping anything back. */
+/** Whoever had the keyboard sends what was kept there, be it nothing. A page that hangs does not. */
+const longestArrivalMs = 1500;
+
+/** What has opened here may have no focus. */
 const longestWaitMs = 300;
 
 const closingMs = 100;
@@ -61,8 +64,9 @@ export class KeyRelay {
     };
     window.addEventListener("pointerdown", onPress, options);
     const stopHearing = this.bridge.onArrival((keys) => {
-      // A page may send them bit by bit.
+      // Several pages may send them bit by bit.
       this.arrived.push(...keys);
+      this.arrived.sort((key, other) => key.time - other.time);
       // They may come before the keyboard itself.
       this.isLent = false;
       this.isComplete = true;
@@ -112,10 +116,10 @@ export class KeyRelay {
     if (event.defaultPrevented || !isHeldBack || !isPlainKey(event)) return;
     event.preventDefault();
     event.stopImmediatePropagation();
-    const { key, code, shiftKey } = event;
+    const { key, code, shiftKey, timeStamp } = event;
     // One that was kept before, and has just opened a panel with the key before it, stays ahead of the others.
-    if (this.isTyping) this.arrived.unshift({ key, code, shiftKey });
-    else this.kept.push({ key, code, shiftKey });
+    if (this.isTyping) this.arrived.unshift({ key, code, shiftKey, time: 0 });
+    else this.kept.push({ key, code, shiftKey, time: performance.timeOrigin + timeStamp });
     if (!this.page.isForHere()) this.page.onStray?.();
   }
 
@@ -130,7 +134,7 @@ export class KeyRelay {
     if (!this.isLent) return;
     this.isLent = false;
     this.isComplete = false;
-    this.waitAWhile();
+    this.waitAWhile(longestArrivalMs);
   }
 
   private waitAWhile(limitMs = longestWaitMs) {

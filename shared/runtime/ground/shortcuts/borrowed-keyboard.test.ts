@@ -36,6 +36,10 @@ test.each<[what: string, open: (fields: HTMLElement[]) => void, isTaken: boolean
   vi.advanceTimersByTime(300);
   // What is typed before the keyboard has gone back goes along.
   expect([keyboard.isUndecided, settle.mock.calls]).toEqual([!isTaken, [[isTaken]]]);
+  // The next key may take longer to come.
+  keyboard.expect();
+  vi.advanceTimersByTime(2000);
+  expect(keyboard.isUndecided).toBe(true);
   window.dispatchEvent(new Event("blur"));
   vi.advanceTimersByTime(0);
   expect(keyboard.isUndecided).toBe(false);

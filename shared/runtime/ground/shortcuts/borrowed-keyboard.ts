@@ -4,8 +4,8 @@ import type { Disposer } from "../stores/disposers.ts";
 /** So long the page may take to focus what a key has opened. */
 const longestWaitMs = 300;
 
-/** A view first tells what was typed there, unless it hangs. */
-const longestExpectMs = 1000;
+/** The shell sends each key that it has announced. It may be busy, but hardly for longer. */
+const longestExpectMs = 5000;
 
 /**
  * A key that was pressed in a native view brings the keyboard here, for whatever it opens. Until that has the focus, or
@@ -23,7 +23,9 @@ export class BorrowedKeyboard {
 
   /** The keyboard may come before the key. */
   expect() {
-    if (!this.isUndecided) this.waitForLeave(longestExpectMs);
+    // An earlier key may have opened nothing, and the keyboard be leaving yet.
+    this.stopWatching?.();
+    this.waitForLeave(longestExpectMs);
   }
 
   /** While keys are held, what they open is still to come. */
