@@ -95,7 +95,7 @@ export class SendingDevice {
   async openPage() {
     const session = observable({ user: { id: "anna", email: "a" }, isLoggedIn: true });
     const tab = { isOpen: true, visibility: "private" };
-    const smartOpenUrl = vi.fn(async (_url: string) => {});
+    const smartOpenUrl = vi.fn(async (_url: string, _options: object) => {});
     const getThreadTab = () => (tab.isOpen ? { ...tab, content: thread } : null);
     const runtime = testRuntime(
       {
@@ -190,7 +190,7 @@ export class SendingDevice {
 
 class TestThread {
   readonly threadId = "t";
-  threadRow: { mode?: string; model_id?: string } = { mode: "ask" };
+  threadRow: { mode?: string; model_id?: string; visibility?: string } = { mode: "ask" };
   serverStatus: ThreadStatus = "idle";
   streamIntent: StreamIntent = "stopped";
   readonly view = new ThreadView();

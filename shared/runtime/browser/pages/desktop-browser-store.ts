@@ -13,6 +13,7 @@ import { DesktopAdblockStore } from "../adblock/desktop-adblock-store.ts";
 import { DesktopDownloadsStore } from "../downloads/desktop-downloads-store.ts";
 import { PageVisits } from "../history/page-visits.ts";
 import type { BrowserTab } from "../tab/browser-tab.ts";
+import { typedAddressesOf } from "../tab/typed-addresses.ts";
 import { BrowserRows } from "./browser-rows.ts";
 import type { PageRequest } from "./browser-store.ts";
 import { EngineLine } from "./engine-line.ts";
@@ -157,6 +158,7 @@ export class DesktopBrowserStore extends WebPagesStore {
     const view = this.views.get(browserTabId);
     runInAction(() => this.closedTabIds.add(browserTabId));
     this.forget(browserTabId);
+    typedAddressesOf(this.runtime).remove(browserTabId);
     // The page may be left from before this one has loaded anew.
     await (view ? view.close() : this.line.destroy(browserTabId));
     await this.rows.remove(browserTabId);

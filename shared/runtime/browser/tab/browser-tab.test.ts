@@ -2,6 +2,7 @@
 import { expect, test, vi } from "vitest";
 import { replaceMembers } from "../../testing.ts";
 import { startBrowser } from "../testing.ts";
+import { BrowserTab } from "./browser-tab.ts";
 
 async function openPage(url = "https://a.test/") {
   const started = startBrowser();
@@ -112,6 +113,33 @@ test("an opened address shows until the page has one, and the lock is that of th
   await vi.waitFor(() => expect(calls.slice(-2)).toEqual(done));
   goOn("https://b.test/home");
   expect([tab.inputUrl, tab.isSecure]).toEqual(["https://b.test/home", true]);
+});
+
+test("what was typed above a page that is still to come stays when that is there", async () => {
+  const { browser, pageTab } = startBrowser();
+  await browser.openUrl({ url: "about:blank" });
+  const tab = pageTab(0);
+  tab.setAddressBarFocused(true);
+  tab.setInputUrl("two wor");
+  tab.setAddressBarFocused(false);
+  await vi.waitFor(() => expect(tab.page.isLive).toBe(true));
+  tab.page.update({ navigationGeneration: 1 });
+  expect(tab.inputUrl).toBe("two wor");
+  tab.page.update({ navigationGeneration: 2, url: "https://a.test/" });
+  tab.page.update({ navigationGeneration: 3, url: "about:blank" });
+  expect(tab.inputUrl).toBe("");
+});
+
+test("half an address is still there when the client has loaded anew, unless its tab was closed", async () => {
+  const { browser, tab, tabId } = await openPage();
+  const opened = () => new BrowserTab("again", tab.config, tab.runtime, browser);
+  tab.setAddressBarFocused(true);
+  tab.setInputUrl("two wor");
+  const again = opened();
+  again.page.update({ navigationGeneration: 7 });
+  expect(again.inputUrl).toBe("two wor");
+  await browser.closeBrowserTab(tabId);
+  expect(opened().inputUrl).toBe("https://a.test/");
 });
 
 test("a reload takes back what was typed", async () => {

@@ -1,4 +1,4 @@
-import { action, autorun, computed, observable } from "mobx";
+import { action, autorun, computed, observable, runInAction, when } from "mobx";
 import { addressFieldUrl, isOwnLink } from "../../../url/address-field-url.ts";
 import { displayUrl } from "../../../url/display-url.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
@@ -14,6 +14,7 @@ import { copyWithToast } from "../omnibox/suggestion-actions.ts";
 import { SuggestionChoice } from "../omnibox/suggestion-choice.ts";
 import { SuggestionsEngine } from "../omnibox/suggestions-engine.ts";
 import { ToolbarTab } from "./toolbar-tab.ts";
+import { typedAddressesOf } from "./typed-addresses.ts";
 
 /** To look for more, such as a whole page that was pasted, would hold up each letter. */
 const longestQuestion = 2000;
@@ -27,8 +28,9 @@ export class BrowserTab extends ToolbarTab {
   @observable private accessor typedAddress: string | null = null;
   /** Which navigation of the page was the last when the field was left. */
   private leftAt = 0;
-  /** The address at which the page came from another window. */
-  @observable private accessor takenOverAt: string | null = null;
+  /** The address of a page that was not there yet when the field was left. */
+  @observable private accessor awaitedUrl: string | null = null;
+  private stopAwaiting: Disposer | null = null;
   @observable private accessor isGhostArmed = false;
   @observable private accessor isGhostDismissed = false;
   private readonly keywordMode = this.runtime.omnibox.openMode();
@@ -36,8 +38,17 @@ export class BrowserTab extends ToolbarTab {
   private readonly choice = new SuggestionChoice(this.suggestionsEngine);
   private stopSuggesting: Disposer | null = null;
 
+  constructor(...tab: ConstructorParameters<typeof ToolbarTab>) {
+    super(...tab);
+    const left = typedAddressesOf(this.runtime).get(this.browserTabId);
+    if (!left || left.url !== this.url) return;
+    this.typedAddress = left.text;
+    this.awaitPage();
+  }
+
   override dispose() {
     super.dispose();
+    this.stopAwaiting?.();
     this.stopSuggesting?.();
     this.suggestionsEngine.close();
     this.keywordMode.close();
@@ -74,12 +85,14 @@ export class BrowserTab extends ToolbarTab {
     this.typedAddress = text;
     this.choice.reset();
     if (!this.addressBarFocused) this.leftAt = this.page.navigationGeneration;
+    const { browserTabId, incognito, runtime, url } = this;
+    if (!incognito) typedAddressesOf(runtime).put(browserTabId, { text, url });
   }
 
   /** What was typed in another window, whose page opens here anew. */
   @action takeOverTypedAddress(text: string) {
     this.typedAddress = text;
-    this.takenOverAt = this.url;
+    this.awaitPage();
   }
 
   @action handleOmniboxInput() {
@@ -105,14 +118,16 @@ export class BrowserTab extends ToolbarTab {
   @action setAddressBarFocused(isFocused: boolean) {
     if (!this.isTypedKept || !(isFocused || this.typedAddress?.trim())) this.resetAddress();
     if (this.addressBarFocused) this.leftAt = this.page.navigationGeneration;
-    if (isFocused || this.addressBarFocused) this.takenOverAt = null;
+    if (!isFocused && !this.page.isLive) this.awaitPage();
     this.addressBarFocused = isFocused;
     this.isGhostArmed = false;
     if (!isFocused) this.endSuggestions();
   }
 
   @action resetAddress() {
+    if (this.typedAddress === null) return;
     this.typedAddress = null;
+    typedAddressesOf(this.runtime).remove(this.browserTabId);
   }
 
   /** The page is loaded anew, and its address shows again. */
@@ -215,9 +230,21 @@ export class BrowserTab extends ToolbarTab {
   }
 
   private get isTypedKept(): boolean {
-    const { navigationGeneration, url } = this.page;
-    return (
-      this.addressBarFocused || navigationGeneration === this.leftAt || url === this.takenOverAt
+    const { addressBarFocused, awaitedUrl, leftAt, page } = this;
+    return addressBarFocused || page.navigationGeneration === leftAt || page.url === awaitedUrl;
+  }
+
+  /** That it comes is no reason to take back what was typed, but that it goes on is. */
+  private awaitPage() {
+    const { url } = this;
+    this.stopAwaiting?.();
+    this.awaitedUrl = url;
+    this.stopAwaiting = when(
+      () => this.url !== url,
+      () =>
+        runInAction(() => {
+          this.awaitedUrl = null;
+        }),
     );
   }
 

@@ -13,7 +13,11 @@ export interface StartTurnOptions {
 /** What a composer needs of its thread. Nothing of it is read while the composer is made. */
 export interface ComposerThread {
   readonly threadId: string;
-  readonly threadRow: { mode?: string | null; model_id?: string | null } | null;
+  readonly threadRow: {
+    mode?: string | null;
+    model_id?: string | null;
+    visibility?: string | null;
+  } | null;
   readonly view: ThreadView;
   readonly channel: { readonly isChannel: boolean };
   readonly display: {

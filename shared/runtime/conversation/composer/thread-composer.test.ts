@@ -10,13 +10,16 @@ async function open(turns = 0) {
 }
 
 test("opens a web address, unless a file comes with it or it cannot be opened", async () => {
-  const { input, send, shown, smartOpenUrl } = await open();
+  const { input, send, shown, smartOpenUrl, thread } = await open();
   expect(await send("example.com")).toBe(true);
   expect([smartOpenUrl.mock.calls, input.text, shown()]).toEqual([
-    [["https://example.com"]],
+    [["https://example.com", { incognito: false }]],
     "",
     [],
   ]);
+  thread.threadRow = { visibility: "incognito" };
+  await send("example.net");
+  expect(smartOpenUrl).toHaveBeenLastCalledWith("https://example.net", { incognito: true });
   smartOpenUrl.mockRejectedValueOnce(new Error("no"));
   expect([await send("example.org"), input.text]).toEqual([false, "example.org"]);
   await send("example.com", "a.txt");

@@ -147,7 +147,8 @@ export class ThreadComposer extends EditingComposer {
     const { submitText } = this.input;
     this.input.reset();
     try {
-      await this.runtime.panes.navigation.smartOpenUrl(url);
+      const incognito = this.thread.threadRow?.visibility === "incognito";
+      await this.runtime.panes.navigation.smartOpenUrl(url, { incognito });
       return true;
     } catch {
       this.input.restore(submitText, [], null);

@@ -9,6 +9,7 @@ import { UnsentEntries } from "./unsent-entries.ts";
 import { jsonOf, originOf, type UnsentState, unsentState, writtenAtOf } from "./unsent-state.ts";
 
 export type UnsentKind =
+  | "addresses"
   | "agents"
   | "apps"
   | "automations"
