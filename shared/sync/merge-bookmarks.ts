@@ -92,7 +92,7 @@ class BookmarkMerge {
       if (!children) this.merged[known ? "skipped" : "imported"]++;
       if (known && knownHere.has(known)) last = known;
       const row = known ?? (this.bringsNews(bookmark) ? this.add(folderId, bookmark) : null);
-      if (row && !known) followers.set(last, [...(followers.get(last) ?? []), row]);
+      if (row && !known) appendTo(followers, last, row);
       if (children) this.fill(row?.id, children);
     }
     if (followers.size === 0) return;
@@ -142,15 +142,16 @@ function positionsBetween(given: readonly (number | undefined)[]): number[] | nu
   while (positions.length < given.length) {
     const start = positions.length;
     const before = positions.at(-1) ?? 0;
-    const next = given.findIndex((position, index) => index >= start && position !== undefined);
-    const missing = (next < 0 ? given.length : next) - start;
+    let next = start;
+    while (next < given.length && given[next] === undefined) next++;
+    const missing = next - start;
     const after = given[next] ?? before + (missing + 1) * positionStep;
     const step = (after - before) / (missing + 1);
     if (missing > 0 && step < 1) return null;
     for (let index = 1; index <= missing; index++) {
       positions.push(Math.floor(before + index * step));
     }
-    if (next >= 0) positions.push(after);
+    if (next < given.length) positions.push(after);
   }
   return positions;
 }
@@ -177,11 +178,12 @@ function groupBy<Item>(
   keyOf: (item: Item) => unknown,
 ): Map<unknown, Item[]> {
   const groups = new Map<unknown, Item[]>();
-  for (const item of items) {
-    const key = keyOf(item);
-    const group = groups.get(key);
-    if (group) group.push(item);
-    else groups.set(key, [item]);
-  }
+  for (const item of items) appendTo(groups, keyOf(item), item);
   return groups;
+}
+
+function appendTo<Key, Item>(groups: Map<Key, Item[]>, key: Key, item: Item) {
+  const group = groups.get(key);
+  if (group) group.push(item);
+  else groups.set(key, [item]);
 }

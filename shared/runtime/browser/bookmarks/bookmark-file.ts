@@ -23,7 +23,7 @@ const rootMarks: [mark: string, kind: BookmarkRootKind][] = [
 ];
 
 /** A tag, its attributes, and the text behind it. */
-const tags = /<(\/?dl|h3|a)\b([^">]*(?:"[^"]*"[^">]*)*)>([^<]*)/gi;
+const tags = /<(\/?dl|h3|a)\b([^"<>]*(?:"[^"]*"[^"<>]*)*)>([^<]*)/gi;
 
 /** `titleOf` names the root folders too. */
 export function writeBookmarkFile(
