@@ -13,7 +13,7 @@ const asProgram = {
 
 /**
  * Writes the service as one file that Node.js runs; the built pages belong beside it in `pages/`, and it
- * finds the template of new apps and the program of its databases there. By their
+ * finds the samples of extensions, the template of new apps and the program of its databases there. By their
  * `settings` its search tells the same links from text as they do.
  */
 export async function bundleService(
@@ -29,6 +29,8 @@ export async function bundleService(
   await bundlePostgres(join(dirname(outfile), "postgres.js"));
   const template = join(dirname(outfile), "template");
   cpSync(`${import.meta.dirname}/apps/template`, template, { recursive: true });
+  const extensions = join(dirname(outfile), "web-store");
+  cpSync(`${import.meta.dirname}/web-store/samples`, extensions, { recursive: true });
 }
 
 /** It finds its packages in the checkout. */

@@ -26,6 +26,8 @@ interface ImportMetaEnv {
   readonly WEB_SEARCH_ORIGIN: string;
   readonly WEB_SUGGEST_ORIGIN: string;
   readonly FAVICON_ORIGIN: string;
+  readonly WEB_STORE_ORIGIN: string;
+  readonly WEB_STORE_UPDATE_ORIGIN: string;
   readonly ADBLOCK_LISTS: string;
   readonly UPDATE_FEED_URL: string;
   /** Of packaged builds alone. */

@@ -27,6 +27,6 @@ export function siteIconUrl(pageUrl: string, apiBaseUrl: string): string | null 
   return `${originOf(import.meta.env.FAVICON_ORIGIN, apiBaseUrl)}/s2/favicons?${query}`;
 }
 
-function originOf(hostOrOrigin: string, apiBaseUrl: string): string {
+export function originOf(hostOrOrigin: string, apiBaseUrl: string): string {
   return hostOrOrigin.includes("://") ? hostOrOrigin : appHostUrl(hostOrOrigin, apiBaseUrl);
 }

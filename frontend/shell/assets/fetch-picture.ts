@@ -1,8 +1,6 @@
-import { once } from "node:events";
-import { get, type IncomingMessage } from "node:http";
-import { Readable } from "node:stream";
 import { isRecord } from "#shared/json.ts";
 import type { Clock } from "../clock.ts";
+import { fetchWeb } from "../fetch-web.ts";
 import { mediaTypeOf, typeOfFile } from "./picture-types.ts";
 
 /** For both, an icon of some site must not hold up the shell: all windows live by it. */
@@ -28,9 +26,7 @@ export async function fetchPicture(
   const aborter = new AbortController();
   const stopWaiting = clock.after(PATIENCE_MS, () => aborter.abort());
   try {
-    const isHere = url.protocol === "http:" && url.hostname.endsWith(".localhost");
-    const ask = isHere ? askThisMachine : fetch;
-    const response = await ask(url, { headers, signal: aborter.signal });
+    const response = await fetchWeb(url, { headers, signal: aborter.signal });
     const contentType = contentTypeOf(response, url);
     // Many sites answer with their start page what they do not have.
     if (!response.ok || mediaTypeOf(contentType) === "text/html") return null;
@@ -43,20 +39,6 @@ export async function fetchPicture(
     // What has not been read by now is not wanted.
     aborter.abort();
   }
-}
-
-/** Browsers know whose names end like this. The system's own look-up may not. */
-async function askThisMachine(
-  { host, port, pathname, search }: URL,
-  { headers, signal }: { headers: Record<string, string>; signal: AbortSignal },
-): Promise<Response> {
-  const path = pathname + search;
-  const request = get({ host: "127.0.0.1", port, path, headers: { ...headers, host }, signal });
-  const [answer]: IncomingMessage[] = await once(request, "response");
-  if (!answer) throw new Error("No answer");
-  const type = answer.headers["content-type"] ?? "";
-  const body = Readable.toWeb(answer) as ReadableStream;
-  return new Response(body, { status: answer.statusCode, headers: { "Content-Type": type } });
 }
 
 /** Of what a page sends along, only what says who asks. */

@@ -6,6 +6,7 @@ import { openStoredFile } from "../files/open-file.ts";
 import { serveFile } from "../files/serve-file.ts";
 import type { ServiceParts } from "../parts.ts";
 import { clipWebm, toneWav } from "../samples/media.ts";
+import { storeSite } from "../web-store/store-site.ts";
 import { adSite } from "./ad-pages.ts";
 import { completedSearches, searchEngine, searchResults, searchStart } from "./search-pages.ts";
 import { largeFile, smallFile } from "./site-files.ts";
@@ -29,6 +30,7 @@ export function webSites(parts: ServiceParts): Map<string, Hono<ServiceEnv>> {
     ...[...villages.keys()].map((name) => [name, village] as const),
     ["search", searchSite(parts, [site, other])],
     ["ads", adSite()],
+    ["webstore", storeSite(parts)],
   ]);
 }
 

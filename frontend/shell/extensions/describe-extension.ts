@@ -1,0 +1,90 @@
+import { extname } from "node:path";
+import { isRecord, listOf, parseRecord, recordOf, textOf } from "#shared/json.ts";
+import type { ExtensionDescription } from "#shared/types/extensions.ts";
+
+/** Of a larger one there is none: it would be in the row of every device. */
+const MAX_ICON_BYTES = 50_000;
+
+const ICON_CONTENT_TYPES: Record<string, string> = {
+  ".png": "image/png",
+  ".jpg": "image/jpeg",
+  ".jpeg": "image/jpeg",
+  ".svg": "image/svg+xml",
+  ".webp": "image/webp",
+  ".ico": "image/x-icon",
+};
+
+/** The files of an extension, by their paths in it. */
+export type ReadExtensionFile = (path: string) => Uint8Array | null;
+
+/** What the user is told of an extension. */
+export function describeExtension(
+  extensionId: string,
+  manifest: Record<string, unknown>,
+  readFile: ReadExtensionFile,
+): ExtensionDescription {
+  const messages = messagesFor(manifest, readFile);
+  const description = resolveMessages(manifest.description, messages);
+  const hostPermissions = collectHostPermissions(manifest);
+  return {
+    name: resolveMessages(manifest.name, messages) || extensionId,
+    ...(description !== undefined && { description }),
+    iconDataUrl: iconDataUrl(manifest, readFile),
+    permissions: collectPermissions(manifest),
+    hostPermissions,
+    requiresHostAcknowledgement: hostPermissions.length > 0,
+  };
+}
+
+const isHostPattern = (permission: string) =>
+  permission.includes("://") || permission === "<all_urls>";
+
+const textsIn = (value: unknown): string[] =>
+  listOf(value).filter((entry): entry is string => typeof entry === "string");
+
+function collectPermissions({ permissions, optional_permissions }: Record<string, unknown>) {
+  const all = [...textsIn(permissions), ...textsIn(optional_permissions)];
+  return [...new Set(all.filter((permission) => !isHostPattern(permission)))];
+}
+
+/** Also the pages that its scripts act on by themselves. */
+function collectHostPermissions(manifest: Record<string, unknown>): string[] {
+  const scripts = listOf(manifest.content_scripts).flatMap((one) => textsIn(recordOf(one).matches));
+  return [
+    ...new Set([
+      ...textsIn(manifest.permissions).filter(isHostPattern),
+      ...textsIn(manifest.host_permissions),
+      ...scripts,
+    ]),
+  ];
+}
+
+type Messages = Record<string, unknown>;
+
+function messagesFor({ default_locale }: Record<string, unknown>, readFile: ReadExtensionFile) {
+  const read = (locale: string) => readFile(`_locales/${locale}/messages.json`);
+  const file = read(textOf(default_locale) || "en") ?? read("en");
+  return parseRecord(file && new TextDecoder().decode(file)) ?? {};
+}
+
+/** Undefined for what is no text. */
+function resolveMessages(value: unknown, messages: Messages): string | undefined {
+  if (typeof value !== "string") return undefined;
+  const find = (key: string) => textOf(recordOf(messages[key]).message);
+  return value.replace(
+    /__MSG_(\w+)__/g,
+    (placeholder, key: string) => find(key) || find(key.toLowerCase()) || placeholder,
+  );
+}
+
+function iconDataUrl(manifest: Record<string, unknown>, readFile: ReadExtensionFile) {
+  const { icons } = manifest;
+  if (!isRecord(icons)) return null;
+  const paths = Object.entries(icons).filter(([, path]) => typeof path === "string");
+  const [largest] = paths.sort(([a], [b]) => Number.parseInt(b, 10) - Number.parseInt(a, 10));
+  const path = largest && String(largest[1]);
+  const bytes = path && readFile(path);
+  if (!bytes || bytes.length > MAX_ICON_BYTES) return null;
+  const type = ICON_CONTENT_TYPES[extname(path).toLowerCase()] ?? "image/png";
+  return `data:${type};base64,${Buffer.from(bytes).toString("base64")}`;
+}

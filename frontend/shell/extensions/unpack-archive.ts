@@ -1,0 +1,50 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import { dirname, join, resolve, sep } from "node:path";
+import { setImmediate } from "node:timers/promises";
+import { type UnzipFileInfo, unzipSync } from "fflate";
+
+const MAX_UNPACKED_BYTES = 2 ** 30;
+
+/** So much is unpacked in one go. In between the shell answers its pages. */
+const BATCH_BYTES = 2 ** 20;
+
+/** A file of the archive as it is packed; the names of folders end in "/". */
+export function listArchive(archive: Uint8Array): UnzipFileInfo[] {
+  const files: UnzipFileInfo[] = [];
+  unzipSync(archive, { filter: (file) => files.push(file) < 0 });
+  return files;
+}
+
+export function readArchiveFile(archive: Uint8Array, name: string): Uint8Array | undefined {
+  return unzipSync(archive, { filter: (file) => file.name === name })[name];
+}
+
+/** Writes all files below a folder, or none when one would land elsewhere. */
+export async function unpackArchive(archive: Uint8Array, folder: string) {
+  const files = listArchive(archive);
+  for (const { name } of files) safeOutputPath(folder, name);
+  const size = files.reduce((sum, { originalSize }) => sum + originalSize, 0);
+  if (size > MAX_UNPACKED_BYTES) throw new Error("The extension is too large.");
+  while (files.length > 0) {
+    const batch = new Set<string>();
+    for (let bytes = 0; files[0] && (batch.size === 0 || bytes < BATCH_BYTES); ) {
+      const { name, originalSize } = files.shift() as UnzipFileInfo;
+      batch.add(name);
+      bytes += originalSize;
+    }
+    const contents = unzipSync(archive, { filter: ({ name }) => batch.has(name) });
+    for (const [name, content] of Object.entries(contents)) {
+      const path = safeOutputPath(folder, name);
+      await mkdir(name.endsWith("/") ? path : dirname(path), { recursive: true });
+      if (!name.endsWith("/")) await writeFile(path, content);
+    }
+    await setImmediate();
+  }
+}
+
+export function safeOutputPath(folder: string, name: string): string {
+  const path = resolve(join(folder, name));
+  const top = resolve(folder);
+  if (path === top || path.startsWith(top + sep)) return path;
+  throw new Error(`Unsafe extension filename: ${name}`);
+}

@@ -1,0 +1,119 @@
+import { createPrivateKey, generateKeyPairSync, type KeyObject } from "node:crypto";
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { join, relative } from "node:path";
+import { unzipSync } from "fflate";
+import { extensionIdOf, packExtension } from "./pack-extension.ts";
+
+export interface OfferedExtension {
+  id: string;
+  name: string;
+  description: string;
+  file(): Buffer;
+}
+
+type Files = Record<string, Uint8Array>;
+
+/** Beside the built service, and in the checkout. */
+const samplesFolder = ["web-store", "samples"]
+  .map((name) => join(import.meta.dirname, name))
+  .find(existsSync) as string;
+
+/** The extensions that can be installed: ours, three damaged ones, and whatever packages lie in the data folder. */
+export class WebStore {
+  private readonly folder: string;
+
+  constructor(dataFolder: string) {
+    this.folder = join(dataFolder, "web-store");
+  }
+
+  list(): OfferedExtension[] {
+    const samples = readdirSync(samplesFolder).map((name) => this.sample(name));
+    return [...samples, ...this.damaged(), ...this.added()];
+  }
+
+  find(id: string): OfferedExtension | undefined {
+    return this.list().find((offered) => offered.id === id);
+  }
+
+  private sample(name: string): OfferedExtension {
+    const key = this.keyOf(name);
+    const files = readFiles(join(samplesFolder, name));
+    return { id: extensionIdOf(key), ...textsOf(files), file: () => packExtension(files, key) };
+  }
+
+  /** What nobody may install. */
+  private damaged(): OfferedExtension[] {
+    const files = readFiles(join(samplesFolder, "reader"));
+    const offer = (name: string, file: (key: KeyObject) => Buffer): OfferedExtension => {
+      const key = this.keyOf(`damaged-${name}`);
+      return {
+        id: extensionIdOf(key),
+        name: `Damaged: ${name}`,
+        description: "Can't be installed.",
+        file: () => file(key),
+      };
+    };
+    return [
+      offer("changed", (key) => {
+        const file = packExtension(files, key);
+        const at = file.length - 100;
+        file[at] = (file[at] as number) ^ 1;
+        return file;
+      }),
+      offer("signed by another", () => packExtension(files, this.keyOf("reader"))),
+      offer("climbing", (key) =>
+        packExtension({ ...files, "../out.txt": Buffer.from("Out") }, key),
+      ),
+    ];
+  }
+
+  /** Chromium packs any extension: `chromium --pack-extension=FOLDER`. */
+  private added(): OfferedExtension[] {
+    if (!existsSync(this.folder)) return [];
+    const names = readdirSync(this.folder).filter((name) => name.endsWith(".crx"));
+    return names.flatMap((name) => {
+      const file = readFileSync(join(this.folder, name));
+      const headerEnd = 12 + file.readUInt32LE(8);
+      const files = unzipSync(file.subarray(headerEnd));
+      const id = idInHeader(file.subarray(12, headerEnd));
+      return id ? [{ id, ...textsOf(files), file: () => file }] : [];
+    });
+  }
+
+  /** Made once, so that the id stays. */
+  private keyOf(name: string): KeyObject {
+    const path = join(this.folder, "keys", `${name.replaceAll(" ", "-")}.pem`);
+    if (!existsSync(path)) {
+      mkdirSync(join(this.folder, "keys"), { recursive: true, mode: 0o700 });
+      const { privateKey } = generateKeyPairSync("rsa", { modulusLength: 2048 });
+      writeFileSync(path, privateKey.export({ type: "pkcs8", format: "pem" }), { mode: 0o600 });
+    }
+    return createPrivateKey(readFileSync(path));
+  }
+}
+
+/** The record that is signed along has nothing but the id, behind a tag and its length. */
+function idInHeader(header: Buffer): string | null {
+  const tag = Buffer.from([0x82, 0xf1, 0x04, 0x12, 0x0a, 0x10]);
+  const at = header.lastIndexOf(tag);
+  if (at < 0) return null;
+  const digits = header.toString("hex", at + tag.length, at + tag.length + 16);
+  return digits.replace(/./g, (digit) => String.fromCharCode(97 + Number.parseInt(digit, 16)));
+}
+
+function readFiles(folder: string): Files {
+  const paths = readdirSync(folder, { recursive: true, encoding: "utf8" });
+  const files = paths.map((name) => join(folder, name)).filter((path) => statSync(path).isFile());
+  return Object.fromEntries(files.map((path) => [relative(folder, path), readFileSync(path)]));
+}
+
+/** In English, as all that the store says. */
+function textsOf(files: Files): { name: string; description: string } {
+  const read = (name: string) =>
+    files[name] ? JSON.parse(new TextDecoder().decode(files[name])) : {};
+  const manifest = read("manifest.json");
+  const messages = read(`_locales/${manifest.default_locale}/messages.json`);
+  const text = (value = "") =>
+    value.replace(/__MSG_(\w+)__/g, (_, key) => messages[key]?.message ?? key);
+  return { name: text(manifest.name), description: text(manifest.description) };
+}
