@@ -252,6 +252,8 @@ export interface Window extends Emitter<WindowEvents> {
   getBounds(): Rect;
   setBounds(rect: Rect): void;
   getContentBounds(): Rect;
+  /** What the display shows at a place of the window's page, without waiting for that. Empty without a display. */
+  captureShown(rect: Rect): Promise<Image>;
   setPosition(x: number, y: number): void;
   getTitle(): string;
   setTitle(text: string): void;
@@ -928,7 +930,7 @@ export interface Pointer extends Point {
  * nothing to see.
  */
 export interface FloatingPicture {
-  /** Puts a part of what `capturePage` has answered into a box. */
+  /** Puts a part of what a page or a window looks like into a box. */
   fill(box: number, photo: Image, part: Rect): void;
   setPosition(x: number, y: number): void;
   setVisible(on: boolean): void;

@@ -72,6 +72,16 @@ function encodePng(pixels: Size & { data: ArrayLike<number> }): Buffer {
   return packages.PNG.sync.write(png);
 }
 
+/** Of an X server's pixels: blue, green, red and nothing. */
+export function imageOfPixels(size: Size, pixels: Buffer): Image {
+  const data = Buffer.alloc(pixels.length, 0xff);
+  for (let at = 0; at < pixels.length; at += 4) {
+    const [blue = 0, green = 0, red = 0] = pixels.subarray(at, at + 3);
+    data.set([red, green, blue], at);
+  }
+  return new PngImage(encodePng({ ...size, data }));
+}
+
 /** Nothing to see, in this size. */
 export function blankImage({ width, height }: Size): Image {
   if (!(width > 0 && height > 0)) return new PngImage(Buffer.alloc(0));

@@ -20,8 +20,8 @@ const CURSOR_POLL_MS = 16;
 /** The row is lifted only once it has left the strip behind. */
 const COMPACT_HANDOFF_MS = 90;
 
-/** The strip stands still for its picture no longer than that. */
-const photoDeadlineMs = 1000;
+/** So long the page has to tell of a release itself. It knows whether the user has pressed Escape before. */
+const RELEASE_GRACE_MS = 500;
 
 const defaultPaneId = "work";
 
@@ -57,7 +57,7 @@ export class TabDrag {
     this.photographed = this.photograph();
   }
 
-  /** Those that have a page are listed by it. */
+  /** Of the web pages among them. */
   get browserTabIds(): string[] {
     return this.described.flatMap(({ browserTabId }) => browserTabId ?? []);
   }
@@ -113,7 +113,9 @@ export class TabDrag {
       (isReleased) => {
         if (this.isEnding) return;
         this.trackCursor();
-        if (isReleased) this.onRelease();
+        if (!isReleased) return;
+        this.stopFollowing();
+        this.stopFollowing = clock.after(RELEASE_GRACE_MS, this.onRelease);
       },
       () => {},
     );
@@ -147,11 +149,7 @@ export class TabDrag {
     const slots = this.start.tabs.map(({ slotRect }) => slotRect && toWholePixels(slotRect));
     const area = around(slots.filter((slot) => slot !== undefined));
     if (!area) return;
-    const taken = this.source.window.page.capturePage(area).catch(() => null);
-    const deadline = new Promise<null>((resolve) => {
-      this.shell.clock.after(photoDeadlineMs, () => resolve(null));
-    });
-    const photo = await Promise.race([taken, deadline]);
+    const photo = await this.source.window.captureShown(area).catch(() => null);
     slots.forEach((slot, index) => {
       if (!slot || !photo) return;
       this.preview.setChip(index, photo, { ...slot, x: slot.x - area.x, y: slot.y - area.y });

@@ -180,10 +180,13 @@ test("tabs in the user's hand outlast their window, with their pages", async () 
 });
 
 test("a release that only the display sees ends the drag, and the next one brings its tabs back first", async () => {
-  const { source, target, movePointer, drag } = await openWindows();
+  const { host, source, target, movePointer, drag } = await openWindows();
   await drag(threadTab("a"));
   await movePointer(1000, 110);
   await movePointer(1000, 110, false);
+  await movePointer(500, 900, false);
+  expect(source.names()).toEqual(["detached"]);
+  host.clock.advance(500);
   expect(payloadOf(target)).toMatchObject({ tabs: [{ tovaneTabId: "tab a" }] });
 
   await drag(threadTab("b"));

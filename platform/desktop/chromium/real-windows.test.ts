@@ -6,6 +6,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { afterEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import type { Point, WindowOptions } from "../contract.ts";
 import { startChromiumHost } from "../index.ts";
+import { packages } from "../packages.ts";
 import { scalePoint, scaleRect } from "../rects.ts";
 import { XServer } from "./x-server.ts";
 
@@ -221,7 +222,12 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
         addEventListener("mousedown", () => document.title = "Pressed");
         document.body.style.background = "linear-gradient(to right, #ff0000 200px, #00ff00 200px)"
       `);
-      const photo = await window.page.capturePage({ x: 100, y: 150, width: 300, height: 60 });
+      const place = { x: 100, y: 150, width: 300, height: 60 };
+      const photo = await vi.waitUntil(async () => {
+        const shown = await window.captureShown(place);
+        const { data } = packages.PNG.sync.read(Buffer.from(shown.toPNG()));
+        return data[0] === 255 && data[1] === 0 && shown;
+      }, busyMs);
       const boxes = [{ x: 0, y: 0, width: 150, height: 60 }];
       const colors = { color: "#0000ff", borderColor: "#ffffff" };
       const size = { width: 400, height: 60 };

@@ -16,6 +16,8 @@ export interface SystemWindow {
   setIcon(image: Image): void;
   /** What the window shows until Chromium has painted it. */
   setBackground(color: string): void;
+  /** What the display shows of it at a place from its corner. Missing without a display. */
+  capture?(rect: Rect): Promise<Image>;
   /**
    * Keeps what another program opens above the window, and the keyboard there. To be called before that shows
    * anything; answers what ends it. Missing without a display.

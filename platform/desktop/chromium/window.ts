@@ -1,4 +1,5 @@
-import type { Rect, Window, WindowEvents, WindowOptions } from "../contract.ts";
+import type { Image, Rect, Window, WindowEvents, WindowOptions } from "../contract.ts";
+import { blankImage } from "../images.ts";
 import { Listeners } from "../listeners.ts";
 import { isSameRect, placeWindow, withMinimumSize } from "../rects.ts";
 import type { HostWindow } from "./browser.ts";
@@ -195,6 +196,14 @@ export class ChromiumWindow implements Window {
       width: bounds.width - 2 * side,
       height: bounds.height - top - side,
     };
+  }
+
+  async captureShown(rect: Rect): Promise<Image> {
+    const { bounds } = this.state.current;
+    const content = this.getContentBounds();
+    const place = { ...rect, x: content.x - bounds.x + rect.x, y: content.y - bounds.y + rect.y };
+    const { window } = await this.opened;
+    return (await window.capture?.(place)) ?? blankImage({ width: 0, height: 0 });
   }
 
   setPosition(x: number, y: number) {

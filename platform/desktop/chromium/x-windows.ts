@@ -1,5 +1,6 @@
 import type { XEvent } from "x11";
 import type { Image, Point, Rect } from "../contract.ts";
+import { imageOfPixels } from "../images.ts";
 import { packages } from "../packages.ts";
 import { scaleRect } from "../rects.ts";
 import type { ChromiumScreen } from "./screen.ts";
@@ -284,6 +285,14 @@ class XWindow implements SystemWindow {
     const backgroundPixel = pixelOf(color);
     if (backgroundPixel === null) return;
     this.server.tell("ChangeWindowAttributes", this.nativeId, { backgroundPixel });
+  }
+
+  async capture(rect: Rect): Promise<Image> {
+    const { x, y, width, height } = scaleRect(rect, this.screen.scale);
+    const [asPixels, allPlanes] = [2, 0xffffffff];
+    const area = [this.nativeId, x, y, width, height, allPlanes];
+    const { data } = await this.server.ask<{ data: Buffer }>("GetImage", asPixels, ...area);
+    return imageOfPixels({ width, height }, data);
   }
 
   /** `zenity` has an option for it, which its file dialogs ignore. */

@@ -1,4 +1,5 @@
 import type { Rect, Window, WindowEvents, WindowOptions } from "../contract.ts";
+import { blankImage } from "../images.ts";
 import { displayMatching, placeWindow, withMinimumSize } from "../rects.ts";
 import type { Memory } from "./host.ts";
 import { NotedEmitter } from "./noted.ts";
@@ -126,6 +127,10 @@ export class MemoryWindow extends NotedEmitter<WindowEvents> implements Window {
 
   getContentBounds(): Rect {
     return { ...this.bounds };
+  }
+
+  async captureShown(rect: Rect) {
+    return blankImage(rect);
   }
 
   setPosition(x: number, y: number) {

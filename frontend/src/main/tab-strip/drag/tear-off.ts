@@ -62,6 +62,7 @@ export class TearOff {
     const rects = [...(copies?.children ?? [])].map((copy) => copy.getBoundingClientRect());
     const dragged = tabs.map((tab, position) => this.describe(tab, rects[position]));
     const [{ width, height } = { width: 160, height: 28 }] = rects;
+    await untilShown();
     const started = await bridge.startDrag({
       tabs: dragged,
       sourceSpaceId: runtime.space.currentSpaceId ?? "",
@@ -116,6 +117,11 @@ class PointerFollower {
   close() {
     this.disposers.dispose();
   }
+}
+
+/** The display shows what was drawn before that, which is where the shell takes pictures from. */
+async function untilShown() {
+  for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame);
 }
 
 function isInside({ left, right, top, bottom }: DOMRect, { clientX, clientY }: PointerEvent) {
