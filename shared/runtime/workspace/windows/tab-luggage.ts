@@ -21,6 +21,8 @@ export async function packTabs(runtime: AppRuntime, tabs: readonly OpenTab[]): P
 }
 
 export async function packTab(runtime: AppRuntime, tab: OpenTab): Promise<TabLuggage> {
+  const list = runtime.panes.getTabStoreByTabId(tab.id);
+  if (list?.dormantTabIds.has(tab.id)) return { isDormant: true };
   if (tab.type === "browser") {
     const text = tab.isAddressTyped ? tab.inputUrl : undefined;
     return { text, page: await readWebPage(runtime, tab.browserTabId) };

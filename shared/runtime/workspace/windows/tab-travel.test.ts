@@ -31,11 +31,13 @@ function openWindow(letters: string) {
 test("tabs arrive in their order in the gap of another window, and the last one shows", async () => {
   const source = openWindow("abcd");
   const target = openWindow("xyz");
+  source.tabs.dormantTabIds.add(source.id("b"));
   const arriving = await source.leave("bd");
   expect([source.strip(), source.active()]).toEqual(["ac", "c"]);
   target.drop(arriving, "y");
   source.travel.end();
   expect([target.strip(), target.active()]).toEqual(["xbdyz", "d"]);
+  expect([...target.tabs.dormantTabIds]).toEqual([target.id("b")]);
   // What is there already is not opened a second time.
   target.drop(arriving.slice(0, 1), "z");
   expect([target.strip(), target.active()]).toEqual(["xbdyz", "b"]);

@@ -72,6 +72,8 @@ export class TabTravel {
     const tab = panes.navigation.openResource(request);
     list.tabIdsToSkipEntryAnimation.add(tab.id);
     if (luggage) unpackTab(this.runtime, tab, luggage);
+    // It had loaded nothing yet.
+    if (luggage?.isDormant && tab !== list.activeTab) list.dormantTabIds.add(tab.id);
     return tab;
   }
 
@@ -84,6 +86,7 @@ export class TabTravel {
 }
 
 /** Another user's page is no longer there, and would not be theirs. */
-function withoutPage({ config }: AttachedTab): AttachedTab {
-  return { config: config.type === "browser" ? { ...config, browserTabId: undefined } : config };
+function withoutPage({ config, luggage }: AttachedTab): AttachedTab {
+  const ownPage = config.type === "browser" ? { ...config, browserTabId: undefined } : config;
+  return { config: ownPage, luggage };
 }
