@@ -40,5 +40,11 @@ journey(
     await other.getByRole("tab", { name: "Guest book", selected: true }).waitFor();
     await expect.poll(async () => (await typedIn(other)).inputValue()).toBe("Half a letter");
     expect(await page.getByRole("tab").count()).toBe(0);
+
+    await other.getByRole("tab").click({ button: "right" });
+    await desktop.chooseFromMenu("Move tab to new window");
+    await other.getByRole("tab").waitFor({ state: "detached" });
+    await desktop.windows(3);
+    await expect.poll(async () => (await typedIn(other)).inputValue()).toBe("Half a letter");
   },
 );
