@@ -63,6 +63,9 @@ export function rpcRoute(parts: ServiceParts): Hono<ServiceEnv> {
     }
 
     await refuseOutsiders(settings.computers, c);
+    // The import has routes of its own, which ask whose device it is.
+    if (method.startsWith("browser-import."))
+      throw new Refusal(403, "Only an import asks for this.");
     // By this word who opens a file knows that the computer may come back.
     const offline = method.startsWith("fs.") ? "computer_offline" : undefined;
     refuseOutOfReach(parts, spaceId, computerId, offline);
