@@ -68,10 +68,10 @@ export const WindowShortcuts = onDemand(
   async () => (await loadPanes()).WindowShortcuts,
   leaveNoteToChat,
 );
-/** In both shells, whatever the window shows. */
+/** Only the desktop program hears of keys that are held. */
 export const TabSwitcherHost = onDemand(
-  async () => (await loadPanes()).TabSwitcherHost,
-  leaveNoteToChat,
+  async () => (await import("./tab-strip/tab-switcher-host.tsx")).TabSwitcherHost,
+  () => true,
 );
 export { CommandPaletteHost, ShortcutPanelHost } from "./dialogs/palette-hosts.tsx";
 /** Only a user opens these dialogs. */

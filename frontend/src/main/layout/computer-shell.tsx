@@ -15,7 +15,7 @@ export const ComputerShell = observer(function ComputerShell() {
   return (
     <ShellSession>
       <WindowShortcuts />
-      <TabSwitcherHost />
+      {runtime.tabs.switcherOpen && <TabSwitcherHost />}
       <ShellRow inert={runtime.panes.isCovered}>
         {hasChrome && <ComputerModeSidebar />}
         <WorkPanes />

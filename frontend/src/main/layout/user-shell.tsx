@@ -20,8 +20,17 @@ const WorkspaceRow = styled.main`
 
 /** The window of a user, and of nobody where the platform lets a visitor in. */
 export const UserShell = observer(function UserShell() {
-  const { announcements, automations, bookmarks, browserImport, frame, panes, session, terminal } =
-    runtime;
+  const {
+    announcements,
+    automations,
+    bookmarks,
+    browserImport,
+    frame,
+    panes,
+    session,
+    tabs,
+    terminal,
+  } = runtime;
   const hasChrome = !frame.isFullScreen;
   const hasPanel = hasChrome && terminal.activeTerminal !== null;
   useUserShortcuts();
@@ -29,7 +38,7 @@ export const UserShell = observer(function UserShell() {
   return (
     <ShellRow inert={panes.isCovered}>
       {frame.showAppSidebar && <Place.WindowShortcuts />}
-      {session.isLoggedInAsUser && <Place.TabSwitcherHost />}
+      {tabs.switcherOpen && <Place.TabSwitcherHost />}
       {hasChrome && frame.showAppSidebar && <Place.Sidebar />}
       <WorkspaceRow data-workspace data-beside-panel={hasPanel || undefined}>
         <Workspace />

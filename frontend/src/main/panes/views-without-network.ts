@@ -4,6 +4,7 @@ import { runtime } from "../../runtime.ts";
 const views = [
   () => import("../../tabs/browser/browser-view.tsx"),
   () => import("../../tabs/browser-lists/browser-list-view.tsx"),
+  () => import("../tab-strip/tab-switcher-host.tsx"),
   () => import("../dialogs/bookmark-edit-dialog.tsx"),
   () => import("../dialogs/browser-import-dialog.tsx"),
   () => import("#shared/runtime/browser/bookmarks/bookmark-file-commands.ts"),

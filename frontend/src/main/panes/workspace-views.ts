@@ -4,7 +4,6 @@ export { ReportIssueHost } from "../dialogs/report-issue-host.tsx";
 export { TeammateDialogs } from "../dialogs/teammate-dialogs.tsx";
 export { WindowShortcuts } from "../keyboard/window-shortcuts.ts";
 export { Sidebar } from "../sidebar/sidebar.tsx";
-export { TabSwitcherHost } from "../tab-strip/tab-switcher-host.tsx";
 export { ChatPaneView } from "./chat-pane-view.tsx";
 export { PaneControls } from "./pane-controls.tsx";
 export { WorkPanes } from "./work-panes.tsx";

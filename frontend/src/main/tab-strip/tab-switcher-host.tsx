@@ -11,12 +11,8 @@ import { cardsAround, widthOfCards } from "./switcher-cards.ts";
 
 const releaseKeys = [isMacPlatform() ? "alt" : "control"];
 
-/** Shows the cards of the tabs for as long as keys are held that lead through them. */
+/** Shows the cards of the tabs. Drawn for as long as keys are held that lead through them. */
 export const TabSwitcherHost = observer(function TabSwitcherHost() {
-  return runtime.tabs.switcherOpen && <OpenSwitcher />;
-});
-
-const OpenSwitcher = observer(function OpenSwitcher() {
   const { tabs } = runtime;
   const { focusedSwitcherTabId: focusedTabId, switcherTabs } = tabs;
   const ids = switcherTabs.map(({ id }) => id);
