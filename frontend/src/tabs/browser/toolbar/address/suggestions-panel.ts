@@ -29,6 +29,8 @@ type Shown = NonNullable<BrowserTab["omniboxOverlayData"]>;
 
 class SuggestionsPanel {
   private panelId = "";
+  /** With those whose end is still to be told. */
+  private readonly panelIds = new Set<string>();
   private isOpen = false;
   private rowCount = 0;
 
@@ -69,6 +71,7 @@ class SuggestionsPanel {
     this.tab.closeAllPanels();
     this.isOpen = true;
     this.panelId = makePanelId("omnibox");
+    this.panelIds.add(this.panelId);
     void this.client.openPanel({
       id: this.panelId,
       ...panel,
@@ -109,9 +112,12 @@ class SuggestionsPanel {
   }
 
   private onEvent(event: OverlayEvent) {
-    if (!("panelId" in event) || event.panelId !== this.panelId) return;
-    if (event.type === "panel:close") this.isOpen = false;
-    // The press has taken the keyboard from the field, so the list may be closed by now.
+    if (!("panelId" in event) || !this.panelIds.has(event.panelId)) return;
+    if (event.type === "panel:close") {
+      this.panelIds.delete(event.panelId);
+      if (event.panelId === this.panelId) this.isOpen = false;
+    }
+    // The press has taken the keyboard from the field, so the list may be closed by now, and the next one open.
     if (event.type !== "panel:action") return;
     const { suggestion } = event.action as SuggestionPressed;
     void this.tab.openSuggestion(suggestion);
