@@ -4,11 +4,21 @@ import { join, relative } from "node:path";
 import { unzipSync } from "fflate";
 import { extensionIdOf, packExtension } from "./pack-extension.ts";
 
-export interface OfferedExtension {
+export interface OfferedExtension extends ExtensionTexts {
   id: string;
+  /** No program may install it. */
+  isDamaged?: true;
+  file(): Buffer;
+}
+
+interface ExtensionTexts {
   name: string;
   description: string;
-  file(): Buffer;
+  version: string;
+  iconDataUrl: string | null;
+  permissions: string[];
+  /** Patterns of the addresses that it acts on. */
+  hostPermissions: string[];
 }
 
 type Files = Record<string, Uint8Array>;
@@ -47,9 +57,11 @@ export class WebStore {
     const offer = (name: string, file: (key: KeyObject) => Buffer): OfferedExtension => {
       const key = this.keyOf(`damaged-${name}`);
       return {
+        ...textsOf(files),
         id: extensionIdOf(key),
         name: `Damaged: ${name}`,
         description: "Can't be installed.",
+        isDamaged: true,
         file: () => file(key),
       };
     };
@@ -108,12 +120,22 @@ function readFiles(folder: string): Files {
 }
 
 /** In English, as all that the store says. */
-function textsOf(files: Files): { name: string; description: string } {
+function textsOf(files: Files): ExtensionTexts {
   const read = (name: string) =>
     files[name] ? JSON.parse(new TextDecoder().decode(files[name])) : {};
   const manifest = read("manifest.json");
   const messages = read(`_locales/${manifest.default_locale}/messages.json`);
   const text = (value = "") =>
     value.replace(/__MSG_(\w+)__/g, (_, key) => messages[key]?.message ?? key);
-  return { name: text(manifest.name), description: text(manifest.description) };
+  const { version, permissions = [], host_permissions = [], content_scripts = [] } = manifest;
+  const scriptPatterns = content_scripts.flatMap(({ matches = [] }) => matches);
+  const icon = files[manifest.icons?.["128"]];
+  return {
+    name: text(manifest.name),
+    description: text(manifest.description),
+    version: String(version),
+    iconDataUrl: icon ? `data:image/png;base64,${Buffer.from(icon).toString("base64")}` : null,
+    permissions,
+    hostPermissions: [...new Set<string>([...host_permissions, ...scriptPatterns])],
+  };
 }

@@ -225,6 +225,17 @@ const mockScripts = new Map<string, MockScript>(
       writer.say("The history has something to show now.", "text", 0),
     ],
 
+    extensions: (writer, _, { words }) =>
+      words.includes("none")
+        ? [
+            arrange((around) => around.removeExtensions()),
+            writer.say("The browser has no extensions now.", "text", 0),
+          ]
+        : [
+            arrange((around) => around.installExtensions()),
+            writer.say("The browser has extensions now.", "text", 0),
+          ],
+
     storages: (writer) => [
       arrange((around) => around.connectBuckets()),
       writer.say("Two buckets are connected now.", "text", 0),

@@ -22,6 +22,7 @@ import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
 import { ThreadFiles } from "../../thread-files/thread-files.ts";
 import { addSampleSecrets } from "../../vault/sample-secrets.ts";
+import { addSampleExtensions, removeExtensions } from "../../web-store/sample-extensions.ts";
 import type { ChatRows } from "../rows/chat-rows.ts";
 import { writeDriveItem } from "../rows/drive-items.ts";
 import type { UserMessage } from "../rows/message-rows.ts";
@@ -218,6 +219,14 @@ export class Surroundings {
 
   addVisits(count: number): void {
     addSampleVisits(this.parts.service, this.message, count);
+  }
+
+  installExtensions(): void {
+    addSampleExtensions(this.parts.service, this.message);
+  }
+
+  removeExtensions(): void {
+    removeExtensions(this.parts.service, this.message);
   }
 
   addApiKeys(count: number): void {
