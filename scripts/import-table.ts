@@ -67,7 +67,16 @@ const rules: Rule[] = [
   // It stands on the host, whichever that is.
   {
     from: "platform/browser-engine/",
-    may: ["shared/(types|url)/", "platform/browser-engine/", "platform/desktop/contract.ts"],
+    may: [
+      "shared/(types|url)/",
+      "platform/browser-engine/",
+      "platform/(desktop|extension-runtime)/contract.ts",
+    ],
+    sparesTests: true,
+  },
+  {
+    from: "platform/extension-runtime/",
+    may: ["shared/(types|url)/", "platform/extension-runtime/", "platform/desktop/contract.ts"],
     sparesTests: true,
   },
   {

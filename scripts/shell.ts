@@ -1,6 +1,7 @@
 import { cpSync, writeFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { build } from "esbuild";
+import { bundleExtensionRuntime } from "#platform/extension-runtime/bundle.ts";
 import { updateKeys } from "./update-keys.ts";
 import { readBuildSettings } from "./vite/build-settings.ts";
 
@@ -37,12 +38,11 @@ export async function bundleShell(folder: string, { isPackaged }: { isPackaged: 
       globalName: "pageBridge",
       target: "es2022",
     }),
+    bundleExtensionRuntime(join(folder, "packages/extension-runtime")),
   ]);
   for (const icon of icons)
     cpSync(join("frontend/shell/icons", icon), join(folder, "public", icon));
   if (!isPackaged) return;
   const buildEnv = { TOVANE_ENV: settings.APP_ENV };
   writeFileSync(join(folder, "shell/build-env.json"), JSON.stringify(buildEnv));
-  const runtime = join(folder, "packages/extension-runtime");
-  cpSync("platform/extension-runtime", runtime, { recursive: true });
 }

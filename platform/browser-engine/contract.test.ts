@@ -7,7 +7,7 @@ import type { View, Window } from "#platform/desktop/contract.ts";
 import type { BrowserResult, EngineEvent } from "#shared/types/browser-engine.ts";
 import type { BrowserEngine, BrowserEngineHooks, OperationContext } from "./contract.ts";
 import { createBrowserEngine } from "./index.ts";
-import { chromiumStage, contentOf, memoryStage, type Stage } from "./testing.ts";
+import { chromiumStage, contentOf, memoryStage, noExtensions, type Stage } from "./testing.ts";
 
 const busyMs = 10_000;
 const eventually = (check: () => void | Promise<void>) => vi.waitFor(check, busyMs);
@@ -104,6 +104,7 @@ describe.each([
         clear: vi.fn(),
       },
       adblockRules: { read: () => Promise.reject(), write: vi.fn() },
+      extensions: noExtensions,
     };
     engine = createBrowserEngine(stage.host, hooks);
     const partitionOrStoreId = "incognito-suite";

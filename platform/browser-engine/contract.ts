@@ -11,6 +11,10 @@ import type {
   Window,
 } from "#platform/desktop/contract.ts";
 import type {
+  ExtensionRuntimeHandle,
+  ExtensionRuntimeModules,
+} from "#platform/extension-runtime/contract.ts";
+import type {
   AdblockSettings,
   BrowserResult,
   ConsoleLine,
@@ -27,6 +31,7 @@ import type {
   SiteInfoRecord,
   SitePermission,
 } from "#shared/types/browser-engine.ts";
+import type { ChromeEvent, OmniboxKeyword, SiteAccess } from "#shared/types/extensions.ts";
 
 /** Each member is a facet: agents and pages name an operation "<facet>.<operation>". */
 export interface BrowserEngine {
@@ -41,6 +46,7 @@ export interface BrowserEngine {
   adblock: Adblock;
   siteInfo: SiteInfo;
   files: Files;
+  extensions: Extensions;
   /** Null for a tab that is not open, or discarded. */
   getView(browserTabId: string): View | null;
   /** Null for a tab that is not open. */
@@ -216,6 +222,65 @@ export interface Files {
   cleanupDownloads(): Promise<void>;
 }
 
+/**
+ * Of each partition. An extension has two ids: `browserExtensionId` is that of its row, `extensionId` Chrome's, under which
+ * it runs. Extensions reach the shell by the hooks alone.
+ */
+export interface Extensions {
+  /** Those that have any. */
+  readonly partitions: string[];
+  readonly omniboxKeywords: OmniboxKeyword[];
+  install(extension: NewExtension): Answer;
+  /** What it has stored stays. */
+  uninstall(browserExtensionId: string, partition: string): Answer;
+  listPartition(partition: string): InstalledExtension[];
+  /** Holds from the next document on, and until it is uninstalled. */
+  setSiteAccess(partition: string, browserExtensionId: string, access: SiteAccess): void;
+  /** Removes what it has stored. It may be installed or not. */
+  clearData(partition: string, extensionId: string, reload: boolean): Promise<ClearedExtension>;
+
+  // These throw for what is not installed.
+  installedExtension(partition: string, browserExtensionId: string): InstalledExtension;
+  extensionForRuntimeId(partition: string, extensionId: string): InstalledExtension;
+  runtimeHandle(partition: string): ExtensionRuntimeHandle;
+  omniboxHandle(extensionId: string): ExtensionRuntimeHandle;
+
+  partitionForExtensionId(extensionId: string): string | null;
+  /** To the extensions of the tab's partition. */
+  sendChromeEvent(context: OperationContext, event: ChromeEvent): Answer;
+  broadcastChromeEvent(event: ChromeEvent): void;
+}
+
+export interface NewExtension {
+  /** Of its row. */
+  extensionId: string;
+  chromeExtensionId: string;
+  /** Its unpacked package, of which the partition gets a copy. */
+  path: string;
+  partitionOrStoreId: string;
+  bundleHash: string;
+  /** After a click on its button alone unless given. */
+  siteAccess?: SiteAccess;
+}
+
+export interface InstalledExtension {
+  browserExtensionId: string;
+  extensionId: string;
+  name: string;
+  manifest: Record<string, unknown>;
+  /** The partition's own copy. */
+  path: string;
+  bundleHash: string;
+}
+
+export interface ClearedExtension {
+  partition: string;
+  extensionId: string;
+  removedDirs: string[];
+  /** Whether it runs anew. */
+  reloaded: boolean;
+}
+
 // ------------------------------------------------------------------------------------ the shell
 
 /** What `index.ts` exports as `createBrowserEngine`, and the twin in memory too. */
@@ -241,6 +306,7 @@ export interface BrowserEngineHooks {
   onEvent(event: EngineEvent): void;
   sitePermissions: SitePermissions;
   adblockRules: KeptAdblockRules;
+  extensions: ExtensionHooks;
 }
 
 export interface EngineTabView {
@@ -270,4 +336,33 @@ export interface KeptAdblockRules {
   /** Rejects when there are none. */
   read(): Promise<{ bytes: Uint8Array; rulesArtifactId: string }>;
   write(bytes: Uint8Array): Promise<void>;
+}
+
+/** Nothing of it is called before the first extension is installed. */
+export interface ExtensionHooks {
+  /** The module "partition-runtime" of the package that lies beside the program. */
+  loadRuntime(): Promise<ExtensionRuntimeModules["partition-runtime"]>;
+  /** Answers the folder from which the partition loads it. */
+  resolveExtensionPath(extension: {
+    extensionPath: string;
+    partition: string;
+    extensionId: string;
+    bundleHash: string;
+  }): Promise<string>;
+  /** In which the extensions of a partition keep what they store. It outlasts their copies. */
+  storageFolder(partition: string): string;
+  /** A call that only the client's page can answer. */
+  forwardUnknownApi(call: ForwardedCall): Promise<unknown>;
+  /** An extension opens a tab of its partition. Answers the id of the tab. */
+  requestTabCreate(partition: string, tab: { url: string; active: boolean }): string;
+  onOmniboxKeywordsChanged(keywords: OmniboxKeyword[]): void;
+}
+
+export interface ForwardedCall {
+  partition: string;
+  /** Chrome's. */
+  extensionId: string;
+  /** Such as "bookmarks.search". */
+  type: string;
+  payload: unknown;
 }

@@ -3,6 +3,7 @@ import { EngineAdblock } from "./adblock.ts";
 import { createCapture } from "./capture.ts";
 import type { BrowserEngine, BrowserEngineHooks } from "./contract.ts";
 import { EngineTabs } from "./engine-tabs.ts";
+import { EngineExtensions } from "./extensions.ts";
 import { EngineFiles } from "./files.ts";
 import { createFind } from "./find.ts";
 import { createLifecycle } from "./lifecycle.ts";
@@ -28,6 +29,7 @@ export function createBrowserEngine(host: DesktopHost, hooks: BrowserEngineHooks
     adblock: new EngineAdblock(host, hooks, tabs),
     siteInfo: createSiteInfo(tabs, hooks),
     files,
+    extensions: new EngineExtensions(host, hooks, tabs, profiles),
     getView: (browserTabId) => tabs.find(browserTabId)?.view ?? null,
     getTabStatus(browserTabId) {
       const status = tabs.find(browserTabId)?.status;

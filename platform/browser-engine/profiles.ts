@@ -28,6 +28,10 @@ export class EngineProfiles implements Profiles {
     return profile;
   }
 
+  partitionOf(profileId: string): string | null {
+    return this.known.get(profileId)?.partitionOrStoreId ?? null;
+  }
+
   readonly ensureProfile = ({ profileId, ...profile }: EngineProfile) =>
     answer({}, () => {
       if (this.known.has(profileId)) return;

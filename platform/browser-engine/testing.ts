@@ -3,6 +3,7 @@ import { readFileSync } from "node:fs";
 import { createServer, type RequestListener } from "node:http";
 import { createServer as createSecureServer } from "node:https";
 import type { AddressInfo } from "node:net";
+import type { ExtensionHooks } from "#platform/browser-engine/contract.ts";
 import type { DesktopHost, HostOptions, WebContents } from "#platform/desktop/contract.ts";
 import { startChromiumHost } from "#platform/desktop/index.ts";
 import { createMemoryHost } from "#platform/desktop/memory/host.ts";
@@ -24,6 +25,16 @@ export interface Stage {
   /** Whether the page gets what it asks for. */
   load(page: WebContents, url: string): Promise<boolean>;
 }
+
+/** For a suite that installs none. */
+export const noExtensions: ExtensionHooks = {
+  loadRuntime: () => Promise.reject(new Error("There is no runtime here")),
+  resolveExtensionPath: async ({ extensionPath }) => extensionPath,
+  storageFolder: () => "",
+  forwardUnknownApi: async () => undefined,
+  requestTabCreate: () => "",
+  onOmniboxKeywordsChanged() {},
+};
 
 /** What the site has in a file. */
 export const contentOf = (path: string) => `The file ${path}`;

@@ -1,3 +1,11 @@
+import type {
+  ContextMenuDetails,
+  DesktopHost,
+  MenuItem,
+  WebContents,
+} from "#platform/desktop/contract.ts";
+import type { SiteAccess } from "#shared/types/extensions.ts";
+
 /** The modules in `src/`, by their names. */
 export interface ExtensionRuntimeModules {
   "runtime-version": { getRuntimeVersion(): string };
@@ -5,6 +13,7 @@ export interface ExtensionRuntimeModules {
   "ipc-client": {
     installChromeApiIpc(scope: object, request: (...values: unknown[]) => Promise<unknown>): void;
   };
+  "partition-runtime": { createPartitionRuntime(options: RuntimeOptions): PartitionRuntime };
 }
 
 export type RuntimeLogLevel = "debug" | "info" | "warn" | "error";
@@ -22,4 +31,116 @@ export interface RuntimeLogEvent {
   message: string;
   context?: Record<string, unknown>;
   err?: Partial<Error>;
+}
+
+/** The extensions of one partition. Each is named by the id under which it was loaded, which is Chrome's. */
+export interface ExtensionRuntimeHandle {
+  contextMenus: {
+    /** Adds an item, or replaces that with the same id. */
+    register(extensionId: string, item: ExtensionMenuItem): void;
+    /** Empty when nothing fits. A click on an item reaches the extension. */
+    template(extensionId: string, options: MenuTemplateOptions): MenuItem[];
+  };
+  /** Events reach an extension whose worker rests too: they start it. */
+  frameListeners: { dispatch(extensionId: string, eventName: string, ...values: unknown[]): void };
+  /** Where its user types a keyword of the extension into the address field. */
+  omnibox: {
+    notifyInputStarted(extensionId: string): void;
+    notifyInputChanged(extensionId: string, text: string): Promise<OmniboxSuggestion[]>;
+    notifyInputEntered(extensionId: string, text: string, disposition: string): void;
+    notifyInputCancelled(extensionId: string): void;
+    getDefaultSuggestion(extensionId: string): { description: string } | null;
+  };
+}
+
+/** As `chrome.contextMenus.create` takes it. */
+export interface ExtensionMenuItem {
+  id: string;
+  title?: string;
+  contexts?: string[];
+  parentId?: string | number;
+  type?: string;
+  enabled?: boolean;
+  visible?: boolean;
+  checked?: boolean;
+  documentUrlPatterns?: string[];
+  targetUrlPatterns?: string[];
+}
+
+export interface MenuTemplateOptions {
+  /** Those of the others that lie below it go too. */
+  filterItem(item: ExtensionMenuItem): boolean;
+  /** What was clicked in a tab, which the extension is told. */
+  clicked?: { browserTabId: string; details: ContextMenuDetails };
+}
+
+export interface OmniboxSuggestion {
+  content: string;
+  description: string;
+  deletable?: boolean;
+}
+
+// ------------------------------------------------------------------------------------ the engine
+
+/** What the browser engine does with it besides. */
+export interface PartitionRuntime extends ExtensionRuntimeHandle {
+  loadedExtensions: { list(): LoadedExtension[] };
+  /** Reads an unpacked extension. */
+  bootstrapExtension(folder: string): Promise<LoadedExtension>;
+  /** From now on it runs, also in pages that are open. */
+  registerLoadedExtension(extension: LoadedExtension, access: SiteAccess): Promise<void>;
+  reloadExtension(extensionId: string): Promise<void>;
+  unloadExtension(extensionId: string): void;
+  setSiteAccess(extensionId: string, access: SiteAccess): void;
+  /** Answers the folders that it has removed. */
+  clearData(extensionId: string): Promise<string[]>;
+  dispose(): void;
+}
+
+export interface LoadedExtension {
+  id: string;
+  /** In the user's language. */
+  name: string;
+  folder: string;
+  manifest: Record<string, unknown>;
+}
+
+export interface RuntimeOptions {
+  host: DesktopHost;
+  partition: string;
+  /** Made when something is stored. */
+  storageFolder: string;
+  tabs: RuntimeTabs;
+  /** Calls that the runtime leaves to others. */
+  answerCall(call: LeftCall): Promise<unknown>;
+}
+
+export interface LeftCall {
+  extensionId: string;
+  /** Such as "tabs.query". */
+  type: string;
+  payload: unknown;
+  /** In which the extension has called; a worker has none. */
+  page?: WebContents;
+}
+
+/** Those of the partition, by the numbers that extensions know. */
+export interface RuntimeTabs {
+  /** As `chrome.tabs` has it. Null for a page that is no tab's. */
+  of(page: WebContents): ChromeTab | null;
+  /** Null for a tab without a page. */
+  pageOf(tabId: number): WebContents | null;
+}
+
+export interface ChromeTab {
+  id: number;
+  index: number;
+  windowId: number;
+  active: boolean;
+  highlighted: boolean;
+  pinned: boolean;
+  incognito: boolean;
+  status: "loading" | "complete";
+  title: string;
+  url: string;
 }

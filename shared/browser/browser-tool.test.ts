@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { BrowserEngine } from "#platform/browser-engine/contract.ts";
 import { createBrowserEngine } from "#platform/browser-engine/index.ts";
+import { noExtensions } from "#platform/browser-engine/testing.ts";
 import type { DesktopHost, Window } from "#platform/desktop/contract.ts";
 import { startChromiumHost } from "#platform/desktop/index.ts";
 import type { JsonRecord } from "../types/chat.ts";
@@ -77,6 +78,7 @@ beforeAll(async () => {
     onEvent() {},
     adblockRules: { read: () => Promise.reject(), write: async () => {} },
     sitePermissions: { decision: () => false, list: () => ({}), set() {}, clear() {} },
+    extensions: noExtensions,
   });
   const partitionOrStoreId = "incognito-tool";
   await engine.profile.ensureProfile({

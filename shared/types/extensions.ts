@@ -25,3 +25,25 @@ export interface WantedExtensionBundle {
   expectedVersion?: string | null;
   expectedHash?: string | null;
 }
+
+/** How far the user lets an extension reach, and never further than its manifest does. */
+export interface SiteAccess {
+  mode: SiteAccessMode;
+  /** Origins, for the mode "this-site". */
+  sites: string[];
+}
+
+export type SiteAccessMode = "on-click" | "this-site" | "all-sites";
+
+/** What happened, for the extensions that listen to it. */
+export interface ChromeEvent {
+  /** Names of Chrome's extension API, such as "bookmarks.onMoved". */
+  name: string;
+  values: unknown[];
+}
+
+export interface OmniboxKeyword {
+  keyword: string;
+  /** Chrome's id of the extension. */
+  extensionId: string;
+}

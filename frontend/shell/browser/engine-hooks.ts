@@ -1,4 +1,5 @@
 import type { BrowserEngineHooks } from "#platform/browser-engine/contract.ts";
+import { extensionHooks } from "../extensions/extension-hooks.ts";
 import type { Shell } from "../shell.ts";
 import { AdblockRulesFile } from "./adblock-rules-file.ts";
 import type { BrowserEngineHost } from "./browser-engine-host.ts";
@@ -31,5 +32,6 @@ export function engineHooks(shell: Shell, engineHost: BrowserEngineHost): Browse
     onEvent: (event) => engineHost.handleEngineEvent(event),
     sitePermissions: new SitePermissionStore(() => shell.appData.global.sitePermissionsFile()),
     adblockRules: new AdblockRulesFile(() => shell.appData.global.adblockRulesFile()),
+    extensions: extensionHooks(shell),
   };
 }

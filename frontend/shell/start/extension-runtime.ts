@@ -15,15 +15,13 @@ import type { ShellEnvironment, Variables } from "./environment.ts";
 export class ExtensionRuntime {
   private readonly sourceFolder: string;
 
-  /** Throws when neither place holds the package. */
-  constructor({ resourcesPath, appPath }: { resourcesPath: string; appPath: string }) {
-    const places = [
-      join(resourcesPath, "packages", "extension-runtime"),
-      join(appPath, "platform", "extension-runtime"),
-    ];
-    const found = places.find((place) => existsSync(join(place, "package.json")));
-    if (!found) throw new Error(`The extension runtime is neither in ${places.join(" nor in ")}.`);
-    this.sourceFolder = join(found, "src");
+  /** Throws when the package is missing. */
+  constructor({ resourcesPath }: { resourcesPath: string }) {
+    const place = join(resourcesPath, "packages", "extension-runtime");
+    if (!existsSync(join(place, "package.json"))) {
+      throw new Error(`The extension runtime is not in ${place}.`);
+    }
+    this.sourceFolder = join(place, "src");
   }
 
   load<Name extends keyof ExtensionRuntimeModules>(

@@ -1,15 +1,21 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
+import { bundleExtensionRuntime } from "#platform/extension-runtime/bundle.ts";
 import { linksSentBy, printedLines, settle, testShell } from "../testing.ts";
 import { ExtensionRuntime } from "./extension-runtime.ts";
 import { servePageFolder } from "./schemes.ts";
 import { startShell } from "./start-shell.ts";
 
+const resourcesPath = mkdtempSync(join(tmpdir(), "resources-"));
+
+beforeAll(() => bundleExtensionRuntime(join(resourcesPath, "packages/extension-runtime")));
+afterAll(() => rmSync(resourcesPath, { recursive: true }));
+
 async function start(options: Parameters<typeof testShell>[0] = {}) {
   const onExit = vi.fn();
-  const { host, shell } = testShell({ appPath: process.cwd(), onExit, ...options });
+  const { host, shell } = testShell({ resourcesPath, onExit, ...options });
   await startShell(shell);
   await settle();
   return { host, shell, onExit };
@@ -74,7 +80,8 @@ test.each([
 });
 
 test("stops without an extension runtime; with one, its errors reach the pages", async () => {
-  await expect(start({ appPath: "/nowhere" })).rejects.toThrow("The extension runtime is neither");
+  const missing = start({ resourcesPath: "/nowhere" });
+  await expect(missing).rejects.toThrow("The extension runtime is not in /nowhere");
 
   const lines = printedLines();
   const { host, shell } = await start();

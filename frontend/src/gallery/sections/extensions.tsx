@@ -6,7 +6,7 @@ import type {
   ExtensionAction,
   ExtensionInstallState,
 } from "#shared/runtime/browser/extensions/browser-extensions-layer.ts";
-import type { SiteAccessMode } from "#shared/runtime/browser/extensions/extension-preferences-store.ts";
+import type { SiteAccessMode } from "#shared/types/extensions.ts";
 import type { PanelRect } from "#shared/types/overlay.ts";
 import { Button } from "../../components/button/button.tsx";
 import { TextInput } from "../../components/field/text-input.ts";

@@ -4,7 +4,7 @@ import { PushPinIcon } from "@phosphor-icons/react/PushPin";
 import { PuzzlePieceIcon } from "@phosphor-icons/react/PuzzlePiece";
 import type { MouseEvent } from "react";
 import styled from "styled-components";
-import type { SiteAccessMode } from "#shared/runtime/browser/extensions/extension-preferences-store.ts";
+import type { SiteAccessMode } from "#shared/types/extensions.ts";
 import { Button } from "../../components/button/button.tsx";
 import { IconButton } from "../../components/button/icon-button.tsx";
 import { AppIcon } from "../../components/icon/app-icon.tsx";

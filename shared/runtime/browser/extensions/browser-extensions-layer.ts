@@ -1,4 +1,5 @@
 import { action, computed, observableRef } from "mobx";
+import type { SiteAccessMode } from "../../../types/extensions.ts";
 import type { PanelRect } from "../../../types/overlay.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
@@ -7,7 +8,7 @@ import {
   BrowserContentScriptsStore,
   type ExtensionOmniboxSuggestion,
 } from "./content-scripts-store.ts";
-import { ExtensionPreferencesStore, type SiteAccessMode } from "./extension-preferences-store.ts";
+import { ExtensionPreferencesStore } from "./extension-preferences-store.ts";
 import { ExtensionRulesStore } from "./extension-rules-store.ts";
 
 /** The button of an installed extension. */

@@ -6,12 +6,11 @@ import {
   selectExtensionPreferences,
 } from "../../../sync/queries/browser-preferences.ts";
 import { isUuid } from "../../../sync/row-id.ts";
+import type { SiteAccessMode } from "../../../types/extensions.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { insertSyncedRow } from "../../ground/db/synced-rows.ts";
 import { Turns } from "../../ground/stores/turns.ts";
 import { SpaceRows } from "../../ground/sync/space-rows.ts";
-
-export type SiteAccessMode = "on-click" | "this-site" | "all-sites";
 
 const startValues: SqlRow = {
   pinned: 0,

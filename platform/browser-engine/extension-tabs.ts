@@ -1,0 +1,103 @@
+import type { WebContents } from "#platform/desktop/contract.ts";
+import type { ChromeTab, RuntimeTabs } from "#platform/extension-runtime/contract.ts";
+import { browserTabIdForChromeTabId, chromeTabIdFor } from "#shared/types/chrome-tab-id.ts";
+import { matchGlob, matchPatterns, withoutFragment } from "#shared/url/match-pattern.ts";
+import type { EngineTab } from "./engine-tab.ts";
+import type { EngineTabs } from "./engine-tabs.ts";
+import type { EngineProfiles } from "./profiles.ts";
+
+/** Which window shows a tab is not for extensions to know. */
+const windowId = 1;
+
+interface TabQuery {
+  active?: boolean;
+  status?: string;
+  url?: string | string[];
+  title?: string;
+}
+
+/** The tabs of a partition, as its extensions know them. */
+export class ExtensionTabs implements RuntimeTabs {
+  /** That which had the keyboard last. */
+  focusedTabId = "";
+
+  constructor(
+    private readonly tabs: EngineTabs,
+    private readonly profiles: EngineProfiles,
+    private readonly partition: string,
+  ) {}
+
+  of(page: WebContents): ChromeTab | null {
+    return this.all().find((_, index) => this.open[index]?.view?.page === page) ?? null;
+  }
+
+  pageOf(tabId: number): WebContents | null {
+    const tab = this.tabs.find(browserTabIdForChromeTabId(tabId) ?? "");
+    return tab && this.has(tab) ? (tab.view?.page ?? null) : null;
+  }
+
+  /** Null for a call that is not the engine's. */
+  answer(type: string, payload: unknown, caller?: WebContents): Promise<unknown> | null {
+    const window = { id: windowId, focused: true, incognito: false, type: "normal" };
+    switch (type) {
+      case "tabs.query":
+        return Promise.resolve(this.query(payload as TabQuery));
+      case "tabs.get":
+        return this.get((payload as { tabId: number }).tabId);
+      case "tabs.getCurrent":
+        return Promise.resolve((caller && this.of(caller)) ?? undefined);
+      case "windows.getAll":
+        return Promise.resolve([{ ...window, tabs: this.all() }]);
+      case "windows.get":
+      case "windows.getCurrent":
+      case "windows.getLastFocused":
+        return Promise.resolve({ ...window, tabs: this.all() });
+      default:
+        return null;
+    }
+  }
+
+  private get open(): EngineTab[] {
+    return this.tabs.all.filter((tab) => this.has(tab));
+  }
+
+  private has({ status }: EngineTab): boolean {
+    return this.profiles.partitionOf(status.profileId) === this.partition;
+  }
+
+  private all(): ChromeTab[] {
+    return this.open.map(({ status }, index) => {
+      const active = status.browserTabId === this.focusedTabId;
+      return {
+        id: chromeTabIdFor(status.browserTabId),
+        index,
+        windowId,
+        active,
+        highlighted: active,
+        pinned: false,
+        incognito: this.partition.startsWith("incognito-"),
+        status: status.loading ? "loading" : "complete",
+        title: status.title,
+        url: status.url,
+      };
+    });
+  }
+
+  private async get(tabId: number): Promise<ChromeTab> {
+    const tab = this.all().find(({ id }) => id === tabId);
+    if (!tab) throw new Error(`No tab with id: ${tabId}.`);
+    return tab;
+  }
+
+  private query({ active, status, url, title }: TabQuery): ChromeTab[] {
+    const urls = url === undefined ? null : matchPatterns([url].flat());
+    const titles = title === undefined ? null : matchGlob(title);
+    return this.all().filter(
+      (tab) =>
+        (active === undefined || tab.active === active) &&
+        (status === undefined || tab.status === status) &&
+        (!urls || urls.test(withoutFragment(tab.url))) &&
+        (!titles || titles.test(tab.title)),
+    );
+  }
+}

@@ -1,0 +1,179 @@
+import type { DesktopHost } from "#platform/desktop/contract.ts";
+import type { PartitionRuntime } from "#platform/extension-runtime/contract.ts";
+import type { ChromeEvent, OmniboxKeyword, SiteAccess } from "#shared/types/extensions.ts";
+import type {
+  BrowserEngineHooks,
+  Extensions,
+  InstalledExtension,
+  NewExtension,
+  OperationContext,
+} from "./contract.ts";
+import type { EngineTabs } from "./engine-tabs.ts";
+import { ExtensionTabs } from "./extension-tabs.ts";
+import { answer } from "./operations.ts";
+import type { EngineProfiles } from "./profiles.ts";
+
+const onClick: SiteAccess = { mode: "on-click", sites: [] };
+
+interface Partition {
+  runtime: PartitionRuntime;
+  /** By the ids of their rows. */
+  installed: Map<string, InstalledExtension>;
+}
+
+/** Which extensions each partition has. Their runtime comes with the first of them. */
+export class EngineExtensions implements Extensions {
+  private readonly active = new Map<string, Partition>();
+
+  constructor(
+    private readonly host: DesktopHost,
+    private readonly hooks: BrowserEngineHooks,
+    private readonly tabs: EngineTabs,
+    private readonly profiles: EngineProfiles,
+  ) {}
+
+  get partitions(): string[] {
+    return [...this.active.keys()];
+  }
+
+  get omniboxKeywords(): OmniboxKeyword[] {
+    return this.partitions.flatMap((partition) =>
+      this.listPartition(partition).flatMap(({ extensionId, manifest }) => {
+        const { keyword } = (manifest.omnibox ?? {}) as { keyword?: string };
+        return keyword ? [{ keyword, extensionId }] : [];
+      }),
+    );
+  }
+
+  readonly install = (extension: NewExtension) =>
+    answer({}, async () => {
+      const { extensionId, path, partitionOrStoreId, bundleHash } = extension;
+      const folder = await this.hooks.extensions.resolveExtensionPath({
+        extensionPath: path,
+        partition: partitionOrStoreId,
+        extensionId,
+        bundleHash,
+      });
+      const { runtime, installed } = await this.activate(partitionOrStoreId);
+      const loaded = await runtime.bootstrapExtension(folder);
+      if (loaded.id !== extension.chromeExtensionId) {
+        throw new Error(`${loaded.name} is not the extension ${extension.chromeExtensionId}`);
+      }
+      installed.set(extensionId, {
+        browserExtensionId: extensionId,
+        extensionId: loaded.id,
+        name: loaded.name,
+        manifest: loaded.manifest,
+        path: folder,
+        bundleHash,
+      });
+      await runtime.registerLoadedExtension(loaded, extension.siteAccess ?? onClick);
+      if (loaded.manifest.omnibox) this.tellKeywords();
+    });
+
+  readonly uninstall = (browserExtensionId: string, partition: string) =>
+    answer({}, () => {
+      const { extensionId, manifest } = this.installedExtension(partition, browserExtensionId);
+      const { runtime, installed } = this.find(partition);
+      installed.delete(browserExtensionId);
+      runtime.unloadExtension(extensionId);
+      if (installed.size === 0) {
+        this.active.delete(partition);
+        runtime.dispose();
+      }
+      if (manifest.omnibox) this.tellKeywords();
+    });
+
+  listPartition(partition: string): InstalledExtension[] {
+    return [...(this.active.get(partition)?.installed.values() ?? [])];
+  }
+
+  setSiteAccess(partition: string, browserExtensionId: string, access: SiteAccess) {
+    const { extensionId } = this.installedExtension(partition, browserExtensionId);
+    this.find(partition).runtime.setSiteAccess(extensionId, access);
+  }
+
+  installedExtension(partition: string, browserExtensionId: string): InstalledExtension {
+    const extension = this.find(partition).installed.get(browserExtensionId);
+    if (!extension) throw new Error(`Extension ${browserExtensionId} is not installed`);
+    return extension;
+  }
+
+  extensionForRuntimeId(partition: string, extensionId: string): InstalledExtension {
+    const found = this.listPartition(partition).find((known) => known.extensionId === extensionId);
+    if (!found) throw new Error(`Extension ${extensionId} is not installed`);
+    return found;
+  }
+
+  runtimeHandle(partition: string) {
+    return this.find(partition).runtime;
+  }
+
+  omniboxHandle(extensionId: string) {
+    return this.runtimeHandle(this.partitionForExtensionId(extensionId) ?? "");
+  }
+
+  partitionForExtensionId(extensionId: string): string | null {
+    const isIn = (partition: string) =>
+      this.listPartition(partition).some((known) => known.extensionId === extensionId);
+    return this.partitions.find(isIn) ?? null;
+  }
+
+  async clearData(partition: string, extensionId: string, reload: boolean) {
+    const runtime = this.active.get(partition)?.runtime ?? (await this.createRuntime(partition));
+    const removedDirs = await runtime.clearData(extensionId);
+    const loaded = runtime.loadedExtensions.list().find(({ id }) => id === extensionId);
+    if (loaded && reload) await runtime.reloadExtension(extensionId);
+    if (!this.active.has(partition)) runtime.dispose();
+    return { partition, extensionId, removedDirs, reloaded: reload && loaded !== undefined };
+  }
+
+  readonly sendChromeEvent = (context: OperationContext, event: ChromeEvent) =>
+    this.tabs.run(context, ({ status }) =>
+      this.fire(this.profiles.find(status.profileId).partitionOrStoreId, event),
+    );
+
+  broadcastChromeEvent(event: ChromeEvent) {
+    for (const partition of this.partitions) this.fire(partition, event);
+  }
+
+  private find(partition: string): Partition {
+    const found = this.active.get(partition);
+    if (!found) throw new Error(`No extension runs in the partition ${partition}`);
+    return found;
+  }
+
+  private async activate(partition: string): Promise<Partition> {
+    const known = this.active.get(partition);
+    if (known) return known;
+    const created = { runtime: await this.createRuntime(partition), installed: new Map() };
+    this.active.set(partition, created);
+    return created;
+  }
+
+  private async createRuntime(partition: string): Promise<PartitionRuntime> {
+    const { extensions } = this.hooks;
+    const { createPartitionRuntime } = await extensions.loadRuntime();
+    const tabs = new ExtensionTabs(this.tabs, this.profiles, partition);
+    return createPartitionRuntime({
+      host: this.host,
+      partition,
+      storageFolder: extensions.storageFolder(partition),
+      tabs,
+      answerCall: ({ page, ...call }) =>
+        tabs.answer(call.type, call.payload, page) ??
+        extensions.forwardUnknownApi({ partition, ...call }),
+    });
+  }
+
+  private fire(partition: string, { name, values }: ChromeEvent) {
+    const { runtime } = this.find(partition);
+    for (const { id } of runtime.loadedExtensions.list()) {
+      runtime.frameListeners.dispatch(id, name, ...values);
+    }
+  }
+
+  private tellKeywords() {
+    this.hooks.extensions.onOmniboxKeywordsChanged(this.omniboxKeywords);
+  }
+}

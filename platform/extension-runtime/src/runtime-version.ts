@@ -1,0 +1,2 @@
+/** Copies of extensions are made anew when it changes. */
+export const getRuntimeVersion = () => "1";
