@@ -15,7 +15,6 @@ import { SplitResizeSync } from "./split-resize-sync.tsx";
 import { Layer, LayerStack, TabLayer, TabLayers } from "./tab-layers.tsx";
 import { loadNewTabView } from "./tab-view-registry.tsx";
 import { useFoldedChat } from "./use-folded-chat.ts";
-import { fetchViewsWithoutNetwork } from "./views-without-network.ts";
 import { workAreaMinWidth } from "./work-panes.tsx";
 
 const AgentsHome = onDemand(async () => (await import("./agents-home.tsx")).AgentsHome);
@@ -30,10 +29,16 @@ const floatingParts = [
   () => import("../../components/links/link-hover-card.tsx"),
 ];
 
+function fetchOtherViews() {
+  import("./views-without-network.ts")
+    .then(({ fetchViewsWithoutNetwork }) => fetchViewsWithoutNetwork())
+    .catch(() => {});
+}
+
 function prepareViews() {
   loadNewTabView().catch(() => {});
   for (const load of floatingParts) load().catch(() => {});
-  fetchViewsWithoutNetwork().catch(() => {});
+  if (runtime.platform === "desktop" && location.protocol.startsWith("http")) fetchOtherViews();
   runtime.modelPreferences.loadOptions().catch(() => {});
   // What keeps a file from being shown can be told without a connection too.
   import("../../files/file-content-lightbox.tsx").catch(() => {});

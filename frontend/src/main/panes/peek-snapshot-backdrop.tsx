@@ -6,7 +6,7 @@ import { runtime } from "../../runtime.ts";
 /** So long a page may take to come back above its picture. */
 const returnMs = 500;
 
-interface PeekSnapshotBackdropProps {
+export interface TabPictureProps {
   tab: OpenTab;
   isShown: boolean;
   /** What the tab is drawn in. */
@@ -18,7 +18,7 @@ export const PeekSnapshotBackdrop = observer(function PeekSnapshotBackdrop({
   tab,
   isShown,
   layer,
-}: PeekSnapshotBackdropProps) {
+}: TabPictureProps) {
   const { frame, tabs } = runtime;
   const isWanted = isShown && frame.sidebarPeekActive;
   const uri = isWanted && tabs.snapshots.getBackdrop(tabs.snapshotKeyForTab(tab))?.uri;
@@ -34,9 +34,3 @@ export const PeekSnapshotBackdrop = observer(function PeekSnapshotBackdrop({
   }, [layer, uri]);
   return null;
 });
-
-/** Resolves when all of them can be painted. */
-export async function decodeBackdrops() {
-  const pictures = document.querySelectorAll<HTMLImageElement>("[data-webcontents-host] > img");
-  await Promise.allSettled([...pictures].map((picture) => picture.decode()));
-}

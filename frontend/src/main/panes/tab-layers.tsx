@@ -4,10 +4,9 @@ import styled from "styled-components";
 import type { OpenTab } from "#shared/runtime/workspace/tabs/open-tab.ts";
 import type { TabsStore } from "#shared/runtime/workspace/tabs/tabs-store.ts";
 import { MissingCodeNote } from "../../components/missing-code-note.tsx";
+import { onDemand } from "../../components/on-demand.tsx";
 import { useLoadUntilThere } from "../../components/use-load-until-there.ts";
 import { runtime } from "../../runtime.ts";
-import { PeekSnapshotBackdrop } from "./peek-snapshot-backdrop.tsx";
-import { TabRestoreCover } from "./tab-restore-cover.tsx";
 import { TabView } from "./tab-view-registry.tsx";
 
 /** It clips and cannot scroll: the page would scroll it to a focused element, and native views would jump. */
@@ -64,6 +63,12 @@ export const TabLayers = observer(function TabLayers({ store, shownTab }: TabLay
     .map((tab) => <TabLayer key={`${tab.id}:${tab.type}`} tab={tab} isShown={tab === shownTab} />);
 });
 
+/** No tab rests before its lifecycle is there. */
+const TabPictures = onDemand(
+  async () => (await import("./tab-pictures.tsx")).TabPictures,
+  () => true,
+);
+
 const StillTabView = memo(TabView);
 
 export const TabLayer = observer(function TabLayer(props: { tab: OpenTab; isShown: boolean }) {
@@ -79,8 +84,7 @@ export const TabLayer = observer(function TabLayer(props: { tab: OpenTab; isShow
       data-tab-id={tab.id}
       data-thread-id={tab.type === "thread" ? tab.threadId : undefined}
     >
-      <TabRestoreCover tabId={tab.id} />
-      <PeekSnapshotBackdrop tab={tab} isShown={isShown} layer={frame} />
+      {runtime.tabs.lifecycle && <TabPictures tab={tab} isShown={isShown} layer={frame} />}
       <StillTabView tab={tab} />
     </Layer>
   );

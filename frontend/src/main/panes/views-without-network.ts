@@ -1,5 +1,3 @@
-import { runtime } from "../../runtime.ts";
-
 /** What shows something without a network too. Each is a file of its own, and may bring others. */
 const views = [
   () => import("../../tabs/browser/browser-view.tsx"),
@@ -16,6 +14,5 @@ const views = [
 
 /** For a desktop program whose pages come from a server. One that is packaged has them. */
 export async function fetchViewsWithoutNetwork(): Promise<void> {
-  if (runtime.platform !== "desktop" || !location.protocol.startsWith("http")) return;
   for (const fetchView of views) await fetchView();
 }

@@ -5,7 +5,6 @@ import { suspendNativeViews } from "#shared/runtime/workspace/frame/native-views
 import { shellLayers } from "../../components/tokens/layers.ts";
 import { titleStripHeight } from "../../components/tokens/sizes.ts";
 import { runtime } from "../../runtime.ts";
-import { decodeBackdrops } from "../panes/peek-snapshot-backdrop.tsx";
 
 const edgePeekStripWidthPx = 14;
 
@@ -80,6 +79,12 @@ export const SidebarContainer = observer(function SidebarContainer(props: { chil
     </>
   );
 });
+
+/** Resolves when the pictures of pages can be painted that stand in their places. */
+async function decodeBackdrops() {
+  const pictures = document.querySelectorAll<HTMLImageElement>("[data-webcontents-host] > img");
+  await Promise.allSettled([...pictures].map((picture) => picture.decode()));
+}
 
 /** Native views would lie above the sidebar. They go two frames late, when their pictures are painted. */
 function useSidebarPeekSuspension(isActive: boolean) {

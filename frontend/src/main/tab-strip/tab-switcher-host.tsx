@@ -1,4 +1,3 @@
-import { toJS } from "mobx";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import type { TabIcon } from "#shared/runtime/ground/icons/tab-icon.ts";
@@ -88,6 +87,7 @@ function describeCard(tab: OpenTab) {
     title: tab.displayTitle,
     snapshotUri: tabs.snapshots.get(tabs.snapshotKeyForTab(tab))?.uri ?? null,
     focused: tab.id === tabs.focusedSwitcherTabId,
-    tabIcon: toJS(tabIcon),
+    // What is observed can't go to the page of the panels.
+    tabIcon: JSON.parse(JSON.stringify(tabIcon)),
   };
 }

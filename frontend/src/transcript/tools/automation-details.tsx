@@ -1,6 +1,7 @@
 import { Fragment } from "react";
 import styled from "styled-components";
-import type { AutomationCard } from "#shared/runtime/conversation/tool-calls/cards/automation-card.ts";
+import type { ToolCallSegment } from "#shared/runtime/conversation/thread/records/segments.ts";
+import { automationDetailsFor } from "#shared/runtime/conversation/tool-calls/cards/automation-details.ts";
 import { deepLinkPath } from "#shared/url/build-deep-link.ts";
 import { RowLink } from "./row-link.tsx";
 
@@ -24,21 +25,22 @@ const Details = styled.dl`
 `;
 
 interface AutomationDetailsProps {
-  card: AutomationCard;
+  call: ToolCallSegment;
+  /** The thread of a run. */
+  threadId?: string;
   onOpen(): void;
 }
 
 /** When an automation runs, and what has become of it. */
-export function AutomationDetails({ card, onOpen }: AutomationDetailsProps) {
-  const { rows, targetThreadId } = card;
+export function AutomationDetails({ call, threadId, onOpen }: AutomationDetailsProps) {
   return (
     <Details>
-      {rows.map(({ label, value, leadsToThread }) => (
+      {automationDetailsFor(call).map(({ label, value, leadsToThread }) => (
         <Fragment key={label}>
           <dt>{label}</dt>
           <dd>
-            {leadsToThread && targetThreadId ? (
-              <RowLink href={deepLinkPath.thread(targetThreadId)} onOpen={onOpen}>
+            {leadsToThread && threadId ? (
+              <RowLink href={deepLinkPath.thread(threadId)} onOpen={onOpen}>
                 {value}
               </RowLink>
             ) : (

@@ -9,16 +9,21 @@ import type { ToolCallStore } from "#shared/runtime/conversation/tool-calls/tool
 import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
 import { callStateOf } from "#shared/tools/call-state.ts";
 import { deepLinkPath } from "#shared/url/build-deep-link.ts";
+import { onDemand } from "../../components/on-demand.tsx";
 import { ToolRow } from "../activity/tool-row.tsx";
 import { FileEditBody } from "../file-edits/file-edit-body.tsx";
 import { fileEditSubtitle } from "../file-edits/file-edit-subtitle.tsx";
 import { LiveSessionBody } from "../live-session/live-session-body.tsx";
-import { AutomationDetails } from "./automation-details.tsx";
 import { ImageCard } from "./image-card.tsx";
 import { RowLink } from "./row-link.tsx";
 import type { ToolCallRowProps } from "./tool-call-row.tsx";
 import { paintedRowParts, type ToolRowParts } from "./tool-row-parts.tsx";
 import { useToolImage, useToolStore } from "./use-tool-store.ts";
+
+/** They show once a row is unfolded. */
+const AutomationDetails = onDemand(
+  async () => (await import("./automation-details.tsx")).AutomationDetails,
+);
 
 type LiveToolRowProps = ToolCallRowProps & { store: Thread };
 
@@ -96,7 +101,7 @@ function childThreadParts(store: ChildThreadToolCallStore): ToolRowParts {
 /** A failed call shows why, as any other does. */
 function automationParts(store: ToolCallStore, card: AutomationCard): ToolRowParts {
   const { onRowClick: open } = store;
-  const { isError, rows, subtitle, targetAutomationId = "", targetThreadId, title } = card;
+  const { hasDetails, isError, subtitle, targetAutomationId = "", targetThreadId, title } = card;
   const href = targetThreadId
     ? deepLinkPath.thread(targetThreadId)
     : deepLinkPath.automation(targetAutomationId);
@@ -109,8 +114,10 @@ function automationParts(store: ToolCallStore, card: AutomationCard): ToolRowPar
     title,
     subtitle: name ?? subtitle,
     ...(!isError &&
-      rows.length > 0 && {
-        children: <AutomationDetails card={card} onOpen={() => open?.()} />,
+      hasDetails && {
+        children: (
+          <AutomationDetails call={store.tc} threadId={targetThreadId} onOpen={() => open?.()} />
+        ),
       }),
   };
 }

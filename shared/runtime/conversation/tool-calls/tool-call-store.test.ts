@@ -4,6 +4,7 @@ import type { RequiredAction } from "../../../types/chat.ts";
 import { type FakeStores, testRuntime } from "../../testing.ts";
 import type { ToolCallSegment } from "../thread/records/segments.ts";
 import { Thread } from "../thread/thread.ts";
+import { automationDetailsFor } from "./cards/automation-details.ts";
 import { ChildThreadToolCallStore } from "./create-tool-call-store.ts";
 
 afterEach(() => {
@@ -107,7 +108,7 @@ test("an automation's card finds it by its name, and a run without a thread lead
   const { storeOf } = openThread({ automations: { automationNameMap, openAutomationReference } });
   const input = { action: "update", name: "Digest", schedule: "0 9 * * *" };
   const store = storeOf(call({ name: "automation", input, resultRow: { enabled: false } }));
-  expect(store.automationCard?.rows.map(({ value }) => value)).toEqual([
+  expect(automationDetailsFor(store.tc).map(({ value }) => value)).toEqual([
     "Every day at 9:00 AM",
     "Disabled",
   ]);

@@ -1,16 +1,16 @@
 import { msg, t } from "@lingui/core/macro";
-import { ownValue, recordOf } from "../../../../json.ts";
+import { recordOf } from "../../../../json.ts";
 import { translate } from "../../../../locale/i18n.ts";
-import { sentenceCase, trimmedText } from "../../../../tools/label-text.ts";
+import { trimmedText } from "../../../../tools/label-text.ts";
 import { normalizeToolInput } from "../../../../tools/tool-input.ts";
-import { describeCronSchedule } from "../../../control/automations/cron-schedule.ts";
 import { isRunningToolCall, type ToolCallSegment } from "../../thread/records/segments.ts";
 
 export interface AutomationCard {
   action: "create" | "update" | "run";
   title: string;
   subtitle: string;
-  rows: { label: string; value: string; leadsToThread?: boolean }[];
+  /** `automationDetailsFor` tells them. */
+  hasDetails: boolean;
   isRunning: boolean;
   isError: boolean;
   /** The thread of a run. */
@@ -37,15 +37,6 @@ const TITLES = {
   },
 };
 
-const OUTCOMES = {
-  success: msg`Success`,
-  awaiting_action: msg`Action required`,
-  soft_skip: msg`Skipped`,
-  disabled: msg`Disabled`,
-  not_found: msg`Not found`,
-  failed: msg`Failed`,
-};
-
 export function automationCardFor(
   call: ToolCallSegment,
   idOfName: (name: string) => string | undefined,
@@ -60,40 +51,17 @@ export function automationCardFor(
   const name = field("name") || t`Automation`;
   const targetAutomationId = field("id") || idOfName(name);
   const targetThreadId = (action === "run" && trimmedText(row.runId)) || undefined;
-  const cron = field("schedule");
-  const schedule = { label: t`Schedule`, value: cron && describeCronSchedule(cron) };
-  const rows =
-    action === "run"
-      ? [
-          { label: t`Outcome`, value: automationOutcomeLabel(trimmedText(row.outcome)) },
-          {
-            label: t`Thread`,
-            value: targetThreadId ? t`Open run thread` : "",
-            leadsToThread: true,
-          },
-          schedule,
-        ]
-      : [
-          schedule,
-          { label: t`Mode`, value: sentenceCase(trimmedText(recordOf(input.config).mode)) },
-          { label: t`Status`, value: row.enabled === false ? t`Disabled` : t`Enabled` },
-        ];
   const isRunning = isRunningToolCall(call);
   const isError = call.status === "error";
   return {
     action,
     title: translate(TITLES[action][isRunning ? "running" : isError ? "failed" : "done"]),
     subtitle: name,
-    rows: rows.filter(({ value }) => value),
+    hasDetails: action !== "run" || Boolean(row.outcome || targetThreadId || field("schedule")),
     isRunning,
     isError,
     targetThreadId,
     targetAutomationId,
     isClickable: Boolean(action === "run" ? targetThreadId : targetAutomationId),
   };
-}
-
-function automationOutcomeLabel(outcome: string): string {
-  const known = ownValue(OUTCOMES, outcome);
-  return known ? translate(known) : sentenceCase(outcome);
 }
