@@ -10,6 +10,7 @@ const sites = 40;
 const busyPages = 20;
 const busyMs = 3000;
 const idleTabs = 50;
+const atOnce = 10;
 
 /** What web pages cost that nobody has looked at for a while. */
 export async function measureRestingPages({ url, data }: ServiceProcess): Promise<Figure[]> {
@@ -33,14 +34,13 @@ export async function measureRestingPages({ url, data }: ServiceProcess): Promis
 
     const busy = await openPages(page, busyPages, (place) => `${siteAt(place)}/dark`);
     await runInPages(page, busy, neverStop);
-    await showThread(page);
     const before = await processorTime(page, busy);
     await tick(page, { freezeIdleMs: 0 });
     const after = await processorTime(page, busy);
     await closePages(page, busy);
 
     await tick(page, { freezeIdleMs: 300_000, warmPoolSize: 20 });
-    const open = await openPages(page, sites, (place) => `${siteAt(place)}/long`, false);
+    const open = await openPages(page, sites, (place) => `${siteAt(place)}/long`);
     const pids = await processesOf(page, open);
     const full = await memoryOf(page, pids);
     await tick(page);
@@ -67,15 +67,10 @@ export async function measureRestingPages({ url, data }: ServiceProcess): Promis
   }
 }
 
-/** A hidden page runs its timers once a second, but not these. */
-const neverStop = `(() => {
-  const { port1, port2 } = new MessageChannel();
-  port1.onmessage = () => {
-    for (const end = performance.now() + 5; performance.now() < end; );
-    port2.postMessage(0);
-  };
-  port2.postMessage(0);
-})()`;
+/** A hidden page still runs its timers once a second. */
+const neverStop = `void setInterval(() => {
+  for (const end = performance.now() + 50; performance.now() < end; );
+}, 0)`;
 
 function tick(page: Page, config = {}): Promise<void> {
   return page.evaluate(async (config) => {
@@ -86,26 +81,27 @@ function tick(page: Page, config = {}): Promise<void> {
   }, config);
 }
 
-/** One after the other, each loaded before the next. In the background they are no reason for a check. */
+/** A few at a time, so that none waits for long. */
 async function openPages(
   page: Page,
   count: number,
   urlOf: (place: number) => string,
-  activate = true,
 ): Promise<string[]> {
+  const urls = Array.from({ length: count }, (_, place) => urlOf(place));
   const ids: string[] = [];
-  for (let place = 0; place < count; place++) {
-    const id = await page.evaluate(
-      async ([url, activate]) => {
-        const { browser } = window.__TOVANE_RUNTIME__ as NonNullable<Window["__TOVANE_RUNTIME__"]>;
-        const id = await browser.openUrl({ url, openIntent: { activate } });
-        return id ?? "";
-      },
-      [urlOf(place), activate] as const,
-    );
-    const isThere = `location.href === ${JSON.stringify(urlOf(place))} && document.readyState === "complete"`;
-    while (!(await runInPage(page, id, isThere).catch(() => false))) await page.waitForTimeout(50);
-    ids.push(id);
+  for (let from = 0; from < count; from += atOnce) {
+    const opened = urls.slice(from, from + atOnce).map(async (url) => {
+      const id = await page.evaluate(
+        (url) =>
+          window.__TOVANE_RUNTIME__?.browser.openUrl({ url, openIntent: { activate: false } }),
+        url,
+      );
+      const isThere = `location.href === ${JSON.stringify(url)} && document.readyState === "complete"`;
+      const ask = () => runInPage(page, id ?? "", isThere).catch(() => false);
+      while (!(await ask())) await page.waitForTimeout(100);
+      return id ?? "";
+    });
+    ids.push(...(await Promise.all(opened)));
   }
   return ids;
 }
@@ -119,11 +115,6 @@ function runInPage(page: Page, id: string, script: string): Promise<unknown> {
 
 async function runInPages(page: Page, ids: string[], script: string) {
   for (const id of ids) await runInPage(page, id, script);
-}
-
-async function showThread(page: Page) {
-  await page.evaluate(() => window.__TOVANE_RUNTIME__?.panes.work.tabs.openTab({ type: "vault" }));
-  await page.waitForTimeout(1000);
 }
 
 async function closePages(page: Page, ids: string[]) {

@@ -2,6 +2,11 @@ import { readdirSync, readFileSync } from "node:fs";
 import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import type { ProcessMetrics } from "../contract.ts";
 
+/** The answer about a page that is closed meanwhile never comes, and others wait for theirs. */
+const lookUpMs = 5000;
+
+const givenUp = () => new Promise<number>((resolve) => setTimeout(resolve, lookUpMs, 0).unref());
+
 /** The program's processes as the system has them. */
 export class Processes {
   /** By the page's target; null while it is looked up. */
@@ -14,7 +19,8 @@ export class Processes {
     if (known === undefined && targetId) {
       this.pageProcesses.set(targetId, null);
       this.lastLookUp = this.lastLookUp.then(async () => {
-        const id = await findProcess(await session, targetId).catch(() => 0);
+        const found = session.then((opened) => findProcess(opened, targetId));
+        const id = await Promise.race([found.catch(() => 0), givenUp()]);
         if (id) this.pageProcesses.set(targetId, id);
         else this.pageProcesses.delete(targetId);
       });
