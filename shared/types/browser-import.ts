@@ -64,12 +64,14 @@ export interface BrowserImportDetection {
   browsers: DetectedBrowser[];
 }
 
-/** What `run` would bring now. */
 export interface BrowserImportPreview {
   counts: BrowserImportCounts;
 }
 
-/** The page puts the cookies into the space's browser profile and opens the tabs. */
+/**
+ * The page puts the cookies into the space's browser profile and opens the tabs. After a scan it only sees which of them
+ * are new there, for which the cookies come without their values.
+ */
 export interface BrowserImportRun extends BrowserImportPreview {
   cookies: ImportedCookie[];
   tabs: ImportedTab[];

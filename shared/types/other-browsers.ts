@@ -31,6 +31,8 @@ export interface CookieImportResult {
 }
 
 export interface BrowserImportBridge {
+  /** What an import would do. Values are not needed. */
+  scanCookies(partition: string, cookies: ImportedCookie[]): Promise<CookieImportResult>;
   /** An empty partition is that of the program's own pages. */
   importCookies(partition: string, cookies: ImportedCookie[]): Promise<CookieImportResult>;
 }

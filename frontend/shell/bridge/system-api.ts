@@ -33,6 +33,8 @@ export function createSystemApi(
     },
     export: { htmlToPdf: (document) => request(transport, "export:htmlToPdf", document) },
     browserImport: {
+      scanCookies: (partition, cookies) =>
+        request(transport, "browserImport:scanCookies", { partition, cookies }),
       importCookies: (partition, cookies) =>
         request(transport, "browserImport:importCookies", { partition, cookies }),
     },

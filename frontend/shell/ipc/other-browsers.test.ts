@@ -72,6 +72,9 @@ test("an import counts the cookies that were stored", async () => {
     { url, name: "kept", value: "older" },
     { url, name: "kept", path: "/inner" },
   ];
-  const again = await tovane.browserImport.importCookies("persist:space", changed);
-  expect(again).toEqual({ imported: 1, skipped: 1 });
+  for (const step of ["scanCookies", "importCookies"] as const) {
+    const again = await tovane.browserImport[step]("persist:space", changed);
+    expect(again).toEqual({ imported: 1, skipped: 1 });
+  }
+  expect(await cookies.list()).toHaveLength(2);
 });

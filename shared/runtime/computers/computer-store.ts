@@ -72,6 +72,9 @@ export class ComputerStore extends EmptyModule {
     return null;
   }
 
+  /** Settles once the device is a computer, for which it needs some seconds after a start, or when that takes too long. */
+  async waitForDevice(): Promise<void> {}
+
   /** The device's computer can speak to the service without a user. */
   get hasMachineToken(): boolean {
     return false;

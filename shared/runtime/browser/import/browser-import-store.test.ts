@@ -41,14 +41,17 @@ async function startImport() {
   return { ...started, answer, browserImport, requests, toasts };
 }
 
+const ofPage = { cookies: [], tabs: [] };
+
 /** Up to the answer of the service. */
-async function beginImport(started: Awaited<ReturnType<typeof startImport>>) {
+async function beginImport(started: Awaited<ReturnType<typeof startImport>>, scan = {}) {
   const { answer, browserImport } = started;
   browserImport.selectBrowser("a");
   void browserImport.scan();
-  await answer({ counts: { bookmarks: one } });
+  await answer({ counts: { bookmarks: one }, ...ofPage, ...scan });
+  await vi.waitFor(() => expect(browserImport.canImport).toBe(true));
   void browserImport.runImport();
-  return (run: Partial<BrowserImportRun>) => answer({ counts: {}, cookies: [], tabs: [], ...run });
+  return (run: Partial<BrowserImportRun>) => answer({ counts: {}, ...ofPage, ...run });
 }
 
 test("a slow scan is no preview of what was chosen meanwhile", async () => {
@@ -56,15 +59,16 @@ test("a slow scan is no preview of what was chosen meanwhile", async () => {
   browserImport.selectBrowser("a");
   void browserImport.scan();
   browserImport.selectProfile("Work");
-  await answer({ counts: { bookmarks: { imported: 70, skipped: 0 } } });
+  await answer({ counts: { bookmarks: { imported: 70, skipped: 0 } }, ...ofPage });
   expect(browserImport).toMatchObject({ phase: "idle", preview: null, canImport: false });
 
   void browserImport.scan();
   browserImport.toggleDataType("cookies");
   void browserImport.scan();
-  await answer({ counts: { cookies: { imported: 9, skipped: 0 } } });
+  await answer({ counts: { cookies: { imported: 9, skipped: 0 } }, ...ofPage });
   expect(browserImport.phase).toBe("detecting");
-  await answer({ counts: { historyUrls: one, historyVisits: { imported: 4, skipped: 0 } } });
+  const history = { historyUrls: one, historyVisits: { imported: 4, skipped: 0 } };
+  await answer({ counts: history, ...ofPage });
   expect(browserImport.canImport).toBe(true);
   expect(importPanelProps(browserImport).previewCounts).toMatchObject({ history: 5, cookies: 0 });
   expect(requests.at(-1)?.json).toMatchObject({ browser: "a", profile: "Work" });
@@ -100,7 +104,8 @@ test("cookies go into the profile of the space, tabs open behind the current one
     jars.push(partition);
     throw new Error("No room");
   };
-  vi.stubGlobal("window", { tovane: { browserImport: { importCookies } } });
+  const scanCookies = async () => ({ imported: 0, skipped: 1 });
+  vi.stubGlobal("window", { tovane: { browserImport: { importCookies, scanCookies } } });
   onTestFinished(() => void vi.unstubAllGlobals());
   const run = {
     counts: { bookmarks: one, cookies: one, tabs: one },
@@ -108,7 +113,12 @@ test("cookies go into the profile of the space, tabs open behind the current one
     tabs: [{ url: "https://a.test/", title: "A" }],
   };
   for (const tabCount of [1, 0]) {
-    await (await beginImport(started))(run);
+    const end = await beginImport(started, run);
+    expect(browserImport.preview?.counts).toMatchObject({
+      cookies: { imported: 0, skipped: 1 },
+      tabs: { imported: tabCount, skipped: 1 - tabCount },
+    });
+    await end(run);
     expect(importPanelProps(browserImport).importResults).toMatchObject([
       { type: "bookmarks", imported: 1, failed: false },
       { type: "history", imported: null },

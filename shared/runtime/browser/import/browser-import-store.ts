@@ -19,7 +19,7 @@ import { Disposers } from "../../ground/stores/disposers.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
 import { dataTypeTexts } from "./data-type-texts.ts";
 import { countsOf, importedIn } from "./import-counts.ts";
-import { bringCookies, openImportedTabs } from "./imported-pages.ts";
+import { bringPages } from "./imported-pages.ts";
 
 type TypeProgress = "pending" | "done" | "error";
 
@@ -112,6 +112,7 @@ export class BrowserImportStore implements RuntimeModule {
 
   detect(): Promise<void> {
     return this.ask("detecting", async () => {
+      await this.runtime.computer.waitForDevice();
       const { spaceId, computerId } = this.place;
       const request = { param: { spaceId }, json: { computerId } };
       const { browsers } = await readJsonResponse<BrowserImportDetection>(
@@ -158,11 +159,15 @@ export class BrowserImportStore implements RuntimeModule {
     if (!this.canScan) return;
     this.dropPreview();
     await this.ask("detecting", async () => {
-      const preview = await readJsonResponse<BrowserImportPreview>(
-        this.runtime.api.rpc.post("/spaces/:spaceId/browsers/import/scan", this.request),
+      const { request, runtime } = this;
+      const { spaceId } = request.param;
+      const partition = await runtime.browser.profilePartitionForSpace(spaceId);
+      const scan = await readJsonResponse<BrowserImportRun>(
+        runtime.api.rpc.post("/spaces/:spaceId/browsers/import/scan", request),
       );
+      const counts = await bringPages("scan", runtime, { spaceId, partition }, scan);
       return () => {
-        this.preview = preview;
+        this.preview = { counts };
         this.phase = "preview";
       };
     });
@@ -178,14 +183,12 @@ export class BrowserImportStore implements RuntimeModule {
       const { bookmarks, browser } = runtime;
       const partition = await browser.profilePartitionForSpace(spaceId);
       const bar = (await bookmarks.readTree()).root("bar");
-      const { cookies, counts, tabs } = await readJsonResponse<BrowserImportRun>(
+      const run = await readJsonResponse<BrowserImportRun>(
         runtime.api.rpc.post("/spaces/:spaceId/browsers/import/run", request),
       );
       if (!isWanted()) return () => {};
-      if (bar?.children.length === 0 && counts.bookmarks?.imported) bookmarks.revealBar();
-      const found = { ...counts };
-      if (cookies.length > 0) found.cookies = await bringCookies(partition, cookies);
-      if (tabs.length > 0) found.tabs = openImportedTabs(runtime, spaceId, tabs);
+      if (bar?.children.length === 0 && run.counts.bookmarks?.imported) bookmarks.revealBar();
+      const found = await bringPages("import", runtime, { spaceId, partition }, run);
       return () => {
         this.importCounts = found;
         for (const type of types) {

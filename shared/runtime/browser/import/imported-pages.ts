@@ -1,20 +1,41 @@
 import { t } from "@lingui/core/macro";
-import type { BrowserImportCount, ImportedTab } from "../../../types/browser-import.ts";
+import type {
+  BrowserImportCount,
+  BrowserImportCounts,
+  BrowserImportRun,
+  ImportedTab,
+} from "../../../types/browser-import.ts";
 import type { ImportedCookie } from "../../../types/other-browsers.ts";
 import type {} from "../../../types/shell-bridge.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { failureText } from "../../ground/api/failure-text.ts";
 import { openForLater } from "../pages/open-for-later.ts";
 
-// The service has no place for these: they live in the browser of this device.
+/** A scan only counts what an import would bring. */
+type Step = "scan" | "import";
 
-export async function bringCookies(
+/** Cookies and tabs live in the browser of this device, where the service has no place. Answers all counts. */
+export async function bringPages(
+  step: Step,
+  runtime: AppRuntime,
+  { spaceId, partition }: { spaceId: string; partition: string },
+  { cookies, counts, tabs }: BrowserImportRun,
+): Promise<BrowserImportCounts> {
+  const found = { ...counts };
+  if (cookies.length > 0) found.cookies = await bringCookies(step, partition, cookies);
+  if (tabs.length > 0) found.tabs = bringTabs(step, runtime, spaceId, tabs);
+  return found;
+}
+
+async function bringCookies(
+  step: Step,
   partition: string,
   cookies: ImportedCookie[],
 ): Promise<BrowserImportCount> {
   try {
     const bridge = globalThis.window?.tovane?.browserImport;
     if (!bridge) throw new Error(t`Cookies need the desktop program.`);
+    if (step === "scan") return await bridge.scanCookies(partition, cookies);
     return await bridge.importCookies(partition, cookies);
   } catch (error) {
     return { imported: 0, skipped: 0, error: failureText(error) };
@@ -22,7 +43,8 @@ export async function bringCookies(
 }
 
 /** Those that are open already do not open twice. */
-export function openImportedTabs(
+function bringTabs(
+  step: Step,
   runtime: AppRuntime,
   spaceId: string,
   tabs: readonly ImportedTab[],
@@ -33,6 +55,8 @@ export function openImportedTabs(
   }
   const open = new Set(panes.work.tabs.tabsOfType("browser").map(({ url }) => url));
   const missing = tabs.filter(({ url }) => !open.has(url));
-  for (const { url, title } of missing) openForLater(runtime, { url, title });
+  if (step === "import") {
+    for (const { url, title } of missing) openForLater(runtime, { url, title });
+  }
   return { imported: missing.length, skipped: tabs.length - missing.length };
 }

@@ -1,4 +1,4 @@
-import { action, computed, observable, observableRef, reaction } from "mobx";
+import { action, computed, observable, observableRef, reaction, when } from "mobx";
 import { selectComputerById } from "../../../sync/queries/computers.ts";
 import type { SpaceSummary } from "../../../types/accounts.ts";
 import type { BrowserResult, EngineTabStatus } from "../../../types/browser-engine.ts";
@@ -84,6 +84,11 @@ export class DesktopComputer extends ComputerStore {
 
   override get deviceComputerId(): string | null {
     return this.currentComputerId ?? this.daemonMetadata?.computerId ?? null;
+  }
+
+  override async waitForDevice(): Promise<void> {
+    const isThere = () => this.currentDeviceComputer !== null;
+    await when(isThere, { timeout: ROW_MS }).catch(() => {});
   }
 
   override get localControlAvailable(): boolean {
