@@ -115,20 +115,25 @@ test("an opened address shows until the page has one, and the lock is that of th
   expect([tab.inputUrl, tab.isSecure]).toEqual(["https://b.test/home", true]);
 });
 
-test("what was typed above a page that is still to come stays when that is there", async () => {
-  const { browser, pageTab } = startBrowser();
-  await browser.openUrl({ url: "about:blank" });
-  const tab = pageTab(0);
-  tab.setAddressBarFocused(true);
-  tab.setInputUrl("two wor");
-  tab.setAddressBarFocused(false);
-  await vi.waitFor(() => expect(tab.page.isLive).toBe(true));
-  tab.page.update({ navigationGeneration: 1 });
-  expect(tab.inputUrl).toBe("two wor");
-  tab.page.update({ navigationGeneration: 2, url: "https://a.test/" });
-  tab.page.update({ navigationGeneration: 3, url: "about:blank" });
-  expect(tab.inputUrl).toBe("");
-});
+test.each(["before the page is open", "before it has arrived"])(
+  "what was typed in a new tab stays there when the field is left %s",
+  async (when) => {
+    const { browser, pageTab } = startBrowser();
+    await browser.openUrl({ url: "about:blank" });
+    const tab = pageTab(0);
+    tab.setAddressBarFocused(true);
+    tab.setInputUrl("two wor");
+    const isOpen = () => vi.waitFor(() => expect(tab.page.isLive).toBe(true));
+    if (when === "before it has arrived") await isOpen();
+    tab.setAddressBarFocused(false);
+    await isOpen();
+    tab.page.update({ navigationGeneration: tab.page.navigationGeneration + 1 });
+    expect(tab.inputUrl).toBe("two wor");
+    tab.page.update({ navigationGeneration: 8, url: "https://a.test/" });
+    tab.page.update({ navigationGeneration: 9, url: "about:blank" });
+    expect(tab.inputUrl).toBe("");
+  },
+);
 
 test("half an address is still there when the client has loaded anew, unless its tab was closed", async () => {
   const { browser, tab, tabId } = await openPage();

@@ -28,7 +28,7 @@ export class BrowserTab extends ToolbarTab {
   @observable private accessor typedAddress: string | null = null;
   /** Which navigation of the page was the last when the field was left. */
   private leftAt = 0;
-  /** The address of a page that was not there yet when the field was left. */
+  /** The address of a page that was still to arrive when the field was left. */
   @observable private accessor awaitedUrl: string | null = null;
   private stopAwaiting: Disposer | null = null;
   @observable private accessor isGhostArmed = false;
@@ -118,7 +118,8 @@ export class BrowserTab extends ToolbarTab {
   @action setAddressBarFocused(isFocused: boolean) {
     if (!this.isTypedKept || !(isFocused || this.typedAddress?.trim())) this.resetAddress();
     if (this.addressBarFocused) this.leftAt = this.page.navigationGeneration;
-    if (!isFocused && !this.page.isLive) this.awaitPage();
+    // An empty page tells of its arrival only after it has come.
+    if (!isFocused && (this.isEmptyPage || !this.page.isLive)) this.awaitPage();
     this.addressBarFocused = isFocused;
     this.isGhostArmed = false;
     if (!isFocused) this.endSuggestions();
