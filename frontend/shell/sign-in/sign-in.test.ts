@@ -1,8 +1,8 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createAuthApi } from "../bridge/system-api.ts";
+import { isTovaneDefaultWebHandler } from "../links/page-without-tabs.ts";
 import { argumentsOf, servingShell, settle } from "../testing.ts";
 import { isTrustedAppleAuthApiUrl } from "./apple-sign-in.ts";
-import { isTovaneDefaultWebHandler } from "./provider-page.ts";
 
 const nonce = "n".repeat(16);
 const google = {

@@ -26,6 +26,7 @@ test.for<[isPackaged: boolean, url: string, goesTo: "page" | "links" | "system" 
   host.fire(page, "will-navigate", url, prevent);
   expect(prevent).toHaveBeenCalledTimes(goesTo === "page" ? 0 : 1);
   expect(linksSentBy(host)).toEqual(goesTo === "links" ? [url] : []);
+  await settle();
   expect(argumentsOf(host, "openExternal")).toEqual(goesTo === "system" ? [[url]] : []);
 });
 
@@ -33,9 +34,19 @@ test("a web address opens in a tab once somebody is signed in", async () => {
   const { host, shell, shellWindow, page } = await openWindow();
   const url = "https://a.example/";
   shellWindow._openUrl(url);
+  await settle();
   shell.signedInPages.note(page, true);
   shellWindow._openUrl(url);
   expect([argumentsOf(host, "openExternal"), linksSentBy(host)]).toEqual([[[url]], [url]]);
+});
+
+test("a web address opens in a window before that, where the system would hand it back", async () => {
+  const { host, shell, shellWindow } = await openWindow();
+  await shell.defaultBrowser.request();
+  shellWindow._openUrl("https://a.example/terms");
+  await settle();
+  expect(host.windows.all().map(({ page }) => page.getURL())).toContain("https://a.example/terms");
+  expect(argumentsOf(host, "openExternal")).toEqual([]);
 });
 
 test.each(["https://a.example", "tovane-mount://c1"])(
@@ -49,6 +60,7 @@ test.each(["https://a.example", "tovane-mount://c1"])(
         host.fire(page, "will-frame-navigate", { ...from, url, isPressed }, prevent);
       }
     }
+    await settle();
     expect(prevent).toHaveBeenCalledTimes(2);
     expect(argumentsOf(host, "openExternal")).toEqual([["https://b.example/"]]);
   },

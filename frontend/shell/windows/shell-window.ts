@@ -11,6 +11,7 @@ import { ForwardedKeys } from "../keys/forwarded-keys.ts";
 import { HeldKeys } from "../keys/held-keys.ts";
 import { WindowKeys } from "../keys/window-keys.ts";
 import { guardNavigation } from "../links/guard-navigation.ts";
+import { openWithoutTabs } from "../links/page-without-tabs.ts";
 import { routeShellUrl } from "../links/url-routing.ts";
 import { offerPageMenu } from "../menus/page-menu.ts";
 import { OverlayBundle } from "../overlay/overlay-bundle.ts";
@@ -199,9 +200,11 @@ export class ShellWindow {
     const { host, links, environment, signedInPages } = this.shell;
     const route = routeShellUrl(url, environment.protocolScheme);
     if (route === "nowhere") return;
-    // There are no tabs for web pages before somebody is signed in.
-    const opensInTab = route === "tab" && signedInPages.has(this.window.page);
-    if (route === "client" || opensInTab) links.routeIncomingUrl(url, this.window);
+    const isSignedIn = signedInPages.has(this.window.page);
+    if (route === "client" || (route === "tab" && isSignedIn))
+      links.routeIncomingUrl(url, this.window);
+    else if (route === "tab")
+      openWithoutTabs(host, url, { title: new URL(url).host }).catch(() => {});
     else host.system.openExternal(url).catch(() => {});
   }
 

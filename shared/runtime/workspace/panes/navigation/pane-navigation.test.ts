@@ -27,6 +27,14 @@ test("what opens next takes the place of a file or an app, unless that holds edi
   expect(titles()).toEqual(["b", "Vault", "d"]);
 });
 
+test("a web page leaves the program while nobody is signed in, who would see its tab", async () => {
+  const { navigation, runtime, handedOn, titles } = withRows();
+  Object.assign(runtime, { canBrowse: true, session: { canAccessApp: false } });
+  await navigation.smartOpenUrl("https://a.example/terms");
+  expect(handedOn).toHaveBeenCalledWith("https://a.example/terms");
+  expect(titles()).toEqual([]);
+});
+
 test("an app stays when its logs and files open out of it", () => {
   const { navigation, titles } = withRows();
   const app = { appId: "x", appName: "Ideas" };

@@ -118,11 +118,12 @@ export class PaneNavigation {
     return opening;
   }
 
-  /** A web page opens in the embedded browser where there is one; all else is the system's. */
+  /** A web page opens in the embedded browser where there is one, and somebody to see its tab; all else is the system's. */
   async openExternal(url: string, openIntent: OpenOptions = {}, page: PageOptions = {}) {
-    const { browser, canBrowse } = this.runtime;
+    const { browser, canBrowse, session } = this.runtime;
     const isPage = isWebUrl(url) || url.startsWith("chrome-extension://");
-    if (canBrowse && isPage) await browser.openUrl({ url, openIntent, ...page });
+    if (canBrowse && session.canAccessApp && isPage)
+      await browser.openUrl({ url, openIntent, ...page });
     else if (!this.runtime.utils.openUrl(requireSafeForSystem(url))) {
       throw new Error(t`The browser has blocked the new page. Allow pop-ups, and try again.`);
     }

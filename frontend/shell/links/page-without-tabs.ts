@@ -1,0 +1,68 @@
+import type { DesktopHost, Window } from "#platform/desktop/contract.ts";
+
+const WINDOW_WIDTH = 440;
+const WINDOW_HEIGHT = 640;
+
+/** Whoever has signed in at a provider need not do so again the next time. */
+const SIGN_IN_PARTITION = "persist:desktop-sign-in";
+
+/**
+ * Shows a web page to a user who is not signed in yet, and so has no tabs. Answers its window, or null when another
+ * browser shows it. The signal closes all windows that have come of it.
+ */
+export async function openWithoutTabs(
+  host: DesktopHost,
+  url: string,
+  { title, signal }: { title: string; signal?: AbortSignal },
+): Promise<Window | null> {
+  const isOwnBrowser = await isTovaneDefaultWebHandler(host.app);
+  if (signal?.aborted) return null;
+  // The system would hand the page back to this program.
+  if (isOwnBrowser) return openWindow(host, url, title, signal);
+  await host.system.openExternal(url);
+  return null;
+}
+
+function openWindow(host: DesktopHost, url: string, title: string, signal?: AbortSignal): Window {
+  const window = host.windows.create({
+    width: WINDOW_WIDTH,
+    height: WINDOW_HEIGHT,
+    minWidth: 360,
+    minHeight: 480,
+    show: true,
+    title,
+    frame: true,
+    autoHideMenuBar: true,
+    page: { role: "sign-in", partition: SIGN_IN_PARTITION },
+  });
+  const close = () => window.close();
+  signal?.addEventListener("abort", close);
+  window.on("closed", () => signal?.removeEventListener("abort", close));
+  window.page.setWindowOpenHandler((request) => {
+    openWindow(host, request.url, title, signal);
+    return "deny";
+  });
+  // The user sees that it has failed, and closes the window.
+  window.page.loadURL(url).catch(() => {});
+  window.focus();
+  return window;
+}
+
+type App = Pick<DesktopHost["app"], "name" | "isDefaultProtocolClient" | "protocolClientName">;
+
+/** The name goes first: on macOS the other question is about the program's own registration, not the user's choice. */
+export async function isTovaneDefaultWebHandler(app: App): Promise<boolean> {
+  const names = await Promise.all([
+    app.protocolClientName("http"),
+    app.protocolClientName("https"),
+  ]);
+  if (names.some(Boolean)) return names.every((name) => handlerNameLooksLikeTovane(name, app.name));
+  const schemes = ["http", "https"].map((scheme) => app.isDefaultProtocolClient(scheme));
+  return (await Promise.all(schemes)).every(Boolean);
+}
+
+function handlerNameLooksLikeTovane(handlerName: string, appName: string): boolean {
+  const [handler, own] = [handlerName, appName].map((name) => name.trim().toLowerCase());
+  if (!handler || !own) return false;
+  return handler.includes(own) || own.includes(handler);
+}
