@@ -10,6 +10,8 @@ import { runtime } from "../../runtime.ts";
 export function useFocusOnShow(tab: BrowserTab, isShown: boolean) {
   const { isEmptyPage } = tab;
   const hasPage = isShown && !tab.showPageErrorOverlay;
+  // One that was in view before may become the one that the user works in.
+  const isActive = runtime.panes.isActivePaneTab(tab.id);
   useEffect(() => {
     if (!hasPage) return;
     const { browser, panes, shortcut } = runtime;
@@ -19,7 +21,7 @@ export function useFocusOnShow(tab: BrowserTab, isShown: boolean) {
       // A key that was pressed in another web page leads the keyboard on by itself.
       else if (!shortcut.borrowedKeyboard.isUndecided) browser.focusPage(tab.browserTabId);
     };
-    const timer = setTimeout(() => isFocusNowhere() && enter());
+    const timer = setTimeout(() => isActive && isFocusNowhere() && enter());
     const onClick = ({ target, ctrlKey, metaKey, shiftKey }: MouseEvent) => {
       const isSelecting = ctrlKey || metaKey || shiftKey;
       if (!isSelecting && (target as Element).closest("[role=tab][aria-selected=true]")) enter();
@@ -29,5 +31,5 @@ export function useFocusOnShow(tab: BrowserTab, isShown: boolean) {
       clearTimeout(timer);
       document.removeEventListener("click", onClick);
     };
-  }, [tab, hasPage, isEmptyPage]);
+  }, [tab, hasPage, isActive, isEmptyPage]);
 }

@@ -42,6 +42,12 @@ export function isFocusNowhere(): boolean {
   return activeElement === null || activeElement === body || !activeElement.checkVisibility();
 }
 
+/** Lets whoever waits for that take the keyboard. */
+export function leaveFocus() {
+  const { activeElement } = document;
+  if (activeElement instanceof HTMLElement) activeElement.blur();
+}
+
 /**
  * Gives the keyboard to what has just opened, at once: on a busy machine the next frame comes after the
  * first keys. That frame looks again, as it may not have been shown yet, or whatever opened it may have

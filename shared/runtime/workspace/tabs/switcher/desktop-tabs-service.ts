@@ -30,7 +30,8 @@ export class DesktopTabsService extends TabsService {
   }
 
   private async captureView(tab: OpenTab) {
-    if (tab.type === "browser") return this.camera.captureBrowserTab(tab.browserTabId);
+    if (tab.type === "browser")
+      return tab.showsPage ? this.camera.captureBrowserTab(tab.browserTabId) : null;
     return tab.type === "app" ? this.camera.captureAppTab(tab.id) : null;
   }
 

@@ -1,6 +1,7 @@
 import { action, computed, observable } from "mobx";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { fetchCommandCode } from "../../../ground/page/fetch-code.ts";
+import { leaveFocus } from "../../../ground/page/focus.ts";
 import { LatePart } from "../../../ground/stores/late-part.ts";
 import type { RuntimeModule } from "../../../ground/stores/runtime-module.ts";
 import type { TabLifecycleManager } from "../lifecycle/tab-lifecycle-manager.ts";
@@ -68,10 +69,13 @@ export class TabsService implements RuntimeModule {
   /** The user wants to see it, and to write on if it is a conversation. */
   @action activateTab(tabId: string) {
     const { panes } = this.runtime;
+    const { activeTab: before } = panes.activePane;
     if (!panes.activateTabById(tabId)) return;
     panes.closeAppSurfaces();
     const { activeTab: tab } = panes.activePane;
     if (tab?.type === "thread") tab.content?.composer.input.requestFocusEnd();
+    // A web page takes the keyboard only from where nobody writes.
+    else if (tab?.type === "browser" && tab !== before) leaveFocus();
   }
 
   /** Begins a conversation whose first words name the tab. */
