@@ -55,10 +55,10 @@ export function paneBackgroundResources(
     });
 }
 
-/** Of the shells and pages that this window shows. */
+/** Of the shells and pages that this window shows, or whose tabs are in the user's hand. */
 export function viewedIds({ panes, terminal }: AppRuntime): string[] {
   const { activeTerminal } = terminal;
-  const tabs = panes.tabStores.flatMap(({ tabs }) => tabs);
+  const tabs = panes.tabStores.flatMap(({ awayTabs, tabs }) => [...tabs, ...awayTabs]);
   const shown = tabs.flatMap((tab) => {
     if (tab.type === "terminal") return tab.sessionId;
     return tab.type === "browser" ? tab.browserTabId : [];
