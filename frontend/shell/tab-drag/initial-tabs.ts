@@ -54,9 +54,20 @@ export class InitialTabs {
     else this.byWindow.delete(windowId);
   }
 
+  /** What the page of a window has not taken, and never will. */
+  takeBack(windowId: string): TabAttachPayload[] {
+    const left = this.initialAttachedForWindow(windowId);
+    this.byWindow.delete(windowId);
+    return left;
+  }
+
   private queue(windowId: string, tabs: TabAttachPayload): TabAttachPayload {
     const payload = { ...tabs, pendingAttachId: randomUUID() };
     this.byWindow.set(windowId, [...this.initialAttachedForWindow(windowId), payload]);
     return payload;
   }
+}
+
+export function idOfPage(config: TabConfig): string | undefined {
+  return config.type === "browser" ? config.browserTabId : undefined;
 }

@@ -1,9 +1,9 @@
 import type { Point } from "#platform/desktop/contract.ts";
-import type { TabConfig } from "#shared/types/tab-config.ts";
 import type { TabAttachPayload, TabDragStart, TabLuggage } from "#shared/types/tab-drag.ts";
 import { isIncognito } from "../browser/tab-placements.ts";
 import type { Shell } from "../shell.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
+import { idOfPage } from "./initial-tabs.ts";
 
 interface ScreenPoint {
   screenX?: number;
@@ -66,8 +66,4 @@ function incognitoTabsOf(
     const config = { type: "browser" as const, browserTabId, url, title, incognito: true };
     return [{ tabs: [{ config }], targetPaneId: null, sourceSpaceId }];
   });
-}
-
-function idOfPage(config: TabConfig): string | undefined {
-  return config.type === "browser" ? config.browserTabId : undefined;
 }

@@ -177,6 +177,13 @@ test("tabs in the user's hand outlast their window, with their pages", async () 
   const [, opened, ...others] = shell.registry.getAll();
   expect([target.heard, others, page.isDestroyed()]).toEqual([[], [], false]);
   expect(shell.initialTabs.initialAttachedForWindow(opened?.id ?? "")).toHaveLength(1);
+  // Nor do they go with one whose page has never loaded.
+  opened?.window.close();
+  expect(target.heard).toMatchObject([["attached", { tabs: [{ tovaneTabId: "tab a" }] }]]);
+  expect([target.shellWindow.browserTabs.views.has("a"), page.isDestroyed()]).toEqual([
+    true,
+    false,
+  ]);
 });
 
 test("a release that only the display sees ends the drag, and the next one brings its tabs back first", async () => {

@@ -4,6 +4,7 @@ import type { TabDragStart, TabLuggage } from "#shared/types/tab-drag.ts";
 import { isOtherUser } from "../browser/move-tab-to-window.ts";
 import type { Shell } from "../shell.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
+import { idOfPage } from "./initial-tabs.ts";
 import { TabDrag } from "./tab-drag.ts";
 
 const newWindowSize = { width: 1200, height: 800 };
@@ -97,6 +98,27 @@ export class TabDrags {
   noteClose(shellWindow: ShellWindow) {
     const { active } = this;
     if (active?.source === shellWindow) this.endDrag();
+    this.passOn(shellWindow);
+  }
+
+  /** A window may close before its page has loaded and taken its tabs. Another one of their space gets them. */
+  private passOn(closing: ShellWindow) {
+    const { initialTabs, registry } = this.shell;
+    const { currentSpaceId, id } = closing;
+    const heir = registry
+      .listByLastUse()
+      .find(
+        (each) => each.currentSpaceId === currentSpaceId && !isOtherUser(this.shell, closing, each),
+      );
+    if (!heir) return;
+    for (const payload of initialTabs.takeBack(id)) {
+      this.movePages(
+        payload.tabs.flatMap(({ config }) => idOfPage(config) ?? []),
+        heir,
+        false,
+      );
+      initialTabs.handOver(heir, payload);
+    }
   }
 
   private drop(drag: TabDrag): Dropped {
@@ -128,7 +150,7 @@ export class TabDrags {
   private mergeDrag(drag: TabDrag, target: ShellWindow) {
     const crossUser = isOtherUser(this.shell, drag.source, target);
     const payload = { ...drag.payload(), targetPaneId: drag.targetPaneId, crossUser };
-    this.movePages(drag, target, crossUser);
+    this.movePages(drag.browserTabIds, target, crossUser);
     this.shell.initialTabs.handOver(target, payload);
     // The gap stays until the tabs are in it.
     drag.leaveTarget();
@@ -146,7 +168,7 @@ export class TabDrags {
       bounds: { x: x - newWindowGrip.x, y: y - newWindowGrip.y, ...newWindowSize },
     });
     try {
-      this.movePages(drag, target, false);
+      this.movePages(drag.browserTabIds, target, false);
     } catch (error) {
       registry.destroy(target.id);
       throw error;
@@ -156,9 +178,9 @@ export class TabDrags {
     return target;
   }
 
-  private movePages(drag: TabDrag, target: ShellWindow, crossUser: boolean) {
+  private movePages(tabIds: readonly string[], target: ShellWindow, crossUser: boolean) {
     const { browser } = this.shell;
-    const open = drag.browserTabIds.filter((tabId) => browser.getTabStatus(tabId));
+    const open = tabIds.filter((tabId) => browser.getTabStatus(tabId));
     const { currentSpaceId } = target;
     if (open.length > 0 && !currentSpaceId) throw new Error("Target drag placement has no spaceId");
     for (const tabId of open) {
