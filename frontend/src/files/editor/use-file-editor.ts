@@ -1,7 +1,7 @@
 import type { Text } from "@codemirror/state";
-import type { EditorView } from "@codemirror/view";
+import { EditorView } from "@codemirror/view";
 import { useState } from "react";
-import type { FileTab } from "#shared/runtime/files/open-file/tab/file-tab.ts";
+import type { FileTab, TextPlace } from "#shared/runtime/files/open-file/tab/file-tab.ts";
 import { watchTurnChangeEdits } from "#shared/runtime/files/open-file/watch-turn-change-edits.ts";
 import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
 import { agentEditOverlay, setFileEdits } from "../../components/code-editor/agent-edit-overlay.ts";
@@ -23,6 +23,9 @@ export function useFileEditor(tab: FileTab) {
       handleSave: () => void tab.save(),
       handleViewReady(view: EditorView | null) {
         tab.setFindAdapter(view && new CodeEditorFindAdapter(view, tab));
+        tab.readPlace = view && (() => placeIn(view));
+        if (view && tab.placeToShow) showPlace(view, tab.placeToShow);
+        tab.placeToShow = null;
         stopWatch?.();
         stopWatch = view
           ? watchTurnChangeEdits(runtime, tab.content, (edits) =>
@@ -33,6 +36,19 @@ export function useFileEditor(tab: FileTab) {
     };
   });
   return editor;
+}
+
+function placeIn(view: EditorView): TextPlace {
+  const { anchor, head } = view.state.selection.main;
+  return { anchor, head, top: view.lineBlockAtHeight(view.scrollDOM.scrollTop).from };
+}
+
+function showPlace(view: EditorView, { anchor, head, top }: TextPlace) {
+  const within = (position: number) => Math.min(position, view.state.doc.length);
+  view.dispatch({
+    selection: { anchor: within(anchor), head: within(head) },
+    effects: EditorView.scrollIntoView(within(top), { y: "start", yMargin: 0 }),
+  });
 }
 
 function openThread(threadId: string) {

@@ -4,6 +4,8 @@ import { isRecord, textOf } from "../../../json.ts";
 import type { TabLuggage } from "../../../types/tab-drag.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { KeptPage } from "../../browser/lifecycle/page-forms.ts";
+import type { EditorMode } from "../../files/open-file/file-content.ts";
+import type { TextPlace } from "../../files/open-file/tab/file-tab.ts";
 import type { OpenTab } from "../tabs/open-tab.ts";
 
 // Drafts and the unsaved text of files lie where all windows find them. This is for what only its tab has.
@@ -31,6 +33,7 @@ export async function packTab(runtime: AppRuntime, tab: OpenTab): Promise<TabLug
     return { page: await runtime.appViews?.readPage({ tabId: tab.id }) };
   }
   if (tab.type === "terminal") return { text: tab.lastDrawing };
+  if (tab.type === "file") return { mode: tab.editorMode, place: tab.readPlace?.() };
   if (tab.type === "thread" && tab.isIncognitoThread) {
     return { text: tab.content?.composer.input.submitText };
   }
@@ -47,6 +50,9 @@ export function unpackTab(runtime: AppRuntime, tab: OpenTab, luggage: TabLuggage
     if (page) void runtime.appViews?.takeOverPage({ tabId: tab.id, page });
   } else if (tab.type === "terminal") {
     if (text) tab.takeOverDrawing(text);
+  } else if (tab.type === "file") {
+    if (luggage.mode) tab.setEditorMode(luggage.mode as EditorMode);
+    tab.placeToShow = isRecord(luggage.place) ? (luggage.place as unknown as TextPlace) : null;
   } else if (tab.type === "thread" && text) {
     when(
       () => tab.content !== null,

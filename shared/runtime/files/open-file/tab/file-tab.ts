@@ -31,6 +31,14 @@ export interface LineTarget {
   requestId: number;
 }
 
+/** Where the user is in a text, in letters from its start. */
+export interface TextPlace {
+  anchor: number;
+  head: number;
+  /** The first that is in view. */
+  top: number;
+}
+
 /** A file as the panes hold it. It is read once the tab is first shown. */
 export class FileTab extends SearchableTab implements AsksBeforeClosing {
   readonly type = "file";
@@ -40,6 +48,10 @@ export class FileTab extends SearchableTab implements AsksBeforeClosing {
   @observableRef accessor lineTarget: LineTarget | null = null;
   /** What a link calls the heading of a document that is to be shown next. */
   @observable accessor headingTarget: string | null = null;
+  /** Null while no code editor shows the file. */
+  readPlace: (() => TextPlace) | null = null;
+  /** Where the next code editor begins: the tab comes from another window. */
+  placeToShow: TextPlace | null = null;
   @observable accessor pendingClose = false;
   /** Its folder has left the drive, so the text can't be saved there. */
   @observable private accessor hasLostFolder = false;
