@@ -8,6 +8,8 @@ import { BrowserEngineHost } from "./browser/browser-engine-host.ts";
 import type { Clock } from "./clock.ts";
 import { DaemonLink } from "./daemon/daemon-link.ts";
 import type { RunDeviceProgram } from "./daemon/device-program.ts";
+import { ExtensionProductBridge } from "./extensions/extension-product-bridge.ts";
+import { PartitionExtensions } from "./extensions/partition-extensions.ts";
 import { AppIdentities } from "./ipc/app-identity.ts";
 import { PageCalls } from "./ipc/page-calls.ts";
 import { ViewSuspensions } from "./ipc/view-suspensions.ts";
@@ -64,6 +66,8 @@ export class Shell {
   readonly daemon: DaemonLink;
   readonly updates = new AppUpdates(this);
   readonly browser: BrowserEngineHost;
+  readonly extensions = new PartitionExtensions(this);
+  readonly extensionRequests = new ExtensionProductBridge(this);
   private accounts: AccountsRegistry | null = null;
 
   constructor(

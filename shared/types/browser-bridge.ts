@@ -6,11 +6,12 @@ import type {
   SitePermission,
   TabMessage,
 } from "./browser-engine.ts";
+import type { ExtensionsBridge } from "./extension-bridge.ts";
 import type { PanelRect } from "./overlay.ts";
 import type { TabLuggage } from "./tab-drag.ts";
 
 /** The web pages of the window's tabs, each by the id of its page. */
-export interface BrowserBridge extends DownloadsBridge {
+export interface BrowserBridge extends DownloadsBridge, ExtensionsBridge {
   /** Runs a procedure whose name begins with "browser.engine." or "browser.product.". */
   engineInvoke(method: string, params?: object): Promise<unknown>;
   productInvoke(method: string, params?: object): Promise<unknown>;

@@ -106,6 +106,10 @@ export interface ShellBridge extends ShellShortcuts, Partial<TabSignalsBridge> {
       moveTabToWindow?(move: BrowserTabMove): Promise<unknown>;
     };
   siteInfo?: SiteInfoBridge;
+  extensions?: {
+    /** Whether the user has to tell a password manager of this device that the program may ask it. */
+    probeOnePasswordNudge(): Promise<{ shouldNudge: boolean; reason?: string }>;
+  };
   app?: ViewFamily & AppViewsBridge;
   shell?: {
     setAppFrameUnderlay?(color: string): void;

@@ -38,6 +38,13 @@ export function createBrowserApi(
     adblockUpdateEngine: ask("adblock:updateEngine"),
     adblockUpdateSettings: ask("adblock:updateSettings"),
 
+    installChromeExtension: ask("browser:installChromeExtension"),
+    materializeExtensionBundle: ask("browser:materializeExtensionBundle"),
+    syncExtensions: ask("browser:syncExtensions"),
+    deactivatePartition: ask("browser:deactivatePartition"),
+    syncExtensionContextMenus: ask("browser:syncExtensionContextMenus"),
+    resolveExtensionipcClientRequest: ask("browser:resolveExtensionipcClientRequest"),
+
     listDownloads: () => request(transport, "browser:listDownloads"),
     cancelDownload: ask("browser:cancelDownload"),
     saveDownloadToDevice: ask("browser:saveDownloadToDevice"),
@@ -52,6 +59,7 @@ export function createBrowserApi(
     onDownloadStarted: on("browser:onDownloadStarted"),
     onDownloadProgress: on("browser:onDownloadProgress"),
     onDownloadDone: on("browser:onDownloadDone"),
+    onExtensionipcClientRequest: on("browser:onExtensionipcClientRequest"),
     onFindResult: on("findbar:onResult"),
     onNavigated: on("browser:onNavigated"),
     onLoadingChanged: on("browser:onLoadingChanged"),

@@ -2,7 +2,7 @@ import type { BridgeScope } from "#platform/desktop/contract.ts";
 import type { ComputerBridge } from "#shared/types/daemon.ts";
 import type { ShellBridge } from "#shared/types/shell-bridge.ts";
 import { createBrowserApi, createSiteInfoApi } from "./browser-api.ts";
-import { subscribe } from "./calls.ts";
+import { request, subscribe } from "./calls.ts";
 import { installEditableFocusTracker } from "./editable-focus.ts";
 import { createFocusApi } from "./focus-api.ts";
 import { createMenuApi, createShortcutApi } from "./menu-api.ts";
@@ -49,6 +49,9 @@ export function installBridge({ transport, expose, pathForFile }: BridgeScope, f
     ...createShortcutApi(transport),
     browser: createBrowserApi(transport),
     siteInfo: createSiteInfoApi(transport),
+    extensions: {
+      probeOnePasswordNudge: () => request(transport, "onepassword:probe-nudge"),
+    },
     focus: createFocusApi(transport),
     quit: createQuitApi(transport),
     update: createUpdateApi(transport),

@@ -53,6 +53,16 @@ export class BrowserEngineHost {
     return this.madeEngine;
   }
 
+  /** Those in which extensions run. */
+  get extensionPartitions(): string[] {
+    return this.madeEngine?.extensions.partitions ?? [];
+  }
+
+  /** By Chrome's id. Null for an extension that runs nowhere. */
+  partitionForExtensionId(extensionId: string): string | null {
+    return this.madeEngine?.extensions.partitionForExtensionId(extensionId) ?? null;
+  }
+
   async listTabs(sessionId?: string): Promise<BrowserResult<EngineTabStatus[]>> {
     return this.madeEngine?.lifecycle.listTabs(sessionId) ?? { ok: true, value: [] };
   }
@@ -81,19 +91,27 @@ export class BrowserEngineHost {
     const placement = { ...identity, ...isSilent, shellWindow, spaceId, partition, looks: {} };
     this.placements.add(placement);
 
-    const isKept = !isIncognito(placement);
-    const userId = this.shell.getAccountsRegistry().getUserForWindow(shellWindow.id);
-    if (userId && isKept) this.shell.userPartitions.note(userId, partition);
     const ensured = await this.timed("ensureProfile", browserTabId, () =>
-      this.engine.profile.ensureProfile({
-        profileId,
-        persistence: isKept ? "persistent" : "incognito",
-        partitionOrStoreId: partition,
-      }),
+      this.ensureProfile({ profileId, partition }, shellWindow),
     );
     if (ensured.ok) return;
     this.placements.remove(browserTabId);
     throw new Error(ensured.message);
+  }
+
+  /** What it keeps goes with the account of the window. */
+  ensureProfile(
+    { profileId, partition }: Pick<TabPlacement, "profileId" | "partition">,
+    shellWindow: ShellWindow,
+  ): Promise<BrowserResult> {
+    const isKept = !isIncognito({ partition });
+    const userId = this.shell.getAccountsRegistry().getUserForWindow(shellWindow.id);
+    if (userId && isKept) this.shell.userPartitions.note(userId, partition);
+    return this.engine.profile.ensureProfile({
+      profileId,
+      persistence: isKept ? "persistent" : "incognito",
+      partitionOrStoreId: partition,
+    });
   }
 
   async createPreparedEngineTab(
@@ -180,6 +198,7 @@ export class BrowserEngineHost {
     this.record.recordBrowserEngineEvent(event, placement);
     if (event.type === "download") return this.downloads.handle(event, placement);
     if (!placement) return;
+    if (event.type === "tab_focused") this.placements.noteFocus(placement);
     placement.navigationGeneration = event.navigationGeneration;
     placement.shellWindow.browserTabs.handleEngineEvent(placement, event);
     if (event.type === "tab_destroyed") this.forget(placement);

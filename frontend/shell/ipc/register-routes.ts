@@ -9,6 +9,7 @@ import { registerAdblockRoutes } from "./adblock-routes.ts";
 import { registerBrowserPageRoutes } from "./browser-page-routes.ts";
 import { registerBrowserRoutes } from "./browser-routes.ts";
 import { registerDownloadRoutes } from "./download-routes.ts";
+import { registerExtensionRoutes } from "./extension-routes.ts";
 import { registerFileRoutes } from "./file-routes.ts";
 import { registerPdfExport } from "./pdf-export.ts";
 import { registerPreviewViewRoutes } from "./preview-view-routes.ts";
@@ -23,7 +24,7 @@ export function registerRoutes(shell: Shell) {
   registerBrowserPageRoutes(shell);
   registerDownloadRoutes(shell);
   registerAdblockRoutes(shell);
-  later.registerExtensionRoutes(shell);
+  registerExtensionRoutes(shell);
   later.registerExtensionUiRoutes(shell);
   registerOverlayRoutes(shell);
   later.registerAmbientRoutes(shell);

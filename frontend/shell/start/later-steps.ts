@@ -5,9 +5,7 @@ import type { Shell } from "../shell.ts";
 
 function nothingYet(_shell: Shell) {}
 
-export const registerOnePasswordNudgeIpc = nothingYet;
 export const registerBrowserWebAuthnIpc = nothingYet;
-export const registerExtensionRoutes = nothingYet;
 export const registerExtensionUiRoutes = nothingYet;
 export const registerAmbientRoutes = nothingYet;
 export const initAmbientOverlay = nothingYet;

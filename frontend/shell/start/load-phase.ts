@@ -1,13 +1,13 @@
 import type { DesktopHost } from "#platform/desktop/contract.ts";
 import { listOf, recordOf } from "#shared/json.ts";
 import { registerDaemonIpc } from "../daemon/daemon-ipc.ts";
+import { registerOnePasswordNudgeIpc } from "../extensions/one-password-nudge.ts";
 import { registerWindowIndependentIpc } from "../ipc/program-routes.ts";
 import { registerQuitIpc } from "../ipc/quit-routes.ts";
 import type { Shell } from "../shell.ts";
 import { setEngineSwitches } from "./engine-switches.ts";
 import { findLaunchUrl, userDataFolder } from "./environment.ts";
 import { ExtensionRuntime, extensionLogger } from "./extension-runtime.ts";
-import { registerOnePasswordNudgeIpc } from "./later-steps.ts";
 import { logEndedProcesses } from "./process-logs.ts";
 import { followProgramEnd } from "./program-end.ts";
 import { PRIVILEGED_SCHEMES } from "./schemes.ts";

@@ -1,5 +1,11 @@
 import { type Maybe, type Query, type Statement, sql, sqlIfGiven } from "./sql.ts";
 
+export function selectBrowserExtensions(userId: Maybe, spaceId: Maybe): Query {
+  return sqlIfGiven`
+    SELECT * FROM browser_extensions WHERE user_id = ${userId} AND space_id = ${spaceId}
+    ORDER BY name ASC, created_at ASC`;
+}
+
 export function selectExtensionPreferences(userId: Maybe, spaceId: Maybe): Query {
   return sqlIfGiven`
     SELECT * FROM browser_extension_preferences WHERE user_id = ${userId} AND space_id = ${spaceId}

@@ -32,6 +32,14 @@ export class ExtensionPreferencesStore {
     );
   }
 
+  get isRead(): boolean {
+    return this.preferences.isRead;
+  }
+
+  whenRead(): Promise<void> {
+    return this.preferences.whenRead();
+  }
+
   close() {
     this.preferences.close();
   }

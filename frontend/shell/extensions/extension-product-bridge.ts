@@ -1,0 +1,92 @@
+import { randomUUID } from "node:crypto";
+import type { ForwardedCall, InstalledExtension } from "#platform/browser-engine/contract.ts";
+import { recordOf, textOf } from "#shared/json.ts";
+import type { ExtensionProductAnswer } from "#shared/types/extension-bridge.ts";
+import type { Shell } from "../shell.ts";
+import type { ShellWindow } from "../windows/shell-window.ts";
+
+const REQUEST_TIMEOUT_MS = 15_000;
+
+interface PendingRequest {
+  resolve(result: unknown): void;
+  reject(error: Error): void;
+  stopWaiting(): void;
+}
+
+type Fields = Record<string, unknown>;
+
+/** Has the client's page answer what extensions ask of the program itself, such as its bookmarks. */
+export class ExtensionProductBridge {
+  private readonly pending = new Map<string, PendingRequest>();
+  // By the ids under which extensions run.
+  private readonly sidePanelOptions = new Map<string, Fields>();
+  private readonly sidePanelBehavior = new Map<string, Fields>();
+
+  constructor(private readonly shell: Shell) {}
+
+  readonly forward = async (call: ForwardedCall): Promise<unknown> => {
+    const { partition, extensionId, type, payload } = call;
+    const { browser } = this.shell;
+    const shellWindow = this.windowFor(partition);
+    const extension = browser.engine.extensions.extensionForRuntimeId(partition, extensionId);
+    const ownPanel = textOf(recordOf(extension.manifest.side_panel).default_path);
+    switch (type) {
+      case "sidePanel.setOptions":
+        this.sidePanelOptions.set(extensionId, { ...recordOf(payload) });
+        return undefined;
+      case "sidePanel.setPanelBehavior":
+        this.sidePanelBehavior.set(extensionId, { ...recordOf(payload) });
+        return undefined;
+      case "sidePanel.getOptions": {
+        const own = ownPanel === undefined ? {} : { path: ownPanel };
+        return { ...(this.sidePanelOptions.get(extensionId) ?? { ...own, enabled: true }) };
+      }
+      case "sidePanel.getPanelBehavior":
+        return { openPanelOnActionClick: false, ...this.sidePanelBehavior.get(extensionId) };
+      case "sidePanel.open": {
+        const own = ownPanel === undefined ? {} : { defaultPath: ownPanel };
+        return this.ask(shellWindow, extension, type, { ...recordOf(payload), ...own });
+      }
+      default:
+        return this.ask(shellWindow, extension, type, payload);
+    }
+  };
+
+  /** The client's page has answered. */
+  resolve({ requestId, result, error }: ExtensionProductAnswer) {
+    const request = this.pending.get(requestId);
+    if (!request) throw new Error(`Unknown extension product request ${requestId}`);
+    this.pending.delete(requestId);
+    request.stopWaiting();
+    if (error) request.reject(new Error(error));
+    else request.resolve(result);
+  }
+
+  /** The one in which the user was last, or which has last asked for the extensions of the partition. */
+  windowFor(partition: string): ShellWindow {
+    const { browser, extensions } = this.shell;
+    const focused = browser.placements.lastFocusedIn(partition)?.shellWindow;
+    const found = focused ?? extensions.windowOf(partition);
+    if (!found) throw new Error(`No focused browser tab for partition ${partition}`);
+    return found;
+  }
+
+  private ask(
+    { browserTabs }: ShellWindow,
+    { browserExtensionId: appId, extensionId }: InstalledExtension,
+    type: string,
+    payload: unknown,
+  ): Promise<unknown> {
+    const requestId = randomUUID();
+    const answer = new Promise((resolve, reject) => {
+      const stopWaiting = this.shell.clock.after(REQUEST_TIMEOUT_MS, () => {
+        this.pending.delete(requestId);
+        reject(new Error(`Extension product request timed out: ${type}`));
+      });
+      this.pending.set(requestId, { resolve, reject, stopWaiting });
+    });
+    const request = { requestId, appId, extensionId, type, payload };
+    browserTabs.sendToRenderer("browser:onExtensionipcClientRequest", request);
+    return answer;
+  }
+}

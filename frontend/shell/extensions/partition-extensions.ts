@@ -1,0 +1,159 @@
+import { rm } from "node:fs/promises";
+import type { InstalledExtension } from "#platform/browser-engine/contract.ts";
+import { attempt } from "#shared/attempt.ts";
+import { isRecord, recordOf, textOf } from "#shared/json.ts";
+import { Turns } from "#shared/runtime/ground/stores/turns.ts";
+import { toError } from "#shared/to-error.ts";
+import type {
+  ExtensionAction,
+  ExtensionSync,
+  ExtensionSyncEntry,
+} from "#shared/types/extension-bridge.ts";
+import { unwrap } from "../browser/browser-engine-host.ts";
+import type { Shell } from "../shell.ts";
+import type { ShellWindow } from "../windows/shell-window.ts";
+import { pruneExtensionRuntimeCopies } from "./runtime-copies.ts";
+import { safeOutputPath } from "./unpack-archive.ts";
+
+/** Has each partition run the extensions that its windows want, for as long as there is such a window. */
+export class PartitionExtensions {
+  /** Of each window the partition that it has asked for last; the latest comes last. */
+  private readonly wanted = new Map<ShellWindow, string>();
+  /** What was compared with the installed extensions has to hold until they are changed. */
+  private readonly turns = new Map<string, Turns>();
+
+  constructor(private readonly shell: Shell) {}
+
+  async syncEngineExtensions(
+    shellWindow: ShellWindow,
+    { profileId, partition, extensions }: ExtensionSync,
+  ): Promise<ExtensionAction[]> {
+    if (!profileId) throw new Error("profileId is required");
+    if (!partition) throw new Error("partition is required");
+    if (!Array.isArray(extensions)) throw new Error("extensions must be an array");
+    this.wanted.delete(shellWindow);
+    this.wanted.set(shellWindow, partition);
+    const actions = await this.inTurn(partition, async () => {
+      const { browser } = this.shell;
+      unwrap(await browser.ensureProfile({ profileId, partition }, shellWindow));
+      await this.reconcile(partition, extensions);
+      return browser.engine.extensions.listPartition(partition).map(actionOf);
+    });
+    void this.endUnused();
+    return actions;
+  }
+
+  /** The window has left the space, and its user the program. */
+  async deactivate(shellWindow: ShellWindow, partition: string) {
+    if (this.wanted.get(shellWindow) === partition) this.wanted.delete(shellWindow);
+    await this.endUnused();
+  }
+
+  /** The copies stay, for the next start may open the same windows. */
+  async forgetWindow(shellWindow: ShellWindow) {
+    if (this.wanted.delete(shellWindow)) await this.endUnused({ keepsCopies: true });
+  }
+
+  /** For an account that leaves this device. */
+  removePartition(partition: string): Promise<void> {
+    return this.inTurn(partition, async () => {
+      await this.uninstallAll(partition);
+      await rm(this.shell.appData.partition.root(partition), { recursive: true, force: true });
+    });
+  }
+
+  /** Null when no window shows the partition. */
+  windowOf(partition: string): ShellWindow | null {
+    const windows = [...this.wanted].filter(([, wanted]) => wanted === partition);
+    return windows.at(-1)?.[0] ?? null;
+  }
+
+  private async reconcile(partition: string, wanted: ExtensionSyncEntry[]) {
+    const { extensions } = this.shell.browser.engine;
+    const installed = new Map(
+      extensions.listPartition(partition).map((one) => [one.browserExtensionId, one]),
+    );
+    const ids = new Set(wanted.map(({ browserExtensionId }) => browserExtensionId));
+    for (const id of installed.keys()) {
+      if (!ids.has(id)) unwrap(await extensions.uninstall(id, partition));
+    }
+
+    const refusals: Error[] = [];
+    for (const { browserExtensionId, bundleDir, bundleHash, siteAccess, ...entry } of wanted) {
+      const known = installed.get(browserExtensionId);
+      if (known?.bundleHash === bundleHash) {
+        extensions.setSiteAccess(partition, browserExtensionId, siteAccess);
+        continue;
+      }
+      if (known) unwrap(await extensions.uninstall(browserExtensionId, partition));
+      const result = await extensions.install({
+        extensionId: browserExtensionId,
+        chromeExtensionId: entry.chromeExtensionId,
+        path: bundleDir,
+        partitionOrStoreId: partition,
+        bundleHash,
+        siteAccess,
+      });
+      // The others run all the same.
+      if (!result.ok) refusals.push(new Error(result.message));
+    }
+    if (refusals[0]) throw refusals[0];
+    await this.pruneCopies(partition, ids);
+  }
+
+  private async endUnused({ keepsCopies = false } = {}) {
+    const unused = this.shell.browser.extensionPartitions.filter((one) => !this.windowOf(one));
+    const ending = unused.map((partition) =>
+      this.inTurn(partition, async () => {
+        if (this.windowOf(partition)) return;
+        await this.uninstallAll(partition);
+        if (!keepsCopies) await this.pruneCopies(partition, []);
+      }),
+    );
+    for (const result of await Promise.allSettled(ending)) {
+      if (result.status === "fulfilled") continue;
+      console.warn("[browser-extension] did not end:", toError(result.reason).message);
+    }
+  }
+
+  private async uninstallAll(partition: string) {
+    if (!this.shell.browser.extensionPartitions.includes(partition)) return;
+    const { extensions } = this.shell.browser.engine;
+    for (const { browserExtensionId } of extensions.listPartition(partition)) {
+      unwrap(await extensions.uninstall(browserExtensionId, partition));
+    }
+  }
+
+  private pruneCopies(partition: string, keptIds: Iterable<string>) {
+    const root = this.shell.appData.partition.extensionRuntimeRoot(partition);
+    return pruneExtensionRuntimeCopies(root, keptIds);
+  }
+
+  private inTurn<Result>(partition: string, task: () => Promise<Result>): Promise<Result> {
+    const turns = this.turns.get(partition) ?? new Turns();
+    this.turns.set(partition, turns);
+    return turns.take(task);
+  }
+}
+
+function actionOf(installed: InstalledExtension): ExtensionAction {
+  const { browserExtensionId, extensionId, name, manifest } = installed;
+  const action = recordOf(manifest.action);
+  return {
+    browserExtensionId,
+    extensionId,
+    title: textOf(action.default_title) ?? name,
+    iconPath: iconPathOf(installed),
+    hasPopup: Boolean(textOf(action.default_popup)),
+    optionsPath: textOf(recordOf(manifest.options_ui).page) ?? textOf(manifest.options_page),
+    homepageUrl: textOf(manifest.homepage_url),
+  };
+}
+
+function iconPathOf({ manifest, path }: InstalledExtension): string | null {
+  const { default_icon } = recordOf(manifest.action);
+  const icons = recordOf(isRecord(default_icon) ? default_icon : manifest.icons);
+  const files = Object.entries(icons).filter(([, file]) => typeof file === "string");
+  const [largest] = files.sort(([a], [b]) => Number(b) - Number(a));
+  return (largest && attempt(() => safeOutputPath(path, String(largest[1])))) ?? null;
+}

@@ -1,0 +1,197 @@
+import { compareStructural, computed, reaction } from "mobx";
+import { toError } from "../../../to-error.ts";
+import type { BrowserBridge } from "../../../types/browser-bridge.ts";
+import type {
+  ExtensionContextMenuItem,
+  ExtensionSyncEntry,
+} from "../../../types/extension-bridge.ts";
+import type { SiteAccess } from "../../../types/extensions.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { waitAtMost } from "../../ground/db/time-limit.ts";
+import { type Disposer, Disposers } from "../../ground/stores/disposers.ts";
+import type { BrowserExtensionsLayer } from "./browser-extensions-layer.ts";
+import type { BrowserExtensionRows } from "./space-extensions.ts";
+
+/** One whose files are on their way for longer comes after the others. */
+const fetchMs = 1000;
+
+interface WantedExtension {
+  id: string;
+  extensionId: string;
+  version: string;
+  name: string;
+  bundleHash: string;
+  siteAccess: SiteAccess;
+}
+
+interface Bundle {
+  bundleHash: string;
+  bundleDir: string;
+}
+
+/** Has the shell run the extensions of the open space, each in the sites that the user lets it into. */
+export class NativeExtensionSync {
+  /** By the ids of their rows. */
+  private readonly bundleDirCache = new Map<string, Bundle>();
+  private readonly fetches = new Map<string, Promise<Bundle>>();
+  private nativeExtensionSyncPromise: Promise<void> | null = null;
+  private nativeExtensionSyncQueued = false;
+  private active: { profileId: string; partition: string } | null = null;
+
+  constructor(
+    private readonly runtime: AppRuntime,
+    private readonly browser: BrowserExtensionsLayer,
+    private readonly bridge: BrowserBridge,
+    private readonly browserExtensions: BrowserExtensionRows,
+  ) {}
+
+  start(): Disposer {
+    const disposers = new Disposers();
+    disposers.add(
+      reaction(
+        () => this.wanted,
+        () => void this.syncNativeExtensions(),
+        { equals: compareStructural, fireImmediately: true },
+      ),
+      reaction(
+        () => this.contextMenuItems,
+        () => this.pushExtensionContextMenus(),
+        { equals: compareStructural },
+      ),
+      this.bridge.onExtensionipcClientRequest(({ requestId, type }) => {
+        const answer = { requestId, error: `${type} is not available` };
+        this.bridge.resolveExtensionipcClientRequest(answer).catch(() => {});
+      }),
+    );
+    return () => disposers.dispose();
+  }
+
+  /** Resolves once all that the open space has by now runs, or can't. */
+  async whenSynced(): Promise<void> {
+    await this.browser.extensionPreferences.whenRead();
+    await this.nativeExtensionSyncPromise;
+  }
+
+  /** Requests that come while a pass runs share one further pass. */
+  syncNativeExtensions(): Promise<void> {
+    if (this.nativeExtensionSyncPromise) this.nativeExtensionSyncQueued = true;
+    this.nativeExtensionSyncPromise ??= this.runPasses().finally(() => {
+      this.nativeExtensionSyncPromise = null;
+    });
+    return this.nativeExtensionSyncPromise;
+  }
+
+  /** Null until the rows of the open space are read. */
+  @computed private get wanted(): { spaceId: string | null; extensions: WantedExtension[] } | null {
+    const { session, space } = this.runtime;
+    const spaceId = session.activeSession && space.currentSpaceId;
+    if (!spaceId) return { spaceId: null, extensions: [] };
+    const { extensionPreferences: preferences } = this.browser;
+    if (!this.browserExtensions.isRead || !preferences.isRead) return null;
+    const extensions = this.browserExtensions.enabledRows.map((row) => {
+      const id = String(row.id);
+      const siteAccess = {
+        mode: preferences.siteAccessModeFor(id),
+        sites: preferences.allowedSitesFor(id),
+      };
+      return {
+        id,
+        extensionId: String(row.extension_id),
+        version: String(row.version),
+        name: String(row.name),
+        bundleHash: String(row.bundle_hash),
+        siteAccess,
+      };
+    });
+    return { spaceId, extensions };
+  }
+
+  @computed private get contextMenuItems(): ExtensionContextMenuItem[] {
+    const enabled = new Set(this.browserExtensions.enabledRows.map(({ id }) => id));
+    return this.browser.contentScripts
+      .getContextMenuItems()
+      .filter(({ appId }) => enabled.has(appId))
+      .map(({ appId, ...item }) => ({ ...item, browserExtensionId: appId }));
+  }
+
+  private async runPasses() {
+    do {
+      this.nativeExtensionSyncQueued = false;
+      await this.performNativeExtensionSync();
+    } while (this.nativeExtensionSyncQueued);
+  }
+
+  private async performNativeExtensionSync() {
+    const { wanted } = this;
+    if (!wanted) return;
+    try {
+      if (!wanted.spaceId) return await this.deactivate();
+      const partition = await this.browser.profilePartitionForSpace(wanted.spaceId);
+      const profileId = this.browser.getProfileIdForSpace(wanted.spaceId) ?? "";
+      const entries = await Promise.all(wanted.extensions.map((one) => this.entryOf(one)));
+      // Another pass follows for the space that has been opened meanwhile.
+      if (this.runtime.space.currentSpaceId !== wanted.spaceId) return;
+      const extensions = entries.filter((entry) => entry !== null);
+      this.active = { profileId, partition };
+      await this.bridge.syncExtensions({ profileId, partition, extensions });
+      this.pushExtensionContextMenus();
+    } catch (error) {
+      console.warn("[browser-extension] sync failed", { error: toError(error).message });
+    }
+  }
+
+  /** Nobody is signed in here any more. */
+  private async deactivate() {
+    const { active } = this;
+    this.active = null;
+    if (active) await this.bridge.deactivatePartition(active);
+  }
+
+  /** Null while its files are not here. An older version runs until the new one has come. */
+  private async entryOf(wanted: WantedExtension): Promise<ExtensionSyncEntry | null> {
+    const { id, extensionId, name, siteAccess } = wanted;
+    const older = this.bundleDirCache.get(id);
+    const fetching = this.materializeBundle(wanted).catch((error) => {
+      const context = { browserExtensionId: id, extensionId, error: toError(error).message };
+      console.warn("[browser-extension] failed to materialize bundle", context);
+      return null;
+    });
+    const fetched = await waitAtMost(fetchMs, fetching);
+    if (fetched.isLate) void fetching.then((late) => late && this.syncNativeExtensions());
+    const bundle = (fetched.isLate ? null : fetched.value) ?? older;
+    if (!bundle) return null;
+    return { ...bundle, browserExtensionId: id, chromeExtensionId: extensionId, name, siteAccess };
+  }
+
+  private async materializeBundle(wanted: WantedExtension): Promise<Bundle> {
+    const { id, bundleHash } = wanted;
+    const known = this.bundleDirCache.get(id);
+    if (known?.bundleHash === bundleHash) return known;
+    const key = `${id} ${bundleHash}`;
+    const fetching =
+      this.fetches.get(key) ?? this.fetchBundle(wanted).finally(() => this.fetches.delete(key));
+    this.fetches.set(key, fetching);
+    return fetching;
+  }
+
+  /** The store may have another version by now, which all devices take then. */
+  private async fetchBundle({ id, ...wanted }: WantedExtension): Promise<Bundle> {
+    const { extensionId, version, bundleHash } = wanted;
+    const request = { extensionId, version, bundleHash };
+    const fetched = await this.bridge.materializeExtensionBundle(request);
+    const bundle = { bundleHash: fetched.bundleHash, bundleDir: fetched.bundleDir };
+    this.bundleDirCache.set(id, bundle);
+    if (fetched.bundleHash !== bundleHash || fetched.version !== version) {
+      const changes = { bundle_hash: fetched.bundleHash, version: fetched.version };
+      await this.runtime.db.update("browser_extensions", changes, "id = ?", [id]);
+    }
+    return bundle;
+  }
+
+  private pushExtensionContextMenus() {
+    const { active, contextMenuItems: items } = this;
+    if (!active || items.length === 0) return;
+    const menus = { partition: active.partition, items };
+    this.bridge.syncExtensionContextMenus(menus).catch(() => {});
+  }
+}

@@ -1,0 +1,74 @@
+import { computed, when } from "mobx";
+import { selectBrowserExtensions } from "../../../sync/queries/browser-preferences.ts";
+import type { BrowserBridge } from "../../../types/browser-bridge.ts";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { waitAtMost } from "../../ground/db/time-limit.ts";
+import { whenIdle } from "../../ground/page/when-idle.ts";
+import { Disposers } from "../../ground/stores/disposers.ts";
+import { SpaceRows } from "../../ground/sync/space-rows.ts";
+import type { BrowserExtensionsLayer } from "./browser-extensions-layer.ts";
+import type { NativeExtensionSync } from "./native-extension-sync.ts";
+
+/** Extensions that take longer to start miss the first pages. */
+const startMs = 5000;
+
+export class BrowserExtensionRows extends SpaceRows {
+  @computed get enabledRows() {
+    return this.rows.filter(({ enabled }) => enabled === 1);
+  }
+}
+
+/** The extensions of the open space. What has them run is loaded with the first of them. */
+export class SpaceExtensions {
+  private readonly browserExtensions: BrowserExtensionRows;
+  private sync: Promise<NativeExtensionSync> | null = null;
+  private isFollowing = false;
+  private readonly disposers = new Disposers();
+
+  constructor(
+    private readonly runtime: AppRuntime,
+    private readonly browser: BrowserExtensionsLayer,
+    private readonly bridge: BrowserBridge,
+  ) {
+    this.browserExtensions = new BrowserExtensionRows(runtime, (spaceId, userId) =>
+      selectBrowserExtensions(userId, spaceId),
+    );
+  }
+
+  init() {
+    this.disposers.add(whenIdle(() => this.follow()));
+  }
+
+  close() {
+    this.disposers.dispose();
+    this.browserExtensions.close();
+  }
+
+  /** Before a page opens, since they act on it from its first moment on. */
+  async whenRunning(): Promise<void> {
+    if (!this.runtime.session.user) return;
+    this.follow();
+    await this.browserExtensions.whenRead();
+    if (this.sync)
+      await waitAtMost(
+        startMs,
+        this.sync.then((sync) => sync.whenSynced()),
+      );
+  }
+
+  private follow() {
+    if (this.isFollowing) return;
+    this.isFollowing = true;
+    const hasAny = () => this.browserExtensions.rows.length > 0;
+    this.disposers.add(when(hasAny, () => void this.load()));
+  }
+
+  private load() {
+    const { runtime, browser, bridge } = this;
+    this.sync = import("./native-extension-sync.ts").then(({ NativeExtensionSync }) => {
+      const sync = new NativeExtensionSync(runtime, browser, bridge, this.browserExtensions);
+      this.disposers.add(sync.start());
+      return sync;
+    });
+  }
+}

@@ -1,0 +1,82 @@
+import type { ChromeWebStoreBundle, SiteAccess } from "./extensions.ts";
+
+/** By which a page has the shell run the extensions of its space. */
+export interface ExtensionsBridge {
+  /** Takes what the store has now. */
+  installChromeExtension(extension: { extensionId: string }): Promise<ChromeWebStoreBundle>;
+  /** Takes the files that lie on this device, if they are these. */
+  materializeExtensionBundle(extension: {
+    extensionId: string;
+    version: string;
+    bundleHash: string;
+  }): Promise<ChromeWebStoreBundle>;
+  /** Has the pages of a partition run these extensions, and no others. */
+  syncExtensions(sync: ExtensionSync): Promise<ExtensionAction[]>;
+  /** The window shows it no longer. */
+  deactivatePartition(profile: { profileId: string; partition: string }): Promise<void>;
+  syncExtensionContextMenus(menus: {
+    partition: string;
+    items: ExtensionContextMenuItem[];
+  }): Promise<unknown>;
+  onExtensionipcClientRequest(listener: (request: ExtensionProductRequest) => void): () => void;
+  resolveExtensionipcClientRequest(answer: ExtensionProductAnswer): Promise<void>;
+}
+
+export interface ExtensionSync {
+  profileId: string;
+  partition: string;
+  extensions: ExtensionSyncEntry[];
+}
+
+export interface ExtensionSyncEntry {
+  /** Of its row. */
+  browserExtensionId: string;
+  chromeExtensionId: string;
+  bundleDir: string;
+  bundleHash: string;
+  name: string;
+  siteAccess: SiteAccess;
+}
+
+/** What the toolbar shows of an extension that runs. */
+export interface ExtensionAction {
+  browserExtensionId: string;
+  /** Under which it runs. */
+  extensionId: string;
+  title: string;
+  iconPath: string | null;
+  hasPopup: boolean;
+  optionsPath?: string;
+  homepageUrl?: string;
+}
+
+export interface ExtensionContextMenuItem {
+  browserExtensionId: string;
+  menuId: string;
+  /** In place of `menuId`. */
+  id?: string;
+  title: string;
+  contexts: string[];
+  parentId?: string | null;
+  type?: string | null;
+  enabled?: boolean | null;
+  visible?: boolean | null;
+  checked?: boolean | null;
+}
+
+/** A call of an extension that only the client's page can answer. */
+export interface ExtensionProductRequest {
+  requestId: string;
+  /** The id of the extension's row. */
+  appId: string;
+  extensionId: string;
+  /** Such as "bookmarks.search". */
+  type: string;
+  payload: unknown;
+}
+
+export interface ExtensionProductAnswer {
+  requestId: string;
+  result?: unknown;
+  error?: string;
+}
