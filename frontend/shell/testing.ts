@@ -10,6 +10,7 @@ import { registerAccountsIpc } from "./accounts/accounts-ipc.ts";
 import { installBridge } from "./bridge/install-bridge.ts";
 import { registerDaemonIpc } from "./daemon/daemon-ipc.ts";
 import type { RunDeviceProgram } from "./daemon/device-program.ts";
+import { registerOnePasswordNudgeIpc } from "./extensions/one-password-nudge.ts";
 import { registerAppIdentityIpc } from "./ipc/app-identity.ts";
 import { registerWindowIndependentIpc } from "./ipc/program-routes.ts";
 import { registerQuitIpc } from "./ipc/quit-routes.ts";
@@ -73,6 +74,7 @@ export function servingShell(options?: Parameters<typeof testShell>[0]) {
   const { host, shell } = testShell(options);
   registerDaemonIpc(shell);
   registerQuitIpc(shell);
+  registerOnePasswordNudgeIpc(shell);
   shell.updates.registerUpdateIpc();
   registerWindowIndependentIpc(shell);
   registerPageKeys(shell);

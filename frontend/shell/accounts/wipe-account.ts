@@ -28,6 +28,7 @@ export async function removeAndWipe(shell: Shell, userId: string): Promise<void>
   await Promise.allSettled([
     clearUserPartition(shell, userId),
     ...partitions.map((partition) => sessions.fromPartition(partition).clearStorageData()),
+    ...partitions.map((partition) => shell.extensions.removePartition(partition)),
   ]);
   accounts.remove(userId);
   if (!isDatabaseGone) deleteDatabaseLater(shell, userId, databaseRetryDelaysMs);

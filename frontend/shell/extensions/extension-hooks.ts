@@ -1,11 +1,14 @@
+import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import type { ExtensionHooks } from "#platform/browser-engine/contract.ts";
+import type { NewTabRequest } from "#shared/types/browser-bridge.ts";
 import type { Shell } from "../shell.ts";
 import { ExtensionRuntime } from "../start/extension-runtime.ts";
 import { materializeExtensionRuntimeCopy } from "./runtime-copies.ts";
 
 /** What the engine asks of the shell for the extensions of its pages. */
-export function extensionHooks({ host, appData }: Shell): ExtensionHooks {
+export function extensionHooks(shell: Shell): ExtensionHooks {
+  const { host, appData, extensionRequests } = shell;
   const runtime = () => new ExtensionRuntime(host.app);
   return {
     loadRuntime: () => runtime().load("partition-runtime"),
@@ -19,11 +22,19 @@ export function extensionHooks({ host, appData }: Shell): ExtensionHooks {
       });
     },
     storageFolder: (partition) => join(appData.partition.root(partition), "extension-storage"),
-    forwardUnknownApi: async ({ type }) => {
-      throw new Error(`${type} is not available`);
-    },
-    requestTabCreate() {
-      throw new Error("tabs.create is not available");
+    forwardUnknownApi: extensionRequests.forward,
+    requestTabCreate(partition, { url, active }) {
+      const browserTabId = randomUUID();
+      const opener = shell.browser.placements.lastFocusedIn(partition)?.browserTabId;
+      const request: NewTabRequest = {
+        url,
+        activate: active,
+        browserTabId,
+        sourceBrowserTabId: opener,
+      };
+      const { browserTabs } = extensionRequests.windowFor(partition);
+      browserTabs.sendToRenderer("browser:onNewTabRequested", request);
+      return browserTabId;
     },
     onOmniboxKeywordsChanged() {},
   };

@@ -1,0 +1,239 @@
+// @vitest-environment happy-dom
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import type { PartitionRuntime } from "#platform/extension-runtime/contract.ts";
+import type { ExtensionSyncEntry } from "#shared/types/extension-bridge.ts";
+import { pagesOf } from "../browser/testing.ts";
+import { ExtensionRuntime } from "../start/extension-runtime.ts";
+import { servingShell } from "../testing.ts";
+
+const partition = "persist:home";
+const home = { profileId: "home", partition };
+const siteAccess = { mode: "all-sites" as const, sites: [] };
+
+let folder: string;
+/** What was done with extensions, by the ids under which they run. */
+let steps: string[];
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "extensions-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  steps = [];
+  const runtime = join(folder, "packages/extension-runtime");
+  mkdirSync(runtime, { recursive: true });
+  writeFileSync(join(runtime, "package.json"), "{}");
+  const modules: Record<string, unknown> = {
+    "runtime-version": { getRuntimeVersion: () => "1" },
+    "partition-runtime": { createPartitionRuntime: fakeRuntime },
+  };
+  vi.spyOn(ExtensionRuntime.prototype, "load").mockImplementation(
+    async (name) => modules[name] as never,
+  );
+  onTestFinished(() => void vi.restoreAllMocks());
+});
+
+/** Takes any folder for an extension, whose id is the name of the bundle. */
+function fakeRuntime(): Partial<PartitionRuntime> {
+  return {
+    async bootstrapExtension(copy) {
+      const manifest = JSON.parse(readFileSync(join(copy, "manifest.json"), "utf8"));
+      if (manifest.broken) throw new Error("No such thing");
+      return { id: manifest.id, name: manifest.name, folder: copy, manifest };
+    },
+    registerLoadedExtension: async ({ id }, { mode }) => void steps.push(`+${id} ${mode}`),
+    setSiteAccess: (id, { mode }) => steps.push(`${id} ${mode}`),
+    unloadExtension: (id) => steps.push(`-${id}`),
+    contextMenus: {
+      register: (id, { id: item, ...fields }) => steps.push(`${id} ${item} ${Object.keys(fields)}`),
+      template: () => [],
+    },
+    dispose() {},
+  };
+}
+
+/** An extension that lies unpacked on this device. */
+function extension(id: string, manifest: object = {}, bundleHash = "1"): ExtensionSyncEntry {
+  const bundleDir = join(folder, `${id}-${bundleHash}`);
+  mkdirSync(bundleDir, { recursive: true });
+  const all = { id, name: `Name of ${id}`, ...manifest };
+  writeFileSync(join(bundleDir, "manifest.json"), JSON.stringify(all));
+  return {
+    browserExtensionId: `row-${id}`,
+    chromeExtensionId: id,
+    bundleDir,
+    bundleHash,
+    name: id,
+    siteAccess,
+  };
+}
+
+function serve(options: Parameters<typeof servingShell>[0] = {}) {
+  const { host, shell, openWindow } = servingShell({ resourcesPath: folder, ...options });
+  const copies = (of = partition) => readdirSync(shell.appData.partition.extensionRuntimeRoot(of));
+  return { host, shell, openWindow, copies };
+}
+
+test("a partition runs what its windows want, from copies of its own", async () => {
+  const { openWindow, copies } = serve();
+  const { browser } = (await openWindow()).tovane;
+  const sync = (...extensions: ExtensionSyncEntry[]) =>
+    browser.syncExtensions({ ...home, extensions });
+  const [a, b] = [extension("a"), extension("b")];
+  // Two that start together would else both install, and one remove what the other loads.
+  await Promise.all([sync(a, b), sync(a, b)]);
+  expect(steps).toEqual(["+a all-sites", "+b all-sites", "a all-sites", "b all-sites"]);
+  expect(copies()).toEqual(["row-a", "row-b"]);
+
+  steps = [];
+  const onClick = { ...a, siteAccess: { mode: "on-click" as const, sites: [] } };
+  await sync(onClick, extension("b", { version: "2" }, "2"));
+  expect(steps).toEqual(["a on-click", "-b", "+b all-sites"]);
+
+  steps = [];
+  await expect(sync(extension("c", { broken: true }), extension("d"))).rejects.toThrow("No such");
+  expect(steps).toEqual(["-a", "-b", "+d all-sites"]);
+  await sync();
+  expect(copies()).toEqual([]);
+});
+
+test("the toolbar hears what a manifest says of the button, and of no file outside the extension", async () => {
+  const { openWindow } = serve();
+  const { browser } = (await openWindow()).tovane;
+  const actions = await browser.syncExtensions({
+    ...home,
+    extensions: [
+      extension("a", {
+        action: { default_title: "Read", default_popup: "", default_icon: "one.png" },
+        icons: { 16: "16.png", 128: "128.png", 32: "32.png" },
+        options_ui: { page: "options.html" },
+        options_page: "old.html",
+      }),
+      extension("b", {
+        action: { default_popup: "popup.html", default_icon: { 16: "../../secret.png" } },
+        homepage_url: "https://b.example/",
+      }),
+    ],
+  });
+  expect(actions).toEqual([
+    {
+      browserExtensionId: "row-a",
+      extensionId: "a",
+      title: "Read",
+      iconPath: expect.stringMatching(/extension-runtime\/row-a\/128\.png$/),
+      hasPopup: false,
+      optionsPath: "options.html",
+    },
+    {
+      browserExtensionId: "row-b",
+      extensionId: "b",
+      title: "Name of b",
+      iconPath: null,
+      hasPopup: true,
+      homepageUrl: "https://b.example/",
+    },
+  ]);
+});
+
+test("extensions end with the last window that shows their space", async () => {
+  const { openWindow, copies } = serve();
+  const [first, second] = [await openWindow(), await openWindow()];
+  const extensions = [extension("a")];
+  for (const { tovane } of [first, second]) {
+    await tovane.browser.syncExtensions({ ...home, extensions });
+  }
+  const elsewhere = { profileId: "work", partition: "persist:work", extensions: [] };
+  await first.tovane.browser.syncExtensions(elsewhere);
+  await first.tovane.browser.deactivatePartition(home);
+  expect(steps).not.toContain("-a");
+
+  await second.tovane.browser.syncExtensions(elsewhere);
+  await vi.waitFor(() => expect(copies()).toEqual([]));
+  expect(steps.at(-1)).toBe("-a");
+});
+
+test("a window that closes leaves the copies for the next start, and an account takes them along", async () => {
+  const { shell, openWindow, copies } = serve();
+  const { window, tovane } = await openWindow();
+  await tovane.browser.syncExtensions({ ...home, extensions: [extension("a")] });
+  window.destroy();
+  await vi.waitFor(() => expect(steps.at(-1)).toBe("-a"));
+  expect(copies()).toEqual(["row-a"]);
+  await shell.extensions.removePartition(partition);
+  expect(existsSync(join(shell.host.app.getPath("userData"), "partitions/persist_home"))).toBe(
+    false,
+  );
+});
+
+test("calls that only the client can answer reach the window in which the user was last", async () => {
+  const { host, shell, openWindow } = serve();
+  const [first, second] = [await openWindow(), await openWindow()];
+  const extensions = [extension("a", { side_panel: { default_path: "panel.html" } })];
+  for (const { tovane, id } of [first, second]) {
+    await tovane.browser.syncExtensions({ ...home, extensions });
+    tovane.browser.onExtensionipcClientRequest(({ requestId, appId, type, payload }) => {
+      if (type === "history.search") return;
+      const error = type === "bookmarks.remove" ? "Not yours" : undefined;
+      const result = [id === first.id ? "first" : "second", appId, payload];
+      void tovane.browser.resolveExtensionipcClientRequest({ requestId, result, error });
+    });
+  }
+  const ask = (type: string, payload: unknown = {}) =>
+    shell.extensionRequests.forward({ partition, extensionId: "a", type, payload });
+  expect(await ask("bookmarks.search", "x")).toEqual(["second", "row-a", "x"]);
+  const pages = pagesOf(first, "home");
+  await pages.open("tab");
+  host.fire(pages.viewOf("tab").page, "focus");
+  expect(await ask("sidePanel.open")).toEqual(["first", "row-a", { defaultPath: "panel.html" }]);
+  await expect(ask("bookmarks.remove")).rejects.toThrow("Not yours");
+
+  expect(await ask("sidePanel.getOptions")).toEqual({ path: "panel.html", enabled: true });
+  await ask("sidePanel.setOptions", { enabled: false });
+  expect(await ask("sidePanel.getOptions")).toEqual({ enabled: false });
+  expect(await ask("sidePanel.getPanelBehavior")).toEqual({ openPanelOnActionClick: false });
+
+  const unanswered = ask("history.search");
+  const failed = expect(unanswered).rejects.toThrow("timed out: history.search");
+  await Promise.resolve();
+  host.clock.advance(15_000);
+  await failed;
+});
+
+test("menu items of the client join those of the extensions that run", async () => {
+  const { openWindow } = serve();
+  const { browser } = (await openWindow()).tovane;
+  const item = { menuId: "m", title: "Keep", contexts: ["all"], parentId: null };
+  const items = [
+    { ...item, browserExtensionId: "row-a" },
+    { ...item, browserExtensionId: "row-b" },
+    { ...item, browserExtensionId: "row-a", id: "own" },
+  ];
+  const push = () => browser.syncExtensionContextMenus({ partition, items });
+  expect(await push()).toEqual({ ok: false, reason: "profile_inactive", registered: 0 });
+  await browser.syncExtensions({ ...home, extensions: [extension("a")] });
+  expect(await push()).toEqual({ ok: true, registered: 2 });
+  const fields = "menuId,title,contexts,browserExtensionId";
+  expect(steps.slice(1)).toEqual([`a m ${fields}`, `a own ${fields}`]);
+});
+
+test("a password manager needs a hint where both its program and its extension are", async () => {
+  const { shell, openWindow } = serve({ platform: "darwin" });
+  const { extensions, browser } = (await openWindow()).tovane;
+  const probe = () => extensions.probeOnePasswordNudge();
+  expect(await probe()).toEqual({ shouldNudge: false, reason: "no-desktop-app" });
+  const userFolder = shell.host.app.getPath("home");
+  mkdirSync(join(userFolder, "Applications/1Password.app"), { recursive: true });
+  expect(await probe()).toEqual({ shouldNudge: false, reason: "no-extension" });
+  const known = extension("aeblfdkhhhdcdjpifhhbdiojplfjncoa");
+  await browser.syncExtensions({ ...home, extensions: [known] });
+  expect(await probe()).toEqual({ shouldNudge: true });
+});

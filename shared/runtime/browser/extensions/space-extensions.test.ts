@@ -1,0 +1,133 @@
+import { expect, onTestFinished, test, vi } from "vitest";
+import { until } from "#platform/sync-engine/testing.ts";
+import { startConversation } from "../../../../tests/helpers/thread-device.ts";
+import type { BrowserBridge } from "../../../types/browser-bridge.ts";
+import type { ExtensionSync } from "../../../types/extension-bridge.ts";
+import { insertSyncedRow } from "../../ground/db/synced-rows.ts";
+import { BrowserExtensionsLayer } from "./browser-extensions-layer.ts";
+import { SpaceExtensions } from "./space-extensions.ts";
+
+async function start() {
+  const { openDevice } = await startConversation();
+  const { runtime } = await openDevice();
+  const browser = Object.assign(new BrowserExtensionsLayer(runtime), {
+    profilePartitionForSpace: async () => "partition",
+    getProfileIdForSpace: () => "profile",
+  });
+  const syncs: ExtensionSync[] = [];
+  const bridge = {
+    onExtensionipcClientRequest: () => () => {},
+    syncExtensions: vi.fn(async (sync: ExtensionSync) => {
+      syncs.push(sync);
+      return [];
+    }),
+    /** The store has each as it is asked for. */
+    materializeExtensionBundle: vi.fn(async ({ extensionId, ...version }) => ({
+      ...version,
+      bundleDir: `/bundles/${extensionId}`,
+    })),
+  };
+  const extensions = new SpaceExtensions(runtime, browser, bridge as never as BrowserBridge);
+  onTestFinished(() => {
+    extensions.close();
+    browser.close();
+  });
+  return {
+    browser,
+    bridge,
+    extensions,
+    runtime,
+    syncs,
+    lastNames: () => syncs.at(-1)?.extensions.map(({ name }) => name),
+    async install(name: string) {
+      const id = crypto.randomUUID();
+      await insertSyncedRow(runtime, "browser_extensions", {
+        id,
+        user_id: runtime.session.user?.id ?? "",
+        space_id: runtime.space.currentSpaceId,
+        extension_id: name,
+        version: "1",
+        name,
+        permissions: "[]",
+        host_permissions: "[]",
+        enabled: 1,
+        bundle_hash: "old",
+      });
+      return id;
+    },
+  };
+}
+
+function gate() {
+  let open = () => {};
+  const opened = new Promise<void>((resolve) => {
+    open = resolve;
+  });
+  return { opened, open: () => open() };
+}
+
+test("pages of a space run its extensions from the first moment, as far as the user lets them", async () => {
+  const { browser, bridge, extensions, install, lastNames, runtime, syncs } = await start();
+  await extensions.whenRunning();
+  expect(bridge.syncExtensions).not.toHaveBeenCalled();
+
+  const started = gate();
+  bridge.syncExtensions.mockImplementationOnce(async (sync) => {
+    await started.opened;
+    syncs.push(sync);
+    return [];
+  });
+  const id = await install("Reader");
+  await until(() => bridge.syncExtensions.mock.calls.length === 1);
+  const opened = vi.fn();
+  const opening = extensions.whenRunning().then(opened);
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(opened).not.toHaveBeenCalled();
+  started.open();
+  await opening;
+  expect(syncs[0]).toEqual({
+    profileId: "profile",
+    partition: "partition",
+    extensions: [
+      {
+        browserExtensionId: id,
+        chromeExtensionId: "Reader",
+        name: "Reader",
+        bundleDir: "/bundles/Reader",
+        bundleHash: "old",
+        siteAccess: { mode: "on-click", sites: [] },
+      },
+    ],
+  });
+  await browser.setExtensionSiteAccessMode(id, "this-site", "https://a.test/page");
+  const access = { mode: "this-site", sites: ["https://a.test"] };
+  await until(() => syncs.at(-1)?.extensions[0]?.siteAccess.mode === "this-site");
+  expect(syncs.at(-1)?.extensions).toMatchObject([{ siteAccess: access }]);
+
+  await runtime.db.update("browser_extensions", { enabled: 0 }, "id = ?", [id]);
+  await until(() => lastNames()?.length === 0);
+  expect(bridge.materializeExtensionBundle).toHaveBeenCalledTimes(1);
+});
+
+test("an extension that can't be had keeps no other from running, and a newer one reaches all devices", async () => {
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  onTestFinished(() => warn.mockRestore());
+  const { bridge, extensions, install, lastNames, runtime, syncs } = await start();
+  const sent = gate();
+  bridge.materializeExtensionBundle.mockImplementation(async ({ extensionId, ...version }) => {
+    if (extensionId === "Gone") throw new Error("404");
+    if (extensionId === "Slow") await sent.opened;
+    const isNew = extensionId === "New";
+    const has = isNew ? { version: "2", bundleHash: "new" } : version;
+    return { ...has, bundleDir: `/bundles/${extensionId}` };
+  });
+  for (const name of ["Gone", "New", "Slow", "Other"]) await install(name);
+  await extensions.whenRunning();
+  expect(lastNames()).toEqual(["New", "Other"]);
+  sent.open();
+  await until(() => lastNames()?.includes("Slow") === true);
+  expect(syncs.at(-1)?.extensions[0]).toMatchObject({ name: "New", bundleHash: "new" });
+  const rows = "SELECT version, bundle_hash FROM browser_extensions WHERE name = 'New'";
+  await until(async () => (await runtime.db.getAll(rows))[0]?.version === "2");
+  expect(await runtime.db.getAll(rows)).toEqual([{ version: "2", bundle_hash: "new" }]);
+});
