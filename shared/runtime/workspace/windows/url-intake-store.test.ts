@@ -18,3 +18,23 @@ test("the last link waits for a space to open in, and a repeat within two second
   }
   expect(open.mock.calls.map(([url]) => url)).toEqual(["b", "b"]);
 });
+
+test("a conversation opens in its own space, whichever is open", async () => {
+  const { runtime, panes, goTo } = startPanes(undefined, {
+    syncStatus: { readyForUI: true },
+    db: { getAll: async () => [{ id: "t", space_id: "b" }] as never },
+  });
+  const { space, urlIntake } = runtime;
+  Object.assign(space, {
+    spaces: [{ id: "a" }, { id: "b" }],
+    setCurrentSpace: async (id: string) => void goTo(id),
+  });
+  const spaces: (string | null)[] = [];
+  vi.spyOn(panes.navigation, "smartOpenUrl").mockImplementation(async () => {
+    spaces.push(panes.openScope);
+    return undefined as never;
+  });
+  urlIntake.init();
+  urlIntake.handleUrl("tovane-local://thread/t");
+  await vi.waitFor(() => expect(spaces).toEqual(["tabs:user:u:b"]));
+});

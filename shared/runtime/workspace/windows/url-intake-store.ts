@@ -1,4 +1,8 @@
-import { action, observable, reaction } from "mobx";
+import { action, observable, reaction, when } from "mobx";
+import { textOf } from "../../../json.ts";
+import type { Statement } from "../../../sync/queries/sql.ts";
+import { selectThreadById } from "../../../sync/queries/threads.ts";
+import { parseLinkTarget } from "../../../url/deep-link.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
@@ -46,13 +50,34 @@ export class UrlIntakeStore implements RuntimeModule {
   /** A link needs panes to open in, and rows to be looked up in. */
   private get canOpen(): boolean {
     const { panes, session, syncStatus } = this.runtime;
-    return session.canAccessApp && panes.openScope !== null && syncStatus.readyForUI;
+    const { openScope, scopeKey } = panes;
+    const isInSpace = openScope !== null && openScope === scopeKey;
+    return session.canAccessApp && isInSpace && syncStatus.readyForUI;
   }
 
   @action private flush() {
     const url = this.pendingLaunchUrl;
     if (!url || !this.canOpen) return;
     this.pendingLaunchUrl = null;
+    const target = parseLinkTarget(url);
+    const route = target.type === "deep-link" ? target.route : null;
+    if (route?.type === "thread") void this.openInItsSpace(url, route.threadId);
+    else this.open(url);
+  }
+
+  /** Whoever follows a link from outside does not know which space is open. */
+  private async openInItsSpace(url: string, threadId: string) {
+    const { db, space } = this.runtime;
+    const [thread] = await db.getAll(...(selectThreadById(threadId) as Statement)).catch(() => []);
+    const spaceId = textOf(thread?.space_id);
+    if (spaceId !== space.currentSpaceId && space.spaces.some(({ id }) => id === spaceId)) {
+      space.setCurrentSpace(spaceId as string).catch(() => {});
+      await when(() => this.canOpen);
+    }
+    this.open(url);
+  }
+
+  private open(url: string) {
     // A document whose link it is stays open.
     void this.runtime.panes.navigation.smartOpenUrl(url, { keepPreview: true });
   }
