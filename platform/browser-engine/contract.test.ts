@@ -233,8 +233,9 @@ describe.each([
     const url = stage.addressOf("/two");
     await stage.openWindow(pageOf(id), url, false);
     await stage.openWindow(pageOf(id), "mailto:somebody@example.com", true);
+    const mail = "mailto:somebody@example.com";
+    await eventually(() => expect(hooks.openElsewhere).toHaveBeenCalledWith(id, mail));
     expect(hooks.requestTabCreate).not.toHaveBeenCalled();
-    expect(hooks.openElsewhere).toHaveBeenCalledWith(id, "mailto:somebody@example.com");
     await stage.openWindow(pageOf(id), url, true);
     await eventually(() => expect(hooks.requestTabCreate).toHaveBeenCalledOnce());
     expect(hooks.requestTabCreate).toHaveBeenCalledWith(

@@ -31,6 +31,11 @@ export class ExtensionTabs implements RuntimeTabs {
     return this.all().find((_, index) => this.open[index]?.view?.page === page) ?? null;
   }
 
+  readonly describe = (browserTabId: string) => {
+    const number = chromeTabIdFor(browserTabId);
+    return this.all().find(({ id }) => id === number);
+  };
+
   pageOf(tabId: number): WebContents | null {
     const tab = this.tabs.find(browserTabIdForChromeTabId(tabId) ?? "");
     return tab && this.has(tab) ? (tab.view?.page ?? null) : null;

@@ -677,11 +677,60 @@ export interface Session {
    */
   onBeforeRequest(refuses: RequestRule | null): void;
   onPermissionRequest(decide: (request: PermissionRequest) => boolean): void;
+  /** Of its pages, also of those that are open. Null ends it. */
+  onDocument(listener: DocumentListener | null): void;
+  openWorld(options: WorldOptions): World;
   clearStorageData(): Promise<void>;
 
   // Remembered
   extensions: { id: string }[];
   onServiceWorkerStatus(listener: (worker: { scope: string; status: string }) => void): void;
+}
+
+/** Of a document that is open already, all is told that has been. */
+export type DocumentListener = (
+  document: PageDocument,
+  stage: "begun" | "parsed" | "loaded" | "gone",
+) => void;
+
+/** What a frame shows, that of the page itself or an embedded one. */
+export interface PageDocument {
+  readonly page: WebContents;
+  /** Stays the same while the frame shows one document after the other. */
+  readonly frameId: string;
+  readonly parentFrameId: string | null;
+  readonly url: string;
+  /** Among the site's own scripts. Answers what the code does, as plain data. */
+  run(code: string): Promise<unknown>;
+}
+
+/**
+ * A world beside the scripts of sites: what runs in it shares the elements of a document with them, and nothing else.
+ * Each costs a document one to two milliseconds.
+ */
+export interface WorldOptions {
+  /** No other world of the session has it. */
+  name: string;
+  /** Run first wherever the world comes to be, after which `receive` gets what is handed to `callProgram`. */
+  script: string;
+  /** The place alone tells who calls. */
+  receive(text: string, place: WorldPlace): void;
+}
+
+export interface World {
+  /** Run in every document before its own scripts, and at once in those that are open. Null ends it. */
+  setStartScript(source: string | null): void;
+  /** Rejects when the document has gone. */
+  enter(document: PageDocument): Promise<WorldPlace>;
+  /** What runs already goes on, but nothing hears it. */
+  close(): void;
+}
+
+/** The world in one document, for as long as that lasts. */
+export interface WorldPlace {
+  readonly document: PageDocument;
+  /** Answers what the code does, as plain data. */
+  run(code: string): Promise<unknown>;
 }
 
 export type HeaderMap = Record<string, string>;
@@ -696,6 +745,8 @@ export interface SchemeRequest {
   isMainFrame: boolean;
   /** It is to be shown as a document. The first one of a frame is asked for by the document around that. */
   isDocument: boolean;
+  /** What asks, a document or a worker. For a document in a frame that around it. Empty when nobody knows. */
+  askerUrl: string;
 }
 
 export type RequestRule = (request: PageRequest) => boolean | Promise<boolean>;

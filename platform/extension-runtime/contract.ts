@@ -128,6 +128,7 @@ export interface LeftCall {
 export interface RuntimeTabs {
   /** As `chrome.tabs` has it. Null for a page that is no tab's. */
   of(page: WebContents): ChromeTab | null;
+  describe(browserTabId: string): ChromeTab | undefined;
   /** Null for a tab without a page. */
   pageOf(tabId: number): WebContents | null;
 }

@@ -7,6 +7,7 @@ const domains: Record<string, string> = {
   app: "shell.invalid",
   "tovane-local": "local.invalid",
   "tovane-mount": "mount.invalid",
+  "chrome-extension": "extension.invalid",
 };
 
 /** The address that a page uses for something that the desktop program serves. */

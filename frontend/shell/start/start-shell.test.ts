@@ -86,7 +86,7 @@ test("stops without an extension runtime; with one, its errors reach the pages",
   const lines = printedLines();
   const { host, shell } = await start();
   const { variables } = shell.environment;
-  expect(JSON.parse(variables.TOVANE_CHROME_API_CONTRACT ?? "")).toEqual({});
+  expect(JSON.parse(variables.TOVANE_CHROME_API_CONTRACT ?? "")).toMatchObject({ runtime: null });
   expect(variables.TOVANE_ELECTRON_IPC_CLIENT_INSTALL_SOURCE).toMatch(/^function installChrome/);
   const { log } = await new ExtensionRuntime(host.app).load("logger");
   log({ level: "info", source: "tabs", message: "Quiet" });

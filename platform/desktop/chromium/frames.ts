@@ -63,6 +63,14 @@ export class Frames<Page> {
     return url === "" && this.known.get(parentId)?.isMainFrame === true;
   }
 
+  /** The address of what asks for something, or for the document of a frame. */
+  askerOf(id: string, isDocument: boolean): string {
+    const frame = this.find(id);
+    const parent = this.known.get(id)?.parentId ?? this.targets.get(id)?.parentFrameId;
+    const asker = isDocument && parent ? this.find(parent) : frame;
+    return asker?.url ?? this.targets.get(id)?.url ?? "";
+  }
+
   /** One of the pages that a worker serves: all of them have its origin and its storage. */
   findClient(workerId: string): Page | null {
     const origin = originOf(this.targets.get(workerId)?.url);

@@ -271,6 +271,7 @@ export class PageTarget {
       session.send("Runtime.addBinding", { name: agentBinding, executionContextName: agentWorld }),
       this.keys.follow(session),
       this.page.beside.follow(session),
+      this.page.documents.follow(session),
       this.page.options.isOrdinary && this.presentAsChrome(session),
       session.send("Page.addScriptToEvaluateOnNewDocument", { source, worldName: agentWorld }),
     ]);

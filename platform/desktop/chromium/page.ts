@@ -20,6 +20,7 @@ import { FramePresses } from "./frame-presses.ts";
 import type { ChromiumHost } from "./host.ts";
 import { PageCalls } from "./page-calls.ts";
 import { ChromiumDebugger } from "./page-debugger.ts";
+import { PageDocuments } from "./page-documents.ts";
 import { PageLoads } from "./page-loads.ts";
 import { PagePictures } from "./page-pictures.ts";
 import { PageReports } from "./page-reports.ts";
@@ -64,6 +65,7 @@ export class ChromiumPage implements WebContents {
   readonly saving: PageSaving;
   readonly presses: FramePresses;
   readonly beside: BesideWorld;
+  readonly documents: PageDocuments;
   readonly target: PageTarget;
   private readonly listeners = new Listeners<PageEvents>();
   private isGone = false;
@@ -94,6 +96,7 @@ export class ChromiumPage implements WebContents {
       (text) => this.fire("told", text),
       (frameId) => this.presses.note(frameId === this.target.id ? null : frameId),
     );
+    this.documents = new PageDocuments(this, this.session.worlds);
     this.target = new PageTarget(host, this);
     this.debugger = new ChromiumDebugger(
       () => this.target.openSession(),
@@ -405,6 +408,7 @@ export class ChromiumPage implements WebContents {
     this.isGone = true;
     this.loads.end();
     this.calls.end();
+    this.documents.end();
     this.target.end();
     this.host.focus.leavePage(this.place.window, this);
     this.host.pages.delete(this);

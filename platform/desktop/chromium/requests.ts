@@ -164,6 +164,10 @@ export class Requests {
         page: owner?.page,
         isMainFrame: owner?.isMainFrame || isForNewFrame,
         isDocument,
+        // Of a worker that only begins the browser tells no more than this.
+        askerUrl: fromPageUrl(
+          this.frames.askerOf(frameId, isDocument) || (request.headers.Referer ?? ""),
+        ),
       });
       if (response.type === "error") throw new Error(`${url} has no answer`);
       const address = this.largeAnswers.addressOf(response);

@@ -1,6 +1,7 @@
 import { fromPageUrl } from "#shared/url/scheme-url.ts";
 import type {
   Cookie,
+  DocumentListener,
   HeaderMap,
   IncomingResponse,
   OutgoingRequest,
@@ -9,9 +10,12 @@ import type {
   SchemeRequest,
   Session,
   Sessions,
+  World,
+  WorldOptions,
 } from "../contract.ts";
 import { urlMatcher } from "../url-matcher.ts";
 import { PartitionStorage, type UnseenPage } from "./partition-storage.ts";
+import { SessionWorlds } from "./session-worlds.ts";
 
 type SchemeHandler = (request: SchemeRequest) => Response | Promise<Response>;
 
@@ -32,6 +36,7 @@ export class ChromiumSession implements Session {
     set: (cookie: Cookie) => this.storage.access((page) => page.setCookie(cookie)),
   };
   readonly schemes = new Map<string, SchemeHandler>();
+  readonly worlds = new SessionWorlds();
   beforeSend: HeaderRule<OutgoingRequest> | null = null;
   received: HeaderRule<IncomingResponse> | null = null;
   refuses: RequestRule | null = null;
@@ -56,8 +61,14 @@ export class ChromiumSession implements Session {
     const url = fromPageUrl(pageUrl);
     const handler = this.schemes.get(new URL(url).protocol);
     if (!handler) return null;
-    const request = { url, method: "GET", headers: new Headers(), isMainFrame: false, isDocument };
-    return Promise.resolve(handler(request));
+    const request = {
+      url,
+      method: "GET",
+      headers: new Headers(),
+      isMainFrame: false,
+      askerUrl: "",
+    };
+    return Promise.resolve(handler({ ...request, isDocument }));
   }
 
   onBeforeSendHeaders(urls: string[], change: (request: OutgoingRequest) => HeaderMap | undefined) {
@@ -102,6 +113,14 @@ export class ChromiumSession implements Session {
   /** Sites that the program's own pages open or embed share their session, but not their rights. */
   allows(request: PermissionRequest, isOwnPage: boolean): boolean {
     return (this.isOwn && isOwnPage) || !!this.decidePermission?.(request);
+  }
+
+  onDocument(listener: DocumentListener | null) {
+    this.worlds.setListener(listener);
+  }
+
+  openWorld(options: WorldOptions): World {
+    return this.worlds.open(options);
   }
 
   clearStorageData(): Promise<void> {

@@ -1,6 +1,7 @@
 import { toPageUrl } from "#shared/url/scheme-url.ts";
 import type {
   Cookie,
+  PageDocument,
   PermissionRequest,
   RequestRule,
   SchemeRequest,
@@ -8,6 +9,7 @@ import type {
   Sessions,
   StoredCookie,
   WebContents,
+  World,
 } from "../contract.ts";
 import { loadError } from "../load-error.ts";
 import { urlMatcher } from "../url-matcher.ts";
@@ -36,7 +38,13 @@ export class MemorySession extends Noted implements Session {
   async answer(request: Partial<SchemeRequest> & Pick<SchemeRequest, "url">): Promise<Response> {
     const handler = this.schemes.get(new URL(request.url).protocol);
     if (!handler) throw new Error(`Nobody serves ${request.url}`);
-    const shared = { method: "GET", headers: new Headers(), isMainFrame: true, isDocument: false };
+    const shared = {
+      method: "GET",
+      headers: new Headers(),
+      isMainFrame: true,
+      isDocument: false,
+      askerUrl: "",
+    };
     return handler({ ...shared, ...request });
   }
 
@@ -53,6 +61,13 @@ export class MemorySession extends Noted implements Session {
     this.decidePermission = decide;
   }
 
+  /** No script runs in these pages. */
+  openWorld(): World {
+    const enter = async (document: PageDocument) => ({ document, run: async () => undefined });
+    return { setStartScript() {}, enter, close() {} };
+  }
+
+  onDocument() {}
   onBeforeSendHeaders() {}
   onHeadersReceived() {}
   onServiceWorkerStatus() {}

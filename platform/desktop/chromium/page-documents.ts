@@ -1,0 +1,189 @@
+import type { Protocol } from "devtools-protocol";
+import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
+import { fromPageUrl } from "#shared/url/scheme-url.ts";
+import type { PageDocument, WebContents, WorldPlace } from "../contract.ts";
+import { evaluateValue } from "./page-values.ts";
+import type { SessionWorld, SessionWorlds } from "./session-worlds.ts";
+
+const binding = "callProgram";
+
+const stages = { DOMContentLoaded: "parsed", load: "loaded" } as const;
+
+interface ShownDocument extends PageDocument {
+  loaderId: string;
+}
+
+/** The documents of a page, those with a process of their own too, and the session's worlds in them. */
+export class PageDocuments {
+  private readonly processes = new Map<DevToolsSession, ProcessDocuments>();
+
+  constructor(
+    readonly page: WebContents,
+    private readonly session: SessionWorlds,
+  ) {
+    session.pages.add(this);
+  }
+
+  async follow(session: DevToolsSession) {
+    const documents = new ProcessDocuments(this.page, this.session, session);
+    this.processes.set(session, documents);
+    session.ended.then(() => {
+      this.processes.delete(session);
+      documents.end();
+    });
+    if (this.session.isUsed) await documents.begin(true);
+  }
+
+  begin() {
+    for (const documents of this.processes.values()) documents.begin().catch(() => {});
+  }
+
+  changeStartScript(world: SessionWorld) {
+    for (const documents of this.processes.values()) {
+      documents.changeStartScript(world).catch(() => {});
+    }
+  }
+
+  async enter(world: SessionWorld, document: PageDocument): Promise<WorldPlace> {
+    for (const documents of this.processes.values()) {
+      if (documents.has(document)) return documents.enter(world, document);
+    }
+    throw new Error("The document has gone.");
+  }
+
+  end() {
+    this.session.pages.delete(this);
+    for (const documents of this.processes.values()) documents.end();
+  }
+}
+
+class ProcessDocuments {
+  /** By their frames. */
+  private readonly shown = new Map<string, ShownDocument>();
+  private readonly places = new Map<number, { world: SessionWorld; place: WorldPlace }>();
+  /** Where the scripts of the site run, by frames. */
+  private readonly siteContexts = new Map<string, number>();
+  private readonly startScripts = new Map<SessionWorld, string>();
+  private readonly bound = new Set<string>();
+  private begun: Promise<unknown> | null = null;
+
+  constructor(
+    private readonly page: WebContents,
+    private readonly session: SessionWorlds,
+    private readonly devTools: DevToolsSession,
+  ) {}
+
+  has(document: PageDocument): boolean {
+    return this.shown.get(document.frameId) === document;
+  }
+
+  async begin(isNew = false) {
+    this.begun ??= this.watch(isNew);
+    await Promise.all([
+      this.begun,
+      ...Array.from(this.session.worlds.values(), (world) => this.prepare(world)),
+    ]);
+  }
+
+  async changeStartScript(world: SessionWorld) {
+    const { devTools } = this;
+    const identifier = this.startScripts.get(world);
+    this.startScripts.delete(world);
+    if (identifier) devTools.tell("Page.removeScriptToEvaluateOnNewDocument", { identifier });
+    if (world.startScript === null) return;
+    const added = await devTools.send("Page.addScriptToEvaluateOnNewDocument", {
+      source: `${world.firstScript}\n${world.startScript}`,
+      worldName: world.options.name,
+      runImmediately: true,
+    });
+    this.startScripts.set(world, added.identifier);
+  }
+
+  async enter(world: SessionWorld, document: PageDocument): Promise<WorldPlace> {
+    const { frameId } = document;
+    const worldName = world.options.name;
+    const { executionContextId } = await this.devTools.send("Page.createIsolatedWorld", {
+      frameId,
+      worldName,
+    });
+    const found = this.places.get(executionContextId)?.place;
+    if (found?.document !== document) throw new Error("The document has gone.");
+    await found.run(world.firstScript);
+    return found;
+  }
+
+  end() {
+    for (const document of this.shown.values()) this.session.listener?.(document, "gone");
+    this.shown.clear();
+  }
+
+  private async prepare(world: SessionWorld) {
+    const { name } = world.options;
+    if (this.bound.has(name)) return;
+    this.bound.add(name);
+    await Promise.all([
+      this.devTools.send("Runtime.addBinding", { name: binding, executionContextName: name }),
+      this.changeStartScript(world),
+    ]);
+  }
+
+  private async watch(isNew: boolean) {
+    const { devTools } = this;
+    devTools.on("Page.frameNavigated", ({ frame }) => this.note(frame));
+    devTools.on("Page.frameDetached", ({ frameId }) => this.forget(frameId));
+    devTools.on("Page.lifecycleEvent", ({ frameId, loaderId, name }) => {
+      const document = this.shown.get(frameId);
+      const stage = stages[name as keyof typeof stages];
+      if (stage && document?.loaderId === loaderId) this.session.listener?.(document, stage);
+    });
+    devTools.on("Runtime.executionContextCreated", ({ context }) => {
+      if (context.auxData?.isDefault) this.siteContexts.set(context.auxData.frameId, context.id);
+      const world = this.session.worlds.get(context.name);
+      const document = this.shown.get(context.auxData?.frameId);
+      if (!world || !document) return;
+      const run = (code: string) => evaluateValue(devTools, code, false, context.id);
+      this.places.set(context.id, { world, place: { document, run } });
+    });
+    devTools.on("Runtime.executionContextDestroyed", ({ executionContextId }) =>
+      this.places.delete(executionContextId),
+    );
+    devTools.on("Runtime.executionContextsCleared", () => this.places.clear());
+    devTools.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
+      const caller = name === binding && this.places.get(executionContextId);
+      if (caller) caller.world.options.receive(payload, caller.place);
+    });
+    // A frame that gets a process of its own answers this only once it shows something.
+    if (!isNew) this.noteAll((await devTools.send("Page.getFrameTree")).frameTree);
+    // Of what has happened already, Chromium tells now.
+    await devTools.send("Page.setLifecycleEventsEnabled", { enabled: true });
+  }
+
+  private noteAll({ frame, childFrames = [] }: Protocol.Page.FrameTree) {
+    this.note(frame);
+    for (const child of childFrames) this.noteAll(child);
+  }
+
+  private note({ id: frameId, parentId, loaderId, url }: Protocol.Page.Frame) {
+    const known = this.shown.get(frameId);
+    if (known?.loaderId === loaderId) return;
+    this.forget(frameId);
+    const document: ShownDocument = {
+      page: this.page,
+      frameId,
+      parentFrameId: parentId ?? null,
+      loaderId,
+      url: fromPageUrl(url),
+      run: async (code: string) => {
+        if (this.shown.get(frameId) !== document) throw new Error("The document has gone.");
+        return evaluateValue(this.devTools, code, false, this.siteContexts.get(frameId));
+      },
+    };
+    this.shown.set(frameId, document);
+    this.session.listener?.(document, "begun");
+  }
+  private forget(frameId: string) {
+    const document = this.shown.get(frameId);
+    this.shown.delete(frameId);
+    if (document) this.session.listener?.(document, "gone");
+  }
+}

@@ -1,0 +1,101 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import type { PageDocument, WebContents } from "../contract.ts";
+import { busyMs } from "../contract-stages.ts";
+import { startChromiumHost } from "../index.ts";
+
+const userData = mkdtempSync(join(tmpdir(), "worlds-"));
+const onExit = vi.fn();
+const host = startChromiumHost({
+  name: "Worlds",
+  version: "1.0.0",
+  isPackaged: false,
+  appPath: "",
+  resourcesPath: "",
+  argv: [],
+  headless: true,
+  onExit,
+});
+
+const site = createServer(({ url }, response) => {
+  const frame = `<iframe src="http://two.localhost:${port()}/inner"></iframe>`;
+  const script = `<script>document.title = [typeof callProgram, typeof greet, dispatchEvent(new Event('begin', { cancelable: true }))]</script>`;
+  response.writeHead(200, { "Content-Type": "text/html" });
+  response.end(script + (url === "/outer" ? frame : ""));
+});
+const port = () => (site.address() as AddressInfo).port;
+const address = (path: string) => `http://one.localhost:${port()}${path}`;
+let page: WebContents;
+
+beforeAll(async () => {
+  await new Promise<void>((resolve) => site.listen(0, "127.0.0.1", resolve));
+  host.app.setUserDataPath(userData);
+  await host.app.whenReady();
+  const window = host.windows.create({ width: 800, height: 600, show: true, page: { role: "a" } });
+  page = host.windows.createView(window, { role: "b", partition: "worlds" }).page;
+});
+
+afterAll(async () => {
+  site.close();
+  host.app.quit();
+  await vi.waitFor(() => expect(onExit).toHaveBeenCalled(), busyMs);
+  rmSync(userData, { recursive: true, force: true, maxRetries: 20 });
+});
+
+test("a session hears of its documents, and a call tells from which of them and which world it comes", async () => {
+  const session = host.sessions.fromPartition("worlds");
+  const stages: string[] = [];
+  const documents = new Map<string, PageDocument>();
+  await page.loadURL(address("/first"));
+  session.onDocument((document, stage) => {
+    const { pathname } = new URL(document.url);
+    documents.set(pathname, document);
+    stages.push(`${pathname} ${stage}`);
+  });
+  // What is open already counts.
+  await vi.waitFor(
+    () => expect(stages).toEqual(["begun", "parsed", "loaded"].map((stage) => `/first ${stage}`)),
+    busyMs,
+  );
+
+  const calls: string[] = [];
+  const [early, late] = ["early", "late"].map((name) =>
+    session.openWorld({
+      name,
+      script: `globalThis.greet = (text) => callProgram(text + " from " + location.pathname)`,
+      receive: (text, { document }) =>
+        calls.push(
+          `${name}: ${text}, ${new URL(document.url).pathname}, ${document.page === page}`,
+        ),
+    }),
+  );
+  early?.setStartScript(
+    `addEventListener("begin", (event) => event.preventDefault()); greet("Hello")`,
+  );
+  await vi.waitFor(() => expect(calls).toEqual(["early: Hello from /first, /first, true"]), busyMs);
+  await page.loadURL(address("/outer"));
+  await vi.waitFor(() => expect(stages).toContain("/inner loaded"), busyMs);
+  expect(calls.slice(1)).toEqual(
+    ["/outer", "/inner"].map((path) => `early: Hello from ${path}, ${path}, true`),
+  );
+  expect(page.getTitle()).toBe("undefined,undefined,false");
+
+  const inner = documents.get("/inner") as PageDocument;
+  expect(inner.parentFrameId).toBe(documents.get("/outer")?.frameId);
+  const place = await late?.enter(inner);
+  expect(await place?.run("greet('Late'); [document.title, location.pathname]")).toEqual([
+    "undefined,undefined,false",
+    "/inner",
+  ]);
+  expect(calls.at(-1)).toBe("late: Late from /inner, /inner, true");
+
+  early?.close();
+  await page.loadURL(address("/last"));
+  expect(page.getTitle()).toBe("undefined,undefined,true");
+  await expect(late?.enter(inner)).rejects.toThrow("gone");
+  expect(calls).toHaveLength(4);
+});

@@ -1,0 +1,103 @@
+import { schemeUrl } from "../../../shared/url/scheme-url.ts";
+import type { DesktopHost, View } from "../../desktop/contract.ts";
+import { backgroundPath } from "./extension-files.ts";
+import { log } from "./logger.ts";
+import { OwnRequests } from "./own-requests.ts";
+import type { RunningExtension } from "./running-extension.ts";
+
+/** It is no extension's id. */
+export const backgroundHost = "background";
+
+/** Before an extension runs again whose process has ended. */
+const restartMs = 1000;
+
+/** The page that nobody sees, in which the workers of a partition's extensions run. */
+export class BackgroundPage {
+  private view: View | null = null;
+  private loaded: Promise<void> = Promise.resolve();
+  private isClosed = false;
+
+  constructor(
+    private readonly host: DesktopHost,
+    private readonly partition: string,
+    private readonly extensions: ReadonlyMap<string, RunningExtension>,
+  ) {}
+
+  /** Its worker begins anew if it runs already. */
+  async start(extension: RunningExtension) {
+    const { id, source } = extension;
+    if (!source.manifest.background?.service_worker) return;
+    extension.expectStart();
+    if (!this.view) return this.open();
+    await this.loaded;
+    const address = schemeUrl("chrome-extension", id, backgroundPath);
+    await this.run(
+      (id, address) => {
+        document.getElementById(id)?.remove();
+        document.body.append(Object.assign(document.createElement("iframe"), { id, src: address }));
+      },
+      id,
+      address,
+    );
+  }
+
+  async stop(id: string) {
+    await this.run((id) => document.getElementById(id)?.remove(), id);
+  }
+
+  close() {
+    this.isClosed = true;
+    this.view?.page.close();
+  }
+
+  /** Also begins all workers. Without a window it waits for the next one. */
+  open() {
+    if (this.view || this.isClosed) return;
+    const window = this.host.windows.all().find((one) => !one.isDestroyed());
+    if (!window) return;
+    const view = this.host.windows.createView(window, {
+      role: "extensions",
+      partition: this.partition,
+    });
+    this.view = view;
+    const { page } = view;
+    new OwnRequests(page, this.extensions).begin();
+    const reopen = (delay: number) => {
+      if (this.view !== view) return;
+      this.view = null;
+      setTimeout(() => this.open(), delay);
+    };
+    page.on("destroyed", () => reopen(0));
+    page.on("render-process-gone", ({ reason }) => {
+      log({
+        level: "warn",
+        source: "background",
+        message: `The extensions' process has ended: ${reason}`,
+      });
+      reopen(restartMs);
+      page.close();
+    });
+    this.loaded = page.loadURL(`chrome-extension://${backgroundHost}/`);
+    this.loaded
+      .then(() => {
+        log({
+          level: "info",
+          source: "background",
+          message: `Extensions of ${this.partition} run in process ${page.getOSProcessId()}`,
+        });
+        return Promise.all(
+          Array.from(this.extensions.values(), (extension) => this.start(extension)),
+        );
+      })
+      .catch(() => {});
+  }
+
+  private async run<Values extends string[]>(
+    code: (...values: Values) => unknown,
+    ...values: Values
+  ) {
+    await this.view?.page
+      .executeJavaScript(`(${code})(${values.map((value) => JSON.stringify(value))})`)
+      .catch(() => {});
+  }
+}

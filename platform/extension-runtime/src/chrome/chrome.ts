@@ -1,0 +1,131 @@
+import type { ExtensionInfo, PortTarget, RuntimeWord } from "../protocol.ts";
+import { constantOf } from "./constants.ts";
+import { ChromeEvent } from "./events.ts";
+import { localMessage } from "./i18n.ts";
+import type { RuntimeLink } from "./link.ts";
+import { Ports } from "./ports.ts";
+
+type Members = Record<string, unknown>;
+type Callback = (value?: unknown) => void;
+
+/** Makes the `chrome` of one context. What it doesn't know itself, the runtime is asked. */
+export function createChrome(link: RuntimeLink, info: ExtensionInfo): Members {
+  const events = new Map<string, ChromeEvent>();
+  let lastError: { message: string } | undefined;
+
+  const withError = (message: string | undefined, run: () => void) => {
+    lastError = message === undefined ? undefined : { message };
+    try {
+      run();
+    } finally {
+      lastError = undefined;
+    }
+  };
+  const ports = new Ports(link, withError);
+
+  const eventOf = (name: string) => {
+    const known = events.get(name);
+    if (known) return known;
+    const event = new ChromeEvent(link, name);
+    events.set(name, event);
+    return event;
+  };
+
+  /** Answers by a promise, or by the function that is given last. */
+  const call = (type: string, values: unknown[]) => {
+    const given = [...values];
+    const callback = typeof given.at(-1) === "function" ? (given.pop() as Callback) : null;
+    const answer = link.call(type, given);
+    if (!callback) return answer;
+    answer.then(
+      (value) => withError(undefined, () => callback(value)),
+      ({ message }: Error) => withError(message, () => callback()),
+    );
+    return undefined;
+  };
+
+  /** Any member of a namespace is there: extensions look at many that they never use. */
+  const membersOf = (path: string, own: Members = {}): object => {
+    const target = (...values: unknown[]) => call(path, values);
+    return new Proxy(target, {
+      get(_, name) {
+        // A promise would be asked for the first of them.
+        if (typeof name === "symbol" || name === "then") return undefined;
+        if (Object.hasOwn(own, name)) {
+          return Object.getOwnPropertyDescriptor(own, name)?.get?.() ?? own[name];
+        }
+        const memberPath = `${path}.${name}`;
+        if (/^on[A-Z]/.test(name)) return eventOf(memberPath);
+        const constant = constantOf(memberPath);
+        if (constant !== undefined || /^[A-Z]/.test(name)) return constant;
+        own[name] = membersOf(memberPath);
+        return own[name];
+      },
+      has: (_, name) => typeof name === "string" && name !== "then",
+      set(_, name, value) {
+        own[String(name)] = value;
+        return true;
+      },
+    });
+  };
+
+  const getURL = (path: string) => new URL(path, info.baseUrl).href;
+  const connect = (target: Partial<PortTarget>, name = "") => ports.connect({ name, ...target });
+  const own: Record<string, Members> = {
+    runtime: {
+      id: info.id,
+      getURL,
+      getManifest: () => structuredClone(info.manifest),
+      get lastError() {
+        return lastError;
+      },
+      connect: (...values: [(string | { name?: string })?, { name?: string }?]) => {
+        const [first, second] = values;
+        if (typeof first === "string") return connect({ extensionId: first }, second?.name);
+        return connect({}, first?.name);
+      },
+      connectNative: (application: string) => connect({ application }),
+    },
+    extension: { getURL, inIncognitoContext: false },
+    i18n: {
+      getMessage: (name: string, values?: unknown) => localMessage(info, name, values),
+      getUILanguage: () => info.language,
+    },
+    scripting: {
+      executeScript: ({ func, ...injection }: { func?: unknown }, ...rest: unknown[]) =>
+        call("scripting.executeScript", [{ ...injection, func: func && String(func) }, ...rest]),
+    },
+    tabs: {
+      connect: (tabId: number, { name, frameId }: { name?: string; frameId?: number } = {}) =>
+        connect({ tabId, frameId }, name),
+    },
+  };
+
+  /** The first listener that answers has the word. One that will answer later says so by `true`. */
+  const ask = (askId: number, name: string, values: unknown[]) => {
+    let isOpen = true;
+    const answer = (hasAnswer: boolean, value?: unknown) => {
+      if (isOpen) link.tell("answer", askId, hasAnswer, value);
+      isOpen = false;
+    };
+    const results = eventOf(name).fire([...values, (value: unknown) => answer(true, value)]);
+    if (!results.includes(true)) answer(false);
+  };
+
+  link.receiveOther = (word: RuntimeWord) => {
+    switch (word[0]) {
+      case "event":
+        return void eventOf(word[1]).fire(word[2]);
+      case "ask":
+        return ask(word[1], word[2], word[3]);
+      case "port-open":
+      case "port-message":
+      case "port-close": {
+        const port = ports.receive(word);
+        if (port) eventOf(word[2] as string).fire([port]);
+      }
+    }
+  };
+
+  return Object.fromEntries(info.namespaces.map((name) => [name, membersOf(name, own[name])]));
+}

@@ -1,0 +1,47 @@
+/** Words that extensions name by Chrome's constants, such as `chrome.runtime.OnInstalledReason.UPDATE`. */
+const words: Record<string, string[]> = {
+  "runtime.OnInstalledReason": ["install", "update", "chrome_update", "shared_module_update"],
+  "runtime.PlatformOs": ["mac", "win", "android", "cros", "linux", "openbsd"],
+  "runtime.PlatformArch": ["arm", "arm64", "x86-32", "x86-64", "mips", "mips64"],
+  "runtime.RequestUpdateCheckStatus": ["throttled", "no_update", "update_available"],
+  "contextMenus.ContextType": [
+    ...["all", "page", "frame", "selection", "link", "editable", "image", "video", "audio"],
+    ...["launcher", "browser_action", "page_action", "action"],
+  ],
+  "contextMenus.ItemType": ["normal", "checkbox", "radio", "separator"],
+  "notifications.TemplateType": ["basic", "image", "list", "progress"],
+  "tabs.TabStatus": ["unloaded", "loading", "complete"],
+  "tabs.WindowType": ["normal", "popup", "panel", "app", "devtools"],
+  "windows.WindowType": ["normal", "popup", "panel", "app", "devtools"],
+  "windows.WindowState": ["normal", "minimized", "maximized", "fullscreen", "locked-fullscreen"],
+  "idle.IdleState": ["active", "idle", "locked"],
+  "storage.AccessLevel": ["TRUSTED_CONTEXTS", "TRUSTED_AND_UNTRUSTED_CONTEXTS"],
+  "scripting.ExecutionWorld": ["ISOLATED", "MAIN"],
+  "scripting.StyleOrigin": ["AUTHOR", "USER"],
+  "runtime.ContextType": [
+    ...["TAB", "POPUP", "BACKGROUND", "OFFSCREEN_DOCUMENT", "SIDE_PANEL", "DEVELOPER_TOOLS"],
+  ],
+  "offscreen.Reason": [
+    ...["TESTING", "AUDIO_PLAYBACK", "IFRAME_SCRIPTING", "DOM_SCRAPING", "BLOBS", "DOM_PARSER"],
+    ...["USER_MEDIA", "DISPLAY_MEDIA", "WEB_RTC", "CLIPBOARD", "LOCAL_STORAGE", "WORKERS"],
+    ...["BATTERY_STATUS", "MATCH_MEDIA", "GEOLOCATION"],
+  ],
+};
+
+const numbers: Record<string, number> = {
+  "tabs.TAB_ID_NONE": -1,
+  "windows.WINDOW_ID_NONE": -1,
+  "windows.WINDOW_ID_CURRENT": -2,
+  "contextMenus.ACTION_MENU_TOP_LEVEL_LIMIT": 6,
+  "storage.local.QUOTA_BYTES": 10485760,
+  "storage.session.QUOTA_BYTES": 10485760,
+  "storage.sync.QUOTA_BYTES": 102400,
+  "storage.sync.QUOTA_BYTES_PER_ITEM": 8192,
+  "storage.sync.MAX_ITEMS": 512,
+};
+
+export function constantOf(path: string): unknown {
+  const named = words[path];
+  if (!named) return numbers[path];
+  return Object.fromEntries(named.map((word) => [word.replace(/-/g, "_").toUpperCase(), word]));
+}

@@ -1,0 +1,17 @@
+import type { ExtensionInfo } from "../protocol.ts";
+import { createChrome } from "./chrome.ts";
+import { RuntimeLink } from "./link.ts";
+import { findPort } from "./port-to-runtime.ts";
+
+// Runs first in each page of an extension.
+
+declare const extensionInfo: ExtensionInfo;
+
+const link = new RuntimeLink();
+const chrome = createChrome(link, extensionInfo);
+Object.assign(globalThis, { chrome });
+findPort((port) => {
+  port.onmessage = ({ data }) => link.receive(JSON.parse(data));
+  link.open((text) => port.postMessage(text));
+  link.tell("ready");
+});

@@ -1,0 +1,127 @@
+import { matchPatterns, withoutFragment } from "../../../shared/url/match-pattern.ts";
+import type { ContextMenuDetails, MenuItem } from "../../desktop/contract.ts";
+import type {
+  ExtensionMenuItem,
+  ExtensionRuntimeHandle,
+  MenuTemplateOptions,
+} from "../contract.ts";
+import type { RunningExtension } from "./running-extension.ts";
+
+type Clicked = NonNullable<MenuTemplateOptions["clicked"]>;
+
+/** The items that extensions add to menus. Most make them once, when they are installed, so they are kept. */
+export class ContextMenus {
+  readonly handle: ExtensionRuntimeHandle["contextMenus"];
+
+  constructor(
+    private readonly extensions: ReadonlyMap<string, RunningExtension>,
+    private readonly tabOf: (browserTabId: string) => unknown,
+  ) {
+    this.handle = {
+      register: (extensionId, item) =>
+        this.extensions.get(extensionId)?.menuItems.set(item.id, item),
+      template: (extensionId, options) => {
+        const extension = this.extensions.get(extensionId);
+        return extension ? this.itemsBelow(extension, options) : [];
+      },
+    };
+  }
+
+  async call(extension: RunningExtension, method: string, [first, second]: unknown[]) {
+    const { menuItems } = extension;
+    switch (method) {
+      case "create": {
+        const item = { ...(first as ExtensionMenuItem) };
+        item.id = String(item.id ?? crypto.randomUUID());
+        if (menuItems.has(item.id)) {
+          throw new Error(`Cannot create item with duplicate id ${item.id}`);
+        }
+        menuItems.set(item.id, item);
+        break;
+      }
+      case "update": {
+        const id = String(first);
+        const item = menuItems.get(id);
+        if (!item) throw new Error(`Cannot find menu item with id ${id}`);
+        menuItems.set(id, { ...item, ...(second as ExtensionMenuItem), id });
+        break;
+      }
+      case "remove":
+        this.remove(menuItems, String(first));
+        break;
+      case "removeAll":
+        menuItems.clear();
+        break;
+      default:
+        throw new Error(`chrome.contextMenus.${method} is not available`);
+    }
+    await extension.saveMenuItems();
+  }
+
+  private remove(items: Map<string, ExtensionMenuItem>, id: string) {
+    items.delete(id);
+    for (const item of [...items.values()]) {
+      if (item.parentId !== undefined && String(item.parentId) === id) this.remove(items, item.id);
+    }
+  }
+
+  private itemsBelow(extension: RunningExtension, options: MenuTemplateOptions, parentId?: string) {
+    const { filterItem, clicked } = options;
+    return [...extension.menuItems.values()].flatMap((item): MenuItem[] => {
+      const isHere = (item.parentId === undefined ? undefined : String(item.parentId)) === parentId;
+      const fits = isHere && item.visible !== false && filterItem(item);
+      if (!fits || (clicked && !isFor(item, clicked.details))) return [];
+      if (item.type === "separator") return [{ type: "separator" }];
+      const items = this.itemsBelow(extension, options, item.id);
+      const isCheckbox = item.type === "checkbox" || item.type === "radio";
+      return [
+        {
+          type: items.length ? "submenu" : isCheckbox ? "checkbox" : undefined,
+          label: (item.title ?? "").replace("%s", clicked?.details.selectionText ?? ""),
+          enabled: item.enabled !== false,
+          ...(isCheckbox && { checked: item.checked === true }),
+          ...(items.length ? { items } : { click: () => this.choose(extension, item, clicked) }),
+        },
+      ];
+    });
+  }
+
+  private choose(extension: RunningExtension, item: ExtensionMenuItem, clicked?: Clicked) {
+    const wasChecked = item.checked === true;
+    if (item.type === "checkbox") item.checked = !wasChecked;
+    const { details, browserTabId } = clicked ?? {};
+    const isChecked = item.type === "checkbox" && { checked: item.checked, wasChecked };
+    const info = {
+      menuItemId: item.id,
+      parentMenuItemId: item.parentId,
+      editable: details?.isEditable ?? false,
+      pageUrl: details?.frameURL,
+      linkUrl: details?.linkURL || undefined,
+      srcUrl: details?.srcURL || undefined,
+      mediaType: details?.mediaType === "none" ? undefined : details?.mediaType,
+      selectionText: details?.selectionText || undefined,
+      ...isChecked,
+    };
+    const tab = browserTabId === undefined ? undefined : this.tabOf(browserTabId);
+    void extension.started.then(() => extension.tell("contextMenus.onClicked", [info, tab]));
+    if (isChecked) void extension.saveMenuItems();
+  }
+}
+
+function isFor(item: ExtensionMenuItem, details: ContextMenuDetails): boolean {
+  const { contexts = ["page"], documentUrlPatterns, targetUrlPatterns } = item;
+  const { frameURL, linkURL, srcURL, mediaType, isEditable, selectionText } = details;
+  const shown = [
+    linkURL && "link",
+    mediaType !== "none" && mediaType,
+    isEditable && "editable",
+    selectionText && "selection",
+  ].filter(Boolean);
+  if (shown.length === 0) shown.push("page");
+  const isShown = contexts.some((context) => context === "all" || shown.includes(context));
+  const isThere =
+    !documentUrlPatterns || matchPatterns(documentUrlPatterns).test(withoutFragment(frameURL));
+  const isTarget =
+    !targetUrlPatterns || matchPatterns(targetUrlPatterns).test(withoutFragment(linkURL || srcURL));
+  return isShown && isThere && isTarget;
+}

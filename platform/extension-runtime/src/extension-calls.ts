@@ -1,0 +1,161 @@
+import type { RuntimeOptions } from "../contract.ts";
+import type { BackgroundPage } from "./background-page.ts";
+import { ContextMenus } from "./context-menus.ts";
+import type { ExtensionContext } from "./extension-context.ts";
+import { isStorageArea } from "./extension-storage.ts";
+import { frameNumberOf } from "./frame-numbers.ts";
+import { Messages } from "./messages.ts";
+import { Omnibox } from "./omnibox.ts";
+import type { OpenDocuments } from "./open-documents.ts";
+import { payloadOf } from "./payload.ts";
+import type { PortTarget } from "./protocol.ts";
+import type { RunningExtension } from "./running-extension.ts";
+import { Scripting } from "./scripting.ts";
+
+/** What nobody has an answer to. */
+const unanswered = ["proxy", "privacy", "contentSettings", "fontSettings", "tts", "webRequest"];
+
+interface MessageOptions {
+  frameId?: number;
+}
+
+/** Answers what extensions ask of Chrome, or hands it on. */
+export class ExtensionCalls {
+  readonly messages = new Messages();
+  readonly menus: ContextMenus;
+  readonly omnibox: Omnibox;
+  private readonly scripting: Scripting;
+
+  constructor(
+    private readonly options: RuntimeOptions,
+    private readonly extensions: ReadonlyMap<string, RunningExtension>,
+    private readonly background: BackgroundPage,
+    documents: OpenDocuments,
+  ) {
+    this.scripting = new Scripting(options.tabs, documents);
+    this.menus = new ContextMenus(extensions, options.tabs.describe);
+    this.omnibox = new Omnibox(extensions);
+  }
+
+  async answer(context: ExtensionContext, type: string, values: unknown[]): Promise<unknown> {
+    const { extension } = context;
+    const [namespace = "", ...path] = type.split(".");
+    const method = path.join(".");
+    if (!extension.mayUse(namespace, context.kind) || unanswered.includes(namespace)) {
+      throw new Error(`chrome.${type} is not available`);
+    }
+    switch (namespace) {
+      case "storage": {
+        const [area = "", action = ""] = path;
+        if (isStorageArea(area)) return extension.storage.call(area, action, values[0]);
+        break;
+      }
+      case "alarms":
+        return extension.alarms.call(method, values);
+      case "scripting":
+        return this.scripting.call(extension, method, values);
+      case "contextMenus":
+        return this.menus.call(extension, method, values);
+      case "omnibox":
+        return this.omnibox.call(extension, method, values);
+      case "runtime":
+        return this.answerRuntime(context, method, values);
+      case "tabs":
+        if (method === "sendMessage") return this.sendToTab(context, values);
+    }
+    return this.leave(context, type, values);
+  }
+
+  async connect(opener: ExtensionContext, portId: string, target: PortTarget) {
+    const { tabId, frameId, extensionId, application } = target;
+    if (application !== undefined) {
+      return opener.send("port-close", portId, "Specified native messaging host not found.");
+    }
+    const isExternal = extensionId !== undefined && extensionId !== opener.extension.id;
+    const event = isExternal ? "runtime.onConnectExternal" : "runtime.onConnect";
+    const receivers =
+      tabId === undefined
+        ? await this.ownContexts(opener, extensionId)
+        : this.contextsIn(opener.extension, tabId, frameId);
+    const sender = this.senderOf(opener);
+    this.messages.connect(opener, portId, target, receivers, event, sender);
+  }
+
+  private async answerRuntime(context: ExtensionContext, method: string, values: unknown[]) {
+    const { extension } = context;
+    switch (method) {
+      case "sendMessage": {
+        const [first, second] = values;
+        const isNamed = values.length > 1 && /^[a-p]{32}$/.test(String(first));
+        const [extensionId, message] = isNamed ? [String(first), second] : [extension.id, first];
+        const isExternal = extensionId !== extension.id;
+        const event = isExternal ? "runtime.onMessageExternal" : "runtime.onMessage";
+        const receivers = await this.ownContexts(context, extensionId);
+        return this.messages.ask(receivers, event, [message, this.senderOf(context)]);
+      }
+      case "getPlatformInfo":
+        return { os: "linux", arch: "x86-64", nacl_arch: "x86-64" };
+      case "reload":
+        return this.background.start(extension);
+      case "setUninstallURL":
+        return undefined;
+      case "getContexts":
+        return Array.from(extension.contexts, ({ kind, place }) => ({
+          contextType: kind === "worker" ? "BACKGROUND" : "TAB",
+          documentUrl: place.document.url,
+        }));
+    }
+    return this.leave(context, `runtime.${method}`, values);
+  }
+
+  private sendToTab(context: ExtensionContext, [tabId, message, options]: unknown[]) {
+    const { frameId } = (options ?? {}) as MessageOptions;
+    const receivers = this.contextsIn(context.extension, Number(tabId), frameId);
+    return this.messages.ask(receivers, "runtime.onMessage", [message, this.senderOf(context)]);
+  }
+
+  /** Of an extension's worker and pages, but for the caller itself. */
+  private async ownContexts(caller: ExtensionContext, extensionId = caller.extension.id) {
+    const extension = this.extensions.get(extensionId);
+    await extension?.started;
+    const contexts = [...(extension?.contexts ?? [])];
+    return contexts.filter((context) => context.kind !== "content" && context !== caller);
+  }
+
+  private contextsIn(extension: RunningExtension, tabId: number, frameId?: number) {
+    const page = this.options.tabs.pageOf(tabId);
+    return [...extension.contexts].filter(
+      ({ place: { document } }) =>
+        document.page === page && (frameId === undefined || frameNumberOf(document) === frameId),
+    );
+  }
+
+  private senderOf({ extension, kind, place }: ExtensionContext) {
+    const { id } = extension;
+    const { document } = place;
+    if (kind === "worker") return { id, origin: new URL(extension.baseUrl).origin };
+    return {
+      id,
+      url: document.url,
+      origin: new URL(document.url).origin,
+      frameId: frameNumberOf(document),
+      tab: this.options.tabs.of(document.page) ?? undefined,
+    };
+  }
+
+  private async leave(
+    { extension, page, kind }: ExtensionContext,
+    type: string,
+    values: unknown[],
+  ) {
+    const answer = await this.options.answerCall({
+      extensionId: extension.id,
+      type,
+      payload: payloadOf(type, values),
+      page: kind === "worker" ? undefined : page,
+    });
+    const refusal = answer as { __ipcClientError?: boolean; message?: string } | undefined;
+    if (refusal?.__ipcClientError) throw new Error(refusal.message);
+    return answer;
+  }
+}

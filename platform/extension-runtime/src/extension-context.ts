@@ -1,0 +1,36 @@
+import type { WebContents, WorldPlace } from "../../desktop/contract.ts";
+import type { ContextKind, RuntimeWord } from "./protocol.ts";
+import type { RunningExtension } from "./running-extension.ts";
+
+let lastNumber = 0;
+
+/** Where code of an extension runs: its worker, one of its pages, or its world in a site's document. */
+export class ExtensionContext {
+  readonly number = ++lastNumber;
+  readonly listens = new Set<string>();
+  /** Until its first scripts have run. */
+  private waiting: RuntimeWord[] | null = [];
+
+  constructor(
+    readonly extension: RunningExtension,
+    readonly kind: ContextKind,
+    readonly place: WorldPlace,
+  ) {}
+
+  get page(): WebContents {
+    return this.place.document.page;
+  }
+
+  send(...word: RuntimeWord) {
+    if (this.waiting) return void this.waiting.push(word);
+    const text = JSON.stringify(JSON.stringify(word));
+    // It may have gone.
+    this.place.run(`receive(${text})`).catch(() => {});
+  }
+
+  begin() {
+    const words = this.waiting ?? [];
+    this.waiting = null;
+    for (const word of words) this.send(...word);
+  }
+}

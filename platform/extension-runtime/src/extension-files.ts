@@ -1,0 +1,129 @@
+import { readFile } from "node:fs/promises";
+import { extname, join, sep } from "node:path";
+import { matchGlob, matchPatterns, withoutFragment } from "../../../shared/url/match-pattern.ts";
+import type { SchemeRequest } from "../../desktop/contract.ts";
+import type { ContextKind } from "./protocol.ts";
+import type { RunningExtension } from "./running-extension.ts";
+
+const types: Record<string, string> = {
+  ".css": "text/css",
+  ".gif": "image/gif",
+  ".htm": "text/html",
+  ".html": "text/html",
+  ".ico": "image/x-icon",
+  ".jpeg": "image/jpeg",
+  ".jpg": "image/jpeg",
+  ".js": "text/javascript",
+  ".json": "application/json",
+  ".mjs": "text/javascript",
+  ".mp3": "audio/mpeg",
+  ".mp4": "video/mp4",
+  ".ogg": "audio/ogg",
+  ".pdf": "application/pdf",
+  ".png": "image/png",
+  ".svg": "image/svg+xml",
+  ".ttf": "font/ttf",
+  ".txt": "text/plain",
+  ".wasm": "application/wasm",
+  ".wav": "audio/wav",
+  ".webm": "video/webm",
+  ".webp": "image/webp",
+  ".woff": "font/woff",
+  ".woff2": "font/woff2",
+  ".xml": "text/xml",
+};
+
+/** Below it lie the runtime's own scripts. */
+const runtimePath = "/_runtime/";
+export const backgroundPath = `${runtimePath}background.html`;
+
+const usualPolicy = "script-src 'self'; object-src 'self';";
+
+/** Scripts for the contexts of extensions, as `bundle.ts` has built them. */
+const readOwnScript = (name: string) => readFile(join(import.meta.dirname, "chrome", name), "utf8");
+
+/** With what the context is told of its extension. */
+export async function contextScript(extension: RunningExtension, kind: ContextKind) {
+  const info = JSON.stringify(extension.infoFor(kind));
+  return `{ const extensionInfo = ${info};\n${await readOwnScript(`${kind}.js`)}\n}`;
+}
+
+/** Answers what lies at an address of an extension. Sites get only what its manifest lets them have. */
+export async function serveExtension(
+  extension: RunningExtension,
+  { url, askerUrl, isDocument, isMainFrame }: SchemeRequest,
+): Promise<Response> {
+  const { pathname, searchParams } = new URL(url);
+  const isOwn = askerUrl.startsWith(`chrome-extension://${extension.id}/`);
+  const isOpened = isDocument && isMainFrame;
+  if (!isOwn && !isOpened && !isForSites(extension, pathname, askerUrl)) return missing();
+  if (pathname.startsWith(runtimePath)) {
+    const name = pathname.slice(runtimePath.length);
+    return answer(await ownFile(extension, name), extname(name), extension);
+  }
+  const file = join(extension.source.folder, decodeURIComponent(pathname));
+  if (!file.startsWith(extension.source.folder + sep)) return missing();
+  if (searchParams.has("runtime-worker")) {
+    return answer(workerStart(extension, pathname), ".js", extension);
+  }
+  const content = await readFile(file).catch(() => null);
+  if (!content) return missing();
+  const type = extname(file).toLowerCase();
+  if (!isDocument || !types[type]?.startsWith("text/html")) return answer(content, type, extension);
+  return answer(withApi(content.toString()), type, extension);
+}
+
+const missing = () => new Response(null, { status: 404 });
+
+function answer(content: string | Buffer, type: string, { source }: RunningExtension) {
+  const policy = source.manifest.content_security_policy?.extension_pages ?? usualPolicy;
+  return new Response(content as BodyInit, {
+    headers: {
+      "Content-Type": types[type] ?? "application/octet-stream",
+      "Content-Security-Policy": policy,
+      "Access-Control-Allow-Origin": "*",
+      "Cross-Origin-Resource-Policy": "cross-origin",
+    },
+  });
+}
+
+function isForSites({ source, sites }: RunningExtension, path: string, askerUrl: string): boolean {
+  const { web_accessible_resources: entries = [] } = source.manifest;
+  return entries.some(
+    ({ resources, matches = [] }) =>
+      matchPatterns(matches).test(withoutFragment(askerUrl)) &&
+      sites.isOpen(askerUrl) &&
+      resources.some((glob) => matchGlob(glob.replace(/^\/?/, "/")).test(path)),
+  );
+}
+
+async function ownFile(extension: RunningExtension, name: string): Promise<string> {
+  const { service_worker = "", type = "classic" } = extension.source.manifest.background ?? {};
+  switch (name) {
+    case "background.html": {
+      const worker = `${new URL(service_worker, extension.baseUrl).href}?runtime-worker`;
+      return `<!doctype html><html data-worker="${encodeURI(worker)}" data-type="${type}"><script src="background.js"></script>`;
+    }
+    case "background.js":
+      return readOwnScript(name);
+    case "page.js":
+    case "worker.js":
+      return contextScript(extension, name === "page.js" ? "page" : "worker");
+  }
+  return "";
+}
+
+/** Stands in the worker's own place, so that it finds its files. */
+function workerStart({ source }: RunningExtension, path: string): string {
+  const scripts = [`${runtimePath}worker.js`, path].map((script) => JSON.stringify(script));
+  if (source.manifest.background?.type !== "module") return `importScripts(${scripts.join()})`;
+  return scripts.map((script) => `import ${script};`).join("\n");
+}
+
+/** Its scripts find `chrome` there. */
+function withApi(html: string): string {
+  const script = `<script src="${runtimePath}page.js"></script>`;
+  const start =
+    /^\uFEFF?\s*(<!doctype[^>]*>)?(\s|<!--.*?-->)*(<html[^>]*>)?(\s|<!--.*?-->)*(<head[^>]*>)?/is;
+  return html.replace(start, (begin) => begin + script);
+}

@@ -1,0 +1,148 @@
+import { mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+
+type Values = Record<string, unknown>;
+
+export interface StorageChange {
+  oldValue?: unknown;
+  newValue?: unknown;
+}
+
+const areas = ["local", "sync", "session", "managed"] as const;
+export type StorageAreaName = (typeof areas)[number];
+
+export const isStorageArea = (name: string): name is StorageAreaName =>
+  (areas as readonly string[]).includes(name);
+
+/** One file, which is whole at every moment. */
+export class StoredValues {
+  private values: Promise<Values> | null = null;
+  private writing: Promise<void> = Promise.resolve();
+  private nextWrite: Promise<void> | null = null;
+
+  /** Without a file they end with the program. */
+  constructor(private readonly file: string | null) {}
+
+  read(): Promise<Values> {
+    this.values ??= this.load();
+    return this.values;
+  }
+
+  /** Resolves once they are on the disk. Changes that come meanwhile are written together. */
+  save(): Promise<void> {
+    this.nextWrite ??= this.writing
+      .catch(() => {})
+      .then(async () => {
+        this.nextWrite = null;
+        this.writing = this.write();
+        await this.writing;
+      });
+    return this.nextWrite;
+  }
+
+  private async load(): Promise<Values> {
+    const text = this.file && (await readFile(this.file, "utf8").catch(() => null));
+    return text ? JSON.parse(text) : {};
+  }
+
+  private async write() {
+    if (!this.file) return;
+    const unfinished = `${this.file}.tmp`;
+    await mkdir(join(this.file, ".."), { recursive: true });
+    await writeFile(unfinished, JSON.stringify(await this.read()));
+    await rename(unfinished, this.file);
+  }
+}
+
+/** What an extension stores in a partition. */
+export class ExtensionStorage {
+  /** The runtime's own, such as alarms. */
+  readonly kept: StoredValues;
+  private stored: Map<StorageAreaName, StoredValues>;
+
+  constructor(
+    private readonly folder: string,
+    private readonly onChange: (
+      area: StorageAreaName,
+      changes: Record<string, StorageChange>,
+    ) => void,
+  ) {
+    this.kept = new StoredValues(join(this.folder, "runtime.json"));
+    this.stored = this.open();
+  }
+
+  async call(area: StorageAreaName, method: string, input: unknown): Promise<unknown> {
+    const stored = this.stored.get(area) as StoredValues;
+    const values = await stored.read();
+    switch (method) {
+      case "get":
+        return pick(values, input);
+      case "getKeys":
+        return Object.keys(values);
+      case "getBytesInUse":
+        return Buffer.byteLength(JSON.stringify(pick(values, input)));
+      case "set":
+        return this.change(area, stored, input as Values);
+      case "remove":
+        return this.change(area, stored, emptied([input].flat() as string[]));
+      case "clear":
+        return this.change(area, stored, emptied(Object.keys(values)));
+      case "setAccessLevel":
+        return undefined;
+    }
+    throw new Error(`chrome.storage.${area}.${method} is not available`);
+  }
+
+  /** Answers the folders that it has removed. */
+  async clear(): Promise<string[]> {
+    this.stored = this.open();
+    return clearStored(this.folder);
+  }
+
+  private open() {
+    return new Map(
+      areas.map((area) => {
+        const isKept = area === "local" || area === "sync";
+        return [area, new StoredValues(isKept ? join(this.folder, `${area}.json`) : null)];
+      }),
+    );
+  }
+
+  private async change(area: StorageAreaName, stored: StoredValues, input: Values) {
+    if (area === "managed") throw new Error("This is a read-only store.");
+    const values = await stored.read();
+    const changes: Record<string, StorageChange> = {};
+    for (const [key, newValue] of Object.entries(input)) {
+      const oldValue = values[key];
+      if (JSON.stringify(oldValue) === JSON.stringify(newValue)) continue;
+      if (newValue === undefined) delete values[key];
+      else values[key] = newValue;
+      changes[key] = { oldValue, newValue };
+    }
+    if (Object.keys(changes).length === 0) return;
+    await stored.save();
+    this.onChange(area, changes);
+  }
+}
+
+const emptied = (keys: string[]): Values => Object.fromEntries(keys.map((key) => [key, undefined]));
+
+/** By one key, several, or a record of keys with what stands in for a missing value. */
+function pick(values: Values, wanted: unknown): Values {
+  if (wanted === null || wanted === undefined) return values;
+  const isList = typeof wanted === "string" || Array.isArray(wanted);
+  const defaults = isList ? emptied([wanted].flat() as string[]) : (wanted as Values);
+  const found = Object.entries(defaults).map(([key, value]) => [
+    key,
+    Object.hasOwn(values, key) ? values[key] : value,
+  ]);
+  return Object.fromEntries(found);
+}
+
+/** Of an extension that may not run. Answers the folders that it has removed. */
+export function clearStored(folder: string): Promise<string[]> {
+  return rm(folder, { recursive: true }).then(
+    () => [folder],
+    () => [],
+  );
+}

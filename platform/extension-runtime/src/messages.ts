@@ -1,0 +1,85 @@
+import type { ExtensionContext } from "./extension-context.ts";
+import type { PortTarget } from "./protocol.ts";
+
+const noReceiver = "Could not establish connection. Receiving end does not exist.";
+
+interface Question {
+  asked: Set<ExtensionContext>;
+  resolve(value?: unknown): void;
+  reject(error: Error): void;
+}
+
+/** Messages and ports between the contexts of extensions. */
+export class Messages {
+  private readonly questions = new Map<number, Question>();
+  /** Their ends, that of the opener first. */
+  private readonly ports = new Map<string, ExtensionContext[]>();
+  private lastQuestion = 0;
+
+  /** The first that answers has the word. Undefined when all stay silent. */
+  ask(receivers: ExtensionContext[], event: string, values: unknown[]): Promise<unknown> {
+    const asked = receivers.filter(({ listens }) => listens.has(event));
+    if (asked.length === 0) return Promise.reject(new Error(noReceiver));
+    const askId = ++this.lastQuestion;
+    return new Promise((resolve, reject) => {
+      this.questions.set(askId, { asked: new Set(asked), resolve, reject });
+      for (const context of asked) context.send("ask", askId, event, values);
+    });
+  }
+
+  takeAnswer(context: ExtensionContext, askId: number, hasAnswer: boolean, value: unknown) {
+    const question = this.questions.get(askId);
+    if (!question?.asked.delete(context)) return;
+    if (!hasAnswer && question.asked.size > 0) return;
+    this.questions.delete(askId);
+    question.resolve(hasAnswer ? value : undefined);
+  }
+
+  connect(
+    opener: ExtensionContext,
+    portId: string,
+    target: PortTarget,
+    receivers: ExtensionContext[],
+    event: string,
+    sender: unknown,
+  ) {
+    const listening = receivers.filter(({ listens }) => listens.has(event));
+    if (listening.length === 0) return opener.send("port-close", portId, noReceiver);
+    const id = fullId(opener, portId);
+    this.ports.set(id, [opener, ...listening]);
+    for (const context of listening) context.send("port-open", id, event, target.name, sender);
+  }
+
+  post(from: ExtensionContext, portId: string, message: unknown) {
+    const id = fullId(from, portId);
+    const ends = this.ports.get(id) ?? [];
+    if (!ends.includes(from)) return;
+    for (const end of ends) if (end !== from) end.send("port-message", idFor(end, id), message);
+  }
+
+  close(context: ExtensionContext, portId: string) {
+    const id = fullId(context, portId);
+    const ends = this.ports.get(id);
+    if (!ends?.includes(context)) return;
+    const others = ends.filter((end) => end !== context);
+    // It ends with its opener, or with the last of those whom that has reached.
+    if (context !== ends[0] && others.length > 1) return void this.ports.set(id, others);
+    for (const end of others) end.send("port-close", idFor(end, id));
+    this.ports.delete(id);
+  }
+
+  /** Nobody hears more from a context that has gone. */
+  end(context: ExtensionContext) {
+    for (const [id, ends] of this.ports) if (ends.includes(context)) this.close(context, id);
+    for (const [askId, { asked }] of this.questions) {
+      if (asked.has(context)) this.takeAnswer(context, askId, false, undefined);
+    }
+  }
+}
+
+/** Who opens a port names it by a number of its own. To all others it has that of the opener too. */
+const fullId = (context: ExtensionContext, portId: string) =>
+  portId.includes(":") ? portId : `${context.number}:${portId}`;
+
+const idFor = (context: ExtensionContext, id: string) =>
+  id.startsWith(`${context.number}:`) ? id.slice(id.indexOf(":") + 1) : id;

@@ -1,0 +1,127 @@
+import { type IncomingMessage, request as requestPlain } from "node:http";
+import { request as requestSecure } from "node:https";
+import { buffer } from "node:stream/consumers";
+import { brotliDecompressSync, gunzipSync, inflateSync } from "node:zlib";
+import type { Protocol } from "devtools-protocol";
+import { fromPageUrl } from "../../../shared/url/scheme-url.ts";
+import type { WebContents } from "../../desktop/contract.ts";
+import type { RunningExtension } from "./running-extension.ts";
+
+type Paused = Protocol.Fetch.RequestPausedEvent;
+
+/**
+ * To a browser an extension's page is one of the web, whose requests other sites refuse. So the program makes them, for
+ * the hosts that the extension may reach, with the partition's cookies.
+ */
+export class OwnRequests {
+  constructor(
+    private readonly page: WebContents,
+    private readonly extensions: ReadonlyMap<string, RunningExtension>,
+  ) {}
+
+  begin() {
+    const { page } = this;
+    if (!page.debugger.isAttached()) page.debugger.attach();
+    page.debugger.on((method, params) => {
+      if (method === "Fetch.requestPaused") void this.take(params as Paused);
+    });
+    const patterns = [{ urlPattern: "http*://*" }];
+    return this.send("Fetch.enable", { patterns });
+  }
+
+  private async take({ requestId, request }: Paused) {
+    const extension = this.callerOf(request);
+    const isOwn = fromPageUrl(request.url) !== request.url;
+    if (isOwn || !extension?.sites.mayReach(request.url)) {
+      return this.send("Fetch.continueRequest", { requestId });
+    }
+    try {
+      const origin = new URL(extension.baseUrl).origin;
+      const asked = headerOf(request, "Access-Control-Request-Method");
+      const answer = asked ? preflight(request) : await this.fetch(request, requestId);
+      const responseHeaders = Object.entries({
+        ...answer.headers,
+        "Access-Control-Allow-Origin": origin,
+        "Access-Control-Allow-Credentials": "true",
+        "Access-Control-Expose-Headers": Object.keys(answer.headers).join(),
+      }).flatMap(([name, value]) => [value].flat().map((one) => ({ name, value: one })));
+      await this.send("Fetch.fulfillRequest", { requestId, responseHeaders, ...answer.response });
+    } catch {
+      await this.send("Fetch.failRequest", { requestId, errorReason: "Failed" });
+    }
+  }
+
+  /** The browser says so, and a page can't. */
+  private callerOf(request: Protocol.Network.Request): RunningExtension | undefined {
+    const url = fromPageUrl(`${headerOf(request, "Origin") ?? headerOf(request, "Referer")}`);
+    const { protocol, host } = URL.parse(url) ?? {};
+    return protocol === "chrome-extension:" ? this.extensions.get(host ?? "") : undefined;
+  }
+
+  private async fetch(request: Protocol.Network.Request, _requestId: string) {
+    const { url, method, headers } = request;
+    const found = (await this.page.debugger.send("Network.getCookies", {
+      urls: [url],
+    })) as Protocol.Network.GetCookiesResponse;
+    const cookie = found.cookies.map(({ name, value }) => `${name}=${value}`).join("; ");
+    const body = Buffer.concat(
+      (request.postDataEntries ?? []).map(({ bytes = "" }) => Buffer.from(bytes, "base64")),
+    );
+    const sent = { ...headers, ...(cookie && { Cookie: cookie }), "Accept-Encoding": "gzip, br" };
+    const answer = await ask(url, method, sent, body);
+    const { "content-encoding": encoding, ...told } = answer.headers;
+    for (const name of ["content-length", "transfer-encoding", "connection"]) delete told[name];
+    const kept = Object.entries(told).filter(([name]) => !name.startsWith("access-control-"));
+    return {
+      headers: Object.fromEntries(kept) as Record<string, string | string[]>,
+      response: {
+        responseCode: answer.statusCode ?? 500,
+        responsePhrase: answer.statusMessage || undefined,
+        body: decode(await buffer(answer), encoding).toString("base64"),
+      },
+    };
+  }
+
+  /** The page may have gone. */
+  private async send(method: string, params: object) {
+    await this.page.debugger.send(method, params).catch(() => {});
+  }
+}
+
+function preflight(request: Protocol.Network.Request) {
+  const headers = {
+    "Access-Control-Allow-Methods": headerOf(request, "Access-Control-Request-Method") ?? "",
+    "Access-Control-Allow-Headers": headerOf(request, "Access-Control-Request-Headers") ?? "",
+  };
+  return { headers, response: { responseCode: 204 } };
+}
+
+function headerOf({ headers }: Protocol.Network.Request, wanted: string): string | undefined {
+  const name = Object.keys(headers).find((one) => one.toLowerCase() === wanted.toLowerCase());
+  return name && headers[name];
+}
+
+/** Browsers know that names which end in ".localhost" are this machine. The system's own look-up may not. */
+function ask(url: string, method: string, headers: object, body: Buffer): Promise<IncomingMessage> {
+  const { protocol, hostname, port, pathname, search } = new URL(url);
+  const isHere = hostname.endsWith(".localhost");
+  const options = {
+    host: isHere ? "127.0.0.1" : hostname,
+    port,
+    path: pathname + search,
+    method,
+    headers: { ...headers, Host: port ? `${hostname}:${port}` : hostname },
+    servername: hostname,
+  };
+  return new Promise((resolve, reject) => {
+    const request = (protocol === "https:" ? requestSecure : requestPlain)(options, resolve);
+    request.on("error", reject);
+    request.end(body);
+  });
+}
+
+function decode(content: Buffer, encoding?: string): Buffer {
+  if (encoding === "gzip") return gunzipSync(content);
+  if (encoding === "br") return brotliDecompressSync(content);
+  return encoding === "deflate" ? inflateSync(content) : content;
+}

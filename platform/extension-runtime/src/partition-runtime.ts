@@ -1,0 +1,220 @@
+import { join } from "node:path";
+import type { SiteAccess } from "../../../shared/types/extensions.ts";
+import type {
+  PageDocument,
+  SchemeRequest,
+  Session,
+  World,
+  WorldPlace,
+} from "../../desktop/contract.ts";
+import type {
+  ExtensionRuntimeHandle,
+  LoadedExtension,
+  PartitionRuntime,
+  RuntimeOptions,
+} from "../contract.ts";
+import { BackgroundPage, backgroundHost } from "./background-page.ts";
+import { runRelay } from "./chrome/port-to-runtime.ts";
+import { ExtensionCalls } from "./extension-calls.ts";
+import { ExtensionContext } from "./extension-context.ts";
+import { backgroundPath, contextScript, serveExtension } from "./extension-files.ts";
+import { clearStored } from "./extension-storage.ts";
+import { log } from "./logger.ts";
+import { type ReadExtension, readExtension } from "./manifest.ts";
+import { OpenDocuments } from "./open-documents.ts";
+import type { ContextKind, ContextWord } from "./protocol.ts";
+import { RunningExtension } from "./running-extension.ts";
+
+export function createPartitionRuntime(options: RuntimeOptions): PartitionRuntime {
+  return new PartitionExtensions(options);
+}
+
+/** Runs the extensions of a partition: their workers, their pages, and their scripts in documents of sites. */
+class PartitionExtensions implements PartitionRuntime {
+  private readonly running = new Map<string, RunningExtension>();
+  private readonly contexts = new Map<WorldPlace, ExtensionContext>();
+  private readonly documents = new OpenDocuments();
+  private readonly session: Session;
+  private readonly background: BackgroundPage;
+  private readonly calls: ExtensionCalls;
+  /** Beside the scripts of extensions' own pages, which have no other way to the runtime. */
+  private readonly pages: World;
+
+  readonly contextMenus: ExtensionRuntimeHandle["contextMenus"];
+  readonly omnibox: ExtensionRuntimeHandle["omnibox"];
+
+  readonly frameListeners = {
+    dispatch: (extensionId: string, eventName: string, ...values: unknown[]) => {
+      const extension = this.running.get(extensionId);
+      extension?.started.then(() => extension.tell(eventName, values));
+    },
+  };
+
+  readonly loadedExtensions = {
+    list: () => Array.from(this.running.values(), ({ source }) => source),
+  };
+
+  constructor(private readonly options: RuntimeOptions) {
+    const { host, partition } = options;
+    this.session = host.sessions.fromPartition(partition);
+    this.background = new BackgroundPage(host, partition, this.running);
+    this.calls = new ExtensionCalls(options, this.running, this.background, this.documents);
+    this.contextMenus = this.calls.menus.handle;
+    this.omnibox = this.calls.omnibox.handle;
+    this.session.handleScheme("chrome-extension", (request) => this.serve(request));
+    this.pages = this.session.openWorld({
+      name: "extension pages",
+      script: `(${runRelay})()`,
+      receive: (text, place) => {
+        const { host, pathname } = new URL(place.document.url);
+        const extension = this.running.get(host);
+        const kind = pathname === backgroundPath ? "worker" : "page";
+        if (extension) this.take(text, place, extension, kind);
+      },
+    });
+    this.session.onDocument((document, stage) => this.follow(document, stage));
+  }
+
+  bootstrapExtension(folder: string): Promise<LoadedExtension> {
+    return readExtension(folder);
+  }
+
+  async registerLoadedExtension(loaded: LoadedExtension, access: SiteAccess) {
+    const extension = new RunningExtension(
+      loaded as ReadExtension,
+      this.options.storageFolder,
+      access,
+    );
+    this.running.set(extension.id, extension);
+    const world = this.session.openWorld({
+      name: `extension ${extension.id}`,
+      script: await contextScript(extension, "content"),
+      receive: (text, place) => this.take(text, place, extension, "content"),
+    });
+    await extension.begin(world);
+    await this.background.start(extension);
+  }
+
+  async reloadExtension(extensionId: string) {
+    const extension = this.find(extensionId);
+    this.unloadExtension(extensionId);
+    await this.registerLoadedExtension(extension.source, extension.sites.access);
+  }
+
+  unloadExtension(extensionId: string) {
+    const extension = this.running.get(extensionId);
+    if (!extension) return;
+    this.running.delete(extensionId);
+    extension.end();
+    void this.background.stop(extensionId);
+    for (const context of extension.contexts) this.forget(context);
+  }
+
+  setSiteAccess(extensionId: string, access: SiteAccess) {
+    const extension = this.find(extensionId);
+    extension.sites.access = access;
+    void extension.scripts.apply();
+  }
+
+  async clearData(extensionId: string): Promise<string[]> {
+    const extension = this.running.get(extensionId);
+    if (extension) return extension.storage.clear();
+    return clearStored(join(this.options.storageFolder, extensionId));
+  }
+
+  dispose() {
+    for (const id of [...this.running.keys()]) this.unloadExtension(id);
+    this.session.onDocument(null);
+    this.pages.close();
+    this.background.close();
+  }
+
+  private find(extensionId: string): RunningExtension {
+    const extension = this.running.get(extensionId);
+    if (!extension) throw new Error(`Extension ${extensionId} does not run`);
+    return extension;
+  }
+
+  private serve(request: SchemeRequest): Response | Promise<Response> {
+    const { host } = new URL(request.url);
+    const extension = this.running.get(host);
+    if (extension) return serveExtension(extension, request);
+    const isBackground = host === backgroundHost;
+    const headers = { "Content-Type": "text/html" };
+    return new Response(isBackground ? "<!doctype html>" : null, {
+      status: isBackground ? 200 : 404,
+      headers,
+    });
+  }
+
+  private follow(document: PageDocument, stage: "begun" | "parsed" | "loaded" | "gone") {
+    if (stage === "loaded") return;
+    if (stage === "gone") {
+      this.documents.remove(document);
+      for (const context of this.contexts.values()) {
+        if (context.place.document === document) this.forget(context);
+      }
+      return;
+    }
+    if (stage === "begun") this.documents.add(document);
+    const { protocol, host } = URL.parse(document.url) ?? {};
+    if (protocol === "chrome-extension:") {
+      // A document that has gone meanwhile needs nothing more.
+      if (stage === "begun" && this.running.has(host ?? ""))
+        this.pages.enter(document).catch(() => {});
+      return;
+    }
+    const tab = this.options.tabs.of(document.page);
+    if (!tab) return;
+    for (const extension of this.running.values()) {
+      if (stage === "begun" && !document.parentFrameId) extension.sites.note(tab.id, document.url);
+      extension.scripts.run(document, stage, tab.id).catch((error: Error) => {
+        log({ level: "info", source: extension.source.name, message: error.message });
+      });
+    }
+  }
+
+  private take(text: string, place: WorldPlace, extension: RunningExtension, kind: ContextKind) {
+    const context = this.contexts.get(place) ?? this.open(place, extension, kind);
+    const word = JSON.parse(text) as ContextWord;
+    const { messages } = this.calls;
+    switch (word[0]) {
+      case "ready":
+        context.begin();
+        if (kind === "worker") void extension.noteStart();
+        return;
+      case "listen":
+        return void context.listens.add(word[1]);
+      case "unlisten":
+        return void context.listens.delete(word[1]);
+      case "answer":
+        return messages.takeAnswer(context, word[1], word[2], word[3]);
+      case "port-open":
+        return void this.calls.connect(context, word[1], word[2]);
+      case "port-message":
+        return messages.post(context, word[1], word[2]);
+      case "port-close":
+        return messages.close(context, word[1]);
+      case "call": {
+        const [, id, type, values] = word;
+        this.calls.answer(context, type, values).then(
+          (value) => context.send("answer", id, value),
+          (error: Error) => context.send("failure", id, error.message),
+        );
+      }
+    }
+  }
+
+  private open(place: WorldPlace, extension: RunningExtension, kind: ContextKind) {
+    const context = new ExtensionContext(extension, kind, place);
+    this.contexts.set(place, context);
+    extension.contexts.add(context);
+    return context;
+  }
+
+  private forget(context: ExtensionContext) {
+    this.contexts.delete(context.place);
+    context.extension.contexts.delete(context);
+    this.calls.messages.end(context);
+  }
+}

@@ -1,0 +1,118 @@
+import { join } from "node:path";
+import type { SiteAccess } from "../../../shared/types/extensions.ts";
+import { schemeUrl } from "../../../shared/url/scheme-url.ts";
+import type { World } from "../../desktop/contract.ts";
+import type { ExtensionMenuItem } from "../contract.ts";
+import { Alarms } from "./alarms.ts";
+import apiContract from "./chrome-api-contract.json" with { type: "json" };
+import { ContentScripts } from "./content-scripts.ts";
+import type { ExtensionContext } from "./extension-context.ts";
+import { ExtensionStorage } from "./extension-storage.ts";
+import type { ReadExtension } from "./manifest.ts";
+import type { ContextKind, ExtensionInfo } from "./protocol.ts";
+import { ExtensionSites } from "./site-access.ts";
+
+const permissionOf: Record<string, string | null> = apiContract;
+
+/** These alone are there for scripts in documents of sites. */
+const contentNamespaces = ["runtime", "extension", "i18n", "storage"];
+
+/** A worker that has not begun by then will hear nothing either. */
+const slowestStartMs = 10_000;
+
+/** An extension in one partition, and where its code runs. */
+export class RunningExtension {
+  readonly contexts = new Set<ExtensionContext>();
+  readonly sites: ExtensionSites;
+  readonly storage: ExtensionStorage;
+  readonly alarms: Alarms;
+  readonly baseUrl: string;
+  readonly menuItems = new Map<string, ExtensionMenuItem>();
+  scripts!: ContentScripts;
+  /** Events and messages wait for it: the worker has to listen first. */
+  started: Promise<void> = Promise.resolve();
+  private tellStart = () => {};
+
+  constructor(
+    readonly source: ReadExtension,
+    storageFolder: string,
+    access: SiteAccess,
+  ) {
+    this.sites = new ExtensionSites(source.manifest, access);
+    this.baseUrl = schemeUrl("chrome-extension", source.id);
+    this.storage = new ExtensionStorage(join(storageFolder, source.id), (area, changes) => {
+      this.tell("storage.onChanged", [changes, area]);
+      this.tell(`storage.${area}.onChanged`, [changes]);
+    });
+    this.alarms = new Alarms(this.storage.kept, (alarm) =>
+      this.started.then(() => this.tell("alarms.onAlarm", [alarm])),
+    );
+  }
+
+  get id(): string {
+    return this.source.id;
+  }
+
+  async begin(world: World) {
+    this.scripts = new ContentScripts(this, world);
+    await this.scripts.begin();
+    await this.alarms.begin();
+    const { menuItems = [] } = await this.storage.kept.read();
+    for (const item of menuItems as ExtensionMenuItem[]) this.menuItems.set(item.id, item);
+  }
+
+  async saveMenuItems() {
+    (await this.storage.kept.read()).menuItems = [...this.menuItems.values()];
+    await this.storage.kept.save();
+  }
+
+  end() {
+    this.alarms.end();
+    this.scripts.world.close();
+  }
+
+  /** Its worker is about to run. */
+  expectStart() {
+    this.started = new Promise((resolve) => {
+      this.tellStart = resolve;
+      setTimeout(resolve, slowestStartMs).unref();
+    });
+  }
+
+  /** Its worker runs and listens. */
+  async noteStart() {
+    this.tellStart();
+    const kept = await this.storage.kept.read();
+    const { version } = this.source.manifest;
+    const { version: previousVersion } = kept;
+    if (previousVersion === version) return;
+    kept.version = version;
+    await this.storage.kept.save();
+    const details = previousVersion ? { reason: "update", previousVersion } : { reason: "install" };
+    this.tell("runtime.onInstalled", [details]);
+  }
+
+  has(permission: string): boolean {
+    const { permissions = [], optional_permissions = [] } = this.source.manifest;
+    return [...permissions, ...optional_permissions].includes(permission);
+  }
+
+  mayUse(namespace: string, kind: ContextKind): boolean {
+    if (kind === "content" && !contentNamespaces.includes(namespace)) return false;
+    const permission = permissionOf[namespace];
+    return permission === null || (permission !== undefined && this.has(permission));
+  }
+
+  infoFor(kind: ContextKind): ExtensionInfo {
+    const { id, manifest, messages, language } = this.source;
+    const namespaces = Object.keys(permissionOf).filter((name) => this.mayUse(name, kind));
+    return { id, baseUrl: this.baseUrl, manifest, messages, language, kind, namespaces };
+  }
+
+  /** To all that listen. */
+  tell(event: string, values: unknown[]) {
+    for (const context of this.contexts) {
+      if (context.listens.has(event)) context.send("event", event, values);
+    }
+  }
+}

@@ -1,0 +1,105 @@
+import type { PageDocument } from "../../desktop/contract.ts";
+import type { RuntimeTabs } from "../contract.ts";
+import { addStyle, type RegisteredScript, removeStyle } from "./content-scripts.ts";
+import { frameNumberOf } from "./frame-numbers.ts";
+import type { OpenDocuments } from "./open-documents.ts";
+import type { RunningExtension } from "./running-extension.ts";
+
+interface Target {
+  tabId: number;
+  frameIds?: number[];
+  allFrames?: boolean;
+}
+
+interface Injection {
+  target: Target;
+  /** Its source text. */
+  func?: string;
+  args?: unknown[];
+  files?: string[];
+  css?: string;
+  world?: "ISOLATED" | "MAIN";
+}
+
+/** `chrome.scripting`. */
+export class Scripting {
+  constructor(
+    private readonly tabs: RuntimeTabs,
+    private readonly documents: OpenDocuments,
+  ) {}
+
+  async call(extension: RunningExtension, method: string, [input]: unknown[]): Promise<unknown> {
+    const { scripts } = extension;
+    switch (method) {
+      case "executeScript":
+        return this.execute(extension, input as Injection);
+      case "insertCSS":
+      case "removeCSS":
+        return this.changeStyle(extension, input as Injection, method === "insertCSS");
+      case "getRegisteredContentScripts": {
+        const { ids } = (input ?? {}) as { ids?: string[] };
+        return [...scripts.registered.values()].filter(({ id }) => !ids || ids.includes(id));
+      }
+      case "registerContentScripts":
+      case "updateContentScripts":
+        for (const script of input as RegisteredScript[]) {
+          const known = scripts.registered.get(script.id);
+          const isNew = method === "registerContentScripts";
+          if (isNew === (known !== undefined)) {
+            throw new Error(`Script ID '${script.id}' is ${isNew ? "a duplicate" : "unknown"}`);
+          }
+          scripts.registered.set(script.id, { ...known, ...script });
+        }
+        return scripts.save();
+      case "unregisterContentScripts": {
+        const { ids = [...scripts.registered.keys()] } = (input ?? {}) as { ids?: string[] };
+        for (const id of ids) scripts.registered.delete(id);
+        return scripts.save();
+      }
+    }
+    throw new Error(`chrome.scripting.${method} is not available`);
+  }
+
+  private async execute(extension: RunningExtension, injection: Injection) {
+    const { func, args = [], files = [], world, target } = injection;
+    const { scripts } = extension;
+    const code = func
+      ? `(${func})(...${JSON.stringify(args)})`
+      : (await Promise.all(files.map((file) => scripts.read(file)))).join("\n;");
+    return Promise.all(
+      this.find(extension, target).map(async (document) => {
+        const place = world === "MAIN" ? document : await scripts.world.enter(document);
+        const result = (await place.run(code)) ?? null;
+        return { frameId: frameNumberOf(document), documentId: document.frameId, result };
+      }),
+    );
+  }
+
+  private async changeStyle(extension: RunningExtension, injection: Injection, isAdded: boolean) {
+    const { css, files = [], target } = injection;
+    const { scripts } = extension;
+    const text = css ?? (await Promise.all(files.map((file) => scripts.read(file)))).join("\n");
+    await Promise.all(
+      this.find(extension, target).map(async (document) => {
+        const place = await scripts.world.enter(document);
+        await (isAdded ? addStyle : removeStyle)(place, text);
+      }),
+    );
+  }
+
+  /** Throws for what the extension may not touch. */
+  private find({ sites }: RunningExtension, target: Target): PageDocument[] {
+    const { tabId, frameIds, allFrames } = target;
+    const documents = this.documents.of(this.tabs.pageOf(tabId));
+    const [own] = documents;
+    if (!own) throw new Error(`No tab with id: ${tabId}`);
+    if (!sites.mayReach(own.url, tabId)) {
+      throw new Error("Cannot access contents of the page. The extension may not reach its site.");
+    }
+    const isMeant = (document: PageDocument) => {
+      if (frameIds) return frameIds.includes(frameNumberOf(document));
+      return document === own || (allFrames && sites.mayReach(document.url, tabId));
+    };
+    return documents.filter(isMeant);
+  }
+}

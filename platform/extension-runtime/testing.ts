@@ -1,0 +1,106 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
+import type { BrowserEngineHooks } from "#platform/browser-engine/contract.ts";
+import { createBrowserEngine } from "#platform/browser-engine/index.ts";
+import { noExtensions } from "#platform/browser-engine/testing.ts";
+import type { WebContents, Window } from "#platform/desktop/contract.ts";
+import { startChromiumHost } from "#platform/desktop/index.ts";
+import type { SiteAccess } from "#shared/types/extensions.ts";
+import { bundleExtensionRuntime } from "./bundle.ts";
+
+const allSites: SiteAccess = { mode: "all-sites", sites: [] };
+
+/** A real browser that runs extensions as the desktop program does. */
+export async function startExtensionStage(hooks: Partial<BrowserEngineHooks["extensions"]> = {}) {
+  const folder = mkdtempSync(join(tmpdir(), "extensions-"));
+  const runtime = join(folder, "runtime");
+  await bundleExtensionRuntime(runtime);
+  let end = () => {};
+  const ended = new Promise<void>((resolve) => {
+    end = resolve;
+  });
+  const host = startChromiumHost({
+    name: "Extensions",
+    version: "1.0.0",
+    isPackaged: false,
+    appPath: "",
+    resourcesPath: "",
+    argv: [],
+    headless: true,
+    onExit: end,
+  });
+  host.app.setUserDataPath(join(folder, "user-data"));
+  await host.app.whenReady();
+  const openWindow = () =>
+    host.windows.create({ width: 800, height: 600, show: true, page: { role: "shell" } });
+  const stage = { window: openWindow() };
+  await stage.window.page.loadURL("about:blank");
+  const nothing = () => {};
+  const engine = createBrowserEngine(host, {
+    windowOf: (): Window => stage.window,
+    attachView({ view }) {
+      stage.window.content.add(view);
+      view.setBounds({ x: 0, y: 0, width: 600, height: 500 });
+    },
+    detachView: nothing,
+    detachDiscardedView: nothing,
+    showView: nothing,
+    hideView: nothing,
+    focusView: nothing,
+    requestTabCreate: nothing,
+    openElsewhere: nothing,
+    onContextMenu: nothing,
+    onEvent: nothing,
+    adblockRules: { read: () => Promise.reject(), write: async () => {} },
+    sitePermissions: { decision: () => false, list: () => ({}), set: nothing, clear: nothing },
+    extensions: {
+      ...noExtensions,
+      loadRuntime: () =>
+        import(/* @vite-ignore */ pathToFileURL(join(runtime, "src/partition-runtime.js")).href),
+      storageFolder: (partition) => join(folder, "storage", partition),
+      ...hooks,
+    },
+  });
+
+  let lastTab = 0;
+  return {
+    host,
+    engine,
+    folder,
+    /** Answers the page of a new tab of a partition, which is a profile too. */
+    async open(partition: string, url: string): Promise<WebContents> {
+      const persistence = "incognito";
+      await engine.profile.ensureProfile({
+        profileId: partition,
+        persistence,
+        partitionOrStoreId: partition,
+      });
+      const browserTabId = `tab-${++lastTab}`;
+      const tab = { browserTabId, sessionId: "s", profileId: partition, url };
+      await engine.lifecycle.createTab(tab);
+      return engine.getView(browserTabId)?.page as WebContents;
+    },
+    async install(
+      partition: string,
+      path: string,
+      chromeExtensionId: string,
+      siteAccess = allSites,
+    ) {
+      const extension = { extensionId: path, bundleHash: "", path, chromeExtensionId };
+      const answer = await engine.extensions.install({
+        ...extension,
+        partitionOrStoreId: partition,
+        siteAccess,
+      });
+      if (!answer.ok) throw new Error(answer.message);
+    },
+    async end() {
+      host.app.quit();
+      await ended;
+      // Chromium may still be writing while it ends.
+      rmSync(folder, { recursive: true, force: true, maxRetries: 20 });
+    },
+  };
+}
