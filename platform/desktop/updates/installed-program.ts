@@ -3,8 +3,16 @@ import { existsSync, renameSync, writeFileSync } from "node:fs";
 import { mkdir, readdir, rename, rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { promisify } from "node:util";
-import { baseVersionOf, type Choice, choiceFile, VERSIONS } from "./chosen-program.ts";
+import {
+  baseVersionOf,
+  type Choice,
+  choiceFile,
+  chosenProgram,
+  VERSIONS,
+} from "./chosen-program.ts";
 import type { Release } from "./release.ts";
+
+const UNFINISHED = ".unfinished";
 
 /**
  * Puts new versions of a program beside the old one, each whole before it has its name. Which one starts is a file of
@@ -23,12 +31,17 @@ export class InstalledProgram {
 
   async unpack(release: Release, archive: string) {
     const folder = this.folderOf(release);
-    const unfinished = `${folder}.unfinished`;
-    await rm(unfinished, { recursive: true, force: true });
+    const unfinished = `${folder}${UNFINISHED}`;
+    await removeFolder(unfinished);
     await mkdir(unfinished, { recursive: true });
-    await promisify(execFile)("tar", ["-xzf", archive, "-C", unfinished]);
-    await rename(unfinished, folder);
-    await this.removeOthers(release);
+    try {
+      await promisify(execFile)("tar", ["-xzf", archive, "-C", unfinished]);
+      await rename(unfinished, folder);
+    } catch (error) {
+      // A disk that is full of it would stay so.
+      await removeFolder(unfinished);
+      throw error;
+    }
   }
 
   /** From the next start on this one runs. */
@@ -36,18 +49,24 @@ export class InstalledProgram {
     const { resourcesPath, version } = this.running;
     const base = baseVersionOf(this.root, resourcesPath, version);
     const choice: Choice = { folder: nameOf(release), base };
-    const unfinished = `${choiceFile(this.root)}.unfinished`;
+    const unfinished = `${choiceFile(this.root)}${UNFINISHED}`;
     writeFileSync(unfinished, JSON.stringify(choice), { flush: true });
     renameSync(unfinished, choiceFile(this.root));
   }
 
-  /** All but this one and the one that runs. */
-  private async removeOthers(release: Release) {
+  /** All but this one, the one that runs, and the one that would start now. */
+  async removeOthers(release: Release) {
+    const { resourcesPath, version } = this.running;
+    const next = chosenProgram(this.root, baseVersionOf(this.root, resourcesPath, version));
+    const kept = [nameOf(release), basename(resourcesPath), basename(next)];
     const folder = join(this.root, VERSIONS);
-    const kept = [nameOf(release), basename(this.running.resourcesPath)];
     for (const entry of await readdir(folder, { withFileTypes: true })) {
       if (!entry.isDirectory() || kept.includes(entry.name)) continue;
-      await rm(join(folder, entry.name), { recursive: true, force: true });
+      const old = join(folder, entry.name);
+      // Half of one must not pass for a whole one.
+      const unfinished = old.endsWith(UNFINISHED) ? old : `${old}${UNFINISHED}`;
+      if (old !== unfinished) await rename(old, unfinished);
+      await removeFolder(unfinished);
     }
   }
 
@@ -55,6 +74,10 @@ export class InstalledProgram {
     return join(this.root, VERSIONS, nameOf(release));
   }
 }
+
+/** Whoever unpacked there may have outlived a program that was killed, and still write. */
+const removeFolder = (folder: string) =>
+  rm(folder, { recursive: true, force: true, maxRetries: 9 });
 
 /** One that was released anew under the same version is another one. */
 const nameOf = ({ version, sha512 }: Release) => `${version}-${sha512.slice(0, 12)}`;

@@ -1,6 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { createHash, generateKeyPairSync } from "node:crypto";
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
@@ -142,6 +142,22 @@ test("goes on where the line broke, and drops what is not the release", async ()
   files.set("/2.0.0.tar.gz", archive);
   expect(await check()).toEqual(["available 2.0.0", "downloaded 2.0.0"]);
   expect(asked).toEqual([undefined, `bytes=${half}-`, undefined]);
+});
+
+test("a version that is to start next stays until a newer one has taken its place", async () => {
+  const { root, release, run } = await installedProgram();
+  release("2.0.0");
+  const { client, check } = run();
+  await check();
+  client.quitAndInstall(false, true);
+  release("3.0.0");
+  await check();
+  expect(run().program.version).toBe("2.0.0");
+  client.installOnQuit();
+  release("4.0.0");
+  await run().check();
+  expect(run().program.version).toBe("3.0.0");
+  expect(readdirSync(join(root, "versions"))).toHaveLength(3);
 });
 
 test("takes nothing that others have signed, and no manifest that leads out of the folder", async () => {

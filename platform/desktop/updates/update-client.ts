@@ -105,10 +105,15 @@ export class UpdateClient implements UpdateFeed {
   /** The same one is loaded once, however often it is found meanwhile. */
   private load(release: Release, url: URL): Promise<void> {
     if (this.loading?.release.sha512 === release.sha512) return this.loading.done;
-    const done = this.prepare(release, url)
-      .then(() => {
+    // Both would use the same folders.
+    const before = this.loading?.done.catch(() => {});
+    const done = Promise.resolve(before)
+      .then(() => this.prepare(release, url))
+      .then(async () => {
         this.loaded = release;
         this.listeners.emit("downloaded", infoOf(release));
+        // Only now, since the one that was loaded before could be installed until then.
+        await this.installed.removeOthers(release).catch(() => {});
       })
       .catch((error) => {
         this.listeners.emit("error", error);
@@ -131,7 +136,7 @@ export class UpdateClient implements UpdateFeed {
     await mkdir(folder, { recursive: true });
     let toldAt = 0;
     await downloadArchive(release, url, archive, (percent) => {
-      if (Date.now() - toldAt < progressStepMs) return;
+      if (percent < 100 && Date.now() - toldAt < progressStepMs) return;
       toldAt = Date.now();
       this.listeners.emit("progress", percent);
     });
