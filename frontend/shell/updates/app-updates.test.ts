@@ -30,19 +30,22 @@ function updatedShell(variables = {}) {
   return { ...serving, ask, canRestart, installs, heardBy, fire };
 }
 
-test("the window that has asked and the one in front hear how a check goes", async () => {
+test("the windows that have asked and the one in front hear how a check goes", async () => {
   const { host, shell, fire, heardBy } = updatedShell();
-  const [asking, front, other] = [shell.openWindow(), shell.openWindow(), shell.openWindow()];
+  const open = () => shell.openWindow();
+  const [first, second, front, other] = [open(), open(), open(), open()];
   await settle();
-  await host.transportOf(asking.window.page).request("update:checkNow");
+  for (const asking of [first, second]) {
+    await host.transportOf(asking.window.page).request("update:checkNow");
+  }
   front.window.show();
   fire("checking");
   fire("available", info);
   fire("progress", 40);
   fire("downloaded", info);
   const all = ["checking", "available", "downloading", "downloaded"];
-  const heard = [asking, front, other].map(({ window }) => heardBy(window.page));
-  expect(heard).toEqual([all, all, []]);
+  const heard = [first, second, front, other].map(({ window }) => heardBy(window.page));
+  expect(heard).toEqual([all, all, all, []]);
 });
 
 test("relaunches at once, unless that would end a shell: then it asks, and says that it waits", async () => {

@@ -1,4 +1,4 @@
-import type { UpdateFeed, UpdateInfo } from "#platform/desktop/contract.ts";
+import type { UpdateFeed, UpdateInfo, Window } from "#platform/desktop/contract.ts";
 import { attempt } from "#shared/attempt.ts";
 import { textOf } from "#shared/json.ts";
 import { toError } from "#shared/to-error.ts";
@@ -28,8 +28,8 @@ const unavailable: AppUpdateOutcome = {
 export class AppUpdates {
   private readonly record: UpdateRecord;
   private feed: UpdateFeed | null = null;
-  /** Hears how its check goes, whichever window is in front by then. */
-  private asking: ShellWindow | null = null;
+  /** They hear how their checks go, whichever window is in front by then. */
+  private readonly asking = new Set<Window>();
   private downloaded: UpdateInfo | null = null;
   private isRestartScheduled = false;
 
@@ -106,8 +106,8 @@ export class AppUpdates {
     });
   }
 
-  private async checkNow(window: ShellWindow) {
-    this.asking = window;
+  private async checkNow({ window }: ShellWindow) {
+    this.asking.add(window);
     await this.check("Manual check");
   }
 
@@ -218,11 +218,11 @@ export class AppUpdates {
     this.sendUpdateStatus(event);
   }
 
-  /** To the window in front, and to the one that has asked. */
+  /** To the window in front, and to those that have asked. */
   private sendUpdateStatus(event: UpdateStatusEvent) {
-    const windows = new Set([this.shell.registry.getFocusedWindow(), this.asking?.window]);
-    for (const window of windows) {
-      if (window && !window.isDestroyed()) window.page.send("update:status", event);
+    for (const window of new Set([this.shell.registry.getFocusedWindow(), ...this.asking])) {
+      if (window?.isDestroyed()) this.asking.delete(window);
+      else window?.page.send("update:status", event);
     }
   }
 }

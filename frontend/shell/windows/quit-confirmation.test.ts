@@ -79,8 +79,11 @@ test("asked for once more, the program quits; a question that nobody hears is fo
   const deaf = shell.openWindow();
   await settle();
   deaf.window.show();
-  await confirmQuit();
+  const onCancel = vi.fn();
+  shell.quitConfirmation.confirmQuit(null, { onCancel });
+  await settle();
   host.clock.advance(3000);
+  expect(onCancel).toHaveBeenCalledOnce();
   second.window.focus();
   await confirmQuit();
   expect([timesAsked(), onExit.mock.calls]).toEqual([[0, 1], []]);

@@ -24,16 +24,16 @@ export class QuitConfirmation {
 
   /** The preferred window asks if it can, else the focused one. */
   confirmQuit(preferred: Window | null = null, purpose: QuitPurpose = {}) {
-    if (preferred && preferred !== this.asking) this.reset();
+    if (preferred && preferred !== this.asking) this.cancel();
     const window = this.asking ? null : this.pickReadyWindow(preferred);
     this.purpose = purpose;
     if (!window || window.isDestroyed()) return this.agree();
     this.asking = window;
     if (window.isMinimized()) window.restore();
     window.focus();
-    this.stopWaiting = this.shell.clock.after(unheardMs, () => this.reset());
+    this.stopWaiting = this.shell.clock.after(unheardMs, () => this.cancel());
     // The question goes with its window.
-    this.stopFollowing = window.on("closed", () => this.reset());
+    this.stopFollowing = window.on("closed", () => this.cancel());
     void this.ask(window);
   }
 
