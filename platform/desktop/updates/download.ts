@@ -3,10 +3,14 @@ import { createReadStream, createWriteStream, existsSync, statSync } from "node:
 import { rm } from "node:fs/promises";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
+import { setTimeout as wait } from "node:timers/promises";
 import type { Release } from "./release.ts";
 
 /** Without a byte for so long the line counts as broken. */
 const PATIENCE_MS = 30_000;
+
+/** Between two pieces of an archive, for the calls of pages that wait meanwhile. */
+const PAUSE_MS = 1;
 
 /**
  * Loads the archive of a release into a file, and goes on where it stopped the last time. Rejects for one that is not
@@ -51,6 +55,7 @@ async function load(url: URL, file: string, progress: Progress) {
           throw new Error("The archive of the update is larger than it should be.");
         tellPercent((100 * loaded) / size);
         yield chunk;
+        await wait(PAUSE_MS);
       }
     };
     const target = createWriteStream(file, { flags: goesOn ? "a" : "w" });
@@ -62,6 +67,9 @@ async function load(url: URL, file: string, progress: Progress) {
 
 async function digestOf(file: string): Promise<string> {
   const hash = createHash("sha512");
-  for await (const chunk of createReadStream(file)) hash.update(chunk);
+  for await (const chunk of createReadStream(file)) {
+    hash.update(chunk);
+    await wait(PAUSE_MS);
+  }
   return hash.digest("hex");
 }

@@ -1,8 +1,10 @@
 import { execFile } from "node:child_process";
 import { existsSync, renameSync, writeFileSync } from "node:fs";
 import { mkdir, readdir, rename, rm } from "node:fs/promises";
+import { constants, setPriority } from "node:os";
 import { basename, join } from "node:path";
 import { promisify } from "node:util";
+import { attempt } from "#shared/attempt.ts";
 import {
   baseVersionOf,
   type Choice,
@@ -35,7 +37,11 @@ export class InstalledProgram {
     await removeFolder(unfinished);
     await mkdir(unfinished, { recursive: true });
     try {
-      await promisify(execFile)("tar", ["-xzf", archive, "-C", unfinished]);
+      const unpacking = promisify(execFile)("tar", ["-xzf", archive, "-C", unfinished]);
+      // Nobody waits for it, and it would take its time from whoever works.
+      const { pid } = unpacking.child;
+      if (pid) attempt(() => setPriority(pid, constants.priority.PRIORITY_LOW));
+      await unpacking;
       await rename(unfinished, folder);
     } catch (error) {
       // A disk that is full of it would stay so.
