@@ -18,7 +18,7 @@ export function registerWindowRoutes(shell: Shell) {
 }
 
 function registerWindowLifecycleRoutes(shell: Shell) {
-  const { calls, registry, initialTabs } = shell;
+  const { calls, registry, initialTabs, windowSessions } = shell;
   const { tovaneEnv } = shell.environment;
 
   calls.handle<NewWindow>("window:create", (_, request) => {
@@ -32,9 +32,10 @@ function registerWindowLifecycleRoutes(shell: Shell) {
     if (initialTab) initialTabs.queueInitialTabForWindow(id, initialTab);
     return id;
   });
-  calls.handle("window:list", () =>
-    registry.getAll().map(({ id, window }) => ({ id, title: window.getTitle() })),
-  );
+  calls.handle("window:list", () => [
+    ...registry.getAll().map(({ id, window }) => ({ id, title: window.getTitle() })),
+    ...windowSessions.unopenedIds.map((id) => ({ id, title: "" })),
+  ]);
   calls.handle<TabMove>("browser:moveTabToWindow", ({ sender }, move = { tabId: "" }) =>
     moveTabToWindow(shell, calls.resolveWindow(sender), move),
   );

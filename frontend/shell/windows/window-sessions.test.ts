@@ -13,8 +13,8 @@ beforeEach(() => {
 });
 
 /** A start of the program on the same machine. */
-function start(platform = "linux") {
-  const { host, shell } = servingShell({ variables: { TOVANE_HOME: machine } });
+function start(platform = "linux", variables = {}) {
+  const { host, shell } = servingShell({ variables: { TOVANE_HOME: machine, ...variables } });
   host.app.setUserDataPath(join(machine, "data"));
   Object.assign(shell.environment, { platform });
   followProgramEnd(shell);
@@ -57,6 +57,20 @@ test("all windows return with their ids, places and users, whichever way the pro
   second.host.app.quit();
   const left = start().open();
   expect(left).toMatchObject([{ id: "first" }, { id: "second", ...bounds, user: "anna" }]);
+});
+
+test("an automated run has one window, and the next usual start all that were open", () => {
+  const usual = start();
+  usual.open();
+  usual.shell.openWindow({ id: "second" });
+  usual.host.app.quit();
+
+  const automated = start("linux", { TOVANE_E2E: "1" });
+  expect(automated.open()).toHaveLength(1);
+  expect(automated.shell.windowSessions.unopenedIds).toEqual(["first", "second"]);
+  automated.host.clock.advance(1000);
+  automated.host.app.quit();
+  expect(start().open()).toMatchObject([{ id: "first" }, { id: "second" }]);
 });
 
 test("the window that closes last returns from where it was, by itself", () => {

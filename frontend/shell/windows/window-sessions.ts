@@ -35,7 +35,9 @@ export class WindowSessions {
    */
   openSavedWindows(): ShellWindow {
     const { shell } = this;
-    const saved = shell.environment.isE2E ? [] : this.loadSessions();
+    // An automated run has one of its own, and leaves those of the user as they are.
+    if (shell.environment.isE2E) return shell.openWindow();
+    const saved = this.loadSessions();
     const known = new Set(
       shell
         .getAccountsRegistry()
@@ -48,6 +50,13 @@ export class WindowSessions {
       windows.push(shell.openWindow({ ...place, userId: user, opensAfter: windows.at(-1)?.shown }));
     }
     return windows[0] ?? shell.openWindow({ id: FIRST_WINDOW_ID });
+  }
+
+  /** Of the windows that an automated run leaves closed. What is stored of them stays for the next usual start. */
+  get unopenedIds(): string[] {
+    const { environment, registry } = this.shell;
+    if (!environment.isE2E) return [];
+    return this.loadSessions().flatMap(({ id }) => (registry.windows.has(id) ? [] : [id]));
   }
 
   /** Leaves out what is no window. */
@@ -95,7 +104,7 @@ export class WindowSessions {
     this.cancelSave?.();
     this.cancelSave = null;
     const sessions = this.collectSessions();
-    if (this.isQuitting || sessions.length === 0) return;
+    if (this.isQuitting || this.shell.environment.isE2E || sessions.length === 0) return;
     try {
       // A list that is only half there would cost all windows their tabs.
       writeFileSync(`${this.file}.tmp`, JSON.stringify(sessions, null, 2));
