@@ -1,11 +1,8 @@
-import { execFileSync } from "node:child_process";
-import { createHash } from "node:crypto";
-import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { valid } from "semver";
-import { stringify } from "yaml";
-import { manifestName, type Release, signRelease } from "#platform/desktop/updates/release.ts";
+import { publishRelease } from "./publish-release.ts";
 
 // Builds the desktop program in a new version, and offers it to those that are installed. The service of this checkout
 // serves it.
@@ -23,31 +20,12 @@ process.env.APP_VERSION = version;
 process.env.API_URL ||= serviceUrl;
 process.env.SYNC_SERVICE_URL ||= serviceUrl;
 const { packageProgram } = await import("./package-program.ts");
-const { updateKeys } = await import("./update-keys.ts");
 
-const feed = join(process.env.SERVICE_DATA || ".data", "updates");
-mkdirSync(feed, { recursive: true });
 const program = mkdtempSync(join(tmpdir(), "release-"));
 try {
   await packageProgram(program);
-  const name = `tovane-${version}-${process.platform}-${process.arch}.tar.gz`;
-  const archive = join(feed, name);
-  execFileSync("tar", ["-czf", `${archive}.unfinished`, "-C", program, "."]);
-  renameSync(`${archive}.unfinished`, archive);
-  const content = readFileSync(archive);
-  const sha512 = createHash("sha512").update(content).digest("hex");
-  const release: Release = {
-    version,
-    releaseNotes,
-    releaseDate: new Date().toISOString(),
-    url: name,
-    size: content.byteLength,
-    sha512,
-    signature: signRelease({ version, sha512 }, updateKeys().privateKey),
-  };
-  const manifest = join(feed, manifestName("latest"));
-  writeFileSync(`${manifest}.unfinished`, stringify(release));
-  renameSync(`${manifest}.unfinished`, manifest);
+  const dataFolder = process.env.SERVICE_DATA || ".data";
+  const archive = publishRelease(program, { version, releaseNotes, dataFolder });
   console.log(`Version ${version} is released: ${archive}`);
 } finally {
   rmSync(program, { recursive: true, force: true });

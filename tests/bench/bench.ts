@@ -81,6 +81,7 @@ import { measureTests } from "./test-growth.ts";
 import { measureChangesMemory, measureStreamingMemory } from "./thread-memory.ts";
 import { measureTurns } from "./turns.ts";
 import { measureTyping } from "./typing.ts";
+import { measureUpdates } from "./updates.ts";
 import { measureVault } from "./vault.ts";
 import { measureWebPages } from "./web-pages.ts";
 
@@ -175,6 +176,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "desktop-host": () => measureDesktopHost(),
   "desktop-start": () => measureDesktopStart(service),
   "saved-windows": () => measureSavedWindows(service),
+  updates: () => measureUpdates(service),
   "kept-pictures": () => measureKeptPictures(service),
   "local-film": () => measureLocalFilm(service),
   terminal: () => measureTerminals(service),
