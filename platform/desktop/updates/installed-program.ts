@@ -1,10 +1,9 @@
-import { execFile } from "node:child_process";
+import { type ChildProcess, execFile } from "node:child_process";
 import { existsSync, renameSync, writeFileSync } from "node:fs";
 import { mkdir, readdir, rename, rm } from "node:fs/promises";
 import { constants, setPriority } from "node:os";
 import { basename, join } from "node:path";
 import { promisify } from "node:util";
-import { attempt } from "#shared/attempt.ts";
 import {
   baseVersionOf,
   type Choice,
@@ -38,9 +37,7 @@ export class InstalledProgram {
     await mkdir(unfinished, { recursive: true });
     try {
       const unpacking = promisify(execFile)("tar", ["-xzf", archive, "-C", unfinished]);
-      // Nobody waits for it, and it would take its time from whoever works.
-      const { pid } = unpacking.child;
-      if (pid) attempt(() => setPriority(pid, constants.priority.PRIORITY_LOW));
+      giveWay(unpacking.child);
       await unpacking;
       await rename(unfinished, folder);
     } catch (error) {
@@ -78,6 +75,15 @@ export class InstalledProgram {
 
   private folderOf(release: Release): string {
     return join(this.root, VERSIONS, nameOf(release));
+  }
+}
+
+/** Nobody waits for such a process, and it would take its time from whoever works. */
+function giveWay({ pid }: ChildProcess) {
+  try {
+    if (pid) setPriority(pid, constants.priority.PRIORITY_LOW);
+  } catch {
+    // It has ended already.
   }
 }
 
