@@ -1,7 +1,7 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { startPanes } from "../panes/testing.ts";
 
-test("the last link waits for a space to open in, and a repeat within two seconds is dropped", () => {
+test("links wait for a space to open in, and a repeat within two seconds is dropped", () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const { runtime, panes, goTo } = startPanes(undefined, { syncStatus: { readyForUI: true } });
@@ -9,14 +9,14 @@ test("the last link waits for a space to open in, and a repeat within two second
   const { urlIntake } = runtime;
   urlIntake.init();
   goTo(null);
-  for (const url of ["a", "b", "", "exp+x://y"]) urlIntake.handleUrl(url);
+  for (const url of ["b", "a", "b", "", "exp+x://y"]) urlIntake.handleUrl(url);
   expect(open).not.toHaveBeenCalled();
   goTo("a");
   for (const wait of [1999, 1999, 2000]) {
     vi.advanceTimersByTime(wait);
     urlIntake.handleUrl("b");
   }
-  expect(open.mock.calls.map(([url]) => url)).toEqual(["b", "b"]);
+  expect(open.mock.calls.map(([url]) => url)).toEqual(["b", "a", "b"]);
 });
 
 test("a conversation opens in its own space, whichever is open", async () => {
