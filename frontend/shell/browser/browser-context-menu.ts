@@ -63,6 +63,7 @@ class BrowserContextMenu {
       ...this.editGroups,
       this.selectionGroup,
       this.pageGroup,
+      this.extensionGroup,
       [
         this.entries.of("inspectElement", () =>
           this.page.inspectElement(this.details.x, this.details.y),
@@ -165,6 +166,21 @@ class BrowserContextMenu {
         enabled: /^https?:/.test(url),
       },
     ];
+  }
+
+  /** What extensions offer for what was clicked. */
+  private get extensionGroup(): MenuItem[] {
+    const { partition, browserTabId } = this.placement;
+    const { browser } = this.shell;
+    if (!browser.extensionPartitions.includes(partition)) return [];
+    const { extensions } = browser.engine;
+    const { contextMenus } = extensions.runtimeHandle(partition);
+    const clicked = { browserTabId, details: this.details };
+    return extensions
+      .listPartition(partition)
+      .flatMap(({ extensionId }) =>
+        contextMenus.template(extensionId, { filterItem: () => true, clicked }),
+      );
   }
 
   private searching(text: string): MenuItem {

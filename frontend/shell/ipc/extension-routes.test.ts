@@ -11,11 +11,12 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import type { MenuItem } from "#platform/desktop/contract.ts";
 import type { PartitionRuntime } from "#platform/extension-runtime/contract.ts";
 import type { ExtensionSyncEntry } from "#shared/types/extension-bridge.ts";
 import { pagesOf } from "../browser/testing.ts";
 import { ExtensionRuntime } from "../start/extension-runtime.ts";
-import { servingShell } from "../testing.ts";
+import { argumentsOf, servingShell } from "../testing.ts";
 
 const partition = "persist:home";
 const home = { profileId: "home", partition };
@@ -55,7 +56,7 @@ function fakeRuntime(): Partial<PartitionRuntime> {
     unloadExtension: (id) => steps.push(`-${id}`),
     contextMenus: {
       register: (id, { id: item, ...fields }) => steps.push(`${id} ${item} ${Object.keys(fields)}`),
-      template: () => [],
+      template: (id, { clicked }) => [{ label: `${id} in ${clicked?.browserTabId}` }],
     },
     dispose() {},
   };
@@ -209,8 +210,9 @@ test("calls that only the client can answer reach the window in which the user w
 });
 
 test("menu items of the client join those of the extensions that run", async () => {
-  const { openWindow } = serve();
-  const { browser } = (await openWindow()).tovane;
+  const { host, openWindow } = serve();
+  const opened = await openWindow();
+  const { browser } = opened.tovane;
   const item = { menuId: "m", title: "Keep", contexts: ["all"], parentId: null };
   const items = [
     { ...item, browserExtensionId: "row-a" },
@@ -223,6 +225,12 @@ test("menu items of the client join those of the extensions that run", async () 
   expect(await push()).toEqual({ ok: true, registered: 2 });
   const fields = "menuId,title,contexts,browserExtensionId";
   expect(steps.slice(1)).toEqual([`a m ${fields}`, `a own ${fields}`]);
+
+  const pages = pagesOf(opened, "home");
+  await pages.open("tab");
+  host.fire(pages.viewOf("tab").page, "context-menu", { linkURL: "", mediaType: "none" } as never);
+  const [menu] = argumentsOf(host, "popup").at(-1) as [{ items: MenuItem[] }];
+  expect(menu.items.map(({ label }) => label)).toContain("a in tab");
 });
 
 test("a password manager needs a hint where both its program and its extension are", async () => {
