@@ -55,6 +55,7 @@ export const TabSwitcherHost = observer(function TabSwitcherHost() {
   }, []);
 
   const contentProps = { items, focusedTabId, releaseKeys };
+  const maxWidth = widthOfCards(items.length);
   useOwnPanel({
     open: true,
     kind: "switcher",
@@ -63,9 +64,9 @@ export const TabSwitcherHost = observer(function TabSwitcherHost() {
       kind: "switcher",
       contentKey: PanelContentKey.TabSwitcher,
       contentProps,
-      maxWidth: widthOfCards(items.length),
+      maxWidth,
     }),
-    liveFields: { contentProps },
+    liveFields: { contentProps, maxWidth },
     onAction({ type, tabId }) {
       if (type === "hover") {
         setPointedId(String(tabId));

@@ -6,6 +6,7 @@ import type {
   TerminalSessionRow,
 } from "../../computers/list/computer-settings-store.ts";
 import { type TabIcon, tabIconForConfig } from "../../ground/icons/tab-icon.ts";
+import type { OpenTab } from "../tabs/open-tab.ts";
 
 /** A shell or a web page, which may run without a tab. */
 export interface BackgroundResource {
@@ -58,12 +59,17 @@ export function paneBackgroundResources(
 /** Of the shells and pages that this window shows, or whose tabs are in the user's hand. */
 export function viewedIds({ panes, terminal }: AppRuntime): string[] {
   const { activeTerminal } = terminal;
-  const tabs = panes.tabStores.flatMap(({ awayTabs, tabs }) => [...tabs, ...awayTabs]);
-  const shown = tabs.flatMap((tab) => {
+  const shown = panes.tabStores.flatMap(({ awayTabs, tabs }) =>
+    sessionIdsOf([...tabs, ...awayTabs]),
+  );
+  return activeTerminal ? [...shown, activeTerminal.sessionId] : shown;
+}
+
+export function sessionIdsOf(tabs: readonly OpenTab[]): string[] {
+  return tabs.flatMap((tab) => {
     if (tab.type === "terminal") return tab.sessionId;
     return tab.type === "browser" ? tab.browserTabId : [];
   });
-  return activeTerminal ? [...shown, activeTerminal.sessionId] : shown;
 }
 
 function terminalResource(

@@ -1,10 +1,11 @@
-import { action, compareStructural, observableRef, reaction } from "mobx";
+import { action, compareStructural, observable, observableRef, reaction } from "mobx";
 import type { AppRuntime } from "../../app-runtime.ts";
-import type { Disposer } from "../../ground/stores/disposers.ts";
+import { Disposers } from "../../ground/stores/disposers.ts";
 import {
   listBackgroundResources,
   type PaneBackgroundResource,
   paneBackgroundResources,
+  sessionIdsOf,
   viewedIds,
 } from "./background-resources.ts";
 import { ShownElsewhere } from "./shown-elsewhere.ts";
@@ -16,27 +17,42 @@ const newcomerMs = 1000;
 export class BackgroundSessions {
   @observableRef accessor resources: readonly PaneBackgroundResource[] = [];
   private readonly elsewhere: ShownElsewhere;
-  private readonly stopFollowing: Disposer;
+  /** Their tabs were dragged away, and no window has told of them yet: a new one takes seconds to open. */
+  private readonly departed = observable.set<string>();
+  private readonly disposers = new Disposers();
   private timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(runtime: AppRuntime) {
     const { panes, windowId } = runtime;
     const elsewhere = new ShownElsewhere(windowId, () => viewedIds(runtime));
     this.elsewhere = elsewhere;
-    this.stopFollowing = reaction(
+    const awayIds = () => panes.tabStores.flatMap(({ awayTabs }) => sessionIdsOf(awayTabs));
+    const followDeparted = reaction(
+      () => {
+        const away = awayIds();
+        const isSettled = (id: string) => elsewhere.has(id) || viewedIds(runtime).includes(id);
+        return [...new Set([...away, ...[...this.departed].filter((id) => !isSettled(id))])];
+      },
+      (ids) => this.departed.replace(ids),
+      { equals: compareStructural },
+    );
+    const followResources = reaction(
       () => {
         // The tabs of a space come a moment after it.
         const hasTabs = panes.openScope === panes.scopeKey;
         const running = hasTabs ? paneBackgroundResources(listBackgroundResources(runtime)) : [];
-        return running.filter(({ resourceId }) => !elsewhere.has(resourceId));
+        return running.filter(
+          ({ resourceId }) => !elsewhere.has(resourceId) && !this.departed.has(resourceId),
+        );
       },
       (resources) => this.show(resources),
       { equals: compareStructural, fireImmediately: true },
     );
+    this.disposers.add(followDeparted, followResources);
   }
 
   close() {
-    this.stopFollowing();
+    this.disposers.dispose();
     this.elsewhere.close();
     clearTimeout(this.timer);
   }
