@@ -27,7 +27,8 @@ export async function packTab(runtime: AppRuntime, tab: OpenTab): Promise<TabLug
   if (list?.dormantTabIds.has(tab.id)) return { isDormant: true };
   if (tab.type === "browser") {
     const text = tab.isAddressTyped ? tab.inputUrl : undefined;
-    return { text, page: await readWebPage(runtime, tab.browserTabId) };
+    // One that has crashed would only let the user wait.
+    return { text, page: tab.showsPage ? await readWebPage(runtime, tab.browserTabId) : null };
   }
   if (tab.type === "app") {
     return { page: await runtime.appViews?.readPage({ tabId: tab.id }) };
