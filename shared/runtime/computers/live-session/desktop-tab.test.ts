@@ -36,8 +36,10 @@ test("a tab starts its session, waits for the stream and shows it once there is 
   tab.connect();
   tab.connect();
   expect([tab.status, tab.statusText]).toEqual(["creating", "Starting session…"]);
+  expect(tab.isStarting).toBe(true);
   await vi.advanceTimersByTimeAsync(400);
   expect([tab.status, tab.statusText]).toEqual(["connecting", "Opening session…"]);
+  expect(tab.isStarting).toBe(false);
   await vi.advanceTimersByTimeAsync(500);
   expect(tab.config).toEqual({ ...config, sessionId: "s", url, protocol: "native" });
   expect([tab.shouldMountStream, tab.isShowingContent]).toEqual([true, false]);

@@ -95,6 +95,11 @@ export class DesktopTab implements AsksBeforeClosing {
     return sessionId ? "connecting" : "creating";
   }
 
+  /** Only this tab will hear of the session. */
+  get isStarting(): boolean {
+    return this.stopFollowing !== undefined && this.status === "creating";
+  }
+
   get error(): string | null {
     const { deviceComputerId } = this.runtime.computer;
     // The screen would show itself in itself.

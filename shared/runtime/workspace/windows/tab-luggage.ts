@@ -89,6 +89,9 @@ async function reasonToStayOf(
   if (tab.type === "file" && tab.content.isDirty && !session.user) {
     return t`Save your changes before you move this file to another window.`;
   }
+  if (tab.type === "desktop" && tab.isStarting) {
+    return t`This screen is still opening. You can move it once it shows.`;
+  }
   const isSecretDraft = tab.type === "thread" && tab.isIncognitoThread && tab.content !== null;
   if (isSecretDraft && (tab.activeEditMessageId || tab.content?.composer.input.hasFiles)) {
     return t`Send or discard your message before you move this conversation to another window.`;
