@@ -50,9 +50,13 @@ export class ServiceRows {
     );
     if (this.hasUnconfirmed(table)) {
       const members = used.map(({ name, value }) => `'${name}', ${value}`).join(", ");
+      // An UPDATE would read the whole batch for each row with local changes.
       this.file.run(
-        `UPDATE sync_unconfirmed SET row = json_patch(coalesce(row, '{}'), json_object(${members}))
-         FROM jsonb_each(?) WHERE tbl = '${table}' AND sync_unconfirmed.id = value ->> 0`,
+        `INSERT INTO sync_unconfirmed
+         SELECT tbl, local.id, json_patch(coalesce(row, '{}'), json_object(${members})), last_id
+         FROM jsonb_each(?) AS sent CROSS JOIN sync_unconfirmed AS local
+         ON local.tbl = '${table}' AND local.id = sent.value ->> 0 WHERE true
+         ON CONFLICT DO UPDATE SET row = excluded.row`,
         [text],
       );
     }

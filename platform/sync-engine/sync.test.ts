@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { TestService } from "#platform/service/contract.ts";
 import { signIn, type TestUser } from "#platform/service/sync/testing.ts";
 import { startTestService } from "#platform/service/testing.ts";
@@ -68,6 +68,20 @@ test("brings what was written offline to another browser", async () => {
   await until(async () => (await titles(reader)).length === 2);
   expect(await titles(reader)).toEqual(["A", "B"]);
 });
+
+test("ten thousand new rows are confirmed in seconds", async () => {
+  const [database] = openBrowser();
+  const ids = Array.from({ length: 10_000 }, () => crypto.randomUUID());
+  await database.execute(
+    `INSERT INTO bookmarks (id, user_id, space_id, kind, title, position, date_added)
+     SELECT value, ?, ?, 'url', value, 0, 1 FROM json_each(?)`,
+    [anna.userId, anna.spaceId, JSON.stringify(ids)],
+  );
+  await connect(database);
+  const isDone = async () => expect(await isConfirmed(database)).toBe(true);
+  await vi.waitFor(isDone, { timeout: 40_000, interval: 1 });
+  expect(await titles(database)).toHaveLength(ids.length);
+}, 60_000);
 
 test("knows after a restart without network that it has synced", async () => {
   const folder = mkdtempSync(join(tmpdir(), "sync-engine-"));
