@@ -1,4 +1,4 @@
-import type { DesktopHost } from "#platform/desktop/contract.ts";
+import type { DesktopHost, Window } from "#platform/desktop/contract.ts";
 import { listOf, recordOf } from "#shared/json.ts";
 import { registerDaemonIpc } from "../daemon/daemon-ipc.ts";
 import { registerOnePasswordNudgeIpc } from "../extensions/one-password-nudge.ts";
@@ -17,7 +17,7 @@ import { PRIVILEGED_SCHEMES } from "./schemes.ts";
  * that one has got the arguments then.
  */
 export async function runLoadPhase(shell: Shell): Promise<boolean> {
-  const { host, environment, links, registry } = shell;
+  const { host, environment, links } = shell;
   const { app } = host;
   const { argv, installArgs, platform } = environment;
 
@@ -38,7 +38,7 @@ export async function runLoadPhase(shell: Shell): Promise<boolean> {
   host.sessions.declareSchemes(PRIVILEGED_SCHEMES);
   if (platform === "darwin") app.setAboutName(environment.appName);
   if (!installArgs) {
-    links.init(() => registry.getFocusedWindow());
+    links.init(() => findWindowForLink(shell));
     const url = findLaunchUrl(argv);
     if (url) links.routeIncomingUrl(url, null);
   }
@@ -57,11 +57,17 @@ function suppressWindows({ windows }: DesktopHost) {
   });
 }
 
-function takeSecondLaunch({ registry, links }: Shell, argv: string[], data: unknown) {
+function takeSecondLaunch(shell: Shell, argv: string[], data: unknown) {
   const url = findLaunchUrl(listOf(recordOf(data).argv)) ?? findLaunchUrl(argv);
-  const window = registry.getFocusedWindow();
   // While the engine starts there is no window yet, and the link waits for the first.
-  if (url) return links.routeIncomingUrl(url, window);
+  if (url) return shell.links.routeIncomingUrl(url, findWindowForLink(shell));
+  const window = shell.registry.getFocusedWindow();
   if (window?.isMinimized()) window.restore();
   window?.focus();
+}
+
+/** The one used last of those in which somebody is signed in: in any other the link would wait. */
+function findWindowForLink({ registry, signedInPages }: Shell): Window | null {
+  const windows = registry.listByLastUse().map(({ window }) => window);
+  return windows.find(({ page }) => signedInPages.has(page)) ?? registry.getFocusedWindow();
 }

@@ -59,6 +59,17 @@ test("a second start opens nothing: the first takes its link, or just comes forw
   expect(linksSentBy(host)).toHaveLength(1);
 });
 
+test("a link goes to the window used last of those where somebody is signed in", async () => {
+  const { host, shell } = await start();
+  const variables = { ELECTRON_USER_DATA_DIR: host.app.getPath("userData") };
+  const [older, last, signedOut] = [1, 2, 3].map(() => shell.openWindow().window);
+  await settle();
+  for (const window of [older, last]) if (window) shell.signedInPages.note(window.page, true);
+  for (const window of [older, last, signedOut]) window?.focus();
+  await start({ variables, argv: ["tovane-local://settings"] });
+  expect(host.windows.focused()).toBe(last);
+});
+
 test.each([
   { error: null, file: "status.json", code: 0 },
   { error: "No room", file: "status.json", code: 1 },
