@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import { type ReactNode, useEffect, useRef } from "react";
+import { type ReactNode, useEffect, useRef, useState } from "react";
 import styled from "styled-components";
 import type { SelectionModel } from "#shared/runtime/ground/stores/selection-model.ts";
 import { SearchField } from "../../components/form/search-field.tsx";
@@ -72,14 +72,25 @@ export const ListPage = observer(function ListPage(props: ListPageProps) {
 
   useEffect(() => store.setSearchQuery(""), [store]);
 
+  /** What the store does not know yet: a long list is searched once the letter is painted. */
+  const [typed, setTyped] = useState<string | null>(null);
+  const query = typed ?? store.searchQuery;
+  useEffect(() => {
+    if (typed === null) return;
+    return afterPaint(() => {
+      store.setSearchQuery(typed);
+      setTyped(null);
+    });
+  }, [store, typed]);
+
   const dropSearch = () => {
     if (!isActive) return false;
     if (selection?.hasSelection) return selection.clear();
-    if (!store.searchQuery) return false;
-    store.setSearchQuery("");
+    if (!query) return false;
+    setTyped("");
   };
   const searchKey = { name: t`Clear search`, global: true };
-  useShortcut("Escape", dropSearch, searchKey, [isActive, store, selection]);
+  useShortcut("Escape", dropSearch, searchKey, [isActive, query, selection]);
 
   return (
     <Page aria-label={title}>
@@ -88,14 +99,20 @@ export const ListPage = observer(function ListPage(props: ListPageProps) {
           <PageTitle>{title}</PageTitle>
           {buttons}
         </TitleRow>
-        <SearchField
-          ref={searchField}
-          value={store.searchQuery}
-          placeholder={searchHint}
-          onChange={(text) => store.setSearchQuery(text)}
-        />
+        <SearchField ref={searchField} value={query} placeholder={searchHint} onChange={setTyped} />
       </Top>
       {children}
     </Page>
   );
 });
+
+function afterPaint(run: () => void): () => void {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const frame = requestAnimationFrame(() => {
+    timer = setTimeout(run);
+  });
+  return () => {
+    cancelAnimationFrame(frame);
+    clearTimeout(timer);
+  };
+}
