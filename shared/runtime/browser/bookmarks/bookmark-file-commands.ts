@@ -11,7 +11,8 @@ export async function importBookmarkFile({ bookmarks, toast }: AppRuntime): Prom
     if (!file) return;
     const found = readBookmarkFile(await file.text());
     if (!found) return void toast.error(t`${file.name} is no file of bookmarks`);
-    const { imported } = await bookmarks.merge(found);
+    const { imported, skipped } = await bookmarks.merge(found);
+    if (imported + skipped === 0) return void toast.error(t`${file.name} has no bookmarks`);
     toast.success(
       imported === 0
         ? t`All bookmarks of this file are there already`
