@@ -40,8 +40,9 @@ export async function chooseInAccountMenu(page: Page, ...entries: string[]) {
 /** To another space of the account in use. */
 export async function switchSpace(page: Page, name: string) {
   await chooseInAccountMenu(page, "Switch account");
-  await page.getByRole("menuitem", { name: await signedInAddress(page) }).click();
-  await page.getByRole("menu").last().getByText(name, { exact: true }).click();
+  const panels = await panelsOf(page);
+  await panels.getByRole("menuitem", { name: await signedInAddress(page) }).click();
+  await panels.getByRole("menu").last().getByText(name, { exact: true }).click();
   await openSpace(page, name).waitFor();
 }
 
