@@ -1,6 +1,8 @@
 import type { WebContents } from "#platform/desktop/contract.ts";
 import type { ChromeTab, RuntimeTabs } from "#platform/extension-runtime/contract.ts";
+import type { EngineEvent } from "#shared/types/browser-engine.ts";
 import { browserTabIdForChromeTabId, chromeTabIdFor } from "#shared/types/chrome-tab-id.ts";
+import type { ChromeEvent } from "#shared/types/extensions.ts";
 import { matchGlob, matchPatterns, withoutFragment } from "#shared/url/match-pattern.ts";
 import type { EngineTab } from "./engine-tab.ts";
 import type { EngineTabs } from "./engine-tabs.ts";
@@ -21,11 +23,49 @@ export class ExtensionTabs implements RuntimeTabs {
   /** That which had the keyboard last. */
   focusedTabId = "";
 
+  /** Of which extensions have heard. */
+  private readonly known: Set<string>;
+
   constructor(
     private readonly tabs: EngineTabs,
     private readonly profiles: EngineProfiles,
     private readonly partition: string,
-  ) {}
+  ) {
+    this.known = new Set(this.open.map(({ status }) => status.browserTabId));
+  }
+
+  /** What an event of a tab is to extensions. */
+  eventsFor(event: EngineEvent): ChromeEvent[] {
+    const { browserTabId } = event;
+    const tab = this.describe(browserTabId);
+    const tabId = chromeTabIdFor(browserTabId);
+    const created = tab && !this.known.has(browserTabId);
+    if (created) this.known.add(browserTabId);
+    const updated = (change: object) => [{ name: "tabs.onUpdated", values: [tabId, change, tab] }];
+    const events = (): ChromeEvent[] => {
+      switch (event.type) {
+        case "navigation_started":
+          return updated({ status: "loading" });
+        case "navigation_committed":
+          return updated({ status: "loading", url: event.payload.url });
+        case "navigation_finished":
+          return updated({ status: "complete" });
+        case "title_changed":
+          return updated({ title: event.payload.title });
+        case "tab_focused":
+          this.focusedTabId = browserTabId;
+          return [{ name: "tabs.onActivated", values: [{ tabId, windowId }] }];
+        case "tab_destroyed": {
+          this.known.delete(browserTabId);
+          const details = { windowId, isWindowClosing: false };
+          return [{ name: "tabs.onRemoved", values: [tabId, details] }];
+        }
+        default:
+          return [];
+      }
+    };
+    return [...(created ? [{ name: "tabs.onCreated", values: [tab] }] : []), ...events()];
+  }
 
   of(page: WebContents): ChromeTab | null {
     return this.all().find((_, index) => this.open[index]?.view?.page === page) ?? null;

@@ -1,5 +1,6 @@
 import type { DesktopHost } from "#platform/desktop/contract.ts";
 import type { PartitionRuntime } from "#platform/extension-runtime/contract.ts";
+import type { EngineEvent } from "#shared/types/browser-engine.ts";
 import type { ChromeEvent, OmniboxKeyword, SiteAccess } from "#shared/types/extensions.ts";
 import type {
   BrowserEngineHooks,
@@ -17,6 +18,7 @@ const onClick: SiteAccess = { mode: "on-click", sites: [] };
 
 interface Partition {
   runtime: PartitionRuntime;
+  tabs: ExtensionTabs;
   /** By the ids of their rows. */
   installed: Map<string, InstalledExtension>;
 }
@@ -120,7 +122,7 @@ export class EngineExtensions implements Extensions {
   }
 
   async clearData(partition: string, extensionId: string, reload: boolean) {
-    const runtime = this.active.get(partition)?.runtime ?? (await this.createRuntime(partition));
+    const { runtime } = this.active.get(partition) ?? (await this.create(partition));
     const removedDirs = await runtime.clearData(extensionId);
     const loaded = runtime.loadedExtensions.list().find(({ id }) => id === extensionId);
     if (loaded && reload) await runtime.reloadExtension(extensionId);
@@ -132,6 +134,13 @@ export class EngineExtensions implements Extensions {
     this.tabs.run(context, ({ status }) =>
       this.fire(this.profiles.find(status.profileId).partitionOrStoreId, event),
     );
+
+  /** A tab has told something. */
+  follow(event: EngineEvent) {
+    const partition = this.profiles.partitionOf(event.profileId) ?? "";
+    const { tabs } = this.active.get(partition) ?? {};
+    for (const told of tabs?.eventsFor(event) ?? []) this.fire(partition, told);
+  }
 
   broadcastChromeEvent(event: ChromeEvent) {
     for (const partition of this.partitions) this.fire(partition, event);
@@ -146,16 +155,16 @@ export class EngineExtensions implements Extensions {
   private async activate(partition: string): Promise<Partition> {
     const known = this.active.get(partition);
     if (known) return known;
-    const created = { runtime: await this.createRuntime(partition), installed: new Map() };
+    const created = await this.create(partition);
     this.active.set(partition, created);
     return created;
   }
 
-  private async createRuntime(partition: string): Promise<PartitionRuntime> {
+  private async create(partition: string): Promise<Partition> {
     const { extensions } = this.hooks;
     const { createPartitionRuntime } = await extensions.loadRuntime();
     const tabs = new ExtensionTabs(this.tabs, this.profiles, partition);
-    return createPartitionRuntime({
+    const runtime = createPartitionRuntime({
       host: this.host,
       partition,
       storageFolder: extensions.storageFolder(partition),
@@ -164,6 +173,7 @@ export class EngineExtensions implements Extensions {
         tabs.answer(call.type, call.payload, page) ??
         extensions.forwardUnknownApi({ partition, ...call }),
     });
+    return { runtime, tabs, installed: new Map() };
   }
 
   private fire(partition: string, { name, values }: ChromeEvent) {

@@ -13,10 +13,18 @@ import { createPageOperations } from "./page-operations.ts";
 import { EngineProfiles } from "./profiles.ts";
 import { createSiteInfo } from "./site-info.ts";
 
-export function createBrowserEngine(host: DesktopHost, hooks: BrowserEngineHooks): BrowserEngine {
+export function createBrowserEngine(host: DesktopHost, given: BrowserEngineHooks): BrowserEngine {
+  const hooks: BrowserEngineHooks = {
+    ...given,
+    onEvent(event) {
+      given.onEvent(event);
+      extensions.follow(event);
+    },
+  };
   const tabs = new EngineTabs(hooks);
   const profiles = new EngineProfiles(host, hooks, tabs);
   const files = new EngineFiles(tabs);
+  const extensions = new EngineExtensions(host, hooks, tabs, profiles);
   return {
     lifecycle: createLifecycle(host, hooks, tabs, profiles, files),
     navigation: createNavigation(tabs),
@@ -29,7 +37,7 @@ export function createBrowserEngine(host: DesktopHost, hooks: BrowserEngineHooks
     adblock: new EngineAdblock(host, hooks, tabs),
     siteInfo: createSiteInfo(tabs, hooks),
     files,
-    extensions: new EngineExtensions(host, hooks, tabs, profiles),
+    extensions,
     getView: (browserTabId) => tabs.find(browserTabId)?.view ?? null,
     getTabStatus(browserTabId) {
       const status = tabs.find(browserTabId)?.status;

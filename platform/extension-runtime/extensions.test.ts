@@ -6,6 +6,7 @@ import { dirname, join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { WebContents } from "#platform/desktop/contract.ts";
 import { busyMs } from "#platform/desktop/contract-stages.ts";
+import { schemeUrl } from "#shared/url/scheme-url.ts";
 import { startExtensionStage } from "./testing.ts";
 
 let stage: Awaited<ReturnType<typeof startExtensionStage>>;
@@ -13,14 +14,19 @@ let stage: Awaited<ReturnType<typeof startExtensionStage>>;
 const site = createServer(({ url, headers }, response) => {
   if (url === "/greeting") return void response.end(`Hello ${headers.cookie ?? ""}`);
   response.writeHead(200, { "Content-Type": "text/html" });
-  response.end("<!doctype html><title>Site</title><p>One two three</p>");
+  const frame = url === "/outer" ? `<iframe src="${addressOf("/inner", "two")}"></iframe>` : "";
+  response.end(`<!doctype html><title>Site</title><script>
+    const wasPrevented = !dispatchEvent(new Event("begin", { cancelable: true }));
+  </script><p>One two three</p>${frame}`);
 });
 const addressOf = (path: string, name = "one") =>
   `http://${name}.localhost:${(site.address() as AddressInfo).port}${path}`;
 
 beforeAll(async () => {
   await new Promise<void>((resolve) => site.listen(0, "127.0.0.1", resolve));
-  stage = await startExtensionStage();
+  stage = await startExtensionStage({
+    forwardUnknownApi: async ({ type, payload }) => [type, payload],
+  });
 }, 60_000);
 
 afterAll(async () => {
@@ -91,4 +97,196 @@ test("the store's sample has its line on top of each page", async () => {
   await stage.install("sample", folder, id);
   const page = await stage.open("sample", addressOf("/a"));
   await shows(page, "3 words · 1 min · 3 words in all");
+});
+
+test("an extension's pages call what the runtime, the engine and the client's page answer", async () => {
+  const [folder, id] = write(
+    "calls",
+    {
+      name: "__MSG_title__",
+      default_locale: "en",
+      permissions: [
+        ...["storage", "scripting", "cookies", "offscreen", "alarms", "contextMenus"],
+        ...["webNavigation", "bookmarks", "proxy", "tabs"],
+      ],
+      host_permissions: ["http://one.localhost/*"],
+      background: { service_worker: "worker.js", type: "module" },
+      content_scripts: [
+        { matches: ["http://one.localhost/*"], js: ["early.js"], run_at: "document_start" },
+        { matches: ["<all_urls>"], js: ["frame.js"], css: ["frame.css"], all_frames: true },
+      ],
+      web_accessible_resources: [{ resources: ["open/*"], matches: ["http://one.localhost/*"] }],
+    },
+    {
+      "_locales/en/messages.json": JSON.stringify({
+        title: { message: "Calls" },
+        greet: { message: "Hello $who$", placeholders: { who: { content: "$1" } } },
+      }),
+      "early.js": `addEventListener("begin", (event) => event.preventDefault());`,
+      "frame.js": `document.body.append(" [" + location.pathname + "]");
+        chrome.runtime.onMessage.addListener((message, sender, answer) => answer(message + location.pathname));`,
+      "frame.css": "p { color: rgb(1, 2, 3) }",
+      "open/text.txt": "Open",
+      "secret.txt": "Secret",
+      "page.html": `<!doctype html><html><head><script src="page.js"></script></head><body>Page</body></html>`,
+      "page.js": "document.documentElement.lang = chrome.i18n.getMessage('title');",
+      "hidden.html": `<script src="hidden.js"></script>`,
+      "hidden.js": `chrome.runtime.onMessage.addListener((message, sender, answer) => {
+        if (message === "hidden") answer(document.URL.split("/").at(-1));
+      });`,
+      "worker.js": `import { name } from "/name.js";
+        chrome.runtime.onInstalled.addListener(({ reason }) => chrome.storage.local.set({ reason }));
+        chrome.alarms.onAlarm.addListener(({ name }) => chrome.storage.session.set({ alarm: name }));
+        chrome.contextMenus.onClicked.addListener(({ menuItemId }) => chrome.storage.session.set({ menuItemId }));
+        chrome.runtime.onConnect.addListener((port) => {
+          port.onMessage.addListener((text) => port.postMessage(name + text));
+        });`,
+      "name.js": `export const name = "Worker ";`,
+    },
+  );
+  await stage.install("calls", folder, id);
+  const site = await stage.open("calls", addressOf("/outer"));
+  const page = await stage.open("calls", `chrome-extension://${id}/page.html`);
+  const run = (code: string) => page.executeJavaScript(code);
+  await shows(site, "[/outer]");
+  await vi.waitFor(
+    async () => expect(await run("document.documentElement.lang")).toBe("Calls"),
+    busyMs,
+  );
+
+  expect(await run("chrome.i18n.getMessage('greet', 'you')")).toBe("Hello you");
+  const reason = { reason: "install" };
+  await vi.waitFor(
+    async () => expect(await run("chrome.storage.local.get('reason')")).toEqual(reason),
+    busyMs,
+  );
+  expect(await site.executeJavaScript("getComputedStyle(document.querySelector('p')).color")).toBe(
+    "rgb(1, 2, 3)",
+  );
+  expect(await site.executeJavaScript("wasPrevented")).toBe(true);
+
+  const tab = `chrome.tabs.query({ url: "http://one.localhost/*" }).then(([tab]) => tab)`;
+  expect(await run(tab)).toMatchObject({ title: "Site", url: addressOf("/outer") });
+  const inner = { parentFrameId: 0, url: addressOf("/inner", "two") };
+  const listFrames = `${tab}.then(({ id: tabId }) => chrome.webNavigation.getAllFrames({ tabId }))`;
+  const frames = await vi.waitFor(async () => {
+    const found = (await run(listFrames)) as { frameId: number }[];
+    expect(found).toMatchObject([{ frameId: 0, parentFrameId: -1 }, inner]);
+    return found;
+  }, busyMs);
+  const target = `{ frameId: ${frames[1]?.frameId} }`;
+  const greetFrame = `${tab}.then(({ id }) => chrome.tabs.sendMessage(id, "To ", ${target}))`;
+  await vi.waitFor(async () => expect(await run(greetFrame)).toBe("To /inner"), busyMs);
+
+  const script = `chrome.scripting.executeScript({ target, func: (sign) => document.title + sign + typeof chrome.runtime, args: ["!"] })`;
+  expect(
+    await run(`${tab}.then(({ id: tabId }) => { const target = { tabId }; return ${script} })`),
+  ).toMatchObject([{ result: "Site!object" }]);
+  expect(
+    await run(
+      `${tab}.then(({ id: tabId }) => { const target = { tabId }; return chrome.scripting.executeScript({ target, world: "MAIN", func: () => wasPrevented }) })`,
+    ),
+  ).toMatchObject([{ frameId: 0, result: true }]);
+
+  const answered = `new Promise((resolve) => {
+    const port = chrome.runtime.connect({ name: "p" });
+    port.onMessage.addListener(resolve);
+    port.postMessage("answers");
+  })`;
+  expect(await run(answered)).toBe("Worker answers");
+  expect(
+    await run(
+      `chrome.offscreen.createDocument({ url: "hidden.html", reasons: ["DOM_PARSER"] }).then(() => chrome.runtime.sendMessage("hidden"))`,
+    ),
+  ).toBe("hidden.html");
+
+  await run(`chrome.cookies.set({ url: "${addressOf("/")}", name: "taste", value: "sweet" })`);
+  expect(await site.executeJavaScript("document.cookie")).toBe("taste=sweet");
+  expect(await run(`fetch("${addressOf("/greeting")}").then((answer) => answer.text())`)).toBe(
+    "Hello taste=sweet",
+  );
+  await expect(run(`fetch("${addressOf("/greeting", "two")}")`)).rejects.toThrow("Failed to fetch");
+  await expect(run(`chrome.cookies.getAll({ url: "${addressOf("/", "two")}" })`)).rejects.toThrow(
+    "No host permissions",
+  );
+
+  const files = ["open/text.txt", "secret.txt"].map(
+    (path) =>
+      `fetch("${schemeUrl("chrome-extension", id, path)}").then(({ ok }) => ok, () => "refused")`,
+  );
+  expect(await site.executeJavaScript(`Promise.all([${files}])`)).toEqual([true, "refused"]);
+
+  await run(`chrome.alarms.create("soon", { when: Date.now() })`);
+  await vi.waitFor(
+    async () => expect(await run("chrome.storage.session.get()")).toEqual({ alarm: "soon" }),
+    busyMs,
+  );
+  await run(`chrome.contextMenus.create({ id: "item", title: "Read" })`);
+  const [item] = stage.engine.extensions
+    .runtimeHandle("calls")
+    .contextMenus.template(id, { filterItem: () => true });
+  expect(item?.label).toBe("Read");
+  item?.click?.();
+  await vi.waitFor(
+    async () =>
+      expect(await run("chrome.storage.session.get('menuItemId')")).toEqual({ menuItemId: "item" }),
+    busyMs,
+  );
+
+  expect(await run("chrome.bookmarks.search('x')")).toEqual(["bookmarks.search", { query: "x" }]);
+  await expect(run("chrome.proxy.settings.get({})")).rejects.toThrow(
+    "chrome.proxy.settings.get is not available",
+  );
+  expect(
+    await run(
+      "new Promise((resolve) => chrome.tabs.get(1, () => resolve(chrome.runtime.lastError.message)))",
+    ),
+  ).toBe("No tab with id: 1.");
+});
+
+test("a worker comes back with its process, and an extension goes only where it may", async () => {
+  const [folder, id] = write(
+    "counter",
+    {
+      permissions: ["storage"],
+      background: { service_worker: "worker.js" },
+      content_scripts: [{ matches: ["http://*/*"], js: ["page.js"] }],
+    },
+    {
+      "page.js": `chrome.runtime.sendMessage(1).then((sum) => document.body.append("Sum " + sum));`,
+      "worker.js": `chrome.runtime.onMessage.addListener((more, sender, answer) => {
+        chrome.storage.local.get({ sum: 0 }, ({ sum }) => {
+          chrome.storage.local.set({ sum: sum + more }, () => answer(sum + more));
+        });
+        return true;
+      });`,
+    },
+  );
+  await stage.install("counter", folder, id);
+  const { extensions } = stage.engine;
+  const page = await stage.open("counter", addressOf("/a"));
+  await shows(page, "Sum 1");
+
+  const background = stage.host.windows.pages().findLast(({ role }) => role === "extensions");
+  await background?.debugger.send("Page.crash").catch(() => {});
+  await vi.waitFor(() => expect(background?.isDestroyed()).toBe(true), busyMs);
+  await page.loadURL(addressOf("/b"));
+  await shows(page, "Sum 2");
+
+  const sites = [new URL(addressOf("/")).origin];
+  extensions.setSiteAccess("counter", folder, { mode: "this-site", sites });
+  await page.loadURL(addressOf("/c", "two"));
+  await page.loadURL(addressOf("/d"));
+  await shows(page, "Sum 3");
+
+  expect(await extensions.clearData("counter", id, true)).toMatchObject({
+    reloaded: true,
+    removedDirs: [expect.stringContaining(id)],
+  });
+  await page.loadURL(addressOf("/e"));
+  await shows(page, "Sum 1");
+  expect(await extensions.uninstall(folder, "counter")).toMatchObject({ ok: true });
+  expect(extensions.partitions).not.toContain("counter");
+  await page.loadURL(addressOf("/f"));
+  expect(await textOf(page)).not.toContain("Sum");
 });

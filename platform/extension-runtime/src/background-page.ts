@@ -25,24 +25,33 @@ export class BackgroundPage {
 
   /** Its worker begins anew if it runs already. */
   async start(extension: RunningExtension) {
-    const { id, source } = extension;
-    if (!source.manifest.background?.service_worker) return;
+    const { id } = extension;
+    if (!extension.hasWorker) return;
     extension.expectStart();
     if (!this.view) return this.open();
-    await this.loaded;
-    const address = schemeUrl("chrome-extension", id, backgroundPath);
-    await this.run(
-      (id, address) => {
-        document.getElementById(id)?.remove();
-        document.body.append(Object.assign(document.createElement("iframe"), { id, src: address }));
-      },
-      id,
-      address,
-    );
+    await this.show(id, schemeUrl("chrome-extension", id, backgroundPath));
   }
 
-  async stop(id: string) {
-    await this.run((id) => document.getElementById(id)?.remove(), id);
+  /** Puts a page into a frame of its own, in place of that with the same name. */
+  async show(name: string, address: string) {
+    this.open();
+    await this.loaded;
+    const show = (id: string, src: string) => {
+      document.getElementById(id)?.remove();
+      document.body.append(Object.assign(document.createElement("iframe"), { id, src }));
+    };
+    await this.run(show, name, address);
+  }
+
+  async remove(name: string) {
+    await this.run((id) => document.getElementById(id)?.remove(), name);
+  }
+
+  /** Chromium's own protocol, for the partition's storage. */
+  async send(method: string, params: object): Promise<unknown> {
+    this.open();
+    if (!this.view) throw new Error("No window is open.");
+    return this.view.page.debugger.send(method, params);
   }
 
   close() {
@@ -65,6 +74,7 @@ export class BackgroundPage {
     const reopen = (delay: number) => {
       if (this.view !== view) return;
       this.view = null;
+      for (const extension of this.extensions.values()) extension.expectStart();
       setTimeout(() => this.open(), delay);
     };
     page.on("destroyed", () => reopen(0));

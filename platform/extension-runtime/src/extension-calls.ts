@@ -1,16 +1,22 @@
 import type { RuntimeOptions } from "../contract.ts";
+import { ActionStates } from "./action.ts";
+import { asSeenBy } from "./as-seen-by.ts";
 import type { BackgroundPage } from "./background-page.ts";
 import { ContextMenus } from "./context-menus.ts";
+import { Cookies } from "./cookies.ts";
 import type { ExtensionContext } from "./extension-context.ts";
 import { isStorageArea } from "./extension-storage.ts";
 import { frameNumberOf } from "./frame-numbers.ts";
 import { Messages } from "./messages.ts";
+import { Notifications } from "./notifications.ts";
+import { OffscreenPages } from "./offscreen.ts";
 import { Omnibox } from "./omnibox.ts";
 import type { OpenDocuments } from "./open-documents.ts";
 import { payloadOf } from "./payload.ts";
 import type { PortTarget } from "./protocol.ts";
 import type { RunningExtension } from "./running-extension.ts";
 import { Scripting } from "./scripting.ts";
+import { TabFrames } from "./tab-frames.ts";
 
 /** What nobody has an answer to. */
 const unanswered = ["proxy", "privacy", "contentSettings", "fontSettings", "tts", "webRequest"];
@@ -24,7 +30,12 @@ export class ExtensionCalls {
   readonly messages = new Messages();
   readonly menus: ContextMenus;
   readonly omnibox: Omnibox;
+  readonly frames: TabFrames;
   private readonly scripting: Scripting;
+  private readonly cookies: Cookies;
+  private readonly notifications: Notifications;
+  private readonly offscreen: OffscreenPages;
+  private readonly actions = new ActionStates();
 
   constructor(
     private readonly options: RuntimeOptions,
@@ -33,6 +44,10 @@ export class ExtensionCalls {
     documents: OpenDocuments,
   ) {
     this.scripting = new Scripting(options.tabs, documents);
+    this.frames = new TabFrames(options.tabs, documents);
+    this.cookies = new Cookies(background);
+    this.offscreen = new OffscreenPages(background);
+    this.notifications = new Notifications(options.host);
     this.menus = new ContextMenus(extensions, options.tabs.describe);
     this.omnibox = new Omnibox(extensions);
   }
@@ -54,6 +69,28 @@ export class ExtensionCalls {
         return extension.alarms.call(method, values);
       case "scripting":
         return this.scripting.call(extension, method, values);
+      case "action": {
+        const answer = this.actions.call(extension, method, values);
+        if (answer) return answer.value;
+        break;
+      }
+      case "cookies":
+        return this.cookies.call(extension, method, values);
+      case "notifications":
+        return this.notifications.call(extension, method, values);
+      case "offscreen":
+        return this.offscreen.call(extension, method, values[0]);
+      case "webNavigation":
+        return this.frames.call(extension, method, values[0]);
+      case "management":
+        if (method === "getSelf") return describeSelf(extension);
+        break;
+      case "idle":
+        if (method === "queryState") return "active";
+        break;
+      case "commands":
+        if (method === "getAll") return commandsOf(extension);
+        break;
       case "contextMenus":
         return this.menus.call(extension, method, values);
       case "omnibox":
@@ -73,12 +110,17 @@ export class ExtensionCalls {
     }
     const isExternal = extensionId !== undefined && extensionId !== opener.extension.id;
     const event = isExternal ? "runtime.onConnectExternal" : "runtime.onConnect";
-    const receivers =
-      tabId === undefined
-        ? await this.ownContexts(opener, extensionId)
-        : this.contextsIn(opener.extension, tabId, frameId);
-    const sender = this.senderOf(opener);
-    this.messages.connect(opener, portId, target, receivers, event, sender);
+    await this.messages.connect(
+      opener,
+      portId,
+      target.name,
+      event,
+      this.senderOf(opener),
+      async () =>
+        tabId === undefined
+          ? this.ownContexts(opener, extensionId)
+          : this.contextsIn(opener.extension, tabId, frameId),
+    );
   }
 
   private async answerRuntime(context: ExtensionContext, method: string, values: unknown[]) {
@@ -139,7 +181,7 @@ export class ExtensionCalls {
       url: document.url,
       origin: new URL(document.url).origin,
       frameId: frameNumberOf(document),
-      tab: this.options.tabs.of(document.page) ?? undefined,
+      tab: asSeenBy(extension, this.options.tabs.of(document.page) ?? undefined),
     };
   }
 
@@ -156,6 +198,21 @@ export class ExtensionCalls {
     });
     const refusal = answer as { __ipcClientError?: boolean; message?: string } | undefined;
     if (refusal?.__ipcClientError) throw new Error(refusal.message);
-    return answer;
+    return /^(tabs|windows)\./.test(type) ? asSeenBy(extension, answer) : answer;
   }
+}
+
+function describeSelf({ id, source }: RunningExtension) {
+  const { version, description = "" } = source.manifest;
+  const state = { enabled: true, type: "extension", installType: "normal", mayDisable: true };
+  return { id, name: source.name, version, description, ...state };
+}
+
+function commandsOf({ source }: RunningExtension) {
+  const commands = (source.manifest.commands ?? {}) as Record<string, { description?: string }>;
+  return Object.entries(commands).map(([name, { description = "" }]) => ({
+    name,
+    description,
+    shortcut: "",
+  }));
 }

@@ -1,5 +1,4 @@
 import type { ExtensionContext } from "./extension-context.ts";
-import type { PortTarget } from "./protocol.ts";
 
 const noReceiver = "Could not establish connection. Receiving end does not exist.";
 
@@ -14,6 +13,7 @@ export class Messages {
   private readonly questions = new Map<number, Question>();
   /** Their ends, that of the opener first. */
   private readonly ports = new Map<string, ExtensionContext[]>();
+  private readonly opening = new Map<string, Promise<void>>();
   private lastQuestion = 0;
 
   /** The first that answers has the word. Undefined when all stay silent. */
@@ -35,30 +35,38 @@ export class Messages {
     question.resolve(hasAnswer ? value : undefined);
   }
 
-  connect(
+  /** What its opener posts meanwhile waits. */
+  async connect(
     opener: ExtensionContext,
     portId: string,
-    target: PortTarget,
-    receivers: ExtensionContext[],
+    name: string,
     event: string,
     sender: unknown,
+    findReceivers: () => Promise<ExtensionContext[]>,
   ) {
-    const listening = receivers.filter(({ listens }) => listens.has(event));
-    if (listening.length === 0) return opener.send("port-close", portId, noReceiver);
     const id = fullId(opener, portId);
-    this.ports.set(id, [opener, ...listening]);
-    for (const context of listening) context.send("port-open", id, event, target.name, sender);
+    const opening = findReceivers().then((receivers) => {
+      const listening = receivers.filter(({ listens }) => listens.has(event));
+      this.opening.delete(id);
+      if (listening.length === 0) return opener.send("port-close", portId, noReceiver);
+      this.ports.set(id, [opener, ...listening]);
+      for (const context of listening) context.send("port-open", id, event, name, sender);
+    });
+    this.opening.set(id, opening);
+    await opening;
   }
 
-  post(from: ExtensionContext, portId: string, message: unknown) {
+  async post(from: ExtensionContext, portId: string, message: unknown) {
     const id = fullId(from, portId);
+    await this.opening.get(id);
     const ends = this.ports.get(id) ?? [];
     if (!ends.includes(from)) return;
     for (const end of ends) if (end !== from) end.send("port-message", idFor(end, id), message);
   }
 
-  close(context: ExtensionContext, portId: string) {
+  async close(context: ExtensionContext, portId: string) {
     const id = fullId(context, portId);
+    await this.opening.get(id);
     const ends = this.ports.get(id);
     if (!ends?.includes(context)) return;
     const others = ends.filter((end) => end !== context);
@@ -70,7 +78,7 @@ export class Messages {
 
   /** Nobody hears more from a context that has gone. */
   end(context: ExtensionContext) {
-    for (const [id, ends] of this.ports) if (ends.includes(context)) this.close(context, id);
+    for (const [id, ends] of this.ports) if (ends.includes(context)) void this.close(context, id);
     for (const [askId, { asked }] of this.questions) {
       if (asked.has(context)) this.takeAnswer(context, askId, false, undefined);
     }

@@ -5,6 +5,7 @@ import { brotliDecompressSync, gunzipSync, inflateSync } from "node:zlib";
 import type { Protocol } from "devtools-protocol";
 import { fromPageUrl } from "../../../shared/url/scheme-url.ts";
 import type { WebContents } from "../../desktop/contract.ts";
+import { log } from "./logger.ts";
 import type { RunningExtension } from "./running-extension.ts";
 
 type Paused = Protocol.Fetch.RequestPausedEvent;
@@ -14,6 +15,8 @@ type Paused = Protocol.Fetch.RequestPausedEvent;
  * the hosts that the extension may reach, with the partition's cookies.
  */
 export class OwnRequests {
+  private stopListening: (() => void) | null = null;
+
   constructor(
     private readonly page: WebContents,
     private readonly extensions: ReadonlyMap<string, RunningExtension>,
@@ -22,11 +25,17 @@ export class OwnRequests {
   begin() {
     const { page } = this;
     if (!page.debugger.isAttached()) page.debugger.attach();
-    page.debugger.on((method, params) => {
+    this.stopListening ??= page.debugger.on((method, params) => {
       if (method === "Fetch.requestPaused") void this.take(params as Paused);
     });
-    const patterns = [{ urlPattern: "http*://*" }];
-    return this.send("Fetch.enable", { patterns });
+    return this.send("Fetch.enable", { patterns: [{ urlPattern: "http*://*" }] });
+  }
+
+  /** The page shows a site again, whose requests are its own. */
+  end() {
+    this.stopListening?.();
+    this.stopListening = null;
+    return this.send("Fetch.disable", {});
   }
 
   private async take({ requestId, request }: Paused) {
@@ -38,7 +47,7 @@ export class OwnRequests {
     try {
       const origin = new URL(extension.baseUrl).origin;
       const asked = headerOf(request, "Access-Control-Request-Method");
-      const answer = asked ? preflight(request) : await this.fetch(request, requestId);
+      const answer = asked ? preflight(request) : await this.fetch(request);
       const responseHeaders = Object.entries({
         ...answer.headers,
         "Access-Control-Allow-Origin": origin,
@@ -46,7 +55,9 @@ export class OwnRequests {
         "Access-Control-Expose-Headers": Object.keys(answer.headers).join(),
       }).flatMap(([name, value]) => [value].flat().map((one) => ({ name, value: one })));
       await this.send("Fetch.fulfillRequest", { requestId, responseHeaders, ...answer.response });
-    } catch {
+    } catch (error) {
+      const message = `${request.url} can't be reached: ${(error as Error).message}`;
+      log({ level: "warn", source: extension.source.name, message });
       await this.send("Fetch.failRequest", { requestId, errorReason: "Failed" });
     }
   }
@@ -58,7 +69,7 @@ export class OwnRequests {
     return protocol === "chrome-extension:" ? this.extensions.get(host ?? "") : undefined;
   }
 
-  private async fetch(request: Protocol.Network.Request, _requestId: string) {
+  private async fetch(request: Protocol.Network.Request) {
     const { url, method, headers } = request;
     const found = (await this.page.debugger.send("Network.getCookies", {
       urls: [url],
@@ -112,6 +123,8 @@ function ask(url: string, method: string, headers: object, body: Buffer): Promis
     method,
     headers: { ...headers, Host: port ? `${hostname}:${port}` : hostname },
     servername: hostname,
+    // One that is kept open may end just when it is used again.
+    agent: false,
   };
   return new Promise((resolve, reject) => {
     const request = (protocol === "https:" ? requestSecure : requestPlain)(options, resolve);

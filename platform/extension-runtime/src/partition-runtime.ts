@@ -4,6 +4,7 @@ import type {
   PageDocument,
   SchemeRequest,
   Session,
+  WebContents,
   World,
   WorldPlace,
 } from "../../desktop/contract.ts";
@@ -13,6 +14,7 @@ import type {
   PartitionRuntime,
   RuntimeOptions,
 } from "../contract.ts";
+import { asSeenBy } from "./as-seen-by.ts";
 import { BackgroundPage, backgroundHost } from "./background-page.ts";
 import { runRelay } from "./chrome/port-to-runtime.ts";
 import { ExtensionCalls } from "./extension-calls.ts";
@@ -22,6 +24,7 @@ import { clearStored } from "./extension-storage.ts";
 import { log } from "./logger.ts";
 import { type ReadExtension, readExtension } from "./manifest.ts";
 import { OpenDocuments } from "./open-documents.ts";
+import { OwnRequests } from "./own-requests.ts";
 import type { ContextKind, ContextWord } from "./protocol.ts";
 import { RunningExtension } from "./running-extension.ts";
 
@@ -34,6 +37,8 @@ class PartitionExtensions implements PartitionRuntime {
   private readonly running = new Map<string, RunningExtension>();
   private readonly contexts = new Map<WorldPlace, ExtensionContext>();
   private readonly documents = new OpenDocuments();
+  /** Of tabs that show a page of an extension. */
+  private readonly requests = new WeakMap<WebContents, OwnRequests>();
   private readonly session: Session;
   private readonly background: BackgroundPage;
   private readonly calls: ExtensionCalls;
@@ -46,7 +51,7 @@ class PartitionExtensions implements PartitionRuntime {
   readonly frameListeners = {
     dispatch: (extensionId: string, eventName: string, ...values: unknown[]) => {
       const extension = this.running.get(extensionId);
-      extension?.started.then(() => extension.tell(eventName, values));
+      extension?.started.then(() => extension.tell(eventName, asSeenBy(extension, values)));
     },
   };
 
@@ -106,7 +111,7 @@ class PartitionExtensions implements PartitionRuntime {
     if (!extension) return;
     this.running.delete(extensionId);
     extension.end();
-    void this.background.stop(extensionId);
+    for (const name of [extensionId, `offscreen ${extensionId}`]) void this.background.remove(name);
     for (const context of extension.contexts) this.forget(context);
   }
 
@@ -148,7 +153,6 @@ class PartitionExtensions implements PartitionRuntime {
   }
 
   private follow(document: PageDocument, stage: "begun" | "parsed" | "loaded" | "gone") {
-    if (stage === "loaded") return;
     if (stage === "gone") {
       this.documents.remove(document);
       for (const context of this.contexts.values()) {
@@ -158,6 +162,8 @@ class PartitionExtensions implements PartitionRuntime {
     }
     if (stage === "begun") this.documents.add(document);
     const { protocol, host } = URL.parse(document.url) ?? {};
+    const isPage = protocol === "chrome-extension:" && this.running.has(host ?? "");
+    if (stage === "begun" && !document.parentFrameId) this.changeRequests(document.page, isPage);
     if (protocol === "chrome-extension:") {
       // A document that has gone meanwhile needs nothing more.
       if (stage === "begun" && this.running.has(host ?? ""))
@@ -168,9 +174,24 @@ class PartitionExtensions implements PartitionRuntime {
     if (!tab) return;
     for (const extension of this.running.values()) {
       if (stage === "begun" && !document.parentFrameId) extension.sites.note(tab.id, document.url);
+      this.calls.frames.tell(extension, document, stage, tab.id);
+      if (stage === "loaded") continue;
       extension.scripts.run(document, stage, tab.id).catch((error: Error) => {
         log({ level: "info", source: extension.source.name, message: error.message });
       });
+    }
+  }
+
+  /** An extension's page in a tab asks other hosts too. */
+  private changeRequests(page: WebContents, isPage: boolean) {
+    const known = this.requests.get(page);
+    if (!isPage) {
+      this.requests.delete(page);
+      void known?.end();
+    } else if (!known) {
+      const requests = new OwnRequests(page, this.running);
+      this.requests.set(page, requests);
+      void requests.begin();
     }
   }
 
@@ -182,6 +203,7 @@ class PartitionExtensions implements PartitionRuntime {
       case "ready":
         context.begin();
         if (kind === "worker") void extension.noteStart();
+        if (kind === "page") extension.notePage(place.document.url);
         return;
       case "listen":
         return void context.listens.add(word[1]);
@@ -192,9 +214,9 @@ class PartitionExtensions implements PartitionRuntime {
       case "port-open":
         return void this.calls.connect(context, word[1], word[2]);
       case "port-message":
-        return messages.post(context, word[1], word[2]);
+        return void messages.post(context, word[1], word[2]);
       case "port-close":
-        return messages.close(context, word[1]);
+        return void messages.close(context, word[1]);
       case "call": {
         const [, id, type, values] = word;
         this.calls.answer(context, type, values).then(

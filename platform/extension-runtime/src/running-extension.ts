@@ -31,6 +31,8 @@ export class RunningExtension {
   scripts!: ContentScripts;
   /** Events and messages wait for it: the worker has to listen first. */
   started: Promise<void> = Promise.resolve();
+  private readonly awaited = new Map<string, () => void>();
+  private isStarting = false;
   private tellStart = () => {};
 
   constructor(
@@ -71,16 +73,37 @@ export class RunningExtension {
     this.scripts.world.close();
   }
 
-  /** Its worker is about to run. */
+  get hasWorker(): boolean {
+    return this.source.manifest.background?.service_worker !== undefined;
+  }
+
+  /** Its worker is about to run, or to come back. */
   expectStart() {
+    if (!this.hasWorker || this.isStarting) return;
+    this.isStarting = true;
     this.started = new Promise((resolve) => {
       this.tellStart = resolve;
       setTimeout(resolve, slowestStartMs).unref();
     });
   }
 
+  /** Resolves when the scripts of a page have run that is about to open. */
+  whenPageListens(path: string): Promise<void> {
+    return new Promise((resolve) => {
+      this.awaited.set(path, resolve);
+      setTimeout(resolve, slowestStartMs).unref();
+    });
+  }
+
+  notePage(url: string) {
+    const { pathname } = new URL(url);
+    this.awaited.get(pathname)?.();
+    this.awaited.delete(pathname);
+  }
+
   /** Its worker runs and listens. */
   async noteStart() {
+    this.isStarting = false;
     this.tellStart();
     const kept = await this.storage.kept.read();
     const { version } = this.source.manifest;

@@ -45,9 +45,10 @@ export function createChrome(link: RuntimeLink, info: ExtensionInfo): Members {
   };
 
   /** Any member of a namespace is there: extensions look at many that they never use. */
-  const membersOf = (path: string, own: Members = {}): object => {
-    const target = (...values: unknown[]) => call(path, values);
-    return new Proxy(target, {
+  const membersOf = (path: string, own?: Members): object =>
+    withMembers(path, own ?? {}, own ? {} : (...values: unknown[]) => call(path, values));
+  const withMembers = (path: string, own: Members, target: object): object =>
+    new Proxy(target, {
       get(_, name) {
         // A promise would be asked for the first of them.
         if (typeof name === "symbol" || name === "then") return undefined;
@@ -67,11 +68,12 @@ export function createChrome(link: RuntimeLink, info: ExtensionInfo): Members {
         return true;
       },
     });
-  };
 
   const getURL = (path: string) => new URL(path, info.baseUrl).href;
   const connect = (target: Partial<PortTarget>, name = "") => ports.connect({ name, ...target });
+  const areas = ["local", "sync", "session", "managed"];
   const own: Record<string, Members> = {
+    storage: Object.fromEntries(areas.map((area) => [area, membersOf(`storage.${area}`, {})])),
     runtime: {
       id: info.id,
       getURL,
@@ -127,5 +129,7 @@ export function createChrome(link: RuntimeLink, info: ExtensionInfo): Members {
     }
   };
 
-  return Object.fromEntries(info.namespaces.map((name) => [name, membersOf(name, own[name])]));
+  return Object.fromEntries(
+    info.namespaces.map((name) => [name, membersOf(name, own[name] ?? {})]),
+  );
 }
