@@ -121,7 +121,7 @@ test("what is damaged, of another or climbs out of its folder leaves nothing beh
     offer.file = file;
     await expect(materialize()).rejects.toThrow(message);
   }
-  expect(stored().filter((name) => /manifest|tmp|out/.test(name))).toEqual([]);
+  expect(stored()).toEqual([]);
   expect(existsSync("out.txt")).toBe(false);
   expect(() => buildCrxDownloadUrl("../x", "http://localhost")).toThrow("Invalid Chrome Web Store");
 });

@@ -1,7 +1,7 @@
 import { randomUUID, webcrypto } from "node:crypto";
 import { existsSync, lstatSync, readFileSync } from "node:fs";
-import { mkdir, rename, rm, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { mkdir, rename, rm, rmdir, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import { attempt } from "#shared/attempt.ts";
 import { parseRecord } from "#shared/json.ts";
 import type { ChromeWebStoreBundle, WantedExtensionBundle } from "#shared/types/extensions.ts";
@@ -160,6 +160,8 @@ async function writeBundle(folder: string, archive: Uint8Array, manifest: object
     });
   } finally {
     await rm(unfinished, { recursive: true, force: true });
+    // Only empty folders go so: those of a package that could not be unpacked.
+    for (const path of [folder, dirname(folder)]) await rmdir(path).catch(() => {});
   }
 }
 
