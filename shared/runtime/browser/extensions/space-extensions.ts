@@ -9,8 +9,8 @@ import { SpaceRows } from "../../ground/sync/space-rows.ts";
 import type { BrowserExtensionsLayer } from "./browser-extensions-layer.ts";
 import type { NativeExtensionSync } from "./native-extension-sync.ts";
 
-/** Extensions that take longer to start miss the first pages. */
-const startMs = 5000;
+/** No page waits longer for its extensions. Those that start later act on it once they run. */
+const startMs = 1000;
 
 export class BrowserExtensionRows extends SpaceRows {
   @computed get enabledRows() {
