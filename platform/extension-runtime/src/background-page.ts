@@ -1,5 +1,5 @@
 import { schemeUrl } from "../../../shared/url/scheme-url.ts";
-import type { DesktopHost, View } from "../../desktop/contract.ts";
+import type { DesktopHost, View, WebContents } from "../../desktop/contract.ts";
 import { backgroundPath } from "./extension-files.ts";
 import { log } from "./logger.ts";
 import { OwnRequests } from "./own-requests.ts";
@@ -90,16 +90,21 @@ export class BackgroundPage {
     this.loaded = page.loadURL(`chrome-extension://${backgroundHost}/`);
     this.loaded
       .then(() => {
-        log({
-          level: "info",
-          source: "background",
-          message: `Extensions of ${this.partition} run in process ${page.getOSProcessId()}`,
-        });
+        this.tellProcess(page);
         return Promise.all(
           Array.from(this.extensions.values(), (extension) => this.start(extension)),
         );
       })
       .catch(() => {});
+  }
+
+  /** The host looks it up first. */
+  private tellProcess(page: WebContents) {
+    if (page.isDestroyed()) return;
+    const processId = page.getOSProcessId();
+    if (!processId) return void setTimeout(() => this.tellProcess(page), 100).unref();
+    const message = `Extensions of ${this.partition} run in process ${processId}`;
+    log({ level: "info", source: "background", message });
   }
 
   private async run<Values extends string[]>(
