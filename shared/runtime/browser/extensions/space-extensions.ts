@@ -9,8 +9,8 @@ import { SpaceRows } from "../../ground/sync/space-rows.ts";
 import type { BrowserExtensionsLayer } from "./browser-extensions-layer.ts";
 import type { NativeExtensionSync } from "./native-extension-sync.ts";
 
-/** No page waits longer for its extensions. Those that start later act on it once they run. */
-const startMs = 1000;
+/** Pages wait so long for extensions that start. Those that come later miss them until a reload. */
+const startMs = 5000;
 
 export class BrowserExtensionRows extends SpaceRows {
   @computed get enabledRows() {
