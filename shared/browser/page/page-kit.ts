@@ -19,10 +19,10 @@ export type PageKit = ReturnType<typeof createPageKit>;
  * of this file. Refs are kept there too: the site sees no trace of them, and they end with the document.
  */
 export function createPageKit(lastRef: number) {
-  const world = globalThis as { tabRefs?: KnownRefs; secretFields?: WeakRef<HTMLInputElement>[] };
+  const world = globalThis as { tabRefs?: KnownRefs; passwordFields?: WeakRef<HTMLInputElement>[] };
   world.tabRefs ??= { last: 0, numbers: new WeakMap(), elements: new Map() };
-  world.secretFields ??= [];
-  const { tabRefs, secretFields } = world as Required<typeof world>;
+  world.passwordFields ??= [];
+  const { tabRefs, passwordFields } = world as Required<typeof world>;
   tabRefs.last = Math.max(tabRefs.last, lastRef);
 
   const refOf = (element: Element): string => {
@@ -43,9 +43,9 @@ export function createPageKit(lastRef: number) {
   /** Also one whose text the page shows for now. */
   const isSecret = (element: Element): element is HTMLInputElement => {
     if (!(element instanceof HTMLInputElement)) return false;
-    if (secretFields.some((known) => known.deref() === element)) return true;
+    if (passwordFields.some((known) => known.deref() === element)) return true;
     const isOne = element.type === "password" || /password/.test(element.autocomplete);
-    if (isOne) secretFields.push(new WeakRef(element));
+    if (isOne) passwordFields.push(new WeakRef(element));
     return isOne;
   };
 
