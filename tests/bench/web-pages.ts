@@ -9,8 +9,6 @@ import type { Figure } from "./bench.ts";
 
 /** The best of several counts: other programs can only make one slower. */
 const openings = 9;
-/** Nobody opens a page in the moment in which the last one has come. */
-const readingMs = 500;
 const backgroundPages = 10;
 
 /** How soon a web page opens in a tab of the desktop program, and what others cost the one in view meanwhile. */
@@ -100,19 +98,18 @@ function offerTabs(page: Page) {
 /** The first ones start the processes, in either program. */
 async function openInTurn(page: Page, url: string): Promise<number[]> {
   const times = await page.evaluate(
-    async ([url, openings, readingMs]) => {
+    async ([url, openings]) => {
       const { tabs } = window as unknown as Client;
       const times: number[] = [];
       // A user has others open beside it.
       await tabs.open(url, "first", false);
       for (let opening = 0; opening < openings + 2; opening++) {
-        await new Promise((resolve) => setTimeout(resolve, readingMs));
         times.push(await tabs.open(url, `tab-${opening}`, true));
         await tabs.run(`tab-${opening}`, "lifecycle.destroy");
       }
       return times;
     },
-    [url, openings, readingMs] as const,
+    [url, openings] as const,
   );
   return times.slice(2);
 }
@@ -121,7 +118,6 @@ async function openPlainly(browser: Browser, url: string): Promise<number[]> {
   const context = await browser.newContext();
   const times: number[] = [];
   for (let opening = 0; opening < openings + 2; opening++) {
-    await new Promise((resolve) => setTimeout(resolve, readingMs));
     const from = performance.now();
     const page = await context.newPage();
     await page.goto(url);

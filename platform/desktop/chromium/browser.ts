@@ -22,11 +22,8 @@ const appOrigin = appId.slice(0, -1);
 /** A page that was allowed a camera has it by then. */
 const takingMs = 300;
 
-/** Of the empty documents that frames begin with. */
-export const emptyOrigin = "https://frame.invalid";
-
 /** The empty document of a frame that nobody looks for. */
-export const beginningAddress = `${emptyOrigin}${programPath}beginning/frame`;
+export const beginningAddress = `https://frame.invalid${programPath}beginning/frame`;
 
 const grants: Protocol.Browser.PermissionType[] = [
   "windowManagement",
@@ -113,7 +110,8 @@ export class Browser {
     session.tell("Page.addScriptToEvaluateOnNewDocument", { source, runImmediately: true });
     await nextReady();
 
-    const stopWatching = this.onCrash(pageId, (event) => {
+    const stopWatching = browser.on("Target.targetCrashed", (event) => {
+      if (event.targetId !== pageId) return;
       receive({ type: "crashed", details: pageGone(event), isBack: nextReady() });
       session.tell("Page.reload", {});
     });
@@ -135,12 +133,6 @@ export class Browser {
       this.awaitedFrames.set(address, resolve),
     );
     return { targetId, session: await this.attach(targetId) };
-  }
-
-  onCrash(targetId: string, handle: (event: Protocol.Target.TargetCrashedEvent) => void) {
-    return this.devTools.browser.on("Target.targetCrashed", (event) => {
-      if (event.targetId === targetId) handle(event);
-    });
   }
 
   /** False for a request that is no frame's first one. */

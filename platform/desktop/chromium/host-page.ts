@@ -51,9 +51,6 @@ export interface HostPage {
     asksInPlace: boolean,
     beginning: string | null,
   ): void;
-  /** Makes the frame for a later `create` with this partition and address. There is only one. */
-  prepare(partition: string, address: string): void;
-  dropPrepared(): void;
   remove(id: number): void;
   place(places: FramePlace[]): void;
   focus(id: number, isElsewhere: boolean): void;
@@ -120,7 +117,6 @@ export function runHostPage() {
    * start it anew for each of them. A new frame shares that process only with the partition's first.
    */
   const beginnings = new Map<string, ControlledFrame>();
-  let prepared: { frame: ControlledFrame; address: string } | null = null;
   const zooms = new Map<number, number>();
   const permissions = new Map<number, FrameEvent["request"]>();
   let lastPermission = 0;
@@ -195,7 +191,6 @@ export function runHostPage() {
     frame.partition = partition;
     // Else Tab would lead from a page into the next one, also into one that nobody sees.
     frame.tabIndex = -1;
-    frame.setAttribute("allowtransparency", "");
     frame.style.cssText =
       "position: absolute; margin: 0; border: 0; padding: 0; overflow: hidden; visibility: hidden";
     return frame;
@@ -212,22 +207,12 @@ export function runHostPage() {
         beginnings.set(partition, kept);
         show(kept, beginning);
       }
-      const taken = prepared?.address === address ? prepared.frame : null;
-      if (taken) prepared = null;
-      const frame = taken ?? createFrame(partition);
+      const frame = createFrame(partition);
       frame.toggleAttribute("asks-in-place", asksInPlace);
+      frame.setAttribute("allowtransparency", "");
       listen(id, frame);
       frames.set(id, frame);
-      if (!taken) show(frame, address);
-    },
-    prepare(partition, address) {
-      api.dropPrepared();
-      prepared = { frame: createFrame(partition), address };
-      show(prepared.frame, address);
-    },
-    dropPrepared() {
-      prepared?.frame.remove();
-      prepared = null;
+      show(frame, address);
     },
     remove(id) {
       const frame = frames.get(id);

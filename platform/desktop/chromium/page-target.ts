@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { setImmediate, setTimeout as wait } from "node:timers/promises";
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.d.ts";
 import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
@@ -9,10 +10,9 @@ import { followForeignFrames } from "./foreign-frames.ts";
 import type { ChromiumHost } from "./host.ts";
 import { scriptOf } from "./injected.ts";
 import { type KeyAgentWorld, muteBrowserKeys, muteZoomWheel } from "./key-agent.ts";
-import { awaitFrame } from "./next-frame.ts";
 import type { ChromiumPage } from "./page.ts";
 import { agentWorld, runPageAgent, runPointerAgent } from "./page-agent.ts";
-import { bridgeSource, relaySource } from "./page-bridge.ts";
+import { bridgeSource, programPath, relaySource } from "./page-bridge.ts";
 import { PageKeys } from "./page-keys.ts";
 import type { StorageAccess } from "./partition-storage.ts";
 
@@ -42,7 +42,6 @@ export class PageTarget {
     private readonly page: ChromiumPage,
   ) {
     this.keys = new PageKeys(host.keys.scriptFor(page));
-    if (page.options.isOrdinary) page.on("did-stop-loading", () => void this.prepareNext());
     this.session = this.open();
     // Every use of it has its own answer to a window that closes meanwhile.
     this.session.catch(() => {});
@@ -143,28 +142,18 @@ export class PageTarget {
     this.page.debugger.follow();
   }
 
-  /** The user may open another page beside this one. */
-  private async prepareNext() {
-    const { page, host } = this;
-    const browser = await host.browser;
-    if (page.isDestroyed()) return;
-    page.place.window.nextFrame.prepare(browser, page.session.partition);
-  }
-
   private async open(): Promise<DevToolsSession> {
     const { page, host } = this;
-    const { asksInPlace = false, isOrdinary } = page.options;
     const [browser] = await Promise.all([host.browser, page.place.window.options.opensAfter]);
     // Whoever has made the page names its first address in the same turn, or in a microtask after it.
     await setImmediate();
     if (page.isDestroyed()) throw new Error("The page has been closed.");
-    const { link, layout, nextFrame } = page.place.window;
-    const { partition } = page.session;
-    const origin = firstOrigin(page.loads.nextUrl);
-    const prepared = isOrdinary && !origin ? nextFrame.take(partition) : null;
-    const { address, found } = prepared ?? awaitFrame(browser, origin);
+    const address = `${firstOrigin(page.loads.nextUrl)}${programPath}${randomUUID()}/frame`;
+    const found = browser.findFrame(address);
+    const { link, layout } = page.place.window;
+    const { asksInPlace = false, isOrdinary } = page.options;
     const beginning = isOrdinary ? beginningAddress : null;
-    link.call("create", page.id, partition, address, asksInPlace, beginning);
+    link.call("create", page.id, page.session.partition, address, asksInPlace, beginning);
     page.prepareFrame();
     // A frame that was placed before it was there lies nowhere.
     layout.forget(page.id);
@@ -294,9 +283,9 @@ export class PageTarget {
  * would mean another process. A site's service worker could answer in our place, so this is only
  * for origins of this machine.
  */
-function firstOrigin(url: string | null): string | undefined {
+function firstOrigin(url: string | null): string {
   const isOwn = /^https?:\/\/([^/]+\.invalid|localhost|127\.0\.0\.1)(:\d+)?\//.test(url ?? "");
-  return url && isOwn ? new URL(url).origin : undefined;
+  return url && isOwn ? new URL(url).origin : "https://frame.invalid";
 }
 
 async function setCookie(session: DevToolsSession, cookie: Cookie) {

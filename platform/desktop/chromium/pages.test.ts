@@ -8,7 +8,6 @@ import { schemeUrl } from "#shared/url/scheme-url.ts";
 import type { WebContents, Window } from "../contract.ts";
 import { busyMs } from "../contract-stages.ts";
 import { startChromiumHost } from "../index.ts";
-import type { ChromiumHost } from "./host.ts";
 import { menuScript } from "./menu-view.ts";
 import type { ChromiumWindow } from "./window.ts";
 
@@ -269,43 +268,6 @@ test("a view that is closed as soon as it is made leaves nothing in its window",
   }
   expect(await countFrames()).toBe(before);
   window.close();
-});
-
-test("a web page begins in a frame that was ready, unless that has crashed, and the last one leaves none", async () => {
-  const window = openWindow();
-  await window.page.loadURL("app://tovane/");
-  const { link } = window as ChromiumWindow;
-  const frames = "[...document.querySelectorAll('controlledframe')]";
-  const countFrames = () => link.evaluate(`${frames}.length`);
-  const before = Number(await countFrames());
-  const pages: WebContents[] = [];
-  const open = async () => {
-    const options = { role: "guest", partition: "web", isOrdinary: true };
-    const { page } = host.windows.createView(window, options);
-    pages.push(page);
-    await page.loadURL(siteAddress("/picture").replace("127.0.0.1", "one.localhost"));
-    // Its own ones, the empty one that keeps their process, and the next.
-    await vi.waitFor(
-      async () => expect(await countFrames()).toBe(before + pages.length + 2),
-      busyMs,
-    );
-    return page;
-  };
-  await open();
-  await link.evaluate(`${frames}.at(-1).id = "ready"`);
-  const second = await open();
-  second.setName("Second");
-  expect(await link.evaluate("document.querySelector('#ready').ariaLabel")).toBe("Second");
-
-  const browser = await (host as ChromiumHost).browser;
-  const { targetInfos } = await browser.devTools.browser.send("Target.getTargets");
-  const { targetId = "" } = targetInfos.find(({ url }) => url.endsWith("/frame")) ?? {};
-  (await browser.attach(targetId)).tell("Page.crash");
-  await vi.waitFor(async () => expect(await countFrames()).toBe(before + 3), busyMs);
-  await open();
-
-  for (const page of pages) page.close();
-  expect(await countFrames()).toBe(before);
 });
 
 test("pictures are saved and copied, wherever they come from", async () => {

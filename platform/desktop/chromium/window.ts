@@ -6,7 +6,6 @@ import type { HostWindow } from "./browser.ts";
 import type { ChromiumHost } from "./host.ts";
 import type { FramePlace, HostPageReport } from "./host-page.ts";
 import { HostPageLink } from "./host-page-link.ts";
-import { NextFrame } from "./next-frame.ts";
 import { ChromiumPage } from "./page.ts";
 import type { SystemWindow, SystemWindowState } from "./system-window.ts";
 import { throwWhenDestroyed } from "./throw-when-destroyed.ts";
@@ -27,7 +26,6 @@ export class ChromiumWindow implements Window {
   readonly page: ChromiumPage;
   readonly content = new ChromiumContent(this);
   readonly link: HostPageLink;
-  readonly nextFrame: NextFrame;
   readonly layout: WindowLayout;
   /** All views that were made for the window, in its content or not. */
   readonly views = new Set<ChromiumView>();
@@ -65,7 +63,6 @@ export class ChromiumWindow implements Window {
     this.opened = options.opensAfter ? this.#openAfter(options.opensAfter, open) : open();
     const session = this.opened.then(({ launched }) => launched.session);
     this.link = new HostPageLink(session);
-    this.nextFrame = new NextFrame(this.link);
     this.layout = new WindowLayout(this.link, () => (this.isGone ? [] : this.#places()));
     this.page = new ChromiumPage(host, options.page, {
       window: this,
@@ -263,9 +260,6 @@ export class ChromiumWindow implements Window {
     this.content.remove(view);
     this.layout.forget(view.page.id);
     this.link.call("remove", view.page.id);
-    const { session } = view.page;
-    const isLast = ![...this.views].some(({ page }) => page.session === session);
-    if (isLast) this.nextFrame.drop(session.partition);
   }
 
   /** The user moves the window by a region of one of its pages. */
@@ -369,7 +363,6 @@ export class ChromiumWindow implements Window {
     const pages = [this.page, ...Array.from(this.views, ({ page }) => page)];
     if (report.type === "crashed" && !this.isGone) {
       this.link.holdUntil(report.isBack);
-      this.nextFrame.drop();
       this.#drawFrame();
       for (const { target } of pages) target.replace(report.details);
       this.#regainKeys().catch(() => {});
@@ -435,10 +428,7 @@ export class ChromiumWindow implements Window {
       .then(async ({ launched, window }) => {
         window.hide();
         // Chromium crashes when a window goes while it still makes a frame in it.
-        await Promise.allSettled([
-          this.nextFrame.settled,
-          ...pages.map(({ target }) => target.session),
-        ]);
+        await Promise.allSettled(pages.map(({ target }) => target.session));
         await farewell;
         launched.close();
       })
