@@ -173,7 +173,8 @@ test("the system's browser gets web addresses only", async () => {
   expect(await shell.openSystemBrowser("HTTPS://a.example/")).toEqual({ success: true });
   await shell.openExternal("file:///etc/passwd");
   await shell.openExternal("https://b.example/");
-  expect(opened.mock.calls.flat()).toEqual(["HTTPS://a.example/", "https://b.example/"]);
+  const addresses = ["HTTPS://a.example/", "https://b.example/"];
+  await vi.waitFor(() => expect(opened.mock.calls.flat()).toEqual(addresses));
 });
 
 test("the tokens of apps last until they expire or are cleared", async () => {

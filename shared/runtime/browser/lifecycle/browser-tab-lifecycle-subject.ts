@@ -30,6 +30,8 @@ export class BrowserTabLifecycleSubject extends TabLifecycleSubject {
   private native: TabNativeSignals | null = null;
   private heapKB = 0;
   private lastAudibleAt = 0;
+  /** What is kept of the page is of no use once it has no input any more. */
+  private isTypingKept = false;
   private readonly stopListening: Disposer;
 
   constructor(
@@ -50,6 +52,7 @@ export class BrowserTabLifecycleSubject extends TabLifecycleSubject {
   override markCrashed() {
     super.markCrashed();
     this.documents.clear();
+    this.isTypingKept = false;
   }
 
   override async refreshSignals(): Promise<void> {
@@ -58,8 +61,7 @@ export class BrowserTabLifecycleSubject extends TabLifecycleSubject {
   }
 
   collectSignals(): TabSignals {
-    const { isAudible, native, pinned: isPinned } = this;
-    const hasInput = this.someDocument(({ hasInput }) => hasInput);
+    const { hasInput, isAudible, native, pinned: isPinned } = this;
     const ownKB = native ? native.workingSetKB / Math.max(1, native.pagesInProcess) : 0;
     return {
       isPinned,
@@ -87,8 +89,8 @@ export class BrowserTabLifecycleSubject extends TabLifecycleSubject {
   }
 
   protected async doDiscard(): Promise<boolean> {
-    const { browser, id, runtime } = this;
-    const isKept = browser.viewTabs.get(id)?.incognito === false;
+    const { browser, id, isKept, runtime } = this;
+    this.isTypingKept = false;
     if (isKept) await keepPage(runtime, id).catch(() => {});
     if (this.isRecalled) {
       if (isKept) await forgetKeptPage(runtime, id);
@@ -101,10 +103,34 @@ export class BrowserTabLifecycleSubject extends TabLifecycleSubject {
 
   protected async doRestore(from: "suspended" | "crashed"): Promise<void> {
     const { browser, id, runtime } = this;
-    if (from === "crashed") return browser.reload(id);
-    await browser.restoreView(id, browser.viewTabs.get(id)?.url ?? "");
+    if (from === "crashed") await browser.reload(id);
+    else await browser.restoreView(id, browser.viewTabs.get(id)?.url ?? "");
     if (!browser.hasLiveView(id)) throw new Error("The page could not be opened.");
     await giveBackPage(runtime, id).catch(() => {});
+  }
+
+  /** Of a private page nothing is stored. */
+  private get isKept(): boolean {
+    return this.browser.viewTabs.get(this.id)?.incognito === false;
+  }
+
+  private get hasInput(): boolean {
+    return this.someDocument(({ hasInput }) => hasInput);
+  }
+
+  /** The program may end at any moment, and the page with it. */
+  private async keepTyped() {
+    if (!this.isKept) return;
+    this.isTypingKept = true;
+    await keepPage(this.runtime, this.id);
+    // It was sent off meanwhile.
+    await this.forgetSentInput();
+  }
+
+  private async forgetSentInput() {
+    if (!this.isTypingKept || this.hasInput) return;
+    this.isTypingKept = false;
+    await forgetKeptPage(this.runtime, this.id);
   }
 
   private get isAudible(): boolean {
@@ -119,6 +145,14 @@ export class BrowserTabLifecycleSubject extends TabLifecycleSubject {
     const { document: name, ...told } = (payload ?? {}) as { document?: DocumentName };
     if (type === "memory") this.heapKB = (told as { usedJSHeapKB: number }).usedJSHeapKB;
     if (!name) return;
+    this.noteDocument(type, name, told);
+    // The next document of the page tells whether it is the end of that.
+    if (type === "gone") return;
+    const keeping = type === "typed" ? this.keepTyped() : this.forgetSentInput();
+    keeping.catch(() => {});
+  }
+
+  private noteDocument(type: string, name: DocumentName, told: object) {
     if (type === "gone") return void this.documents.delete(name.id);
     if (name.isTop) {
       for (const { id, beganAt } of this.documents.values())

@@ -40,6 +40,10 @@ test("tells once that something was typed, and once that it is gone", () => {
   type("#text", "Hello");
   type("#name", "");
   expect(forms()).toEqual([{ hasInput: true }]);
+  const pauses = () => told.filter(([kind]) => kind === "typed").length;
+  expect(pauses()).toBe(0);
+  vi.advanceTimersByTime(1000);
+  expect(pauses()).toBe(1);
   const text = document.querySelector("textarea") as HTMLTextAreaElement;
   text.value = "";
   vi.advanceTimersByTime(10_000);

@@ -20,6 +20,7 @@ export interface DocumentName {
  */
 export function watchSignals(forms: PageForms, reportsMemory: boolean) {
   const mediaDelayMs = 250;
+  const typingPauseMs = 1000;
   const memoryIntervalMs = 10_000;
   const world = globalThis as unknown as SignalsWorld;
   world.__tovaneSignalsTeardown?.();
@@ -77,9 +78,14 @@ export function watchSignals(forms: PageForms, reportsMemory: boolean) {
     const hasInput = forms.hasInput();
     if (hasInput || last.has("formInput")) send("formInput", { hasInput });
   };
+  let typingTimer: ReturnType<typeof setTimeout> | undefined;
   on(["input", "change"], ({ target }) => {
     forms.noteTyping(target);
     readForms();
+    clearTimeout(typingTimer);
+    typingTimer = setTimeout(() => {
+      if (forms.hasInput()) world.sendTabMessage("typed", { document: name });
+    }, typingPauseMs);
   });
   for (const field of document.querySelectorAll<HTMLInputElement>("input:not([type]), textarea")) {
     if (field.value !== field.defaultValue) forms.noteTyping(field);
@@ -104,6 +110,7 @@ export function watchSignals(forms: PageForms, reportsMemory: boolean) {
   world.__tovaneSignalsTeardown = () => {
     listening.abort();
     clearTimeout(mediaTimer);
+    clearTimeout(typingTimer);
     clearInterval(timer);
   };
   tellAll();

@@ -51,6 +51,26 @@ test("each document of a page can speak against it, until it is gone", async () 
   expect(lifecycle.getSubject(id)?.collectSignals().estimatedMemoryKB).toBe(150_000);
 });
 
+test("what was typed is kept while it is typed, and no longer than it is there", async () => {
+  const { answers, runtime, say } = await openPages();
+  const written: string[] = [];
+  vi.spyOn(runtime.db, "writeTransaction").mockImplementation(async (write) => {
+    const execute = async (text: string, values: unknown[] = []) => {
+      written.push(JSON.stringify([text, values]));
+      return { rowsAffected: 1 };
+    };
+    return write({ execute } as never);
+  });
+  const fields = [{ selector: "#name", value: "Anna" }];
+  answers.set("page.runScript", { url: "https://a.test/", scrollY: 0, fields, focused: null });
+  say("formInput", { hasInput: true });
+  say("typed", {});
+  await vi.waitFor(() => expect(written.at(-1)).toContain("Anna"));
+  // The form was sent off, and another document has come.
+  say("media", { isActive: false }, true, 2);
+  await vi.waitFor(() => expect(written.at(-1)).toContain("DELETE"));
+});
+
 test("a page that has crashed is not brought back by looking at it", async () => {
   const { browser, id, lifecycle, tell } = await openPages();
   tell("onRendererCrashed", { tabId: id });

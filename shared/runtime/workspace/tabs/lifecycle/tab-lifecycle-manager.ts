@@ -37,7 +37,7 @@ export class TabLifecycleManager {
   lastDecision: LifecycleDecision | null = null;
   private readonly aiUse = new AiBusyTracker();
   private readonly enabled = { browser: true, thread: true };
-  private readonly underWay = new Map<string, Promise<boolean>>();
+  private readonly underWay = new Map<string, { transition: Transition; end: Promise<boolean> }>();
   private config = tabLifecycleConfig;
   private readonly timer = setInterval(() => void this.tick(), this.config.tickIntervalMs);
   private readonly disposers = new Disposers();
@@ -89,7 +89,7 @@ export class TabLifecycleManager {
     const subject = this.subjects.get(id);
     if (!subject) return false;
     subject.isRecalled = true;
-    await this.underWay.get(id);
+    await this.underWay.get(id)?.end;
     if (subject.state === "frozen") return this.run(subject, "unfreeze");
     return subject.state === "suspended" && this.run(subject, "restore");
   }
@@ -114,6 +114,9 @@ export class TabLifecycleManager {
   }
 
   async forceDiscard(id: string): Promise<boolean> {
+    // It may just be put to rest, which comes first.
+    const running = this.underWay.get(id);
+    if (running?.transition === "freeze") await running.end;
     const subject = this.subjects.get(id);
     return subject !== undefined && this.run(subject, "discard");
   }
@@ -204,9 +207,9 @@ export class TabLifecycleManager {
     const { id } = subject;
     if (this.underWay.has(id)) return false;
     subject.isRecalled = false;
-    const running = this.carryOut(subject, transition).finally(() => this.underWay.delete(id));
-    this.underWay.set(id, running);
-    const hasSucceeded = await running;
+    const end = this.carryOut(subject, transition).finally(() => this.underWay.delete(id));
+    this.underWay.set(id, { transition, end });
+    const hasSucceeded = await end;
     // Nobody would bring back a tab that is in view.
     if (hasSucceeded && this.runtime.panes.activeSubjectIds.has(id)) void this.maybeRestore(id);
     return hasSucceeded;
