@@ -54,6 +54,7 @@ function fakeRuntime(): Partial<PartitionRuntime> {
     registerLoadedExtension: async ({ id }, { mode }) => void steps.push(`+${id} ${mode}`),
     setSiteAccess: (id, { mode }) => steps.push(`${id} ${mode}`),
     unloadExtension: (id) => steps.push(`-${id}`),
+    loadedExtensions: { list: () => [] },
     contextMenus: {
       register: (id, { id: item, ...fields }) => steps.push(`${id} ${item} ${Object.keys(fields)}`),
       template: (id, { clicked }) => [{ label: `${id} in ${clicked?.browserTabId}` }],

@@ -14,7 +14,6 @@ export interface Manifest {
   permissions?: string[];
   optional_permissions?: string[];
   host_permissions?: string[];
-  optional_host_permissions?: string[];
   background?: { service_worker?: string; type?: string };
   content_scripts?: ContentScript[];
   web_accessible_resources?: { resources: string[]; matches?: string[] }[];

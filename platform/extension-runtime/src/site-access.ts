@@ -12,10 +12,7 @@ export class ExtensionSites {
     manifest: Manifest,
     public access: SiteAccess,
   ) {
-    this.hosts = matchPatterns([
-      ...(manifest.host_permissions ?? []),
-      ...(manifest.optional_host_permissions ?? []),
-    ]);
+    this.hosts = matchPatterns(manifest.host_permissions ?? []);
   }
 
   /** Whether it may act on a page there, as far as the user is concerned. */
