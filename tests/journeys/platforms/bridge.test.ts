@@ -35,7 +35,7 @@ journey(
     await send(page, early);
     const panels = await panelsOf(page);
     await panels.getByLabel("Email").waitFor();
-    expect(await button(panels, "Continue with Google").count()).toBe(0);
+    expect(await button(panels, "Continue with Google").count()).toBe(1);
     await enterCode(panels, await askForCode(panels, email));
     await waitForSavedReply(page, 2);
     expect(await timesShown(page, early)).toBe(1);
