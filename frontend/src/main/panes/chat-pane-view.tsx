@@ -1,7 +1,6 @@
 import { observer } from "mobx-react-lite";
 import { useRef } from "react";
 import styled from "styled-components";
-import { formatClockTime } from "#shared/locale/date-texts.ts";
 import { onDemand } from "../../components/on-demand.tsx";
 import {
   ResizableContainer,
@@ -13,7 +12,6 @@ import { AccountMenu } from "../sidebar/account-menu.tsx";
 import { useFetchAhead } from "../use-fetch-ahead.ts";
 import { SplitResizeSync } from "./split-resize-sync.tsx";
 import { Layer, LayerStack, TabLayer, TabLayers } from "./tab-layers.tsx";
-import { loadNewTabView } from "./tab-view-registry.tsx";
 import { useFoldedChat } from "./use-folded-chat.ts";
 import { workAreaMinWidth } from "./work-panes.tsx";
 
@@ -22,28 +20,8 @@ const AgentsHome = onDemand(async () => (await import("./agents-home.tsx")).Agen
 /** A pane that is dragged narrower than this gives its room to the other. */
 const collapseWidth = 240;
 
-/** What opens beside a control. None of it shows at the start, and the library that places it is large. */
-const floatingParts = [
-  () => import("../../components/tooltip/tooltip-surface.tsx"),
-  () => import("../../components/popover/button-popover-surface.tsx"),
-  () => import("../../components/links/link-hover-card.tsx"),
-];
-
-function fetchOtherViews() {
-  import("./views-without-network.ts")
-    .then(({ fetchViewsWithoutNetwork }) => fetchViewsWithoutNetwork())
-    .catch(() => {});
-}
-
 function prepareViews() {
-  loadNewTabView().catch(() => {});
-  for (const load of floatingParts) load().catch(() => {});
-  if (runtime.platform === "desktop" && location.protocol.startsWith("http")) fetchOtherViews();
-  runtime.modelPreferences.loadOptions().catch(() => {});
-  // What keeps a file from being shown can be told without a connection too.
-  import("../../files/file-content-lightbox.tsx").catch(() => {});
-  // The first time that a page writes takes longer than the reply below which it stands.
-  formatClockTime(Date.now());
+  import("./prepare-views.ts").then(({ prepareViews }) => prepareViews()).catch(() => {});
 }
 
 const dividerMarker = { "data-chat-work-divider": "true" } as object;
