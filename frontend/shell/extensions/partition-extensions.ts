@@ -13,7 +13,7 @@ import { unwrap } from "../browser/browser-engine-host.ts";
 import type { Shell } from "../shell.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
 import { pruneExtensionRuntimeCopies } from "./runtime-copies.ts";
-import { safeOutputPath } from "./unpack-archive.ts";
+import { safeOutputPath } from "./safe-output-path.ts";
 
 /** Has each partition run the extensions that its windows want, for as long as there is such a window. */
 export class PartitionExtensions {

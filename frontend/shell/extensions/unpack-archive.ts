@@ -1,7 +1,8 @@
 import { mkdir, writeFile } from "node:fs/promises";
-import { dirname, join, resolve, sep } from "node:path";
+import { dirname } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { type UnzipFileInfo, unzipSync } from "fflate";
+import { safeOutputPath } from "./safe-output-path.ts";
 
 const MAX_UNPACKED_BYTES = 2 ** 30;
 
@@ -40,11 +41,4 @@ export async function unpackArchive(archive: Uint8Array, folder: string) {
     }
     await setImmediate();
   }
-}
-
-export function safeOutputPath(folder: string, name: string): string {
-  const path = resolve(join(folder, name));
-  const top = resolve(folder);
-  if (path === top || path.startsWith(top + sep)) return path;
-  throw new Error(`Unsafe extension filename: ${name}`);
 }

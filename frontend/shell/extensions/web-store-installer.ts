@@ -11,7 +11,8 @@ import type { Shell } from "../shell.ts";
 import { serviceUrl } from "../windows/loading/shell-page-url.ts";
 import { extensionIdFromPublicKey, isSignatureValid, readCrxPackage } from "./crx-package.ts";
 import { describeExtension, type ReadExtensionFile } from "./describe-extension.ts";
-import { readArchiveFile, safeOutputPath, unpackArchive } from "./unpack-archive.ts";
+import { safeOutputPath } from "./safe-output-path.ts";
+import { readArchiveFile, unpackArchive } from "./unpack-archive.ts";
 
 /** Which browser the store is to have packages for. */
 const CHROME_VERSION = "130.0.0.0";

@@ -4,7 +4,6 @@ import { registerAccountsIpc } from "../accounts/accounts-ipc.ts";
 import { registerCorsSuggestInjector } from "../browser/cors-suggest-injector.ts";
 import { showAgentNotifications } from "../daemon/agent-notifications.ts";
 import { drawAutomationBadge } from "../debug/automation-badge.ts";
-import { startDebugServer } from "../debug/debug-server.ts";
 import { setupE2EIdleTimeout } from "../debug/idle-timeout.ts";
 import { registerAppIdentityIpc } from "../ipc/app-identity.ts";
 import { registerRoutes } from "../ipc/register-routes.ts";
@@ -41,11 +40,6 @@ export async function runReadyPhase(shell: Shell) {
   createMenu(shell);
   registerPageKeys(shell);
   registerRoutes(shell);
-  try {
-    startDebugServer(shell);
-  } catch (error) {
-    console.error("[debug-server] failed to start:", toError(error).message);
-  }
   registerAccountsIpc(shell);
   showAgentNotifications(shell);
   shell.appIdentities.stampRequests(host.sessions.default);
@@ -60,8 +54,19 @@ export async function runReadyPhase(shell: Shell) {
   }
   // On its first start the desktop's own programs would else work beside the page.
   void shown.then(() => shell.links.claimScheme());
+  void shown.then(() => serveTools(shell));
 
   shell.updates.installAppUpdateRpc();
   shell.updates.setupAutoUpdater();
   if (!isComputerMode) setupE2EIdleTimeout(shell);
+}
+
+/** Whoever looks into the program can wait for its first window. */
+async function serveTools(shell: Shell) {
+  try {
+    const { startDebugServer } = await import("../debug/debug-server.ts");
+    startDebugServer(shell);
+  } catch (error) {
+    console.error("[debug-server] failed to start:", toError(error).message);
+  }
 }
