@@ -10,7 +10,7 @@ const MAX_UNPACKED_BYTES = 2 ** 30;
 const BATCH_BYTES = 2 ** 20;
 
 /** A file of the archive as it is packed; the names of folders end in "/". */
-export function listArchive(archive: Uint8Array): UnzipFileInfo[] {
+function listArchive(archive: Uint8Array): UnzipFileInfo[] {
   const files: UnzipFileInfo[] = [];
   unzipSync(archive, { filter: (file) => files.push(file) < 0 });
   return files;

@@ -32,7 +32,7 @@ export class MemoryScreen
   }
 }
 
-export class MemoryPicture extends Noted implements FloatingPicture {
+class MemoryPicture extends Noted implements FloatingPicture {
   constructor(
     memory: Memory,
     readonly options: PictureOptions,
