@@ -1,5 +1,6 @@
 import { constants, createHash, createPublicKey, verify } from "node:crypto";
 import { promisify } from "node:util";
+import { extensionIdOfDigest } from "#shared/url/extension-id.ts";
 
 /** What a store sends: an archive, and who has signed it. */
 export interface CrxPackage {
@@ -69,8 +70,7 @@ function readVersion3(file: Buffer): CrxPackage {
 
 /** As Chrome names an extension: 32 letters from "a" to "p". */
 export function extensionIdFromPublicKey(publicKey: Buffer): string {
-  const digits = idBytesOf(publicKey).toString("hex");
-  return digits.replace(/./g, (digit) => "abcdefghijklmnop"[Number.parseInt(digit, 16)] as string);
+  return extensionIdOfDigest(idBytesOf(publicKey).toString("hex"));
 }
 
 const idBytesOf = (publicKey: Buffer) =>

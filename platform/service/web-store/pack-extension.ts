@@ -1,5 +1,6 @@
 import { createHash, createPublicKey, type KeyObject, sign } from "node:crypto";
 import { type Zippable, zipSync } from "fflate";
+import { extensionIdOfDigest } from "#shared/url/extension-id.ts";
 
 /** Any day does: the same files make the same package. */
 const packedAt = new Date(2026, 0, 1);
@@ -26,8 +27,7 @@ export function packExtension(files: Record<string, Uint8Array>, key: KeyObject)
 }
 
 export function extensionIdOf(key: KeyObject): string {
-  const digits = createHash("sha256").update(publicKeyOf(key)).digest("hex").slice(0, 32);
-  return digits.replace(/./g, (digit) => String.fromCharCode(97 + Number.parseInt(digit, 16)));
+  return extensionIdOfDigest(createHash("sha256").update(publicKeyOf(key)).digest("hex"));
 }
 
 const publicKeyOf = (key: KeyObject): Buffer =>

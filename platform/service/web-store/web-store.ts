@@ -2,6 +2,7 @@ import { createPrivateKey, generateKeyPairSync, type KeyObject } from "node:cryp
 import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join, relative } from "node:path";
 import { unzipSync } from "fflate";
+import { extensionIdOfDigest } from "#shared/url/extension-id.ts";
 import { extensionIdOf, packExtension } from "./pack-extension.ts";
 
 export interface OfferedExtension extends ExtensionTexts {
@@ -109,8 +110,7 @@ function idInHeader(header: Buffer): string | null {
   const tag = Buffer.from([0x82, 0xf1, 0x04, 0x12, 0x0a, 0x10]);
   const at = header.lastIndexOf(tag);
   if (at < 0) return null;
-  const digits = header.toString("hex", at + tag.length, at + tag.length + 16);
-  return digits.replace(/./g, (digit) => String.fromCharCode(97 + Number.parseInt(digit, 16)));
+  return extensionIdOfDigest(header.toString("hex", at + tag.length, at + tag.length + 16));
 }
 
 function readFiles(folder: string): Files {

@@ -1,4 +1,6 @@
 import type { Page } from "playwright-core";
+import type { ExpectStatic } from "vitest";
+import type { DesktopProgram } from "../../helpers/desktop-program.ts";
 import { tabNamed } from "../../helpers/page/tab-strip.ts";
 import { emptyThread } from "../../helpers/page/thread-pane.ts";
 import { siteOn, webPage } from "../../helpers/page/web-pages.ts";
@@ -7,6 +9,14 @@ import { journey } from "../journey.ts";
 /** Once the start is over. */
 const hasLifecycle = (page: Page) =>
   page.evaluate(() => Boolean(window.__TOVANE_RUNTIME__?.tabs.lifecycle));
+
+async function startWithLifecycle(desktop: DesktopProgram, expect: ExpectStatic): Promise<Page> {
+  await desktop.storeAccount();
+  const page = await desktop.start();
+  await emptyThread(page).waitFor();
+  await expect.poll(() => hasLifecycle(page)).toBe(true);
+  return page;
+}
 
 const openPage = (page: Page, url: string) =>
   page.evaluate((url) => window.__TOVANE_RUNTIME__?.browser.openUrl({ url }), url);
@@ -20,10 +30,7 @@ journey(
   "a page stands still out of sight, and one that was unloaded comes back with what was entered there",
   async ({ desktop, expect }) => {
     const site = siteOn(desktop.serviceUrl);
-    await desktop.storeAccount();
-    const page = await desktop.start();
-    await emptyThread(page).waitFor();
-    await expect.poll(() => hasLifecycle(page)).toBe(true);
+    const page = await startWithLifecycle(desktop, expect);
 
     await openPage(page, `${site}/clock`);
     await tabNamed(page, "The church clock – One").waitFor();
@@ -78,10 +85,7 @@ journey(
   "what was typed into a web page is there after the program was killed",
   async ({ desktop, expect }) => {
     const site = siteOn(desktop.serviceUrl);
-    await desktop.storeAccount();
-    const page = await desktop.start();
-    await emptyThread(page).waitFor();
-    await expect.poll(() => hasLifecycle(page)).toBe(true);
+    const page = await startWithLifecycle(desktop, expect);
     await openPage(page, `${site}/form`);
     const guestBook = await webPage(page, `${site}/form`);
     await guestBook.getByLabel("Name").click();

@@ -1,17 +1,10 @@
 import { action, observable, observableRef } from "mobx";
+import type { ExtensionContextMenuItem } from "../../../types/extension-bridge.ts";
 
 /** An entry that an extension adds to the menu of web pages. */
-export interface ExtensionMenuItem {
+export type ExtensionMenuItem = Omit<ExtensionContextMenuItem, "browserExtensionId" | "id"> & {
   appId: string;
-  menuId: string;
-  title: string;
-  contexts: string[];
-  parentId?: string | null;
-  type?: string | null;
-  enabled?: boolean | null;
-  visible?: boolean | null;
-  checked?: boolean | null;
-}
+};
 
 type MenuItemFields = Omit<ExtensionMenuItem, "appId" | "menuId" | "contexts"> & {
   contexts?: string[] | null;
