@@ -15,10 +15,11 @@ test("a space gets each extension of the store once, with the package that the s
     service.select(`
       SELECT extension_id, version, name, bundle_hash, host_permissions, site_access_mode
       FROM browser_extensions e
-      LEFT JOIN browser_extension_preferences p ON p.browser_extension_id = e.id`);
+      LEFT JOIN browser_extension_preferences p ON p.browser_extension_id = e.id
+      ORDER BY name`);
 
   for (const _ of [1, 2]) await thread.finish(thread.post("[mock:extensions]"));
-  const [reader, ...others] = installed();
+  const [reader, shelf, ...others] = installed();
   const [sent] = await once(
     get(`${service.url}/packages/${reader?.extension_id}.crx`, {
       headers: { Host: "webstore.localhost" },
@@ -26,6 +27,7 @@ test("a space gets each extension of the store once, with the package that the s
     "response",
   );
   expect(others).toEqual([]);
+  expect(shelf).toMatchObject({ name: "Shelf", host_permissions: '["<all_urls>"]' });
   expect(reader).toMatchObject({
     name: "Reader",
     version: "1.0.0",
