@@ -1,4 +1,4 @@
-import type { KeptPage } from "../runtime/browser/lifecycle/page-forms.ts";
+import type { KeptPage } from "../runtime/browser/page-scripts/page-forms.ts";
 
 /** What the page in a native view does, as the shell tells the client. */
 export type AppViewReport =

@@ -3,7 +3,7 @@ import type {
   CreateBrowserEngine,
   OperationContext,
 } from "#platform/browser-engine/contract.ts";
-import { buildSignalsScript } from "#shared/runtime/browser/lifecycle/signals-script.ts";
+import { buildSignalsScript } from "#shared/runtime/browser/page-scripts/signals-script.ts";
 import { toError } from "#shared/to-error.ts";
 import type {
   BrowserResult,

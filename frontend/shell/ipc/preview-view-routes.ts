@@ -1,5 +1,5 @@
 import type { Rect, WebContents } from "#platform/desktop/contract.ts";
-import type { KeptPage } from "#shared/runtime/browser/lifecycle/page-forms.ts";
+import type { KeptPage } from "#shared/runtime/browser/page-scripts/page-forms.ts";
 import { togglePageTools } from "../menus/application-menu.ts";
 import type { Shell } from "../shell.ts";
 import type { AppTabsManager, NewAppView } from "../views/app-tabs-manager.ts";

@@ -1,6 +1,6 @@
 import type { Session, WebContents } from "#platform/desktop/contract.ts";
-import type { KeptPage } from "#shared/runtime/browser/lifecycle/page-forms.ts";
-import { noteTypingScript } from "#shared/runtime/browser/lifecycle/signals-script.ts";
+import type { KeptPage } from "#shared/runtime/browser/page-scripts/page-forms.ts";
+import { noteTypingScript } from "#shared/runtime/browser/page-scripts/signals-script.ts";
 import type { AppViewAnswer, AppViewEvent } from "#shared/types/app-view.ts";
 import type { NewTabRequest } from "#shared/types/browser-bridge.ts";
 import { isTovaneOpenUrl } from "#shared/url/deep-link.ts";

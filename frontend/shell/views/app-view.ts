@@ -1,9 +1,9 @@
 import type { View } from "#platform/desktop/contract.ts";
-import type { KeptPage } from "#shared/runtime/browser/lifecycle/page-forms.ts";
+import type { KeptPage } from "#shared/runtime/browser/page-scripts/page-forms.ts";
 import {
   giveBackScript,
   keepPageScript,
-} from "#shared/runtime/browser/lifecycle/signals-script.ts";
+} from "#shared/runtime/browser/page-scripts/signals-script.ts";
 import type { AppViewFailure, AppViewReport, AppViewState } from "#shared/types/app-view.ts";
 import type { Clock } from "../clock.ts";
 import { toAarrggbb, toOpaqueHex } from "./app-frame-underlay.ts";

@@ -4,9 +4,9 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
 import { TabLifecycleSubject } from "../../workspace/tabs/lifecycle/tab-lifecycle-subject.ts";
 import type { TabSignals } from "../../workspace/tabs/lifecycle/tab-signals.ts";
+import type { DocumentName } from "../page-scripts/watch-signals.ts";
 import type { DesktopBrowserStore } from "../pages/desktop-browser-store.ts";
 import { forgetKeptPage, giveBackPage, keepPage } from "./kept-pages.ts";
-import type { DocumentName } from "./watch-signals.ts";
 
 /** There is a pause between two songs. */
 const recentlyAudibleWindowMs = 60_000;

@@ -3,8 +3,8 @@ import { deleteKeptPage, selectKeptPage, writeKeptPage } from "../../../sync/que
 import type { AppRuntime } from "../../app-runtime.ts";
 import { writeAll } from "../../ground/db/sql-writer.ts";
 import { waitAtMost } from "../../ground/db/time-limit.ts";
-import type { KeptPage } from "./page-forms.ts";
-import { giveBackScript, keepPageScript } from "./signals-script.ts";
+import type { KeptPage } from "../page-scripts/page-forms.ts";
+import { giveBackScript, keepPageScript } from "../page-scripts/signals-script.ts";
 
 const keptPageCapKB = 100;
 

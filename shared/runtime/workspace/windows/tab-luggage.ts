@@ -3,7 +3,7 @@ import { when } from "mobx";
 import { isRecord, textOf } from "../../../json.ts";
 import type { TabLuggage } from "../../../types/tab-drag.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import type { KeptPage } from "../../browser/lifecycle/page-forms.ts";
+import type { KeptPage } from "../../browser/page-scripts/page-forms.ts";
 import type { EditorMode } from "../../files/open-file/file-content.ts";
 import type { TextPlace } from "../../files/open-file/tab/file-tab.ts";
 import type { OpenTab } from "../tabs/open-tab.ts";

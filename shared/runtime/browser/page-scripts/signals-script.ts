@@ -1,4 +1,5 @@
 import { createPageForms, type KeptPage, type PageForms } from "./page-forms.ts";
+import { pageScript } from "./page-script.ts";
 import { watchSignals } from "./watch-signals.ts";
 
 /** What web pages run to tell how much they are in use. */
@@ -20,9 +21,6 @@ export function giveBackScript(kept: KeptPage): string {
   return scriptFor((forms, given) => forms.giveBack(given), kept);
 }
 
-/** The text by which a page runs one of our functions, which can use nothing of its own file. */
 function scriptFor<Input>(run: (forms: PageForms, input: Input) => unknown, input: Input): string {
-  // Build tools wrap inner functions in a helper that keeps their names.
-  return `(() => { const __name = (named) => named;
-    return (${run})((${createPageForms})(), ${JSON.stringify(input)}) })()`;
+  return pageScript(`(${run})((${createPageForms})(), ${JSON.stringify(input)})`);
 }

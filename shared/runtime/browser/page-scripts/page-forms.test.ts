@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { beforeEach, expect, test, vi } from "vitest";
-import { capKeptPage } from "./kept-pages.ts";
+import { capKeptPage } from "../lifecycle/kept-pages.ts";
 import type { KeptPage } from "./page-forms.ts";
 import { giveBackScript, keepPageScript } from "./signals-script.ts";
 
