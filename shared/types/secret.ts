@@ -68,6 +68,18 @@ export interface SecretField {
 /** The values of a secret, by the keys of its fields. */
 export type SecretValues = Record<string, unknown>;
 
+/** What a secret can fill into the forms of web pages. */
+export interface FillableSecret {
+  id: string;
+  name: string;
+  /** The pages that it is for. */
+  urls: string[];
+  /** A user name or an address of mail, or the last four digits of a card. */
+  identifier: string | null;
+  /** Those of the fields that have a value. */
+  types: AutofillFieldType[];
+}
+
 /** Where a secret lies: in an environment of a collection, in a collection, or in none. */
 export interface SecretScope {
   collectionId: string | null;

@@ -65,6 +65,49 @@ test("a secret is stored, read, changed and deleted with its value", async () =>
   ]);
 });
 
+test("what fills forms is listed with the name of its owner, but without its other values", async () => {
+  const { add, anna, call, url } = await startWithVault();
+  const fieldOf = (key: string, type = key, source = "payload") => ({ key, source, type });
+  const market = await add("", {
+    ...login,
+    payload: { url: "market.test", username: "", email: "a@b.test", password: "open sesame" },
+    metadata: { url_2: "https://shop.test" },
+    fields: [
+      ...["url", "username", "email", "password", "totp-secret"].map((key) => fieldOf(key)),
+      fieldOf("url_2", "url", "metadata"),
+    ],
+  });
+  const card = await add("", {
+    type: "custom",
+    name: "Card",
+    payload: { number: "1234 5678 9012 3456", code: "999" },
+    fields: [fieldOf("number", "cc-number"), fieldOf("code", "cc-csc")],
+  });
+  await add("", { ...login, type: "custom", fields: [fieldOf("note")] });
+  await add("", { ...login, type: "api_key" });
+
+  const answer = await fetch(`${url}/spaces/${anna.spaceId}/secrets/fill`, {
+    headers: { Authorization: `Bearer ${anna.token}` },
+  });
+  expect(answer.headers.get("Cache-Control")).toBe("no-store");
+  const { secrets } = await answer.json();
+  expect(secrets).toHaveLength(2);
+  expect(secrets).toEqual(
+    expect.arrayContaining([
+      {
+        id: market,
+        name: "Shop",
+        urls: ["market.test", "https://shop.test"],
+        identifier: "a@b.test",
+        types: ["url", "email", "password"],
+      },
+      { id: card, name: "Card", urls: [], identifier: "3456", types: ["cc-number", "cc-csc"] },
+    ]),
+  );
+  const ben = { ...(await signIn(url, "ben")), spaceId: anna.spaceId };
+  expect((await call("GET /fill", null, ben)).status).toBe(404);
+});
+
 test("a request that is sent again, for want of an answer, stores one secret", async () => {
   const { anna, select, url } = await startWithVault();
   const send = async () => {

@@ -12,6 +12,7 @@ import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal, readBody } from "../refusal.ts";
 import { requireMember, requirePerson } from "../spaces/require-member.ts";
+import { fillableSecrets } from "./fillable-secrets.ts";
 import { Secrets } from "./secrets.ts";
 
 const largestSecret = 2 ** 20;
@@ -65,6 +66,11 @@ export function secretRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     }
     parts.vault.requireKey();
     return next();
+  });
+
+  routes.get("/fill", (c) => {
+    c.header("Cache-Control", "no-store");
+    return c.json({ secrets: fillableSecrets(parts, c.req.param("spaceId") ?? "") });
   });
 
   routes.get("/:secretId/reveal", (c) => {

@@ -25,15 +25,25 @@ export class Vault {
 
   /** Null when there is none, or when it was written with another key. */
   read(secretId: string): SecretValues | null {
-    const sql = "SELECT value FROM secret_values WHERE secret_id = ?";
-    const [row] = this.database.all(sql, [secretId]);
+    return this.readAll([secretId]).get(secretId) ?? null;
+  }
+
+  /** By the ids of the secrets, without those of which nothing can be read. */
+  readAll(secretIds: readonly string[]): Map<string, SecretValues> {
+    const sql = `SELECT secret_id, value FROM secret_values
+      WHERE secret_id IN (SELECT value FROM json_each(?))`;
     const key = this.storedKey();
-    if (!row || !key) return null;
-    try {
-      return decrypt(key, secretId, row.value as Uint8Array);
-    } catch {
-      return null;
+    const payloads = new Map<string, SecretValues>();
+    if (!key) return payloads;
+    for (const { secret_id, value } of this.database.all(sql, [JSON.stringify(secretIds)])) {
+      const id = String(secret_id);
+      try {
+        payloads.set(id, decrypt(key, id, value as Uint8Array));
+      } catch {
+        // It was written with another key.
+      }
     }
+    return payloads;
   }
 
   /** Refused when the key is missing though there are values: they would be lost with a new one. */

@@ -7,6 +7,7 @@ import { serveFile } from "../files/serve-file.ts";
 import type { ServiceParts } from "../parts.ts";
 import { clipWebm, toneWav } from "../samples/media.ts";
 import { storeSite } from "../web-store/store-site.ts";
+import { accountPages } from "./account-pages.ts";
 import { adSite } from "./ad-pages.ts";
 import { completedSearches, searchEngine, searchResults, searchStart } from "./search-pages.ts";
 import { largeFile, smallFile } from "./site-files.ts";
@@ -18,7 +19,7 @@ const YEAR_S = 365 * 24 * 3600;
 
 /** The part before ".localhost" in a request's `Host`, by which a web site is found. */
 export function localName(host: string): string {
-  return /^([a-z\d]+)\.localhost(:\d+)?$/i.exec(host)?.[1]?.toLowerCase() ?? "";
+  return /^([a-z\d.]+)\.localhost(:\d+)?$/i.exec(host)?.[1]?.toLowerCase() ?? "";
 }
 
 /** Web sites and a search engine, to try a browser with. Nothing else answers under their names. */
@@ -67,6 +68,11 @@ function villageSite(
     );
     await next();
   });
+
+  host.route(
+    "/",
+    accountPages({ clock }, (c) => villageOf(c).site),
+  );
 
   for (const [path, describe] of Object.entries(villagePages)) {
     host.get(path, (c) => {

@@ -93,6 +93,7 @@ export const villagePages: Record<string, (visit: Visit) => PageContent> = {
     content: html`<img src="/picture" alt="Hills in the evening sun" />
       <ul>
         <li><a href="/form">Guest book</a></li>
+        <li><a href="/sign-in">Your account</a></li>
         <li><a href="/film">The village film</a></li>
         <li><a href="/asks">Questions to our visitors</a></li>
         <li><a href="/slow?ms=3000">The slow road</a></li>

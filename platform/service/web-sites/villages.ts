@@ -9,7 +9,7 @@ export interface Village {
 
 const FURTHER_SITES = 40;
 
-/** The neighbours "one" and "two", and "site1" to "site40", of which each leads to the next. */
+/** The neighbours "one" and "two", a second host of the first, and "site1" to "site40", of which each leads to the next. */
 export function villagesByName(originOf: (name: string) => string): Map<string, Village> {
   const villageSite = (name: string, look: Pick<Site, "name" | "colour" | "picture">): Site => ({
     ...look,
@@ -35,6 +35,7 @@ export function villagesByName(originOf: (name: string) => string): Map<string, 
   );
   return new Map([
     ["one", { site: one, other: two }],
+    ["accounts.one", { site: { ...one, origin: originOf("accounts.one") }, other: two }],
     ["two", { site: two, other: one }],
     ...further.map((site, index): [string, Village] => [
       `site${index + 1}`,

@@ -81,6 +81,9 @@ test("forty more villages have a name and an origin each, and list all that a fo
     /http:\/\/site1\.localhost:\d+\/"/,
   );
   expect((await visit("http://site41.localhost/clock")).status).toBe(404);
+  expect((await visit("http://accounts.one.localhost/sign-in")).page).toContain(
+    "<title>Sign in – One</title>",
+  );
 });
 
 test("the search engine lists the pages that have all words", async () => {

@@ -1,0 +1,193 @@
+import { html, raw } from "hono/html";
+import type { Markup, PageContent } from "./site-page.ts";
+
+const LONGEST_NEW_PASSWORD = 16;
+
+const noteOf = (note = "") => html`<p role="alert">${note}</p>`;
+
+/** The fields show what the page knows, and it learns only of what is typed, as with the usual frameworks. */
+const stepsScript = `
+const form = document.querySelector("main form");
+const state = { username: "", password: "" };
+const steps = {
+  username: { label: "Name", type: "text", button: "Next", autocomplete: "username" },
+  password: { label: "Password", type: "password", button: "Sign in", autocomplete: "current-password" },
+};
+let step;
+
+function watchTyping(input) {
+  const { get, set } = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value");
+  let known = input.value;
+  // What a script of the page sets is no news.
+  Object.defineProperty(input, "value", { get, set(value) { set.call(this, known = value); } });
+  input.addEventListener("input", () => {
+    if (input.value !== known) state[input.name] = known = input.value;
+  });
+}
+
+function show(next, note = "") {
+  step = next;
+  const { label, type, button, autocomplete } = steps[step];
+  const input = Object.assign(document.createElement("input"), { name: step, type, autocomplete, value: state[step] });
+  watchTyping(input);
+  const field = document.createElement("label");
+  field.append(label + " ", input);
+  const alert = Object.assign(document.createElement("p"), { role: "alert", textContent: note });
+  form.replaceChildren(alert, field, Object.assign(document.createElement("button"), { textContent: button }));
+  input.focus();
+}
+
+form.addEventListener("submit", async (event) => {
+  event.preventDefault();
+  if (!state[step]) return;
+  if (step === "username") return show("password");
+  const { ok } = await fetch("/steps", { method: "POST", body: new URLSearchParams(state) });
+  if (!ok) {
+    state.password = "";
+    return show("password", "This password is wrong.");
+  }
+  const greeting = document.createElement("p");
+  greeting.textContent = "You are signed in as " + state.username + ".";
+  form.replaceWith(greeting);
+});
+show("username");`;
+
+const challengeScript = `
+const form = document.querySelector("main form");
+const [answer] = document.getElementsByName("h-captcha-response");
+form.elements.human.onclick = ({ target }) => {
+  answer.value = "A person was here";
+  target.textContent = "✓ You are human";
+};
+form.onsubmit = (event) => {
+  event.preventDefault();
+  if (answer.value) form.replaceWith("Welcome!");
+};`;
+
+export const signedInPage = (user: string): PageContent => ({
+  title: "Your account",
+  lead: `You are signed in as ${user}.`,
+  content: html`<form method="post" action="/sign-out"><button>Sign out</button></form>
+    <p><a href="/password">Change your password</a></p>`,
+});
+
+export const signInPage = (name = "", note?: string): PageContent => ({
+  title: "Sign in",
+  lead: "Every name is welcome, and every password but one.",
+  content: html`${noteOf(note)}
+    <form method="post">
+      <label>Name <input name="username" autocomplete="username" value="${name}" required /></label>
+      <label>Password
+        <input name="password" type="password" autocomplete="current-password" required />
+      </label>
+      <button>Sign in</button>
+    </form>
+    <ul>
+      <li><a href="/sign-up">You are new here</a></li>
+      <li><a href="/steps">Sign in step by step</a></li>
+      <li><a href="/code">You have a one-time code</a></li>
+      <li><a href="/checkout">Buy a cheese</a></li>
+      <li><a href="/challenge">Show that you are human</a></li>
+    </ul>`,
+});
+
+export const stepsPage: PageContent = {
+  title: "Sign in step by step",
+  lead: "First your name, then your password.",
+  content: html`<form></form>
+    <script>${raw(stepsScript)}</script>`,
+};
+
+export const signUpPage = (name = "", note?: string): PageContent => ({
+  title: "Sign up",
+  lead: `A password has at most ${LONGEST_NEW_PASSWORD} characters here.`,
+  content: html`${noteOf(note)}
+    <form method="post">
+      <label>Name <input name="username" autocomplete="username" value="${name}" required /></label>
+      ${newPasswordField("password", "Password")}
+      ${newPasswordField("repeated", "The same password again")}
+      <button>Sign up</button>
+    </form>`,
+});
+
+export const passwordPage = (note?: string): PageContent => ({
+  title: "Change your password",
+  lead: "Do it before somebody guesses it.",
+  content: html`${noteOf(note)}
+    <form method="post">
+      <label>Old password
+        <input name="old" type="password" autocomplete="current-password" required />
+      </label>
+      ${newPasswordField("password", "New password")}
+      <button>Change</button>
+    </form>`,
+});
+
+export const passwordChangedPage: PageContent = {
+  title: "Change your password",
+  lead: "Your password has changed.",
+  content: html`<p><a href="/sign-in">Your account</a></p>`,
+};
+
+export const codePage = (note?: string): PageContent => ({
+  title: "One-time code",
+  lead: "Your authenticator shows it.",
+  content: html`${noteOf(note)}
+    <form method="post">
+      <label>Code
+        <input name="code" autocomplete="one-time-code" inputmode="numeric" maxlength="6" required />
+      </label>
+      <button>Continue</button>
+    </form>`,
+});
+
+/** Whoever fills more than can be seen gives away what nobody has asked for. */
+export const checkoutPage = (sent: [field: string, value: string][]): PageContent => ({
+  title: "A cheese for you",
+  lead: "It comes by mail.",
+  content: html`<ul class="sent">${sent.map(([field, value]) => html`<li>${field}: ${value}</li>`)}</ul>
+    <form method="post">
+      <label>Name <input name="name" autocomplete="name" /></label>
+      <label>Street <input name="street" autocomplete="address-line1" /></label>
+      <label>Postal code <input name="postal-code" autocomplete="postal-code" /></label>
+      <label>City <input name="city" autocomplete="address-level2" /></label>
+      <label>Country
+        <select name="country" autocomplete="country">
+          <option value=""></option><option value="FR">France</option><option value="IT">Italy</option>
+          <option value="US">United States</option>
+        </select>
+      </label>
+      <label>Name on the card <input name="cc-name" autocomplete="cc-name" /></label>
+      <label>Card number <input name="cc-number" autocomplete="cc-number" inputmode="numeric" /></label>
+      <label>Expires <input name="cc-exp" autocomplete="cc-exp" placeholder="MM/YY" /></label>
+      <label>Security code <input name="cc-csc" autocomplete="cc-csc" inputmode="numeric" /></label>
+      <input name="phone" autocomplete="tel" style="display: none" />
+      <input name="email" autocomplete="email" style="position: absolute; left: -9999px" tabindex="-1" />
+      <div style="height: 0; overflow: hidden; opacity: 0">
+        <input name="organization" autocomplete="organization" tabindex="-1" />
+      </div>
+      <button>Buy</button>
+    </form>`,
+});
+
+/** As the usual services build them: the field for the answer is never seen, only what lies around it. */
+export const challengePage: PageContent = {
+  title: "Are you human?",
+  lead: "Only people may go on.",
+  content: html`<form>
+      <div class="h-captcha" style="width: 302px; margin-bottom: 1rem; padding: 1rem; border: 1px solid">
+        <button name="human" type="button">I am human</button>
+        <textarea name="h-captcha-response" style="display: none"></textarea>
+      </div>
+      <button>Continue</button>
+    </form>
+    <div class="grecaptcha-badge" data-size="invisible" style="position: fixed; right: -186px; bottom: 14px; width: 256px; height: 60px">
+      <textarea name="g-recaptcha-response" style="display: none"></textarea>
+    </div>
+    <script>${raw(challengeScript)}</script>`,
+};
+
+const newPasswordField = (name: string, label: string): Markup =>
+  html`<label>${label}
+    <input name="${name}" type="password" autocomplete="new-password" maxlength="${LONGEST_NEW_PASSWORD}" required />
+  </label>`;
