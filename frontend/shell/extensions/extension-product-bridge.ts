@@ -1,7 +1,9 @@
 import { randomUUID } from "node:crypto";
 import type { ForwardedCall, InstalledExtension } from "#platform/browser-engine/contract.ts";
 import { recordOf, textOf } from "#shared/json.ts";
+import { browserTabIdForChromeTabId } from "#shared/types/chrome-tab-id.ts";
 import type { ExtensionProductAnswer } from "#shared/types/extension-bridge.ts";
+import type { TabPlacement } from "../browser/tab-placements.ts";
 import type { Shell } from "../shell.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
 
@@ -48,7 +50,7 @@ export class ExtensionProductBridge {
         return this.ask(shellWindow, extension, type, { ...recordOf(payload), ...own });
       }
       default:
-        return this.ask(shellWindow, extension, type, payload);
+        return this.askWhoHas(call, extension);
     }
   };
 
@@ -64,11 +66,32 @@ export class ExtensionProductBridge {
 
   /** The one in which the user was last, or which has last asked for the extensions of the partition. */
   windowFor(partition: string): ShellWindow {
-    const { browser, extensions } = this.shell;
-    const focused = browser.placements.lastFocusedIn(partition)?.shellWindow;
-    const found = focused ?? extensions.windowOf(partition);
+    const found = this.shell.extensions.windowOf(partition);
     if (!found) throw new Error(`No focused browser tab for partition ${partition}`);
     return found;
+  }
+
+  /** Extensions know the tabs of all windows, and a client only its own. */
+  private askWhoHas(
+    { partition, type, payload }: ForwardedCall,
+    extension: InstalledExtension,
+  ): Promise<unknown> {
+    const { tabId, tabIds, ...others } = recordOf(payload);
+    const askFor = (number: unknown) => {
+      const { shellWindow, browserTabId } = this.tabOf(partition, Number(number));
+      return this.ask(shellWindow, extension, type, { ...others, tabId: browserTabId });
+    };
+    if (tabIds !== undefined) return Promise.all([tabIds].flat().map(askFor)).then(() => undefined);
+    if (tabId !== undefined) return askFor(tabId);
+    return this.ask(this.windowFor(partition), extension, type, payload);
+  }
+
+  /** Those of other partitions, and so incognito ones, are not there for an extension. */
+  private tabOf(partition: string, number: number): TabPlacement {
+    const { placements } = this.shell.browser;
+    const placement = placements.find(browserTabIdForChromeTabId(number) ?? "");
+    if (placement?.partition !== partition) throw new Error(`Unknown Chrome tab ID: ${number}`);
+    return placement;
   }
 
   private ask(

@@ -62,8 +62,10 @@ export class PartitionExtensions {
     });
   }
 
-  /** Null when no window shows the partition. */
+  /** Null when no window shows the partition. The one in which the user was last may show another by now. */
   windowOf(partition: string): ShellWindow | null {
+    const last = this.shell.browser.placements.lastFocusedIn(partition)?.shellWindow;
+    if (last && this.wanted.get(last) === partition) return last;
     const windows = [...this.wanted].filter(([, wanted]) => wanted === partition);
     return windows.at(-1)?.[0] ?? null;
   }

@@ -13,6 +13,7 @@ import { join } from "node:path";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { MenuItem } from "#platform/desktop/contract.ts";
 import type { PartitionRuntime } from "#platform/extension-runtime/contract.ts";
+import { chromeTabIdFor } from "#shared/types/chrome-tab-id.ts";
 import type { ExtensionSyncEntry } from "#shared/types/extension-bridge.ts";
 import { pagesOf } from "../browser/testing.ts";
 import { ExtensionRuntime } from "../start/extension-runtime.ts";
@@ -197,6 +198,19 @@ test("calls that only the client can answer reach the window in which the user w
   host.fire(pages.viewOf("tab").page, "focus");
   expect(await ask("sidePanel.open")).toEqual(["first", "row-a", { defaultPath: "panel.html" }]);
   await expect(ask("bookmarks.remove")).rejects.toThrow("Not yours");
+
+  const elsewhere = pagesOf(second, "home");
+  await elsewhere.open("other");
+  const tabIds = ["tab", "other"].map(chromeTabIdFor);
+  expect(await ask("tabs.update", { tabId: tabIds[1], active: true })).toEqual([
+    "second",
+    "row-a",
+    { tabId: "other", active: true },
+  ]);
+  expect(await ask("tabs.remove", { tabIds })).toBeUndefined();
+  await pagesOf(second, "work").open("hidden");
+  const hidden = ask("tabs.update", { tabId: chromeTabIdFor("hidden") });
+  await expect(hidden).rejects.toThrow("Unknown Chrome tab ID");
 
   expect(await ask("sidePanel.getOptions")).toEqual({ path: "panel.html", enabled: true });
   await ask("sidePanel.setOptions", { enabled: false });

@@ -10,6 +10,7 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import { waitAtMost } from "../../ground/db/time-limit.ts";
 import { type Disposer, Disposers } from "../../ground/stores/disposers.ts";
 import type { BrowserExtensionsLayer } from "./browser-extensions-layer.ts";
+import { ExtensionRequests } from "./calls/extension-requests.ts";
 import type { BrowserExtensionRows } from "./space-extensions.ts";
 
 /** One whose files are on their way for longer comes after the others. */
@@ -58,10 +59,7 @@ export class NativeExtensionSync {
         () => this.pushExtensionContextMenus(),
         { equals: compareStructural },
       ),
-      this.bridge.onExtensionipcClientRequest(({ requestId, type }) => {
-        const answer = { requestId, error: `${type} is not available` };
-        this.bridge.resolveExtensionipcClientRequest(answer).catch(() => {});
-      }),
+      new ExtensionRequests(this.runtime, this.browser, this.bridge).start(),
     );
     return () => disposers.dispose();
   }

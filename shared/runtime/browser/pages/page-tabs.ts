@@ -34,6 +34,16 @@ export class PageTabs {
     }
   }
 
+  /** For a page that is about to end: the user can open its tabs again. */
+  noteClosed(browserTabId: string) {
+    for (const pane of this.panes) {
+      for (const tab of tabsIn(pane, browserTabId)) {
+        const index = pane.tabs.visualTabOrder.indexOf(tab);
+        this.runtime.recentlyClosed.recordTabClose(tab.config, pane.id, index);
+      }
+    }
+  }
+
   /** The page has ended, or goes on elsewhere. */
   takeOut(browserTabId: string) {
     for (const pane of this.panes) {

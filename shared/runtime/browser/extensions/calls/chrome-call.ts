@@ -1,0 +1,17 @@
+import type { AppRuntime } from "../../../app-runtime.ts";
+import type { BrowserExtensionsLayer } from "../browser-extensions-layer.ts";
+
+/** Who asks, and whom this page has to answer. */
+export interface ChromeApiContext {
+  runtime: AppRuntime;
+  browser: BrowserExtensionsLayer;
+  /** The id of the extension's row. */
+  appId: string;
+  /** Chrome's, which its own pages have for a host. */
+  extensionId: string;
+}
+
+type ChromeCall = (payload: Record<string, unknown>, context: ChromeApiContext) => unknown;
+
+/** By their names in Chrome, such as "tabs.create". */
+export type ChromeCalls = Record<string, ChromeCall>;

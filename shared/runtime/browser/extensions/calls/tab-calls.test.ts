@@ -1,0 +1,66 @@
+import { expect, test, vi } from "vitest";
+import { chromeTabIdFor } from "../../../../types/chrome-tab-id.ts";
+import { startBrowser } from "../../testing.ts";
+import { routeChromeApiCall } from "./extension-requests.ts";
+
+const extensionId = "abcdefghijklmnopabcdefghijklmnop";
+
+function start() {
+  const started = startBrowser();
+  const { browser, runtime } = started;
+  const context = { runtime, browser, appId: "row", extensionId };
+  const ask = (type: string, payload: object = {}) => routeChromeApiCall(type, payload, context);
+  return { ...started, ask };
+}
+
+test("an extension opens tabs, shows them, leads them on and closes them", async () => {
+  const { ask, browser, calls, pageTab, runtime, tabs } = start();
+  const first = await ask("tabs.create", { url: "https://a.test/" });
+  const { browserTabId } = pageTab(0);
+  const id = chromeTabIdFor(browserTabId);
+  expect(first).toMatchObject({ id, url: "https://a.test/", active: true, incognito: false });
+  expect(browser.hasLiveView(browserTabId)).toBe(true);
+
+  await ask("tabs.create", { url: "options.html?a=1", active: false });
+  expect(pageTab(1).page.url).toBe(`chrome-extension://${extensionId}/options.html?a=1`);
+  expect(tabs.activeTab).toBe(pageTab(0));
+  const tabId = pageTab(1).browserTabId;
+  expect(await ask("tabs.update", { tabId, active: true })).toMatchObject({ active: true });
+  expect(tabs.activeTab).toBe(pageTab(1));
+  expect(calls.at(-1)).toBe("lifecycle.focus");
+
+  await ask("tabs.update", { url: "https://b.test/" });
+  await vi.waitFor(() => expect(calls.at(-1)).toBe("navigation.navigate"));
+  await ask("tabs.reload");
+  expect(calls.at(-1)).toBe("navigation.reload");
+  await ask("tabs.remove", { tabId });
+  expect(calls).toContain("lifecycle.destroy");
+  expect(tabs.tabs).toEqual([pageTab(0)]);
+  expect(runtime.recentlyClosed.entries).toMatchObject([{ tabConfig: { browserTabId: tabId } }]);
+});
+
+test.for([
+  ["a page that would lose what was typed stays open", "tabs.remove"],
+  ["and does not go on elsewhere", "tabs.update"],
+])("%s", async ([, type = ""]) => {
+  const { answers, ask, calls, pageTab, runtime, tabs } = start();
+  await ask("tabs.create", { url: "https://a.test/" });
+  answers.set("page.asksBeforeLeaving", true);
+  vi.spyOn(runtime, "confirm").mockResolvedValue(false);
+  await ask(type, { tabId: pageTab(0).browserTabId, url: "https://b.test/" });
+  expect(tabs.tabs).toHaveLength(1);
+  expect(calls).not.toContain("navigation.navigate");
+});
+
+test.for([
+  ["tabs.create", { url: "javascript:alert(1)" }, "Extensions can't open javascript:alert(1)"],
+  ["tabs.create", { url: "file:///etc/passwd" }, "Extensions can't open file:///etc/passwd"],
+  ["tabs.update", { tabId: "gone" }, "Browser tab not found: gone"],
+  ["tabs.reload", {}, "No web page is open"],
+  ["tabs.duplicate", {}, "chrome.tabs.duplicate is not available"],
+] as const)("%s %o says why it can't", async ([type, payload, reason]) => {
+  const { ask, browser } = start();
+  // Extensions know nothing of it, so it is not the page that they mean.
+  await browser.openUrl({ url: "https://secret.test/", incognito: true });
+  await expect(ask(type, payload)).rejects.toThrow(reason);
+});

@@ -1,0 +1,100 @@
+import { textOf } from "../../../../json.ts";
+import { chromeTabIdFor } from "../../../../types/chrome-tab-id.ts";
+import { isWebUrl } from "../../../../url/own-addresses.ts";
+import { fromPageUrl, schemeUrl } from "../../../../url/scheme-url.ts";
+import { waitAtMost } from "../../../ground/db/time-limit.ts";
+import { PageTabs } from "../../pages/page-tabs.ts";
+import type { PageView } from "../../pages/page-view.ts";
+import type { ChromeApiContext, ChromeCalls } from "./chrome-call.ts";
+
+const openingMs = 5000;
+
+/** For tabs of this window. The shell names them as it does, and extensions by numbers. */
+export const tabCalls: ChromeCalls = {
+  "tabs.create": async ({ url = "about:blank", active }, context) => {
+    const address = addressFor(url, context);
+    const openIntent = { activate: active !== false };
+    const browserTabId = await context.browser.openUrl({ url: address, openIntent });
+    await waitForViewTab(context, browserTabId ?? "");
+    return toChromeTab(context, browserTabId ?? "");
+  },
+
+  "tabs.update": async ({ tabId, url, active }, context) => {
+    const browserTabId = resolveChromeTabTarget(tabId, context);
+    const address = url === undefined ? null : addressFor(url, context);
+    if (active === true) await showTab(context, browserTabId);
+    if (address) await context.browser.navigateView(browserTabId, address);
+    return toChromeTab(context, browserTabId);
+  },
+
+  "tabs.remove": async ({ tabId }, context) => {
+    const { browser, runtime } = context;
+    const browserTabId = resolveChromeTabTarget(tabId, context);
+    if (!(await browser.mayLeave(browserTabId))) return;
+    new PageTabs(runtime).noteClosed(browserTabId);
+    await browser.closeBrowserTab(browserTabId);
+  },
+
+  "tabs.reload": ({ tabId }, context) =>
+    context.browser.reload(resolveChromeTabTarget(tabId, context)),
+};
+
+/** The web page that the user works with, unless it is an incognito one. */
+export function activeBrowserTabId({ runtime, browser }: ChromeApiContext): string | null {
+  const { activeTab } = runtime.panes.activePane;
+  const shown = activeTab?.type === "browser" ? activeTab.browserTabId : null;
+  const browserTabId = browser.focusedBrowserTabId ?? shown;
+  return browserTabId && !browser.viewTabs.get(browserTabId)?.incognito ? browserTabId : null;
+}
+
+/** Without an id it is the active tab. */
+function resolveChromeTabTarget(tabId: unknown, context: ChromeApiContext): string {
+  const browserTabId = textOf(tabId) ?? activeBrowserTabId(context);
+  if (!browserTabId) throw new Error("No web page is open");
+  if (!context.browser.viewTabs.has(browserTabId)) {
+    throw new Error(`Browser tab not found: ${browserTabId}`);
+  }
+  return browserTabId;
+}
+
+/** The extension may mean one of its own pages. What runs code or reads files is not for it to open. */
+function addressFor(url: unknown, { extensionId }: ChromeApiContext): string {
+  const address = URL.parse(String(url), schemeUrl("chrome-extension", extensionId))?.href;
+  const known = address && fromPageUrl(address);
+  if (known && (isWebUrl(known) || known.startsWith("chrome-extension:"))) return known;
+  throw new Error(`Extensions can't open ${url}`);
+}
+
+async function showTab({ browser, runtime }: ChromeApiContext, browserTabId: string) {
+  new PageTabs(runtime).bringForward(browserTabId);
+  const view = browser.ensureBrowserTab(browserTabId);
+  await view?.open();
+  view?.act("lifecycle.focus");
+}
+
+/** Until the engine has the page, no other call finds the tab. */
+async function waitForViewTab({ browser }: ChromeApiContext, browserTabId: string) {
+  const view: PageView | null = browser.ensureBrowserTab(browserTabId);
+  const opening = await waitAtMost(openingMs, Promise.resolve(view?.open()));
+  if (opening.isLate || !browser.hasLiveView(browserTabId)) {
+    throw new Error(`Browser tab did not become ready: ${browserTabId}`);
+  }
+}
+
+/** Which window shows a tab is not for extensions to know. */
+function toChromeTab(context: ChromeApiContext, browserTabId: string) {
+  const page = context.browser.viewTabs.get(browserTabId);
+  const isActive = browserTabId === activeBrowserTabId(context);
+  return {
+    id: chromeTabIdFor(browserTabId),
+    windowId: 1,
+    active: isActive,
+    highlighted: isActive,
+    currentWindow: true,
+    incognito: false,
+    status: page?.isLoading ? "loading" : "complete",
+    title: page?.title ?? "",
+    url: page?.url ?? "",
+    ...(page?.favicon && { favIconUrl: page.favicon }),
+  };
+}
