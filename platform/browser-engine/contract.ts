@@ -236,6 +236,15 @@ export interface Extensions {
   listPartition(partition: string): InstalledExtension[];
   /** Holds from the next document on, and until it is uninstalled. */
   setSiteAccess(partition: string, browserExtensionId: string, access: SiteAccess): void;
+  /**
+   * The user has pressed its button beside a tab: there it may act until the tab goes to another site. Answers the page
+   * that the button opens. Without one the extension hears of the click.
+   */
+  handleActionClick(
+    partition: string,
+    browserExtensionId: string,
+    click: { browserTabId: string },
+  ): Answer<{ popupUrl: string | null }>;
   /** Removes what it has stored. It may be installed or not. */
   clearData(partition: string, extensionId: string, reload: boolean): Promise<ClearedExtension>;
 
@@ -246,6 +255,8 @@ export interface Extensions {
   omniboxHandle(extensionId: string): ExtensionRuntimeHandle;
 
   partitionForExtensionId(extensionId: string): string | null;
+  /** Of an extension's own pages too. Answers the id of the tab. */
+  requestTab(partition: string, tab: { url: string; active: boolean }): string;
   /** To the extensions of the tab's partition. */
   sendChromeEvent(context: OperationContext, event: ChromeEvent): Answer;
   broadcastChromeEvent(event: ChromeEvent): void;

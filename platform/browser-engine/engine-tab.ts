@@ -45,6 +45,8 @@ export class EngineTab {
     private readonly files: EngineFiles,
     private readonly tab: NewTab,
     private readonly partition: string,
+    /** To a page of an extension. */
+    private readonly mayLead: (fromUrl: string, url: string) => boolean,
   ) {
     const { browserTabId, sessionId, profileId, url } = tab;
     const moves = { canGoBack: false, canGoForward: false };
@@ -76,15 +78,20 @@ export class EngineTab {
     const { page } = view;
     page.setWindowOpenHandler(({ url, isPressed, disposition }) => {
       const active = disposition !== "background-tab";
-      const isPage = /^https?:/.test(url);
+      const isPage = /^https?:/.test(url) || this.mayLead(page.getURL(), url);
       if (isPressed && isPage) hooks.requestTabCreate({ url, active, openerTabId: browserTabId });
       else if (isPressed) hooks.openElsewhere(browserTabId, url);
       return "deny";
     });
-    page.on("will-frame-navigate", ({ url, isPressed }, prevent) => {
-      if (isWebUrl(url)) return;
+    page.on("will-frame-navigate", ({ url, isPressed, isMainFrame, frame }, prevent) => {
+      // What a frame may show of an extension is decided where that is served.
+      const isOfExtension = url.startsWith("chrome-extension:");
+      if (isWebUrl(url) || (isOfExtension && !isMainFrame) || this.mayLead(frame.url, url)) return;
       prevent();
-      if (isPressed) hooks.openElsewhere(browserTabId, url);
+      if (isPressed && !isOfExtension) hooks.openElsewhere(browserTabId, url);
+    });
+    page.on("will-redirect", (url, prevent) => {
+      if (url.startsWith("chrome-extension:")) prevent();
     });
     page.on("destroyed", () => {
       if (this.view === view) this.view = null;

@@ -4,6 +4,7 @@ import type { EngineEvent } from "#shared/types/browser-engine.ts";
 import { browserTabIdForChromeTabId, chromeTabIdFor } from "#shared/types/chrome-tab-id.ts";
 import type { ChromeEvent } from "#shared/types/extensions.ts";
 import { matchGlob, matchPatterns, withoutFragment } from "#shared/url/match-pattern.ts";
+import { toPageUrl } from "#shared/url/scheme-url.ts";
 import type { EngineTab } from "./engine-tab.ts";
 import type { EngineTabs } from "./engine-tabs.ts";
 import type { EngineProfiles } from "./profiles.ts";
@@ -135,13 +136,13 @@ export class ExtensionTabs implements RuntimeTabs {
   }
 
   private query({ active, status, url, title }: TabQuery): ChromeTab[] {
-    const urls = url === undefined ? null : matchPatterns([url].flat());
+    const urls = url === undefined ? null : matchPatterns([url].flat().map(toPageUrl));
     const titles = title === undefined ? null : matchGlob(title);
     return this.all().filter(
       (tab) =>
         (active === undefined || tab.active === active) &&
         (status === undefined || tab.status === status) &&
-        (!urls || urls.test(withoutFragment(tab.url))) &&
+        (!urls || urls.test(withoutFragment(toPageUrl(tab.url)))) &&
         (!titles || titles.test(tab.title)),
     );
   }

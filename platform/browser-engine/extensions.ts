@@ -1,6 +1,7 @@
 import type { DesktopHost } from "#platform/desktop/contract.ts";
 import type { PartitionRuntime } from "#platform/extension-runtime/contract.ts";
 import type { EngineEvent } from "#shared/types/browser-engine.ts";
+import { chromeTabIdFor } from "#shared/types/chrome-tab-id.ts";
 import type { ChromeEvent, OmniboxKeyword, SiteAccess } from "#shared/types/extensions.ts";
 import type {
   BrowserEngineHooks,
@@ -86,6 +87,17 @@ export class EngineExtensions implements Extensions {
       if (manifest.omnibox) this.tellKeywords();
     });
 
+  readonly handleActionClick = (
+    partition: string,
+    browserExtensionId: string,
+    { browserTabId }: { browserTabId: string },
+  ) =>
+    answer({}, async () => {
+      const { extensionId } = this.installedExtension(partition, browserExtensionId);
+      const { runtime } = this.find(partition);
+      return { popupUrl: await runtime.pressAction(extensionId, chromeTabIdFor(browserTabId)) };
+    });
+
   listPartition(partition: string): InstalledExtension[] {
     return [...(this.active.get(partition)?.installed.values() ?? [])];
   }
@@ -119,6 +131,16 @@ export class EngineExtensions implements Extensions {
     const isIn = (partition: string) =>
       this.listPartition(partition).some((known) => known.extensionId === extensionId);
     return this.partitions.find(isIn) ?? null;
+  }
+
+  requestTab(partition: string, tab: { url: string; active: boolean }): string {
+    return this.hooks.extensions.requestTabCreate(partition, tab);
+  }
+
+  /** Whether a page may lead its tab there, if that is a page of an extension. */
+  mayLead(partition: string, fromUrl: string, url: string): boolean {
+    const { runtime } = this.active.get(partition) ?? {};
+    return url.startsWith("chrome-extension:") && runtime?.mayLead(fromUrl, url) === true;
   }
 
   async clearData(partition: string, extensionId: string, reload: boolean) {
@@ -169,6 +191,7 @@ export class EngineExtensions implements Extensions {
       partition,
       storageFolder: extensions.storageFolder(partition),
       tabs,
+      openTab: (tab) => void this.requestTab(partition, tab),
       answerCall: ({ page, ...call }) =>
         tabs.answer(call.type, call.payload, page) ??
         extensions.forwardUnknownApi({ partition, ...call }),

@@ -26,7 +26,7 @@ export function createBrowserEngine(host: DesktopHost, given: BrowserEngineHooks
   const files = new EngineFiles(tabs);
   const extensions = new EngineExtensions(host, hooks, tabs, profiles);
   return {
-    lifecycle: createLifecycle(host, hooks, tabs, profiles, files),
+    lifecycle: createLifecycle(host, hooks, tabs, profiles, files, extensions),
     navigation: createNavigation(tabs),
     page: createPageOperations(tabs),
     capture: createCapture(tabs),

@@ -2,6 +2,7 @@ import type { DesktopHost } from "#platform/desktop/contract.ts";
 import type { BrowserEngineHooks, Lifecycle, OperationContext } from "./contract.ts";
 import { EngineTab } from "./engine-tab.ts";
 import type { EngineTabs } from "./engine-tabs.ts";
+import type { EngineExtensions } from "./extensions.ts";
 import type { EngineFiles } from "./files.ts";
 import { answer, failureOf } from "./operations.ts";
 import type { EngineProfiles } from "./profiles.ts";
@@ -12,6 +13,7 @@ export function createLifecycle(
   tabs: EngineTabs,
   profiles: EngineProfiles,
   files: EngineFiles,
+  extensions: EngineExtensions,
 ): Lifecycle {
   const atOnce = (context: OperationContext, work: (tab: EngineTab) => void) => {
     try {
@@ -26,7 +28,9 @@ export function createLifecycle(
     createTab: (created) =>
       answer({}, () => {
         const { partitionOrStoreId: partition } = profiles.find(created.profileId);
-        const tab = new EngineTab(host, hooks, files, created, partition);
+        const mayLead = (fromUrl: string, url: string) =>
+          extensions.mayLead(partition, fromUrl, url);
+        const tab = new EngineTab(host, hooks, files, created, partition, mayLead);
         tabs.add(tab);
         try {
           tab.open();

@@ -720,6 +720,8 @@ export interface WorldOptions {
 export interface World {
   /** Run in every document before its own scripts, and at once in those that are open. Null ends it. */
   setStartScript(source: string | null): void;
+  /** The same among the site's own scripts, in documents that come. Nothing but the script itself is there. */
+  setSiteScript(source: string | null): void;
   /** Rejects when the document has gone. */
   enter(document: PageDocument): Promise<WorldPlace>;
   /** What runs already goes on, but nothing hears it. */
@@ -745,6 +747,8 @@ export interface SchemeRequest {
   isMainFrame: boolean;
   /** It is to be shown as a document. The first one of a frame is asked for by the document around that. */
   isDocument: boolean;
+  /** That document is for a frame in a page, and not for the page itself. */
+  isFramed: boolean;
   /** What asks, a document or a worker. For a document in a frame that around it. Empty when nobody knows. */
   askerUrl: string;
 }

@@ -92,6 +92,10 @@ export interface PartitionRuntime extends ExtensionRuntimeHandle {
   reloadExtension(extensionId: string): Promise<void>;
   unloadExtension(extensionId: string): void;
   setSiteAccess(extensionId: string, access: SiteAccess): void;
+  /** The user has pressed its button beside that tab. Answers the address that the button opens, if any. */
+  pressAction(extensionId: string, tabId: number): Promise<string | null>;
+  /** Whether a page may lead its tab to that page of an extension. */
+  mayLead(fromUrl: string, url: string): boolean;
   /** Answers the folders that it has removed. */
   clearData(extensionId: string): Promise<string[]>;
   dispose(): void;
@@ -111,6 +115,7 @@ export interface RuntimeOptions {
   /** Made when something is stored. */
   storageFolder: string;
   tabs: RuntimeTabs;
+  openTab(tab: { url: string; active: boolean }): void;
   /** Calls that the runtime leaves to others. */
   answerCall(call: LeftCall): Promise<unknown>;
 }

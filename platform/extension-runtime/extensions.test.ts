@@ -4,6 +4,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { dirname, join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import type { ForwardedCall } from "#platform/browser-engine/contract.ts";
 import type { WebContents } from "#platform/desktop/contract.ts";
 import { busyMs } from "#platform/desktop/contract-stages.ts";
 import { schemeUrl } from "#shared/url/scheme-url.ts";
@@ -14,7 +15,9 @@ let stage: Awaited<ReturnType<typeof startExtensionStage>>;
 const site = createServer(({ url, headers }, response) => {
   if (url === "/greeting") return void response.end(`Hello ${headers.cookie ?? ""}`);
   response.writeHead(200, { "Content-Type": "text/html" });
-  const frame = url === "/outer" ? `<iframe src="${addressOf("/inner", "two")}"></iframe>` : "";
+  const inner = addressOf("/inner", "two");
+  const frames = { "/outer": `<iframe src="${inner}"></iframe>`, "/empty": "<iframe></iframe>" };
+  const frame = frames[url as keyof typeof frames] ?? "";
   response.end(`<!doctype html><title>Site</title><script>
     const wasPrevented = !dispatchEvent(new Event("begin", { cancelable: true }));
   </script><p>One two three</p>${frame}`);
@@ -22,10 +25,14 @@ const site = createServer(({ url, headers }, response) => {
 const addressOf = (path: string, name = "one") =>
   `http://${name}.localhost:${(site.address() as AddressInfo).port}${path}`;
 
+const requestTabCreate = vi.fn(() => "");
+const forwardUnknownApi = vi.fn(async ({ type, payload }: ForwardedCall) => [type, payload]);
+
 beforeAll(async () => {
   await new Promise<void>((resolve) => site.listen(0, "127.0.0.1", resolve));
   stage = await startExtensionStage({
-    forwardUnknownApi: async ({ type, payload }) => [type, payload],
+    forwardUnknownApi,
+    requestTabCreate,
   });
 }, 60_000);
 
@@ -242,6 +249,91 @@ test("an extension's pages call what the runtime, the engine and the client's pa
       "new Promise((resolve) => chrome.tabs.get(1, () => resolve(chrome.runtime.lastError.message)))",
     ),
   ).toBe("No tab with id: 1.");
+});
+
+test("an extension's own pages lead to each other, and sites only to what is meant for them", async () => {
+  const [folder, id] = write(
+    "pages",
+    {
+      options_page: "options.html",
+      web_accessible_resources: [{ resources: ["open.html"], matches: ["<all_urls>"] }],
+    },
+    {
+      "first.html": `<title>First</title><a href="second.html">On</a>`,
+      "second.html": "<title>Second</title>",
+      "open.html": "<title>Open</title>",
+    },
+  );
+  await stage.install("pages", folder, id);
+  const page = await stage.open("pages", `chrome-extension://${id}/first.html`);
+  const isTitled = (title: string) => vi.waitFor(() => expect(page.getTitle()).toBe(title), busyMs);
+  await isTitled("First");
+  await page.executeJavaScript("document.querySelector('a').click()");
+  await isTitled("Second");
+  expect(await page.executeJavaScript("chrome.runtime.openOptionsPage()")).toBeUndefined();
+  const options = { url: `chrome-extension://${id}/options.html`, active: true };
+  expect(requestTabCreate).toHaveBeenCalledWith("pages", options);
+  await page.executeJavaScript("chrome.tabs.create({ url: 'open.html' })");
+  const payload = { url: `chrome-extension://${id}/open.html` };
+  expect(forwardUnknownApi).toHaveBeenCalledWith(
+    expect.objectContaining({ type: "tabs.create", payload }),
+  );
+
+  await page.loadURL(addressOf("/"));
+  const follow = (path: string) =>
+    page.executeJavaScript(`location.href = "${schemeUrl("chrome-extension", id, path)}"`);
+  await follow("second.html");
+  await follow("open.html");
+  await isTitled("Open");
+  expect((await page.readHistory()).addresses.slice(-2)).toEqual([
+    addressOf("/"),
+    `chrome-extension://${id}/open.html`,
+  ]);
+});
+
+test("where the user calls an extension it acts, until the tab goes to another site", async () => {
+  const everywhere = { matches: ["http://*/*"] };
+  const [folder, id] = write(
+    "clicked",
+    {
+      permissions: ["activeTab", "scripting"],
+      action: {},
+      background: { service_worker: "worker.js" },
+      content_scripts: [
+        { ...everywhere, js: ["early.js"], run_at: "document_start", world: "MAIN" },
+        { ...everywhere, js: ["page.js"], all_frames: true, match_about_blank: true },
+      ],
+    },
+    {
+      "early.js": `var ofExtension = typeof callProgram;
+        addEventListener("begin", (event) => event.preventDefault());`,
+      "page.js": `top.document.body.append(" Read " + location.href)`,
+      "worker.js": `chrome.action.onClicked.addListener(({ id: tabId }) => chrome.scripting.executeScript({
+        target: { tabId }, func: () => document.body.append(" Clicked"),
+      }))`,
+    },
+  );
+  await stage.install("clicked", folder, id, { mode: "on-click", sites: [] });
+  const page = await stage.open("clicked", addressOf("/a"));
+  await shows(page, "One two three");
+  const [{ browserTabId = "" } = {}] = await stage.tabsOf("clicked");
+  const { extensions } = stage.engine;
+  expect(await textOf(page)).not.toContain("Read");
+  expect(await extensions.handleActionClick("clicked", folder, { browserTabId })).toEqual({
+    ok: true,
+    value: { popupUrl: null },
+  });
+  await shows(page, `Read ${addressOf("/a")} Clicked`);
+  await page.loadURL(addressOf("/b"));
+  await shows(page, `Read ${addressOf("/b")}`);
+  await page.loadURL(addressOf("/c", "two"));
+  await page.loadURL(addressOf("/d"));
+  expect(await textOf(page)).toBe("One two three");
+
+  extensions.setSiteAccess("clicked", folder, { mode: "all-sites", sites: [] });
+  await page.loadURL(addressOf("/empty"));
+  await shows(page, "Read about:blank");
+  expect(await page.executeJavaScript("[wasPrevented, ofExtension]")).toEqual([true, "undefined"]);
 });
 
 test("a worker comes back with its process, and an extension goes only where it may", async () => {

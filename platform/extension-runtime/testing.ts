@@ -82,6 +82,10 @@ export async function startExtensionStage(hooks: Partial<BrowserEngineHooks["ext
       await engine.lifecycle.createTab(tab);
       return engine.getView(browserTabId)?.page as WebContents;
     },
+    async tabsOf(partition: string) {
+      const answer = await engine.lifecycle.listTabs();
+      return answer.ok ? answer.value.filter(({ profileId }) => profileId === partition) : [];
+    },
     async install(
       partition: string,
       path: string,

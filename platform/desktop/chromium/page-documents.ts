@@ -44,6 +44,12 @@ export class PageDocuments {
     }
   }
 
+  changeSiteScript(world: SessionWorld) {
+    for (const documents of this.processes.values()) {
+      documents.changeSiteScript(world).catch(() => {});
+    }
+  }
+
   async enter(world: SessionWorld, document: PageDocument): Promise<WorldPlace> {
     for (const documents of this.processes.values()) {
       if (documents.has(document)) return documents.enter(world, document);
@@ -57,13 +63,20 @@ export class PageDocuments {
   }
 }
 
+/** By which Chromium names each again. */
+type AddedScripts = Map<
+  SessionWorld,
+  Promise<Protocol.Page.AddScriptToEvaluateOnNewDocumentResponse>
+>;
+
 class ProcessDocuments {
   /** By their frames. */
   private readonly shown = new Map<string, ShownDocument>();
   private readonly places = new Map<number, { world: SessionWorld; place: WorldPlace }>();
   /** Where the scripts of the site run, by frames. */
   private readonly siteContexts = new Map<string, number>();
-  private readonly startScripts = new Map<SessionWorld, string>();
+  private readonly startScripts: AddedScripts = new Map();
+  private readonly siteScripts: AddedScripts = new Map();
   private readonly bound = new Set<string>();
   private begun: Promise<unknown> | null = null;
 
@@ -85,18 +98,24 @@ class ProcessDocuments {
     ]);
   }
 
-  async changeStartScript(world: SessionWorld) {
-    const { devTools } = this;
-    const identifier = this.startScripts.get(world);
-    this.startScripts.delete(world);
-    if (identifier) devTools.tell("Page.removeScriptToEvaluateOnNewDocument", { identifier });
-    if (world.startScript === null) return;
-    const added = await devTools.send("Page.addScriptToEvaluateOnNewDocument", {
-      source: `${world.firstScript}\n${world.startScript}`,
-      worldName: world.options.name,
-      runImmediately: true,
-    });
-    this.startScripts.set(world, added.identifier);
+  changeStartScript(world: SessionWorld): Promise<void> {
+    const { startScript, firstScript, options } = world;
+    return this.replace(
+      this.startScripts,
+      world,
+      startScript === null
+        ? null
+        : {
+            source: `${firstScript}\n${startScript}`,
+            worldName: options.name,
+            runImmediately: true,
+          },
+    );
+  }
+
+  changeSiteScript(world: SessionWorld): Promise<void> {
+    const { siteScript: source } = world;
+    return this.replace(this.siteScripts, world, source === null ? null : { source });
   }
 
   async enter(world: SessionWorld, document: PageDocument): Promise<WorldPlace> {
@@ -124,7 +143,23 @@ class ProcessDocuments {
     await Promise.all([
       this.devTools.send("Runtime.addBinding", { name: binding, executionContextName: name }),
       this.changeStartScript(world),
+      this.changeSiteScript(world),
     ]);
+  }
+
+  private async replace(
+    added: AddedScripts,
+    world: SessionWorld,
+    script: Protocol.Page.AddScriptToEvaluateOnNewDocumentRequest | null,
+  ) {
+    const { devTools } = this;
+    const last = added.get(world);
+    added.delete(world);
+    last?.then((answer) => devTools.tell("Page.removeScriptToEvaluateOnNewDocument", answer));
+    if (!script) return;
+    const adding = devTools.send("Page.addScriptToEvaluateOnNewDocument", script);
+    added.set(world, adding);
+    await adding;
   }
 
   private async watch(isNew: boolean) {

@@ -164,6 +164,7 @@ export class Requests {
         page: owner?.page,
         isMainFrame: owner?.isMainFrame || isForNewFrame,
         isDocument,
+        isFramed: isDocument && owner?.isMainFrame === false,
         // Of a worker that only begins the browser tells no more than this.
         askerUrl: fromPageUrl(
           this.frames.askerOf(frameId, isDocument) || (request.headers.Referer ?? ""),

@@ -33,6 +33,7 @@ export class SessionWorlds {
 
 export class SessionWorld implements World {
   startScript: string | null = null;
+  siteScript: string | null = null;
 
   constructor(
     private readonly session: SessionWorlds,
@@ -50,6 +51,12 @@ export class SessionWorld implements World {
     for (const page of this.session.pages) page.changeStartScript(this);
   }
 
+  setSiteScript(source: string | null) {
+    if (source === this.siteScript) return;
+    this.siteScript = source;
+    for (const page of this.session.pages) page.changeSiteScript(this);
+  }
+
   async enter(document: PageDocument): Promise<WorldPlace> {
     for (const page of this.session.pages) {
       if (page.page === document.page) return page.enter(this, document);
@@ -59,6 +66,7 @@ export class SessionWorld implements World {
 
   close() {
     this.setStartScript(null);
+    this.setSiteScript(null);
     this.session.worlds.delete(this.options.name);
   }
 }

@@ -68,7 +68,7 @@ export class ChromiumSession implements Session {
       isMainFrame: false,
       askerUrl: "",
     };
-    return Promise.resolve(handler({ ...request, isDocument }));
+    return Promise.resolve(handler({ ...request, isDocument, isFramed: isDocument }));
   }
 
   onBeforeSendHeaders(urls: string[], change: (request: OutgoingRequest) => HeaderMap | undefined) {

@@ -43,6 +43,7 @@ export class MemorySession extends Noted implements Session {
       headers: new Headers(),
       isMainFrame: true,
       isDocument: false,
+      isFramed: false,
       askerUrl: "",
     };
     return handler({ ...shared, ...request });
@@ -64,7 +65,7 @@ export class MemorySession extends Noted implements Session {
   /** No script runs in these pages. */
   openWorld(): World {
     const enter = async (document: PageDocument) => ({ document, run: async () => undefined });
-    return { setStartScript() {}, enter, close() {} };
+    return { setStartScript() {}, setSiteScript() {}, enter, close() {} };
   }
 
   onDocument() {}

@@ -1,12 +1,9 @@
 import { schemeUrl } from "../../../shared/url/scheme-url.ts";
 import type { DesktopHost, View, WebContents } from "../../desktop/contract.ts";
-import { backgroundPath } from "./extension-files.ts";
+import { backgroundHost, backgroundPath } from "./extension-files.ts";
 import { log } from "./logger.ts";
 import { OwnRequests } from "./own-requests.ts";
 import type { RunningExtension } from "./running-extension.ts";
-
-/** It is no extension's id. */
-export const backgroundHost = "background";
 
 /** Before an extension runs again whose process has ended. */
 const restartMs = 1000;

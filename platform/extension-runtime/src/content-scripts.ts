@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { matchGlob, matchPatterns, withoutFragment } from "../../../shared/url/match-pattern.ts";
 import type { PageDocument, World, WorldPlace } from "../../desktop/contract.ts";
 import type { ContentScript } from "./manifest.ts";
+import type { OpenDocuments } from "./open-documents.ts";
 import type { RunningExtension } from "./running-extension.ts";
 
 export type RegisteredScript = ContentScript & { id: string };
@@ -22,6 +23,7 @@ export class ContentScripts {
   constructor(
     private readonly extension: RunningExtension,
     readonly world: World,
+    private readonly documents: OpenDocuments,
   ) {}
 
   async begin() {
@@ -43,7 +45,12 @@ export class ContentScripts {
         unwanted: anyOf([matchPatterns(exclude_matches), ...exclude_globs.map(matchGlob)]),
       };
     });
-    this.world.setStartScript(await this.startScript());
+    const start = await this.startScript("ISOLATED");
+    // A document that is open when it changes has had it already.
+    this.world.setStartScript(
+      start && `if (!globalThis.hasStarted) { globalThis.hasStarted = true; ${start}\n}`,
+    );
+    this.world.setSiteScript(await this.startScript("MAIN"));
   }
 
   /** They last over a restart. */
@@ -56,50 +63,97 @@ export class ContentScripts {
 
   async run(document: PageDocument, stage: "begun" | "parsed", tabId?: number) {
     const { sites } = this.extension;
-    const url = withoutFragment(document.url);
     const due = this.rules.filter(({ script, wanted, unwanted }) => {
+      const url = this.addressFor(script, document);
       const isHere = script.all_frames || document.parentFrameId === null;
-      const isDue = stage === "begun" ? script.css?.length : script.run_at !== "document_start";
-      return isHere && isDue && wanted.test(url) && !unwanted.test(url);
+      return isHere && wanted.test(url) && !unwanted.test(url) && sites.isOpen(url, tabId);
     });
-    if (due.length === 0 || !sites.isOpen(url, tabId)) return;
-    const place = await this.world.enter(document);
+    const isLate = (script: ContentScript) =>
+      // Where it is let in for this tab alone, nothing waits in the document.
+      script.run_at === "document_start" && !sites.isOpen(this.addressFor(script, document));
     for (const { script } of due) {
-      await this.runFiles(place, stage === "begun" ? { css: script.css } : { js: script.js });
+      const isDue = stage === "begun" ? isLate(script) : script.run_at !== "document_start";
+      const files = { css: stage === "begun" ? script.css : [], js: isDue ? script.js : [] };
+      await this.runFiles(document, files, script.world);
     }
   }
 
+  /** Of an empty frame that of the document around it, for scripts that want such frames too. */
+  private addressFor(script: ContentScript, document: PageDocument): string {
+    const isMade = script.match_origin_as_fallback
+      ? /^(about|blob|data):/
+      : script.match_about_blank
+        ? /^about:/
+        : /(?!)/;
+    const around = isMade.test(document.url) ? this.documents.around(document) : undefined;
+    return withoutFragment(around?.url ?? document.url);
+  }
+
   /** What must come before a site's own scripts waits in each document, and looks there whether it is meant. */
-  private async startScript(): Promise<string | null> {
+  private async startScript(world: "ISOLATED" | "MAIN"): Promise<string | null> {
     const { mode, sites } = this.extension.sites.access;
-    const early = this.rules.filter(({ script }) => script.run_at === "document_start");
+    const early = this.rules.filter(
+      ({ script: { run_at, js, world: wanted = "ISOLATED" } }) =>
+        run_at === "document_start" && js?.length && wanted === world,
+    );
     if (mode === "on-click" || early.length === 0) return null;
     const scripts = await Promise.all(
       early.map(async ({ script, wanted, unwanted }) => {
         const code = await Promise.all((script.js ?? []).map((file) => this.read(file)));
-        const isHere = script.all_frames ? "" : "top === self && ";
-        return `if (${isHere}${wanted}.test(url) && !${unwanted}.test(url)) (function () {
+        const { all_frames, match_about_blank, match_origin_as_fallback } = script;
+        const isOnPageOnly = !all_frames;
+        const isForEmpty = match_about_blank || match_origin_as_fallback || false;
+        const open = mode === "all-sites" ? null : JSON.stringify(sites);
+        // No function around it: what one script declares, the next ones use.
+        return `if ((${isMeant})(${[wanted, unwanted, isOnPageOnly, isForEmpty, open]})) {
           ${code.join("\n;")}
-        }).call(globalThis);`;
+        }`;
       }),
     );
-    const isOpen =
-      mode === "all-sites" ? "true" : `${JSON.stringify(sites)}.includes(location.origin)`;
-    return `if (${isOpen}) { const url = location.href.split("#", 1)[0]; ${scripts.join("\n")} }`;
+    return scripts.join("\n");
   }
 
-  async runFiles(place: WorldPlace, { css = [], js = [] }: Pick<ContentScript, "css" | "js">) {
-    for (const file of css) await addStyle(place, await this.read(file));
+  async runFiles(
+    document: PageDocument,
+    { css = [], js = [] }: Pick<ContentScript, "css" | "js">,
+    world: ContentScript["world"] = "ISOLATED",
+  ) {
+    if (css.length + js.length === 0) return;
+    const beside = css.length || world === "ISOLATED" ? await this.world.enter(document) : null;
+    for (const file of css) if (beside) await addStyle(beside, await this.read(file));
+    const place = world === "MAIN" ? document : beside;
     for (const file of js) {
       // What the script ends with is nobody's answer.
       const end = `\n;undefined\n//# sourceURL=${new URL(file, this.extension.baseUrl)}`;
-      await place.run((await this.read(file)) + end);
+      await place?.run((await this.read(file)) + end);
     }
   }
 
   read(file: string): Promise<string> {
     return readFile(join(this.extension.source.folder, file), "utf8");
   }
+}
+
+/** Runs in a document from its source text, before that has anything. */
+function isMeant(
+  wanted: RegExp,
+  unwanted: RegExp,
+  isOnPageOnly: boolean,
+  isForEmpty: boolean,
+  sites: string[] | null,
+): boolean {
+  if (isOnPageOnly && top !== self) return false;
+  let url = location.href;
+  if (isForEmpty && /^(about|blob|data):/.test(url)) {
+    try {
+      url = parent.location.href;
+    } catch {
+      url = `${location.ancestorOrigins[0]}/`;
+    }
+  }
+  url = url.split("#", 1)[0] ?? "";
+  const isOpen = !sites || sites.includes(URL.parse(url)?.origin ?? "");
+  return isOpen && wanted.test(url) && !unwanted.test(url);
 }
 
 /** Adopted, since a site's policy refuses what is written into the document. */

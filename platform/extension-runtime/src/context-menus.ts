@@ -1,11 +1,14 @@
 import { matchPatterns, withoutFragment } from "../../../shared/url/match-pattern.ts";
 import type { ContextMenuDetails, MenuItem } from "../../desktop/contract.ts";
 import type {
+  ChromeTab,
   ExtensionMenuItem,
   ExtensionRuntimeHandle,
   MenuTemplateOptions,
 } from "../contract.ts";
+import { asSeenBy } from "./as-seen-by.ts";
 import type { RunningExtension } from "./running-extension.ts";
+import type { TabGrants } from "./tab-grants.ts";
 
 type Clicked = NonNullable<MenuTemplateOptions["clicked"]>;
 
@@ -15,7 +18,8 @@ export class ContextMenus {
 
   constructor(
     private readonly extensions: ReadonlyMap<string, RunningExtension>,
-    private readonly tabOf: (browserTabId: string) => unknown,
+    private readonly tabOf: (browserTabId: string) => ChromeTab | undefined,
+    private readonly grants: TabGrants,
   ) {
     this.handle = {
       register: (extensionId, item) =>
@@ -86,7 +90,7 @@ export class ContextMenus {
     });
   }
 
-  private choose(extension: RunningExtension, item: ExtensionMenuItem, clicked?: Clicked) {
+  private async choose(extension: RunningExtension, item: ExtensionMenuItem, clicked?: Clicked) {
     const wasChecked = item.checked === true;
     if (item.type === "checkbox") item.checked = !wasChecked;
     const { details, browserTabId } = clicked ?? {};
@@ -103,8 +107,10 @@ export class ContextMenus {
       ...isChecked,
     };
     const tab = browserTabId === undefined ? undefined : this.tabOf(browserTabId);
-    void extension.started.then(() => extension.tell("contextMenus.onClicked", [info, tab]));
     if (isChecked) void extension.saveMenuItems();
+    if (tab) await this.grants.grant(extension, tab);
+    await extension.started;
+    extension.tell("contextMenus.onClicked", [info, asSeenBy(extension, tab)]);
   }
 }
 

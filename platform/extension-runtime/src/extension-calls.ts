@@ -1,4 +1,5 @@
-import type { RuntimeOptions } from "../contract.ts";
+import { fromPageUrl, toPageUrl } from "../../../shared/url/scheme-url.ts";
+import type { ChromeTab, RuntimeOptions } from "../contract.ts";
 import { ActionStates } from "./action.ts";
 import { asSeenBy } from "./as-seen-by.ts";
 import type { BackgroundPage } from "./background-page.ts";
@@ -17,6 +18,7 @@ import type { PortTarget } from "./protocol.ts";
 import type { RunningExtension } from "./running-extension.ts";
 import { Scripting } from "./scripting.ts";
 import { TabFrames } from "./tab-frames.ts";
+import { TabGrants } from "./tab-grants.ts";
 
 /** What nobody has an answer to. */
 const unanswered = ["proxy", "privacy", "contentSettings", "fontSettings", "tts", "webRequest"];
@@ -31,6 +33,7 @@ export class ExtensionCalls {
   readonly menus: ContextMenus;
   readonly omnibox: Omnibox;
   readonly frames: TabFrames;
+  private readonly grants: TabGrants;
   private readonly scripting: Scripting;
   private readonly cookies: Cookies;
   private readonly notifications: Notifications;
@@ -48,7 +51,8 @@ export class ExtensionCalls {
     this.cookies = new Cookies(background);
     this.offscreen = new OffscreenPages(background);
     this.notifications = new Notifications(options.host);
-    this.menus = new ContextMenus(extensions, options.tabs.describe);
+    this.grants = new TabGrants(options.tabs, documents);
+    this.menus = new ContextMenus(extensions, options.tabs.describe, this.grants);
     this.omnibox = new Omnibox(extensions);
   }
 
@@ -103,6 +107,18 @@ export class ExtensionCalls {
     return this.leave(context, type, values);
   }
 
+  /** The user has pressed its button. Answers the page that the button opens, or has the extension hear of it. */
+  async pressAction(extension: RunningExtension, tab: ChromeTab): Promise<string | null> {
+    const ask = (method: string) => this.actions.call(extension, method, [tab.id])?.value;
+    if (!ask("isEnabled")) return null;
+    await this.grants.grant(extension, tab);
+    const popup = ask("getPopup") as string;
+    if (popup) return fromPageUrl(new URL(popup, extension.baseUrl).href);
+    await extension.started;
+    extension.tell("action.onClicked", [asSeenBy(extension, tab)]);
+    return null;
+  }
+
   async connect(opener: ExtensionContext, portId: string, target: PortTarget) {
     const { tabId, frameId, extensionId, application } = target;
     if (application !== undefined) {
@@ -141,10 +157,16 @@ export class ExtensionCalls {
         return this.background.start(extension);
       case "setUninstallURL":
         return undefined;
+      case "openOptionsPage": {
+        const { options_ui, options_page = options_ui?.page } = extension.source.manifest;
+        if (!options_page) throw new Error("Could not create an options page.");
+        const url = fromPageUrl(new URL(options_page, extension.baseUrl).href);
+        return this.options.openTab({ url, active: true });
+      }
       case "getContexts":
         return Array.from(extension.contexts, ({ kind, place }) => ({
           contextType: kind === "worker" ? "BACKGROUND" : "TAB",
-          documentUrl: place.document.url,
+          documentUrl: toPageUrl(place.document.url),
         }));
     }
     return this.leave(context, `runtime.${method}`, values);
@@ -176,10 +198,11 @@ export class ExtensionCalls {
     const { id } = extension;
     const { document } = place;
     if (kind === "worker") return { id, origin: new URL(extension.baseUrl).origin };
+    const url = toPageUrl(document.url);
     return {
       id,
-      url: document.url,
-      origin: new URL(document.url).origin,
+      url,
+      origin: URL.parse(url)?.origin,
       frameId: frameNumberOf(document),
       tab: asSeenBy(extension, this.options.tabs.of(document.page) ?? undefined),
     };
@@ -193,7 +216,7 @@ export class ExtensionCalls {
     const answer = await this.options.answerCall({
       extensionId: extension.id,
       type,
-      payload: payloadOf(type, values),
+      payload: payloadOf(type, values, extension.baseUrl),
       page: kind === "worker" ? undefined : page,
     });
     const refusal = answer as { __ipcClientError?: boolean; message?: string } | undefined;

@@ -33,6 +33,9 @@ const types: Record<string, string> = {
   ".xml": "text/xml",
 };
 
+/** Of the page that the workers lie in. It is no extension's id. */
+export const backgroundHost = "background";
+
 /** Below it lie the runtime's own scripts. */
 const runtimePath = "/_runtime/";
 export const backgroundPath = `${runtimePath}background.html`;
@@ -51,12 +54,11 @@ export async function contextScript(extension: RunningExtension, kind: ContextKi
 /** Answers what lies at an address of an extension. Sites get only what its manifest lets them have. */
 export async function serveExtension(
   extension: RunningExtension,
-  { url, askerUrl, isDocument, isMainFrame }: SchemeRequest,
+  { url, askerUrl, isDocument, isFramed }: SchemeRequest,
 ): Promise<Response> {
   const { pathname, searchParams } = new URL(url);
-  const isOwn = askerUrl.startsWith(`chrome-extension://${extension.id}/`);
-  const isOpened = isDocument && isMainFrame;
-  if (!isOwn && !isOpened && !isForSites(extension, pathname, askerUrl)) return missing();
+  const isOpened = isDocument && !isFramed;
+  if (!isOpened && !mayShow(extension, url, askerUrl)) return missing();
   if (pathname.startsWith(runtimePath)) {
     const name = pathname.slice(runtimePath.length);
     return answer(await ownFile(extension, name), extname(name), extension);
@@ -87,7 +89,12 @@ function answer(content: string | Buffer, type: string, { source }: RunningExten
   });
 }
 
-function isForSites({ source, sites }: RunningExtension, path: string, askerUrl: string): boolean {
+/** Whether what lies there is for whoever asks. */
+export function mayShow(extension: RunningExtension, url: string, askerUrl: string): boolean {
+  const { source, sites } = extension;
+  const ownHosts = [extension.id, backgroundHost];
+  if (ownHosts.some((host) => askerUrl.startsWith(`chrome-extension://${host}/`))) return true;
+  const path = new URL(url).pathname;
   const { web_accessible_resources: entries = [] } = source.manifest;
   return entries.some(
     ({ resources, matches = [] }) =>

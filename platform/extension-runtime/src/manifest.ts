@@ -17,6 +17,8 @@ export interface Manifest {
   host_permissions?: string[];
   background?: { service_worker?: string; type?: string };
   content_scripts?: ContentScript[];
+  options_page?: string;
+  options_ui?: { page?: string };
   web_accessible_resources?: { resources: string[]; matches?: string[] }[];
   content_security_policy?: { extension_pages?: string };
   externally_connectable?: { matches?: string[]; ids?: string[] };

@@ -13,6 +13,11 @@ export class OpenDocuments {
     this.all.delete(document);
   }
 
+  /** In whose frame it lies. */
+  around({ page, parentFrameId }: PageDocument): PageDocument | undefined {
+    return [...this.all].find((one) => one.page === page && one.frameId === parentFrameId);
+  }
+
   /** That of the page itself comes first. */
   of(page: WebContents | null): PageDocument[] {
     const found = [...this.all].filter((document) => document.page === page);

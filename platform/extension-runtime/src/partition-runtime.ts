@@ -15,11 +15,17 @@ import type {
   RuntimeOptions,
 } from "../contract.ts";
 import { asSeenBy } from "./as-seen-by.ts";
-import { BackgroundPage, backgroundHost } from "./background-page.ts";
+import { BackgroundPage } from "./background-page.ts";
 import { runRelay } from "./chrome/port-to-runtime.ts";
 import { ExtensionCalls } from "./extension-calls.ts";
 import { ExtensionContext } from "./extension-context.ts";
-import { backgroundPath, contextScript, serveExtension } from "./extension-files.ts";
+import {
+  backgroundHost,
+  backgroundPath,
+  contextScript,
+  mayShow,
+  serveExtension,
+} from "./extension-files.ts";
 import { clearStored } from "./extension-storage.ts";
 import { log } from "./logger.ts";
 import { type ReadExtension, readExtension } from "./manifest.ts";
@@ -96,7 +102,7 @@ class PartitionExtensions implements PartitionRuntime {
       script: await contextScript(extension, "content"),
       receive: (text, place) => this.take(text, place, extension, "content"),
     });
-    await extension.begin(world);
+    await extension.begin(world, this.documents);
     await this.background.start(extension);
   }
 
@@ -119,6 +125,17 @@ class PartitionExtensions implements PartitionRuntime {
     const extension = this.find(extensionId);
     extension.sites.access = access;
     void extension.scripts.apply();
+  }
+
+  async pressAction(extensionId: string, tabId: number): Promise<string | null> {
+    const page = this.options.tabs.pageOf(tabId);
+    const tab = page && this.options.tabs.of(page);
+    return tab && this.calls.pressAction(this.find(extensionId), tab);
+  }
+
+  mayLead(fromUrl: string, url: string): boolean {
+    const extension = this.running.get(new URL(url).host);
+    return extension !== undefined && mayShow(extension, url, fromUrl);
   }
 
   async clearData(extensionId: string): Promise<string[]> {
@@ -220,7 +237,9 @@ class PartitionExtensions implements PartitionRuntime {
       case "call": {
         const [, id, type, values] = word;
         this.calls.answer(context, type, values).then(
-          (value) => context.send("answer", id, value),
+          // What is undefined would arrive as null.
+          (value) =>
+            value === undefined ? context.send("answer", id) : context.send("answer", id, value),
           (error: Error) => context.send("failure", id, error.message),
         );
       }

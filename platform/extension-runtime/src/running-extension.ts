@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import type { SiteAccess } from "../../../shared/types/extensions.ts";
-import { schemeUrl } from "../../../shared/url/scheme-url.ts";
+import { schemeUrl, toPageUrl } from "../../../shared/url/scheme-url.ts";
 import type { World } from "../../desktop/contract.ts";
 import type { ExtensionMenuItem } from "../contract.ts";
 import { Alarms } from "./alarms.ts";
@@ -9,6 +9,7 @@ import { ContentScripts } from "./content-scripts.ts";
 import type { ExtensionContext } from "./extension-context.ts";
 import { ExtensionStorage } from "./extension-storage.ts";
 import type { ReadExtension } from "./manifest.ts";
+import type { OpenDocuments } from "./open-documents.ts";
 import type { ContextKind, ExtensionInfo } from "./protocol.ts";
 import { ExtensionSites } from "./site-access.ts";
 
@@ -55,8 +56,8 @@ export class RunningExtension {
     return this.source.id;
   }
 
-  async begin(world: World) {
-    this.scripts = new ContentScripts(this, world);
+  async begin(world: World, documents: OpenDocuments) {
+    this.scripts = new ContentScripts(this, world, documents);
     await this.scripts.begin();
     await this.alarms.begin();
     const { menuItems = [] } = await this.storage.kept.read();
@@ -113,6 +114,11 @@ export class RunningExtension {
     await this.storage.kept.save();
     const details = previousVersion ? { reason: "update", previousVersion } : { reason: "install" };
     this.tell("runtime.onInstalled", [details]);
+  }
+
+  /** Whether it may know that a tab shows that address. */
+  mayRead(url: string, tabId?: number): boolean {
+    return toPageUrl(url).startsWith(this.baseUrl) || this.sites.mayReach(url, tabId);
   }
 
   has(permission: string): boolean {

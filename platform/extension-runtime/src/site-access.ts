@@ -4,40 +4,44 @@ import type { Manifest } from "./manifest.ts";
 
 /** Which sites an extension reaches: those that its manifest names, as far as the user lets it. */
 export class ExtensionSites {
-  /** In which it was called by its button, each until it shows another site. */
+  /** Tabs in which the user has called it, each until it shows another site. */
   private readonly invoked = new Map<number, string>();
   private readonly hosts: RegExp;
+  private readonly hasActiveTab: boolean;
 
   constructor(
     manifest: Manifest,
     public access: SiteAccess,
   ) {
     this.hosts = matchPatterns(manifest.host_permissions ?? []);
+    this.hasActiveTab = manifest.permissions?.includes("activeTab") ?? false;
   }
 
   /** Whether it may act on a page there, as far as the user is concerned. */
   isOpen(url: string, tabId?: number): boolean {
     if (!URL.canParse(url)) return false;
-    const { origin } = new URL(url);
-    if (tabId !== undefined && this.invoked.get(tabId) === origin) return true;
+    if (this.isInvoked(url, tabId)) return true;
     const { mode, sites } = this.access;
-    return mode === "all-sites" || (mode === "this-site" && sites.includes(origin));
+    return mode === "all-sites" || (mode === "this-site" && sites.includes(new URL(url).origin));
   }
 
   /** Whether it may ask that host, and run what it likes there. */
   mayReach(url: string, tabId?: number): boolean {
-    const isInvoked = tabId !== undefined && this.invoked.has(tabId);
-    return this.isOpen(url, tabId) && (isInvoked || this.hosts.test(withoutFragment(url)));
+    if (this.hasActiveTab && this.isInvoked(url, tabId)) return true;
+    return this.isOpen(url, tabId) && this.hosts.test(withoutFragment(url));
   }
 
-  /** The user has pressed its button there. */
+  /** The user has called it there, as by its button. */
   invoke(tabId: number, url: string) {
-    this.invoked.set(tabId, new URL(url).origin);
+    if (/^https?:/.test(url)) this.invoked.set(tabId, new URL(url).origin);
   }
 
   /** A tab shows another page. */
   note(tabId: number, url: string) {
-    const isSame = URL.canParse(url) && new URL(url).origin === this.invoked.get(tabId);
-    if (!isSame) this.invoked.delete(tabId);
+    if (!this.isInvoked(url, tabId)) this.invoked.delete(tabId);
+  }
+
+  private isInvoked(url: string, tabId = -1): boolean {
+    return this.invoked.has(tabId) && URL.parse(url)?.origin === this.invoked.get(tabId);
   }
 }

@@ -1,3 +1,4 @@
+import { toPageUrl } from "../../../shared/url/scheme-url.ts";
 import type { PageDocument } from "../../desktop/contract.ts";
 import type { RuntimeTabs } from "../contract.ts";
 import { frameNumberOf } from "./frame-numbers.ts";
@@ -37,8 +38,8 @@ export class TabFrames {
   }
 
   private describe(document: PageDocument) {
-    const { parentFrameId: parent, page, url } = document;
-    const around = this.documents.of(page).find(({ frameId }) => frameId === parent);
+    const url = toPageUrl(document.url);
+    const around = this.documents.around(document);
     const parentFrameId = around ? frameNumberOf(around) : -1;
     return { frameId: frameNumberOf(document), parentFrameId, url, documentId: document.frameId };
   }
