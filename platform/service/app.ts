@@ -125,6 +125,8 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   parts.cloudComputers.start();
   parts.computerUpdates.start();
   parts.liveDesktops.start();
+  // So that the first message knows who answers it.
+  void parts.models?.list();
   new LeftComputers(parts).removeAll();
   parts.historyImports.start();
   const automationRuns = new AutomationRuns(parts);

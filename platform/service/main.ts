@@ -21,6 +21,8 @@ async function start() {
   const dataFolder = process.env.SERVICE_DATA || ".data";
   const { url } = await serve(port, async (takenPort) => {
     const settings = readSettings({ ...process.env, SERVICE_SYNC_DELAY }, takenPort);
+    // The programs that the service starts get its environment.
+    delete process.env.MODEL_KEY;
     const database = await openDataFolder(dataFolder);
     createSecret(dataFolder);
     return createService({

@@ -56,6 +56,7 @@ import { Checkouts } from "./git/checkout/checkouts.ts";
 import { CodeHost } from "./git/code-host/code-host.ts";
 import { Clones } from "./git/connecting/clones.ts";
 import { Installations } from "./git/connecting/installations.ts";
+import { Models } from "./models/models.ts";
 import { type PageUser, ProviderPages } from "./provider-pages.ts";
 import { Broadcasts } from "./realtime/broadcasts.ts";
 import { ToolChannel } from "./realtime/tool-channel.ts";
@@ -126,6 +127,8 @@ export interface ServiceParts extends ServiceBasis {
   liveDesktops: LiveDesktops;
   machineTokens: MachineTokens;
   members: Members;
+  /** Null where only scripts answer. */
+  models: Models | null;
   newApps: NewApps;
   openedShells: OpenedShells;
   openPages: OpenPages;
@@ -293,6 +296,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     }),
     machineTokens,
     members: new Members({ clock, database, rows, spaces, users }),
+    models: settings.model && new Models(settings.model, clock),
     newApps: new NewApps({
       ...basis,
       appConfigs,

@@ -406,4 +406,20 @@ export const schemaSteps: Record<string, string> = {
       pages TEXT NOT NULL
     ) STRICT;
     CREATE INDEX history_import_pieces_by_import ON history_import_pieces (import_id);`,
+
+  // The calls of each answer of a model, of which some may still wait, and what was cut from what tools answered.
+  model_answers: `
+    CREATE TABLE model_answers (
+      reply_id TEXT NOT NULL,
+      "order" INTEGER NOT NULL,
+      items TEXT NOT NULL,
+      PRIMARY KEY (reply_id, "order")
+    ) STRICT, WITHOUT ROWID;
+    CREATE TABLE tool_results (
+      call_id TEXT PRIMARY KEY,
+      reply_id TEXT NOT NULL,
+      thread_id TEXT NOT NULL,
+      text TEXT NOT NULL
+    ) STRICT;
+    CREATE INDEX tool_results_by_reply ON tool_results (reply_id);`,
 };

@@ -28,6 +28,19 @@ export interface ServiceSettings {
   samplesUrl: string;
   /** How long every answer of sync is held back. */
   syncDelayMs: number;
+  /** What answers messages; null when only scripts do. */
+  model: ModelSettings | null;
+}
+
+export interface ModelSettings {
+  /** Of an endpoint that speaks the chat-completions protocol. */
+  url: string;
+  /** The service alone has it: it stands in no row, log or answer. */
+  key: string | null;
+  /** The model for "Auto"; without it the first of the endpoint's list. */
+  name: string | null;
+  /** The model that writes dictations down. */
+  transcriptionName: string | null;
 }
 
 export type Environment = Record<string, string | undefined>;
@@ -60,6 +73,23 @@ export function readSettings(env: Environment, port: number): ServiceSettings {
     originOf,
     samplesUrl: `${originOf("samples")}/samples`,
     syncDelayMs: readCount(env, "SERVICE_SYNC_DELAY") ?? 0,
+    model: readModel(env),
+  };
+}
+
+function readModel(env: Environment): ModelSettings | null {
+  const { MODEL_URL: url, MODEL_KEY: key, MODEL: name, TRANSCRIPTION_MODEL } = env;
+  if (!url) return null;
+  if (!/^https?:/i.test(url) || !URL.canParse(url)) {
+    throw new Error(
+      `MODEL_URL is "${url}", which is no address such as http://127.0.0.1:11434/v1.`,
+    );
+  }
+  return {
+    url,
+    key: key || null,
+    name: name || null,
+    transcriptionName: TRANSCRIPTION_MODEL || null,
   };
 }
 

@@ -1,4 +1,4 @@
-import type { RequiredAction } from "#shared/types/chat.ts";
+import type { JsonRecord, RequiredAction } from "#shared/types/chat.ts";
 import {
   type AiLimitCounter,
   DEFAULT_TOOL_POLICIES,
@@ -30,6 +30,9 @@ const limitedThings: Record<AiLimitCounter, string> = {
   tool_calls: "tool calls",
 };
 
+/** A model may call the same thing for ever. */
+const usualLimits = new Map<AiLimitCounter, number>([["tool_calls", 100]]);
+
 const builtInRules = Object.values(DEFAULT_TOOL_POLICIES);
 
 /** Holds the calls of one reply against the rules and limits of its space, each just before it runs. */
@@ -43,30 +46,41 @@ export class CallGuard {
     private readonly policies: SpacePolicies,
     private readonly spaceId: string,
     private readonly reply: Reply,
-    private readonly hasBuiltInRules: boolean,
+    /** Whose calls nobody knows beforehand. */
+    private readonly isFree: boolean,
   ) {}
 
   /** A call that the user has allowed can still be blocked, by a rule that came since. */
-  judge(call: ToolCall, isAllowed: boolean): Verdict {
+  judge(call: ToolCall, { isAllowed, facts }: { isAllowed: boolean; facts?: JsonRecord }): Verdict {
     this.countUpTo(call);
     const { rules, limits } = this.policies.of(this.spaceId);
-    const { name, input } = call.content;
-    const rule = decidingRule(rules, this.hasBuiltInRules ? builtInRules : [], name, input);
+    const { name } = call.content;
+    const input = { ...flatInput(call.content.input), ...facts };
+    const rule = decidingRule(rules, this.isFree ? builtInRules : [], name, input);
     if (rule?.policy === "block") {
       return { kind: "block", reason: `A rule of this space blocks this: ${nameOf(rule)}.` };
     }
 
+    const limitOf = (counter: AiLimitCounter) =>
+      limits.get(counter) ??
+      ((this.isFree && usualLimits.get(counter)) || Number.POSITIVE_INFINITY);
     const exceeded = countersOf(call).filter((counter) => {
-      const limit = limits.get(counter) ?? Number.POSITIVE_INFINITY;
-      return !this.passed.has(counter) && this.countOf(counter) >= limit;
+      return !this.passed.has(counter) && this.countOf(counter) >= limitOf(counter);
     });
     if (isAllowed) {
       for (const counter of exceeded) this.passed.add(counter);
       return { kind: "run" };
     }
     if (exceeded.length > 0) {
-      const reached = exceeded.map((counter) => `${limits.get(counter)} ${limitedThings[counter]}`);
+      const reached = exceeded.map((counter) => `${limitOf(counter)} ${limitedThings[counter]}`);
       return ask("Go on beyond the limit?", `A response may have ${reached.join(" and ")}.`);
+    }
+    const isOwnRule = rule !== undefined && rules.includes(rule);
+    if (facts?.computerKind === "device" && !isOwnRule) {
+      return ask(
+        "Allow this on your own device?",
+        "No rule of this space allows it without asking.",
+      );
     }
     if (rule?.policy !== "ask") return { kind: "run" };
     return ask("Allow this?", `A rule of this space asks first: ${nameOf(rule)}.`);

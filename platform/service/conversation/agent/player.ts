@@ -18,8 +18,8 @@ const idMarks = ["tabId", "browserTabId"];
 const minPieceLength = 24;
 const maxPieces = 40;
 
-export function* playText(reply: Reply, step: TextStep, { mayHaveBegun = false }): Playing {
-  const { type, wordMs } = step;
+export function* playText(reply: Reply, step: TextStep): Playing {
+  const { type, wordMs, mayHaveBegun } = step;
   const text = typeof step.text === "string" ? step.text : step.text(reply);
   if (type === "summary") return reply.addSummary(text);
   const rest = text.slice(mayHaveBegun ? saidLength(reply, type, text) : 0);

@@ -257,20 +257,27 @@ const mockScripts = new Map<string, MockScript>(
   } satisfies Record<string, MockScript>),
 );
 
-/** The steps that a message lists, or the script that its first known tag names, else the ordinary one. */
-export function scriptFor(prompt: Prompt): Script {
+/** The steps that a message lists, or the script that its first known tag names. */
+export function namedScript(prompt: Prompt): Script | null {
   const played = playedScript(prompt.text);
   if (played) return played;
-  const writer = new ScriptWriter();
-  const teammate = teammateScript(writer, prompt.text);
-  if (teammate) return teammate;
-  const app = appScript(writer, prompt);
-  if (app) return app;
   for (const { name, numbers, words } of mockTagsOf(prompt.text)) {
     const script = mockScripts.get(name);
-    if (script) return script(writer, numbers, { ...prompt, words });
+    if (script) return script(new ScriptWriter(), numbers, { ...prompt, words });
   }
-  return ordinaryScript(prompt);
+  return null;
+}
+
+/** What is played where no model answers. */
+export function scriptFor(prompt: Prompt): Script {
+  const writer = new ScriptWriter();
+  return (
+    playedScript(prompt.text) ??
+    teammateScript(writer, prompt.text) ??
+    appScript(writer, prompt) ??
+    namedScript(prompt) ??
+    ordinaryScript(prompt)
+  );
 }
 
 function numberedFile(number: number, more?: Partial<ToolStep>): ToolStep {

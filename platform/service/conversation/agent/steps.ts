@@ -6,6 +6,7 @@ import type {
   ToolOutput,
 } from "#shared/types/chat.ts";
 import type { Reply } from "../turns/reply.ts";
+import type { Playing } from "./player.ts";
 import type { CallEffect, Surroundings } from "./surroundings.ts";
 
 /** A segment of one of the text types, word by word. */
@@ -15,6 +16,8 @@ export interface TextStep {
   text: string | ((reply: Reply) => string);
   /** The pause after each word. */
   wordMs: number;
+  /** The reply may end with the beginning of it, from a run that was cut off. */
+  mayHaveBegun?: boolean;
 }
 
 export interface ToolStep {
@@ -38,6 +41,8 @@ export interface ToolStep {
   work?(surroundings: Surroundings): Promise<void>;
   /** With it the call fails. */
   error?: string;
+  /** What of the call's input the service knows better than who has written it. Rules look at it. */
+  facts?: JsonRecord;
   /** It was given up, which is no failure. */
   isCancelled?: boolean;
   /** A page of the user runs it, and tells the result. */
@@ -67,6 +72,12 @@ export interface FailStep {
 export interface WaitStep {
   kind: "wait";
   ms: number;
+}
+
+/** The words of a model, which writes them into the reply as they come. */
+export interface AnswerStep {
+  kind: "answer";
+  read(): Playing;
 }
 
 /** Changes something around the thread, of which the reply tells nothing. */
@@ -101,7 +112,15 @@ export type HistorySegment =
   | { type: "tool_call"; name: string; input: JsonRecord; result: ToolOutput };
 
 export type Step =
-  TextStep | ToolStep | FailStep | WaitStep | ArrangeStep | LinksStep | NoticeStep | HistoryStep;
+  | TextStep
+  | ToolStep
+  | AnswerStep
+  | FailStep
+  | WaitStep
+  | ArrangeStep
+  | LinksStep
+  | NoticeStep
+  | HistoryStep;
 
 /**
  * What the agent does for one message. The same message always gives the same steps, so a turn is

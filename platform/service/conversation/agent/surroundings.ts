@@ -16,7 +16,12 @@ import type { ChangeRecorder } from "../../changes/change-recorder.ts";
 import { type ConnectionState, joinOffice, OFFICE_ID } from "../../computers/hosted/office.ts";
 import { notifyDevices } from "../../computers/notify-devices.ts";
 import { computerOf } from "../../computers/refusals.ts";
-import { type Bytes, placeInContainer, placeOnComputer } from "../../files/file-place.ts";
+import {
+  type Bytes,
+  type FilePlace,
+  placeInContainer,
+  placeOnComputer,
+} from "../../files/file-place.ts";
 import { addSampleStorages } from "../../files/sample-storages.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
@@ -53,13 +58,23 @@ export interface CallEffect {
 
 /** All that the steps of one turn can find out and change outside their reply. */
 export class Surroundings {
-  private readonly stopping = new AbortController();
+  private stopping = new AbortController();
 
   constructor(
-    private readonly parts: SurroundingParts,
-    private readonly message: UserMessage,
-    private readonly replyId: string,
+    readonly parts: SurroundingParts,
+    readonly message: UserMessage,
+    readonly replyId: string,
   ) {}
+
+  /** What was stopped before may be done now. */
+  beginRun(): void {
+    if (this.stopping.signal.aborted) this.stopping = new AbortController();
+  }
+
+  /** Ends with the run. */
+  get signal(): AbortSignal {
+    return this.stopping.signal;
+  }
 
   /** Looks for words in the threads of the user. */
   search(words: string): ToolOutput {
@@ -80,7 +95,7 @@ export class Surroundings {
     if (content.name === "plan") this.bindPlan(input.action, result.row);
     const changesFile = input.action === "write" || input.action === "delete";
     if (content.name !== "fs" || !changesFile) return {};
-    return this.changeFile(id, callFields(content.name, content.input));
+    return this.changeNamedFile(id, callFields(content.name, content.input));
   }
 
   /** A failure to reach the page is a failure of the call. */
@@ -316,30 +331,12 @@ export class Surroundings {
     return container && placeInContainer(container, path);
   }
 
-  private changeFile(id: string, input: JsonRecord): CallEffect {
+  /** For a call with this id. Without content the file is deleted. */
+  changeFile(id: string, place: FilePlace, content: Bytes | null): CallEffect {
     const { changes, service } = this.parts;
-    const { spaceId } = this.message;
-    const path = textOf(input.path) ?? "";
-    const computerId = textOf(input.computerId);
-    // What is written here would not reach the disk of a device, where its users look for it.
-    if (computerId && !service.hostedComputers.has(computerId)) {
-      return { error: "The scripted agent changes no files on the devices of users." };
-    }
-    const containerId = textOf(input.container_drive_item_id);
-    const place = computerId
-      ? placeOnComputer(spaceId, computerId, path)
-      : this.placeInContainer(containerId, path);
-    if (!place) return { error: `"${path}" is no path of a file.` };
     const obstacle = service.files.obstacleTo(place);
     if (obstacle) return { error: `${obstacle}.` };
-
-    let content: Bytes | null = null;
-    let editType = "delete";
-    if (input.action === "write") {
-      if (typeof input.content !== "string") return {};
-      content = Buffer.from(input.content, input.encoding === "base64" ? "base64" : "utf8");
-      editType = service.files.read(place) ? "overwrite" : "create";
-    }
+    const isNew = !service.files.exists(place);
     // The end of the run waits for the disk, for all its files at once.
     try {
       service.database.derivedTransaction(() =>
@@ -349,7 +346,26 @@ export class Surroundings {
       if (error instanceof Refusal) return { error: error.message };
       throw error;
     }
+    const editType = !content ? "delete" : isNew ? "create" : "overwrite";
     return { fileEdit: { id, editType, containerDriveItemId: place.containerId ?? undefined } };
+  }
+
+  private changeNamedFile(id: string, input: JsonRecord): CallEffect {
+    const path = textOf(input.path) ?? "";
+    const computerId = textOf(input.computerId);
+    // What is written here would not reach the disk of a device, where its users look for it.
+    if (computerId && !this.parts.service.hostedComputers.has(computerId)) {
+      return { error: "The scripted agent changes no files on the devices of users." };
+    }
+    const containerId = textOf(input.container_drive_item_id);
+    const place = computerId
+      ? placeOnComputer(this.message.spaceId, computerId, path)
+      : this.placeInContainer(containerId, path);
+    if (!place) return { error: `"${path}" is no path of a file.` };
+    if (input.action === "delete") return this.changeFile(id, place, null);
+    if (typeof input.content !== "string") return {};
+    const encoding = input.encoding === "base64" ? "base64" : "utf8";
+    return this.changeFile(id, place, Buffer.from(input.content, encoding));
   }
 }
 

@@ -24,6 +24,7 @@ export interface UserMessage extends OwnedThread {
   files: ChatFileRef[];
   /** The model that is said to answer it. */
   modelId: string;
+  effort: string | null;
   /** Neither is a file of it still on its way, nor has its sending failed. */
   isReady: boolean;
 }
@@ -37,6 +38,7 @@ export const partsOfMessage = [
   "turn_change_paths",
 ] as const;
 
+const chosenEffort = z.object({ effort: z.string().nullish() });
 const textContent = z.object({ text: z.string() });
 
 export function noSuchMessage(): Refusal {
@@ -62,7 +64,8 @@ export class MessageRows {
       createdAt: Number(row.created_at),
       text: this.textOf(id),
       files: parsed(fileRefs, row.files) ?? [],
-      modelId: answeringModel((row.model_id ?? thread.model_id) as string | null),
+      modelId: this.answeringModel((row.model_id ?? thread.model_id) as string | null),
+      effort: parsed(chosenEffort, row.config)?.effort ?? null,
       isReady: !row.send_status || row.send_status === "ready",
     };
   }
@@ -204,6 +207,10 @@ export class MessageRows {
       for (const id of this.idsOfParts(table, ids)) rows.write(table, id, null);
     }
     for (const id of ids) rows.write("messages", id, null);
+  }
+
+  private answeringModel(chosenId: string | null): string {
+    return this.parts.models?.answering(chosenId) ?? answeringModel(chosenId);
   }
 
   private idsOfParts(table: (typeof partsOfMessage)[number], messageIds: string[]): string[] {

@@ -114,6 +114,11 @@ export class Reply {
     this.log.add("tool_input_delta", { ...position, id: call.content.toolCallId, delta });
   }
 
+  /** In place of what the call began with. */
+  setInput(call: ToolCall, input: JsonRecord): void {
+    this.change(call, { input });
+  }
+
   commitCall(call: ToolCall): void {
     const { toolCallId, name, input } = this.change(call, { status: "running" });
     this.log.add("tool_call", { ...this.at(call), id: toolCallId, name, input });

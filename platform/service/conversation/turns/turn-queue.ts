@@ -10,8 +10,6 @@ const eventsLastMs = 5 * 60_000;
 /** The states of the one turn that a thread's `status` tells of. */
 const lastTurnStates = ["running", "asking", "failed"] as const;
 
-const restartFailure = { code: "unexpected", text: "The service was restarted during this reply." };
-
 const deletionFailure = { code: "unexpected", text: "The chat was deleted during this reply." };
 
 /** Runs one turn at a time in each thread, and keeps those that ended a short while ago. */
@@ -30,9 +28,12 @@ export class TurnQueue {
     this.parts = { ...parts, onEnd: (turn) => this.finish(turn) };
   }
 
-  /** Ends the turns that the last service left running, and starts those that waited for them. */
+  /** Takes up the turns that the last service left running, and starts those that waited for them. */
   recover(): void {
-    for (const entry of this.ledger.all("running")) this.reopen(entry)?.fail(restartFailure);
+    for (const entry of this.ledger.all("running")) {
+      const turn = this.reopen(entry);
+      workFor(entry.obstacle, () => turn?.recover());
+    }
     // The time of their questions runs on.
     for (const { threadId } of this.ledger.all("asking")) this.openTurn(threadId);
     for (const { threadId } of this.ledger.all("waiting")) this.startNext(threadId);

@@ -1,5 +1,6 @@
 import type { ThreadStatus, TurnFailure, TurnOutcome } from "#shared/types/chat.ts";
 import type { Database } from "../../database.ts";
+import type { StepSource } from "../agent/step-source.ts";
 import type { Step } from "../agent/steps.ts";
 import type { ChatRows } from "../rows/chat-rows.ts";
 import { writeHistory } from "../rows/history.ts";
@@ -18,6 +19,7 @@ interface RecordedTurn {
   message: UserMessage;
   reply: Reply;
   progress: TurnProgress;
+  steps: StepSource;
 }
 
 const titleAfterMs = 1_000;
@@ -74,8 +76,9 @@ export class TurnRecorder {
   }
 
   /** A further run of the turn. */
-  startRun({ message, reply, progress }: RecordedTurn): void {
+  startRun({ message, reply, progress, steps }: RecordedTurn): void {
     this.database.transaction(() => {
+      steps.save();
       this.ledger.setState(message.id, "running");
       this.ledger.setProgress(message.id, progress);
       this.rows.replies.save(message, reply, progress.startedAt, null);
@@ -84,19 +87,21 @@ export class TurnRecorder {
   }
 
   /** No client gets a draft. It is what remains of a run when the service is killed. */
-  keepDraft({ message, reply, progress }: RecordedTurn): void {
+  keepDraft({ message, reply, progress, steps }: RecordedTurn): void {
     this.database.derivedTransaction(() => {
+      steps.save();
       this.rows.replies.keepDraft(reply);
       this.ledger.setProgress(message.id, progress);
     });
   }
 
-  endRun({ message, reply, progress }: RecordedTurn, end: RunEnd, played: Step[]): void {
+  endRun({ message, reply, progress, steps }: RecordedTurn, end: RunEnd): void {
     const { replies, threads } = this.rows;
     const { threadId } = message;
     const { state, status } = afterRun[end.outcome ?? "asking"];
     const lastText = reply.segments.findLast((segment) => segment.type === "text");
     this.database.transaction(() => {
+      steps.save();
       this.ledger.setState(message.id, state);
       this.ledger.setProgress(message.id, progress);
       replies.save(message, reply, progress.startedAt, end.outcome);
@@ -104,7 +109,7 @@ export class TurnRecorder {
       if (lastText?.type === "text") {
         threads.noteLastMessage(threadId, "assistant", lastText.content.text);
       }
-      for (const step of played) {
+      for (const step of steps.played) {
         if (step.kind === "links") {
           this.rows.synced.write("messages", reply.id, { links: JSON.stringify(step.links) });
         }

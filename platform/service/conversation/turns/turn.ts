@@ -9,8 +9,9 @@ import {
 import { CallGuard } from "../../ai-safety/call-guard.ts";
 import { endsWithMockTag } from "../agent/mock-tags.ts";
 import { type Playing, playCallInput, playCallResult, playText } from "../agent/player.ts";
-import { scriptFor } from "../agent/scripts.ts";
-import type { Script, ToolStep } from "../agent/steps.ts";
+import type { StepSource } from "../agent/step-source.ts";
+import type { ToolStep } from "../agent/steps.ts";
+import { stepsFor } from "../agent/steps-for.ts";
 import { type SurroundingParts, Surroundings } from "../agent/surroundings.ts";
 import type { UserMessage } from "../rows/message-rows.ts";
 import { EventLog } from "../stream/event-log.ts";
@@ -34,16 +35,19 @@ const minBeatMs = 20;
 /** The button that clients offer beside those of every question. It is pressed when a question's time is over. */
 export const cancelButton = { id: "__cancel__", input: { decision: "cancel" } };
 
+const restartFailure = { code: "unexpected", text: "The service was restarted during this reply." };
+
 const unexpectedFailure = { code: "unexpected", text: "The service failed; its log says why." };
 
-/** The answer to one user message: plays its script, run by run, and has each end recorded. */
+/** The answer to one user message: plays its steps, run by run, and has each end recorded. */
 export class Turn {
   readonly log = new EventLog();
   readonly reply: Reply;
   readonly progress: TurnProgress;
   faults = new LineFaults();
 
-  private readonly script: Script;
+  readonly steps: StepSource;
+
   private readonly surroundings: Surroundings;
   private readonly guard: CallGuard;
   private cancelBeat = () => {};
@@ -55,14 +59,14 @@ export class Turn {
   ) {
     this.progress = progress ?? { replyId: randomUUID(), startedAt: parts.timers.now(), step: 0 };
     this.reply = new Reply(this.progress.replyId, message.spaceId, this.log);
-    this.script = scriptFor({ ...message, samplesUrl: parts.around.service.settings.samplesUrl });
     this.surroundings = new Surroundings(parts.around, message, this.reply.id);
+    this.steps = stepsFor(message, this.progress, this.reply, this.surroundings);
     this.guard = new CallGuard(
       parts.around.service.policies,
       message.spaceId,
       this.reply,
       // The scripts were written without rules in mind.
-      endsWithMockTag(message.text, "rules"),
+      this.steps.outlastsRestart || endsWithMockTag(message.text, "rules"),
     );
   }
 
@@ -112,6 +116,18 @@ export class Turn {
     this.play();
   }
 
+  /** The service has ended in the middle of a run, and has been started again. */
+  recover(): void {
+    if (!this.steps.outlastsRestart) {
+      this.fail(restartFailure);
+      return;
+    }
+    const call = this.reply.openCall;
+    if (call) this.reply.failCall(call, interruptedCall(call));
+    this.parts.recorder.startRun(this);
+    this.play();
+  }
+
   /** An open call fails with this text. */
   stop(reason: string): void {
     this.interrupt(reason, { outcome: "stopped" });
@@ -129,7 +145,9 @@ export class Turn {
   }
 
   private play() {
-    const playing = this.steps();
+    this.surroundings.beginRun();
+    this.steps.beginRun();
+    const playing = this.run();
     const beat = () => {
       try {
         let pause = 0;
@@ -161,42 +179,41 @@ export class Turn {
     });
   }
 
-  private *steps(): Playing<RunEnd> {
-    const { progress, reply, script } = this;
-    // A restart ends a run in the middle of a step; a failure of the script, before one.
-    const cutOff = script[progress.step - 1]?.kind === "fail" ? null : script[progress.step];
-    for (let step = script[progress.step]; step; step = script[++progress.step]) {
-      if (step.kind === "text") yield* playText(reply, step, { mayHaveBegun: step === cutOff });
+  private *run(): Playing<RunEnd> {
+    const { progress, reply, steps, surroundings } = this;
+    for (let step = steps.next(); step; step = steps.next()) {
+      if (step.kind === "text") yield* playText(reply, step);
+      if (step.kind === "answer") yield* step.read();
       if (step.kind === "wait") yield step.ms;
-      if (step.kind === "arrange") step.arrange(this.surroundings);
+      if (step.kind === "arrange") step.arrange(surroundings);
       if (step.kind === "fail") {
         if (step.dropsLine) this.faults.cutAt(this.log.numbered);
         progress.step++;
         return { outcome: "errored", error: { code: step.code, text: step.message } };
       }
       if (step.kind === "tool") {
-        const allowed = reply.openCall;
-        const call = allowed ?? (yield* playCallInput(reply, step, this.surroundings));
-        const verdict = this.guard.judge(call, allowed !== null);
+        const call = reply.openCall ?? (yield* playCallInput(reply, step, surroundings));
+        const isAllowed = call.content.meta?.decision !== undefined;
+        const verdict = this.guard.judge(call, { isAllowed, facts: step.facts });
         if (verdict.kind === "block") {
           reply.failCall(call, verdict.reason);
-          this.skipWhatNeeds(step);
+          steps.noteFailure(step);
+          progress.step++;
           continue;
         }
         const question = step.ask ?? (verdict.kind === "ask" ? verdict.question : null);
-        if (question && !allowed) {
+        if (question && !isAllowed) {
           this.ask(call, question);
           return { outcome: null };
         }
-        yield* playCallResult(reply, call, step, this.surroundings);
-        if (call.content.status === "error") this.skipWhatNeeds(step);
+        // Killed from here on, the service must not carry it out once more.
+        if (steps.outlastsRestart) this.parts.recorder.keepDraft(this);
+        yield* playCallResult(reply, call, step, surroundings);
+        if (call.content.status === "error") steps.noteFailure(step);
       }
+      progress.step++;
     }
     return { outcome: "completed" };
-  }
-
-  private skipWhatNeeds({ isNeeded }: ToolStep) {
-    if (isNeeded) this.progress.step = Math.max(this.progress.step, this.script.length - 2);
   }
 
   private ask(call: ToolCall, question: NonNullable<ToolStep["ask"]>) {
@@ -226,8 +243,15 @@ export class Turn {
   }
 
   private endRun(end: RunEnd) {
-    this.parts.recorder.endRun(this, end, this.script.slice(0, this.progress.step));
+    this.parts.recorder.endRun(this, end);
     this.log.endRun(this.reply.id, { requiredAction: this.requiredAction, error: end.error });
     if (end.outcome) this.parts.onEnd(this);
   }
+}
+
+/** What a call says that ran when the service ended. Nobody knows how far it got. */
+function interruptedCall({ content }: ToolCall): string {
+  return content.status === "pending"
+    ? "This was cut off before it was whole, and has not run."
+    : "The service was restarted while this ran. It may have done its work.";
 }

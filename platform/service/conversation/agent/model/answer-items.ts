@@ -1,0 +1,45 @@
+import type { JsonRecord } from "#shared/types/chat.ts";
+import type { Database } from "../../../database.ts";
+
+/** A call as the model wrote it. `extra` is what the endpoint wants back with it, such as a signature. */
+export interface WrittenCall {
+  kind: "call";
+  id: string;
+  name: string;
+  input: string;
+  extra?: JsonRecord;
+}
+
+/** Words that came behind a call. They are said once it has run. */
+export interface LateWords {
+  kind: "words";
+  text: string;
+}
+
+export type AnswerItem = WrittenCall | LateWords;
+
+/** What an answer has asked for. Each item becomes one segment, and the first of them has this order. */
+export interface AnswerItems {
+  order: number;
+  items: AnswerItem[];
+}
+
+/** Keeps the calls of answers, so that those which wait outlast a question and a restart. */
+export class AnswerRows {
+  constructor(private readonly database: Database) {}
+
+  of(replyId: string): AnswerItems[] {
+    const sql = 'SELECT "order", items FROM model_answers WHERE reply_id = ? ORDER BY "order"';
+    return this.database.all(sql, [replyId]).map(({ order, items }) => {
+      return { order: Number(order), items: JSON.parse(String(items)) };
+    });
+  }
+
+  save(replyId: string, { order, items }: AnswerItems): void {
+    this.database.run("INSERT OR REPLACE INTO model_answers VALUES (?, ?, ?)", [
+      replyId,
+      order,
+      JSON.stringify(items),
+    ]);
+  }
+}

@@ -1,0 +1,150 @@
+import type { JsonRecord, TurnFailure } from "#shared/types/chat.ts";
+import type { KnownModel } from "../../../models/known-model.ts";
+import type { Models } from "../../../models/models.ts";
+import { parseJson } from "../../../parse-json.ts";
+import type { Reply, ToolCall } from "../../turns/reply.ts";
+import type { Playing } from "../player.ts";
+import type { StepSource } from "../step-source.ts";
+import type { FailStep, Step, ToolStep } from "../steps.ts";
+import type { Surroundings } from "../surroundings.ts";
+import { stepOfCall } from "../tools/call-step.ts";
+import { checkInput } from "../tools/tool.ts";
+import { toolNamed } from "../tools/tools.ts";
+import { type AnswerItem, type AnswerItems, AnswerRows } from "./answer-items.ts";
+import { AnswerReading } from "./answer-reading.ts";
+import { Arrivals } from "./arrivals.ts";
+import { Conversation } from "./conversation.ts";
+
+/** How often a line that has broken in the middle of an answer is opened anew before the user is asked. */
+const maxBreaks = 3;
+const pauseAfterBreakMs = 500;
+
+/** Asks a model what to do next: it answers with words, with calls of tools, or with both. */
+export class ModelSteps implements StepSource {
+  readonly outlastsRestart = true;
+  readonly played: readonly Step[] = [];
+
+  private readonly answerRows: AnswerRows;
+  private readonly answers: AnswerItems[];
+  private unsaved: AnswerItems | null = null;
+  private hasAnswered = false;
+  private failure: FailStep | null = null;
+
+  constructor(
+    private readonly models: Models,
+    private readonly reply: Reply,
+    private readonly around: Surroundings,
+  ) {
+    this.answerRows = new AnswerRows(around.parts.service.database);
+    this.answers = this.answerRows.of(reply.id);
+  }
+
+  beginRun(): void {
+    this.hasAnswered = false;
+    this.failure = null;
+  }
+
+  next(): Step | null {
+    for (;;) {
+      const call = this.reply.openCall ?? this.startWaiting();
+      const step = call && this.stepOf(call);
+      if (step) return step;
+      if (call || this.waiting) continue;
+      if (this.failure) return this.failure;
+      return this.hasAnswered ? null : { kind: "answer", read: () => this.ask() };
+    }
+  }
+
+  noteFailure(): void {}
+
+  save(): void {
+    if (this.unsaved) this.answerRows.save(this.reply.id, this.unsaved);
+    this.unsaved = null;
+  }
+
+  /** What the last answer has asked for and has no segment yet. */
+  private get waiting(): AnswerItem | null {
+    const last = this.answers.at(-1);
+    return last?.items[this.reply.segments.length - last.order] ?? null;
+  }
+
+  private startWaiting(): ToolCall | null {
+    const item = this.waiting;
+    if (!item) return null;
+    if (item.kind === "words") {
+      this.reply.addText(this.reply.startText("text"), item.text);
+      return null;
+    }
+    const call = this.reply.startCall(item.name, {});
+    this.reply.addInput(call, item.input);
+    return call;
+  }
+
+  /** Null when the call can't be run. The model learns why, and can mend it. */
+  private stepOf(call: ToolCall): ToolStep | null {
+    const { content } = call;
+    const tool = toolNamed(content.name, this.around);
+    const isNew = content.status === "pending";
+    const written = isNew ? this.writtenInput(call) : content.input;
+    const checked = tool
+      ? checkInput(tool, written)
+      : { obstacle: `There is no tool "${content.name}".` };
+    if (checked.obstacle !== undefined) {
+      this.reply.setInput(call, (written ?? {}) as JsonRecord);
+      this.reply.failCall(call, checked.obstacle);
+      return null;
+    }
+    if (isNew) {
+      this.reply.setInput(call, checked.input);
+      this.reply.commitCall(call);
+    }
+    return stepOfCall(call, checked, this.reply, this.around);
+  }
+
+  private writtenInput({ order }: ToolCall): unknown {
+    const answer = this.answers.at(-1);
+    const item = answer?.items[order - answer.order];
+    return item?.kind === "call" ? parseJson(item.input.trim() || "{}") : null;
+  }
+
+  /** Reads one answer. Nothing that has come is lost when the line breaks: the next answer goes on behind it. */
+  private *ask(): Playing {
+    const { answers, around, models, reply } = this;
+    const { modelId, effort } = around.message;
+    const conversation = new Conversation(around, reply);
+    const write = (model: KnownModel) => conversation.write(model, answers);
+    let words: AnswerReading["lastWords"] = null;
+    for (let breaks = 0; ; ) {
+      const reading = new AnswerReading(reply, words);
+      const pieces = new Arrivals(models.ask({ modelId, effort, write }, around.signal));
+      while (!pieces.isOver) {
+        yield pieces.some();
+        for (const piece of pieces.take()) reading.add(piece);
+      }
+      if (reading.endReason && !pieces.error) {
+        return this.take(reading);
+      }
+      reading.endThought();
+      const call = reply.openCall;
+      if (call) reply.failCall(call, "The line to the model broke before this was whole.");
+      if (breaks === 0 && !reading.hasBegun) {
+        return this.fail(models.failureOf(pieces.error, modelId));
+      }
+      if (++breaks > maxBreaks) return this.fail(models.brokenLine);
+      words = reading.lastWords;
+      yield pauseAfterBreakMs * breaks;
+    }
+  }
+
+  private take(reading: AnswerReading) {
+    const { rest } = reading;
+    this.hasAnswered = rest.items.length === 0;
+    if (this.hasAnswered) return;
+    this.answers.push(rest);
+    this.unsaved = rest;
+  }
+
+  private fail({ code = "unexpected", text }: TurnFailure) {
+    this.failure = { kind: "fail", code, message: text };
+  }
+}

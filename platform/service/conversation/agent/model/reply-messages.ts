@@ -1,0 +1,74 @@
+import type {
+  ChatCompletionMessageFunctionToolCall,
+  ChatCompletionMessageParam,
+} from "openai/resources/chat/completions";
+import type { ToolOutput } from "#shared/types/chat.ts";
+import type { Segment, ToolCall } from "../../turns/reply.ts";
+import type { AnswerItems, WrittenCall } from "./answer-items.ts";
+
+const notRun = "This has not run: the turn ended before.";
+
+/** A reply as the protocol has it: each answer of the model with its calls, and behind it what came of them. */
+export function replyMessages(
+  segments: readonly Segment[],
+  answers: readonly AnswerItems[],
+): ChatCompletionMessageParam[] {
+  const messages: ChatCompletionMessageParam[] = [];
+  let words = "";
+  const say = (calls: ChatCompletionMessageFunctionToolCall[] = []) => {
+    if (!words && calls.length === 0) return;
+    const tool_calls = calls.length > 0 ? { tool_calls: calls } : {};
+    messages.push({ role: "assistant", content: words || null, ...tool_calls });
+    words = "";
+  };
+  for (let order = 0; order < segments.length; order++) {
+    const segment = segments[order] as Segment;
+    if (segment.type === "text") words += segment.content.text;
+    if (segment.type !== "tool_call") continue;
+    const answer = answers.find((known) => known.order === order);
+    // Calls of scripts, and those that a broken line has left, belong to no answer.
+    const items = answer?.items ?? [foreignCall(segment)];
+    const calls = items.flatMap((item, place) => {
+      if (item.kind !== "call") return [];
+      const called = segments[order + place];
+      return [{ item, called: called?.type === "tool_call" ? called : null }];
+    });
+    say(calls.map(({ item, called }) => asWritten(item, called)));
+    for (const { item, called } of calls) {
+      messages.push({ role: "tool", tool_call_id: item.id, content: outcomeOf(called) });
+    }
+    // Words between the calls are heard behind them.
+    for (const later of segments.slice(order + 1, order + items.length)) {
+      if (later.type === "text") words += later.content.text;
+    }
+    order += items.length - 1;
+  }
+  say();
+  return messages;
+}
+
+function asWritten(
+  { id, name, input, extra }: WrittenCall,
+  called: ToolCall | null,
+): ChatCompletionMessageFunctionToolCall {
+  const written = called ? JSON.stringify(called.content.input) : input;
+  return { ...extra, id, type: "function", function: { name, arguments: written } };
+}
+
+/** Some endpoints take only ids of nine letters and digits. */
+function foreignCall({ id, content }: ToolCall): WrittenCall {
+  return { kind: "call", id: id.replaceAll("-", "").slice(-9), name: content.name, input: "{}" };
+}
+
+function outcomeOf(call: ToolCall | null): string {
+  if (!call) return notRun;
+  const { errorText, result, status } = call.content;
+  if (status === "error") return `Failed: ${errorText}`;
+  return (result && textOfOutput(result)) || "Done.";
+}
+
+function textOfOutput({ content, row, items, files }: ToolOutput): string {
+  if (typeof content === "string" && content) return content;
+  const told = content ?? items ?? row ?? files;
+  return told === undefined ? "" : JSON.stringify(told);
+}

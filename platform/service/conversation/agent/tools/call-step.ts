@@ -1,0 +1,73 @@
+import type { JsonRecord, ToolOutput } from "#shared/types/chat.ts";
+import { callFields } from "../../../ai-safety/call-fields.ts";
+import { computerOf } from "../../../computers/refusals.ts";
+import { Refusal } from "../../../refusal.ts";
+import type { Reply, ToolCall } from "../../turns/reply.ts";
+import type { ToolStep } from "../steps.ts";
+import type { CallEffect, Surroundings } from "../surroundings.ts";
+import type { CallContext, ToolAction } from "./tool.ts";
+import { ToolResults } from "./tool-results.ts";
+
+/** The step that carries out a call whose input was checked. */
+export function stepOfCall(
+  call: ToolCall,
+  { action, input }: { action: ToolAction; input: JsonRecord },
+  reply: Reply,
+  around: Surroundings,
+): ToolStep {
+  const { name, toolCallId } = call.content;
+  const { message, parts, signal } = around;
+  const context: CallContext = {
+    service: parts.service,
+    message,
+    replyId: reply.id,
+    toolCallId,
+    around,
+    signal,
+    tell: (meta) => {
+      if (reply.openCall === call) reply.addMeta(call, meta);
+    },
+  };
+  return {
+    kind: "tool",
+    name,
+    input,
+    facts: { ...computerFacts(name, input, context), ...action.facts?.(input, context) },
+    ask: action.question?.(input, context) ?? undefined,
+    isOnDevice: action.isOnDevice,
+    carryOut: () => carryOut(action, input, context),
+  };
+}
+
+/** Rules tell the agent's computers from those of users. */
+function computerFacts(name: string, input: JsonRecord, { service, message }: CallContext) {
+  const { computerId } = callFields(name, input);
+  const computer = computerOf(service, message.spaceId, String(computerId));
+  if (!computer) return {};
+  return { computerKind: computer.type === "device" ? "device" : "cloud" };
+}
+
+async function carryOut(
+  action: ToolAction,
+  input: JsonRecord,
+  context: CallContext,
+): Promise<CallEffect> {
+  try {
+    const answer = (await action.run?.(input, context)) ?? {};
+    const { fileEdit, ...output } = typeof answer === "string" ? { content: answer } : answer;
+    return { fileEdit, output: withinReach(output, context) };
+  } catch (error) {
+    const { message, stack } = error as Error;
+    if (!(error instanceof Refusal) && !context.signal.aborted) {
+      console.error(`A call of a tool failed: ${stack}`);
+    }
+    return { error: message || "This failed." };
+  }
+}
+
+/** Cuts what is more than a model can use. The tool "result" has the rest. */
+function withinReach(output: ToolOutput, context: CallContext) {
+  if (typeof output.content !== "string") return output;
+  const results = new ToolResults(context.service.database);
+  return { ...output, content: results.cut(output.content, context) };
+}

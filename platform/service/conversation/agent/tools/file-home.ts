@@ -1,0 +1,189 @@
+import { execFile } from "node:child_process";
+import { posix } from "node:path";
+import type { FsEntry } from "#shared/sync/fs-entry.ts";
+import type { ComputerLine } from "../../../computers/computer-line.ts";
+import { computerIsOffline, refuseOutOfReach } from "../../../computers/refusals.ts";
+import type { Container } from "../../../files/containers.ts";
+import { readEntries, readPage } from "../../../files/directory-listing.ts";
+import { followPath, namesInPath, statsAt } from "../../../files/disk-paths.ts";
+import {
+  type Bytes,
+  type FilePlace,
+  placeInContainer,
+  placeOnComputer,
+} from "../../../files/file-place.ts";
+import { Refusal } from "../../../refusal.ts";
+import type { CallContext, ToolAnswer } from "./tool.ts";
+
+export interface FileInfo {
+  kind: "file" | "folder";
+  size: number;
+  modifiedAt: number;
+  /** In words, such as "a storage of the space". */
+  liesIn: string;
+}
+
+/** What the `fs` tool works on: a container of the drive, or the disk of a computer. */
+export interface FileHome {
+  /** Null for what is no container of the service's own. */
+  container: Container | null;
+  list(path: string): Promise<FsEntry[]>;
+  /** Null where no file lies. */
+  read(path: string): Promise<Bytes | null>;
+  /** Null where nothing lies. */
+  info(path: string): Promise<FileInfo | null>;
+  /** Without content the file is deleted. */
+  write(path: string, content: Bytes | null): Promise<Pick<ToolAnswer, "fileEdit">>;
+  /** Runs a shell command in a folder, with these values in its environment, and answers its output. */
+  run(path: string, command: string, env: Record<string, string>): Promise<string>;
+}
+
+interface Address {
+  container_drive_item_id?: string;
+  computerId?: string;
+}
+
+const maxOutputBytes = 4_000_000;
+const commandTimeoutMs = 30_000;
+
+/** Without a word on where, it is the storage that every space has. */
+export function fileHome(
+  { container_drive_item_id: containerId, computerId }: Address,
+  call: CallContext,
+): FileHome {
+  const { service, message } = call;
+  const { spaceId } = message;
+  if (computerId) {
+    refuseOutOfReach(service, spaceId, computerId);
+    if (service.hostedComputers.has(computerId)) return hostedDisk(computerId, call);
+    return deviceDisk(lineTo(computerId, call), "", call);
+  }
+  const folder = containerId ? service.deviceFolders.find(spaceId, containerId) : null;
+  if (folder) return deviceDisk(lineTo(folder.computerId, call), folder.root, call);
+  const id = containerId ?? service.containers.main(spaceId).id;
+  const container = service.containers.reach(spaceId, id);
+  const placeOf = (path: string) => placeInContainer(container, path);
+  return { ...serviceDisk(container.folder, "the space's drive", placeOf, call), container };
+}
+
+function lineTo(computerId: string, { service }: CallContext): ComputerLine {
+  const line = service.connectedComputers.find(computerId);
+  if (!line) throw new Refusal(503, computerIsOffline);
+  return line;
+}
+
+function hostedDisk(computerId: string, call: CallContext): FileHome {
+  const { spaceId } = call.message;
+  const root = call.service.containers.computerFolder(computerId, spaceId);
+  // Terminals there print where a file really lies.
+  const placeOf = (path: string) =>
+    placeOnComputer(
+      spaceId,
+      computerId,
+      path.startsWith(`${root}/`) ? path.slice(root.length) : path,
+    );
+  return serviceDisk(root, "the agent's computer", placeOf, call);
+}
+
+function serviceDisk(
+  root: string,
+  liesIn: string,
+  placeOf: (path: string) => FilePlace | null,
+  { around, toolCallId, service, signal }: CallContext,
+): FileHome {
+  const realPath = (path: string) => {
+    const place = placeOf(path);
+    const names = path === "" || path === "/" ? [] : place && namesInPath(cleaned(place.path));
+    const found = names && followPath(root, names);
+    if (!found) throw new Refusal(404, `There is no place for "${path}".`);
+    return found;
+  };
+  const filePlace = (path: string) => {
+    const place = placeOf(path);
+    if (!place) throw new Refusal(400, `"${path}" is no path of a file.`);
+    return place;
+  };
+  return {
+    container: null,
+    async list(path) {
+      const folder = realPath(path);
+      const { entries } = await readPage(folder, await readEntries(root, folder), 1_000);
+      return entries;
+    },
+    read: async (path) => service.files.read(filePlace(path)),
+    async info(path) {
+      const stats = statsAt(realPath(path));
+      const kind = stats?.isDirectory() ? "folder" : "file";
+      return stats && { kind, size: stats.size, modifiedAt: stats.mtimeMs, liesIn };
+    },
+    async write(path, content) {
+      const { error, fileEdit } = around.changeFile(toolCallId, filePlace(path), content);
+      if (error) throw new Refusal(409, error);
+      return { fileEdit };
+    },
+    run: (path, command, env) =>
+      new Promise((resolve, reject) => {
+        const options = {
+          cwd: realPath(path),
+          env: { PATH: process.env.PATH, ...env },
+          maxBuffer: maxOutputBytes,
+          timeout: commandTimeoutMs,
+          signal,
+        };
+        execFile("/bin/sh", ["-c", command], options, (error, stdout, stderr) => {
+          const isCut =
+            (error as NodeJS.ErrnoException | null)?.code === "ERR_CHILD_PROCESS_STDIO_MAXBUFFER";
+          if (error && !isCut && stderr) reject(new Refusal(422, stderr.trim()));
+          else resolve(stdout);
+        });
+      }),
+  };
+}
+
+/** A user's own device, or a folder of it that is a part of the drive. The device knows where a path without a root begins. */
+function deviceDisk(line: ComputerLine, root: string, { signal }: CallContext): FileHome {
+  const place = (path: string) => (path.startsWith("/") ? path : posix.join(root, path));
+  const stat = (path: string) =>
+    line.call("fs.stat", { filePath: place(path) }, { signal }).catch(() => null);
+  return {
+    container: null,
+    async list(path) {
+      const answer = await line.call("fs.list", { dirPath: place(path), limit: 1_000 }, { signal });
+      const entries = Array.isArray(answer) ? answer : answer.entries;
+      return entries.map(({ name, isDir, size, mtimeMs }) => {
+        return { name, type: isDir ? "dir" : "file", size, modifiedAt: mtimeMs };
+      });
+    },
+    async read(path) {
+      if (!(await stat(path))?.isFile) return null;
+      const { data } = await line.call("fs.read", { filePath: place(path) }, { signal });
+      return Buffer.from(data, "base64");
+    },
+    async info(path) {
+      const stats = await stat(path);
+      if (!stats) return null;
+      const kind = stats.isDirectory ? "folder" : "file";
+      return { kind, size: stats.size, modifiedAt: stats.mtimeMs, liesIn: "the user's own device" };
+    },
+    async write(path, content) {
+      const filePath = place(path);
+      if (content) {
+        const data = Buffer.from(content).toString("base64");
+        await line.call("fs.write", { filePath, data }, { signal });
+      } else {
+        await this.run("", 'rm -- "$FILE"', { FILE: filePath });
+      }
+      return {};
+    },
+    async run(path, cmd, env) {
+      const params = { cmd, cwd: place(path), env, timeout: commandTimeoutMs };
+      const { stdout, stderr, exitCode } = await line.call("process.exec", params, { signal });
+      if (exitCode !== 0 && stderr) throw new Refusal(422, stderr.trim());
+      return stdout;
+    },
+  };
+}
+
+function cleaned(path: string): string {
+  return posix.normalize(`/${path}`).slice(1).replace(/\/$/, "");
+}

@@ -1,0 +1,231 @@
+import { isUtf8 } from "node:buffer";
+import { posix } from "node:path";
+import { z } from "zod";
+import type { Bytes } from "../../../files/file-place.ts";
+import { Refusal } from "../../../refusal.ts";
+import { ThreadFiles } from "../../../thread-files/thread-files.ts";
+import { applyEdits } from "./apply-edits.ts";
+import { type FileHome, fileHome } from "./file-home.ts";
+import { action, type CallContext, type Tool } from "./tool.ts";
+
+const place = {
+  container_drive_item_id: z
+    .string()
+    .optional()
+    .describe('A container of the drive; without it the storage "Files"'),
+  computerId: z.string().optional().describe("In place of a container: a computer of the space"),
+};
+const path = z.string().min(1).describe("In the container, or on the computer");
+const folder = z.string().default("").describe("Begin in this folder");
+const transfer = {
+  source_path: z.string().min(1),
+  target_path: z.string().min(1).describe("The new path with the name, which must be free"),
+  ...place,
+  target_container_drive_item_id: z.string().optional().describe("If it differs from the source's"),
+};
+
+type Transfer = z.infer<z.ZodObject<typeof transfer>>;
+
+const maxLines = 2_000;
+
+/** The files of a message lie in none of the places of the drive. */
+const uploadsFolder = ".tovane/uploads/";
+
+const unsearched = "-name .git -o -name node_modules";
+
+export const fs: Tool = {
+  name: "fs",
+  about: "Files of the drive, and on the computers of the space.",
+  actions: {
+    list: action({
+      about: "what a folder holds; with root true the drive itself, with the ids of its containers",
+      input: { path: z.string().default(""), root: z.boolean().optional(), ...place },
+      async run({ path, root, ...place }, call) {
+        if (root) return driveOf(call);
+        const entries = await fileHome(place, call).list(path);
+        const lines = entries.map(({ name, type, size }) =>
+          type === "dir" ? `${name}/` : `${name} (${size} bytes)`,
+        );
+        return { content: lines.join("\n") || "This folder is empty.", total: entries.length };
+      },
+    }),
+
+    read: action({
+      about: "a text file, or the part of it that begins with the line `offset`",
+      input: {
+        path,
+        offset: z.int().min(1).optional().describe("The first line; lines count from 1"),
+        limit: z.int().min(1).max(maxLines).optional().describe("How many lines"),
+        fromEnd: z.boolean().optional().describe("The last lines in place of the first"),
+        ...place,
+      },
+      async run({ path, offset = 1, limit = maxLines, fromEnd, ...place }, call) {
+        const lines = textOf(path, await bytesAt(path, place, call)).split("\n");
+        const start = fromEnd ? Math.max(0, lines.length - limit) : offset - 1;
+        const part = lines.slice(start, start + limit);
+        const end = start + part.length;
+        if (part.length === lines.length) return part.join("\n");
+        return `${part.join("\n")}\n\n[Lines ${start + 1} to ${end} of ${lines.length}.]`;
+      },
+    }),
+
+    write: action({
+      about: "makes or replaces a file with `content`, or changes parts of one by `edits`",
+      input: {
+        path,
+        content: z.string().optional(),
+        edits: z
+          .array(z.object({ find: z.string().min(1), replace: z.string() }))
+          .min(1)
+          .optional()
+          .describe("Each `find` has to stand in the file exactly once"),
+        ...place,
+      },
+      async run({ path, content, edits, ...place }, call) {
+        const home = fileHome(place, call);
+        if (!edits) {
+          if (content === undefined) throw new Refusal(400, "Give either content or edits.");
+          return { content: `Wrote ${path}`, ...(await home.write(path, Buffer.from(content))) };
+        }
+        const before = textOf(path, await home.read(path));
+        const { text, hunks } = applyEdits(before, edits);
+        const { fileEdit } = await home.write(path, Buffer.from(text));
+        return {
+          content: `Changed ${path}`,
+          fileEdit: { id: call.toolCallId, ...fileEdit, editType: "fast-apply", hunks },
+        };
+      },
+    }),
+
+    move: action({
+      about: "renames or moves a file or folder",
+      input: transfer,
+      run: (input, call) => carry(input, call, true),
+    }),
+
+    copy: action({
+      about: "copies a file or folder",
+      input: transfer,
+      run: (input, call) => carry(input, call, false),
+    }),
+
+    delete: action({
+      about: "deletes a file; a folder only from the drive",
+      input: { path, ...place },
+      async run({ path, ...place }, call) {
+        const home = fileHome(place, call);
+        const info = await home.info(path);
+        if (!info) throw new Refusal(404, `There is no "${path}".`);
+        if (info.kind === "file") {
+          return { content: `Deleted ${path}`, ...(await home.write(path, null)) };
+        }
+        call.service.entries.delete({ ...addressIn(home, call), path });
+        return `Deleted ${path} with all in it. The user finds it in the trash for a week.`;
+      },
+    }),
+
+    grep: action({
+      about: "the lines of text files that a regular expression (POSIX extended) fits",
+      input: { pattern: z.string().min(1), path: folder, ...place },
+      async run({ pattern, path, ...place }, call) {
+        const command =
+          'grep -rnIiE --exclude-dir=.git --exclude-dir=node_modules -e "$PATTERN" -- . | cut -c 1-500';
+        const found = await fileHome(place, call).run(path, command, { PATTERN: pattern });
+        return found.replace(/^\.\//gm, "") || "Nothing was found.";
+      },
+    }),
+
+    glob: action({
+      about: "the files whose path fits a pattern such as **/*.md",
+      input: { pattern: z.string().min(1), path: folder, ...place },
+      async run({ pattern, path, ...place }, call) {
+        const command = `find . \\( ${unsearched} \\) -prune -o -type f ${pathTest(pattern)} -print`;
+        const found = await fileHome(place, call).run(path, command, {
+          PATTERN: pathPattern(pattern),
+        });
+        return (
+          found.replace(/^\.\//gm, "").split("\n").sort().join("\n").trim() || "Nothing was found."
+        );
+      },
+    }),
+
+    info: action({
+      about: "whether something lies at a path, how large it is, and where it is kept",
+      input: { path, ...place },
+      async run({ path, ...place }, call) {
+        const info = await fileHome(place, call).info(path);
+        if (!info) return `There is no "${path}".`;
+        const changed = new Date(info.modifiedAt).toISOString();
+        return `${path}: a ${info.kind} of ${info.size} bytes in ${info.liesIn}, changed ${changed}`;
+      },
+    }),
+  },
+};
+
+/** Where each container is to be found by its id. */
+function driveOf({ service, message }: CallContext) {
+  const found = service.database.all(
+    `SELECT id, name, type, path FROM drive_items
+     WHERE space_id = ? AND deleted_at IS NULL ORDER BY sort_key LIMIT 500`,
+    [message.spaceId],
+  );
+  const lines = found.map(({ id, type, path, name }) => `${path || name} (${type}, id ${id})`);
+  return { content: lines.join("\n"), total: lines.length };
+}
+
+async function bytesAt(path: string, place: Parameters<typeof fileHome>[0], call: CallContext) {
+  if (!path.startsWith(uploadsFolder)) return fileHome(place, call).read(path);
+  const { clock, database } = call.service;
+  return new ThreadFiles(database, clock).read(call.message.spaceId, path)?.content ?? null;
+}
+
+function textOf(path: string, bytes: Bytes | null): string {
+  if (!bytes) throw new Refusal(404, `There is no file "${path}".`);
+  if (bytes.includes(0) || !isUtf8(bytes)) throw new Refusal(422, `"${path}" is no text file.`);
+  return new TextDecoder().decode(bytes);
+}
+
+async function carry(input: Transfer, call: CallContext, isMove: boolean): Promise<string> {
+  const { source_path, target_path, target_container_drive_item_id, ...place } = input;
+  const from = fileHome(place, call);
+  const to = target_container_drive_item_id
+    ? fileHome({ container_drive_item_id: target_container_drive_item_id }, call)
+    : from;
+  const done = `${isMove ? "Moved" : "Copied"} ${source_path} to ${target_path}`;
+  if (from.container && to.container) {
+    const { entries } = call.service;
+    const source = { ...addressIn(from, call), path: source_path };
+    const target = { ...addressIn(to, call), path: target_path };
+    const above = posix.dirname(target_path);
+    if (above !== ".") entries.ensureFolder({ ...target, path: above }, "");
+    if (isMove) entries.move(source, target);
+    else await entries.copy(source, target);
+    return done;
+  }
+  if (await to.info(target_path)) throw new Refusal(409, `There is a "${target_path}" already.`);
+  const content = await from.read(source_path);
+  if (!content)
+    throw new Refusal(
+      404,
+      `There is no file "${source_path}". Folders on computers are for the terminal.`,
+    );
+  await to.write(target_path, content);
+  if (isMove) await from.write(source_path, null);
+  return done;
+}
+
+function addressIn({ container }: FileHome, { message }: CallContext) {
+  if (!container)
+    throw new Refusal(422, "This works with files only. Use the terminal for folders.");
+  return { spaceId: message.spaceId, containerId: container.id };
+}
+
+/** For `find`, whose stars also stand for slashes. */
+function pathPattern(pattern: string): string {
+  const cleaned = pattern.replace(/^\.?\//, "");
+  return cleaned.includes("/") ? `./${cleaned.replaceAll("**/", "*")}` : cleaned;
+}
+
+function pathTest(pattern: string): string {
+  return pathPattern(pattern).startsWith("./") ? '-path "$PATTERN"' : '-name "$PATTERN"';
+}

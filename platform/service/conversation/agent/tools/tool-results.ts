@@ -1,0 +1,39 @@
+import type { Database } from "../../../database.ts";
+import type { CallContext } from "./tool.ts";
+
+/** Some five thousand words. */
+export const MAX_RESULT_CHARS = 24_000;
+
+/** What comes last often says how it went. */
+const endChars = 4_000;
+
+const maxKeptChars = 10_000_000;
+
+type AnsweredCall = Pick<CallContext, "replyId" | "toolCallId" | "message">;
+
+/** Keeps the whole of what tools have answered where the model got a part. */
+export class ToolResults {
+  constructor(private readonly database: Database) {}
+
+  /** The text, or its beginning and end with a word on what is missing. */
+  cut(text: string, { replyId, toolCallId, message }: AnsweredCall): string {
+    if (text.length <= MAX_RESULT_CHARS) return text;
+    this.database.run("INSERT OR REPLACE INTO tool_results VALUES (?, ?, ?, ?)", [
+      toolCallId,
+      replyId,
+      message.threadId,
+      text.slice(0, maxKeptChars),
+    ]);
+    const from = MAX_RESULT_CHARS - endChars;
+    const missing = text.length - MAX_RESULT_CHARS;
+    const note = `[${missing} of ${text.length} characters are missing here. The tool "result" has them: id "${toolCallId}", offset ${from}.]`;
+    return `${text.slice(0, from)}\n\n${note}\n\n${text.slice(-endChars)}`;
+  }
+
+  /** Null for a call of another thread, or one that was not cut. */
+  read(toolCallId: string, threadId: string): string | null {
+    const sql = "SELECT text FROM tool_results WHERE call_id = ? AND thread_id = ?";
+    const [found] = this.database.all(sql, [toolCallId, threadId]);
+    return found ? String(found.text) : null;
+  }
+}

@@ -1,0 +1,131 @@
+import { z } from "zod";
+import type { FileEditInfo, JsonRecord, RequiredAction, ToolOutput } from "#shared/types/chat.ts";
+import { flatInput } from "../../../ai-safety/call-fields.ts";
+import type { ServiceParts } from "../../../parts.ts";
+import type { UserMessage } from "../../rows/message-rows.ts";
+import type { Surroundings } from "../surroundings.ts";
+
+/** What an action can use. */
+export interface CallContext {
+  service: ServiceParts;
+  /** The message that the turn answers. Its user is the one in whose name the call acts. */
+  message: UserMessage;
+  replyId: string;
+  toolCallId: string;
+  /** What else a turn can find out and change. */
+  around: Surroundings;
+  /** The user has stopped the turn. */
+  signal: AbortSignal;
+  /** Tells the user's client something of a call that runs, such as the terminal that can be watched. */
+  tell(meta: JsonRecord): void;
+}
+
+export type ToolAnswer = ToolOutput & { fileEdit?: FileEditInfo };
+
+export type Question = Omit<RequiredAction, "toolCallId" | "toolName" | "expiresAt">;
+
+/** One thing that a tool does. What it throws is told to the model, as the failure of the call. */
+export interface ToolAction<Shape extends z.ZodRawShape = z.ZodRawShape> {
+  /** What the model is told of it. */
+  about: string;
+  /** Describe a field where its name does not say it all. What the model writes besides is left out. */
+  input: Shape;
+  /** A text alone is the content of the answer. */
+  run?(
+    input: z.infer<z.ZodObject<Shape>>,
+    call: CallContext,
+  ): Promise<ToolAnswer | string> | ToolAnswer | string;
+  /** The page of the user runs it, in place of `run`. */
+  isOnDevice?: boolean;
+  /** What rules shall know of a call beside its input. */
+  facts?(input: z.infer<z.ZodObject<Shape>>, call: CallContext): JsonRecord;
+  /** What is asked first, whatever the rules say. */
+  question?(input: z.infer<z.ZodObject<Shape>>, call: CallContext): Question | null;
+}
+
+export interface Tool {
+  name: string;
+  about: string;
+  /** By their names. A tool that does one thing has it under the empty name. */
+  actions: Record<string, ToolAction>;
+  /** Left out, it is always offered. */
+  isOffered?(around: Surroundings): boolean;
+}
+
+/** Ties the input of an action to its `run`. */
+export function action<Shape extends z.ZodRawShape>(written: ToolAction<Shape>): ToolAction {
+  return written as unknown as ToolAction;
+}
+
+/** A tool that does one thing. */
+export function singleTool<Shape extends z.ZodRawShape>(
+  name: string,
+  written: ToolAction<Shape>,
+): Tool {
+  return { name, about: written.about, actions: { "": action(written) } };
+}
+
+export type CheckedInput =
+  { action: ToolAction; input: JsonRecord; obstacle?: undefined } | { obstacle: string };
+
+/** What of a call can be run, or what is wrong with it, in words that the model can mend it by. */
+export function checkInput({ name, actions }: Tool, written: unknown): CheckedInput {
+  const record = z.record(z.string(), z.unknown()).safeParse(written);
+  if (!record.success) return { obstacle: "The arguments have to be a JSON object." };
+  const single = actions[""];
+  const given = single ? record.data : flatInput(record.data);
+  const actionName = single ? "" : String(given.action ?? "");
+  const chosen = Object.hasOwn(actions, actionName) ? actions[actionName] : undefined;
+  if (!chosen) {
+    const known = Object.keys(actions).join(", ");
+    return { obstacle: `"${name}" has no action "${actionName}", only these: ${known}.` };
+  }
+  // Models fill fields that they do not need with null.
+  const filled = Object.entries(given).filter(([, value]) => value !== null);
+  const input = z.object(chosen.input).safeParse(Object.fromEntries(filled));
+  if (!input.success) return { obstacle: z.prettifyError(input.error) };
+  return { action: chosen, input: { ...(!single && { action: actionName }), ...input.data } };
+}
+
+/**
+ * As the protocol names a tool. Many endpoints take no alternatives at the top of a schema, so all actions share one,
+ * and the description says which fields each has.
+ */
+export function definitionOf({ name, about, actions }: Tool) {
+  const entries = Object.entries(actions);
+  const properties: JsonRecord = {};
+  const lines: string[] = [];
+  let required: string[] = [];
+  for (const [actionName, { about, input }] of entries) {
+    const { $schema: _, ...schema } = z.toJSONSchema(z.object(input), {
+      io: "input",
+      unrepresentable: "any",
+      override: ({ jsonSchema }) => {
+        if (jsonSchema.maximum === Number.MAX_SAFE_INTEGER) delete jsonSchema.maximum;
+      },
+    });
+    for (const [field, value] of Object.entries(schema.properties ?? {}))
+      properties[field] ??= value;
+    const needed = schema.required ?? [];
+    if (!actionName) required = needed;
+    const fields = Object.keys(input).map((field) => field + (needed.includes(field) ? "" : "?"));
+    if (actionName) lines.push(`- ${actionName}(${fields.join(", ")}): ${about}`);
+  }
+  const names = entries.map(([actionName]) => actionName).filter(Boolean);
+  if (names.length > 0) required = ["action"];
+  return {
+    type: "function" as const,
+    function: {
+      name,
+      description: [about, ...lines].join("\n"),
+      parameters: {
+        type: "object",
+        properties: {
+          ...(names.length > 0 && { action: { type: "string", enum: names } }),
+          ...properties,
+        },
+        required,
+      },
+    },
+  };
+}

@@ -1,0 +1,16 @@
+import type { Surroundings } from "../surroundings.ts";
+import { fs } from "./fs.ts";
+import { result } from "./result.ts";
+import type { Tool } from "./tool.ts";
+
+/** All that the agent can use. A new tool is a file beside this one, and a name in this list. */
+const tools: readonly Tool[] = [fs, result];
+
+/** What there is to use in the space of a turn. */
+export function offeredTools(around: Surroundings): Tool[] {
+  return tools.filter(({ isOffered }) => isOffered?.(around) ?? true);
+}
+
+export function toolNamed(name: string, around: Surroundings): Tool | undefined {
+  return offeredTools(around).find((tool) => tool.name === name);
+}

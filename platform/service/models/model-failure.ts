@@ -1,0 +1,73 @@
+import type { TurnFailure } from "#shared/types/chat.ts";
+import type { ModelSettings } from "../settings.ts";
+
+/** As the library's errors have them; one without a status never got an answer. */
+interface EndpointError extends Error {
+  status?: number;
+  code?: string | null;
+  type?: string;
+  headers?: Headers;
+}
+
+/** The endpoint did not like how it was asked. */
+export function isRefusedRequest(error: unknown): boolean {
+  return [400, 422].includes((error as EndpointError).status ?? 0);
+}
+
+export function isTooLong(error: unknown): boolean {
+  const { code, message, status } = error as EndpointError;
+  if (!isRefusedRequest(error) && status !== 413) return false;
+  return (
+    code === "context_length_exceeded" ||
+    /(context|prompt|input).{0,60}(too (long|large)|exceed|maximum)|exceeds?.{0,40}context|maximum context/i.test(
+      message,
+    )
+  );
+}
+
+/** One sentence that says what is wrong in the words of the endpoint, and one that says what to do. */
+export function failureOf(error: unknown, model: string, settings: ModelSettings): TurnFailure {
+  const { status, code, type, headers, message } = error as EndpointError;
+  const host = new URL(settings.url).host;
+  const said = wordsOf(message, settings);
+  const unavailable = (text: string) => ({ code: "model_unavailable", text });
+  const isPaid = status === 402 || [code, type].includes("insufficient_quota");
+  if (isPaid) {
+    return unavailable(`${said} Add credit to your account at ${host}, then try again.`);
+  }
+  if (status === 401 || status === 403) {
+    return unavailable(`${said} Start the service again with a MODEL_KEY that ${host} takes.`);
+  }
+  if (status === 404) {
+    return unavailable(
+      `${said} Choose another model than "${model}", or check MODEL_URL and start the service again.`,
+    );
+  }
+  if (status === 429) {
+    const seconds = Number(headers?.get("Retry-After"));
+    return unavailable(
+      `${said} Try again ${seconds > 0 ? `in ${durationOf(seconds)}` : "in a while"}.`,
+    );
+  }
+  if (status === undefined && error instanceof Error && /connection|timed out/i.test(message)) {
+    return unavailable(
+      `No model answers at ${settings.url}. Start it there, or start the service with another MODEL_URL, then try again.`,
+    );
+  }
+  return unavailable(`${said} Try again, or choose another model.`);
+}
+
+function durationOf(seconds: number): string {
+  return seconds < 120 ? `${Math.ceil(seconds)} seconds` : `${Math.ceil(seconds / 60)} minutes`;
+}
+
+/** What an endpoint says may repeat the key that it was given. */
+function wordsOf(message: string, { key }: ModelSettings): string {
+  const text = message
+    .replace(/^\d{3} /, "")
+    .replace(/\s+/g, " ")
+    .trim();
+  const hidden = key ? text.replaceAll(key, "…") : text;
+  const [sentence = hidden] = /^.{1,300}?[.!?](?=\s|$)/.exec(hidden) ?? [hidden.slice(0, 300)];
+  return /[.!?]$/.test(sentence) ? sentence : `${sentence}.`;
+}

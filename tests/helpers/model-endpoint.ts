@@ -1,0 +1,203 @@
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
+import { json } from "node:stream/consumers";
+import { setTimeout as pause } from "node:timers/promises";
+import { fileURLToPath } from "node:url";
+
+/** Kinds of endpoints, by what their streams look like. */
+export type EndpointShape = "plain" | "signed" | "chatty";
+
+export interface ModelAnswer {
+  thinking?: string;
+  text?: string;
+  calls?: { name: string; input: unknown }[];
+  /** The pause after each word. */
+  wordMs?: number;
+  /** After so many events the line drops, or an error comes in the stream. */
+  breakAfter?: number;
+  errorAfter?: number;
+  /** In place of an answer. */
+  refusal?: { status: number; message: string; code?: string; headers?: Record<string, string> };
+  shape?: EndpointShape;
+}
+
+export interface AskedMessage {
+  role: string;
+  content: unknown;
+  tool_calls?: { id: string; function: { name: string; arguments: string } }[];
+  tool_call_id?: string;
+}
+
+export interface AskedRequest {
+  model: string;
+  messages: AskedMessage[];
+  tools?: { function: { name: string; description: string } }[];
+  reasoning_effort?: string;
+  /** What came beside the body. */
+  authorization?: string;
+}
+
+export type Answerer = (request: AskedRequest) => ModelAnswer;
+
+export interface ModelEndpoint {
+  /** For `MODEL_URL`. */
+  url: string;
+  requests: AskedRequest[];
+  /** These come first; then the answerer, or what `callsOf` makes of the message. */
+  answers: ModelAnswer[];
+  close(): void;
+}
+
+export interface EndpointOptions {
+  answers?: ModelAnswer[];
+  answer?: Answerer;
+  models?: (Record<string, unknown> & { id: string })[];
+  /** Only who has it is answered. */
+  key?: string;
+  port?: number;
+}
+
+/** Plays an endpoint that speaks the chat-completions protocol, and remembers what it was asked. */
+export async function startModelEndpoint(options: EndpointOptions = {}): Promise<ModelEndpoint> {
+  const { answers = [], answer = obey, models = [{ id: "small" }, { id: "large" }] } = options;
+  const requests: AskedRequest[] = [];
+  const server = createServer(async (request, response) => {
+    const { authorization } = request.headers;
+    if (options.key && authorization !== `Bearer ${options.key}`) {
+      return refuse(response, {
+        status: 401,
+        message: `Incorrect API key provided: ${authorization}.`,
+      });
+    }
+    if (request.url?.endsWith("/models")) return sendJson(response, 200, { data: models });
+    if (request.url?.endsWith("/audio/transcriptions")) {
+      const form = await formOf(request);
+      const file = form.get("file") as File;
+      return sendJson(response, 200, { text: `${form.get("model")} heard ${file.size} bytes` });
+    }
+    const asked = { ...((await json(request)) as AskedRequest), authorization };
+    requests.push(asked);
+    const given = answers.shift() ?? answer(asked);
+    if (given.refusal) return refuse(response, given.refusal);
+    await stream(response, given);
+  });
+  await new Promise<void>((resolve) => server.listen(options.port ?? 0, "127.0.0.1", resolve));
+  const { port } = server.address() as AddressInfo;
+  return {
+    url: `http://127.0.0.1:${port}/v1`,
+    requests,
+    answers,
+    close() {
+      server.close();
+      server.closeAllConnections();
+    },
+  };
+}
+
+/**
+ * A model that does as it is told: each line of the user's last message such as `fs {"action": "list"}` is a call, and
+ * what comes of them all is its answer. Any other message it repeats.
+ */
+function obey({ messages }: AskedRequest): ModelAnswer {
+  const place = messages.findLastIndex(({ role }) => role === "user");
+  const text = textOf(messages[place]);
+  const results = messages.slice(place + 1).filter(({ role }) => role === "tool");
+  if (results.length > 0)
+    return { text: `This came of it:\n\n${results.map(textOf).join("\n\n")}` };
+  const calls = text.split("\n").flatMap((line) => {
+    const [, name, input] = /^\s*(\w+) (\{.*\})\s*$/.exec(line) ?? [];
+    return name && input ? [{ name, input: JSON.parse(input) }] : [];
+  });
+  if (calls.length > 0) return { thinking: "I do as I am told.", calls };
+  return { thinking: "What could this mean?", text: `You have written: ${text}`, wordMs: 40 };
+}
+
+export function textOf(message: AskedMessage | undefined): string {
+  const content = message?.content;
+  if (!Array.isArray(content)) return String(content ?? "");
+  return content.map(({ text = "" }) => text).join("\n");
+}
+
+async function stream(response: ServerResponse, answer: ModelAnswer) {
+  response.writeHead(200, { "Content-Type": "text/event-stream" });
+  let sent = 0;
+  for (const event of eventsOf(answer)) {
+    if (sent === answer.breakAfter) {
+      // What was written before has to leave.
+      await pause(20);
+      response.destroy();
+      return;
+    }
+    if (sent === answer.errorAfter) {
+      response.end('data: {"error":{"message":"The model has crashed.","code":502}}\n\n');
+      return;
+    }
+    sent++;
+    // Cut in the middle, also of a letter that takes several bytes.
+    const bytes = Buffer.from(event);
+    const middle = Math.floor(bytes.length / 2);
+    response.write(bytes.subarray(0, middle));
+    await pause(answer.wordMs ?? 0);
+    if (response.destroyed) return;
+    response.write(bytes.subarray(middle));
+  }
+  response.end("data: [DONE]\n\n");
+}
+
+function* eventsOf({ thinking = "", text = "", calls = [], shape = "plain" }: ModelAnswer) {
+  const chunk = (delta: object, finish_reason: string | null = null) =>
+    `data: ${JSON.stringify({ id: "c", object: "chat.completion.chunk", choices: [{ index: 0, delta, finish_reason }] })}\n\n`;
+  if (shape === "chatty") yield ": PROCESSING\n\n";
+  yield chunk({ role: "assistant", content: "" });
+  const thoughtField = shape === "chatty" ? "reasoning" : "reasoning_content";
+  for (const word of wordsOf(thinking)) yield chunk({ [thoughtField]: word });
+  for (const word of wordsOf(text)) yield chunk({ content: word });
+  const written = calls.map(({ name, input }, index) => {
+    const id = `call_${index}_${Math.random().toString(36).slice(2, 8)}`;
+    const json = typeof input === "string" ? input : JSON.stringify(input);
+    return { index, id, name, pieces: json.match(/.{1,12}/gsu) ?? [] };
+  });
+  for (const { index, id, name } of written) {
+    const signature = { extra_content: { google: { thought_signature: `signed-${id}` } } };
+    const extra = shape === "signed" ? signature : {};
+    yield chunk({
+      tool_calls: [{ index, id, type: "function", function: { name, arguments: "" }, ...extra }],
+    });
+  }
+  // In turn one piece of each.
+  for (let place = 0; written.some(({ pieces }) => place < pieces.length); place++) {
+    for (const { index, pieces } of written) {
+      const piece = pieces[place];
+      if (piece) yield chunk({ tool_calls: [{ index, function: { arguments: piece } }] });
+    }
+  }
+  yield chunk({}, calls.length > 0 ? "tool_calls" : "stop");
+  if (shape === "chatty") yield `data: {"id":"c","choices":[],"usage":{"total_tokens":9}}\n\n`;
+}
+
+function wordsOf(text: string): string[] {
+  return text.match(/\s*\S+\s*/g) ?? [];
+}
+
+function refuse(
+  response: ServerResponse,
+  { status, headers, ...error }: NonNullable<ModelAnswer["refusal"]>,
+) {
+  sendJson(response, status, { error }, headers);
+}
+
+function sendJson(response: ServerResponse, status: number, body: object, headers = {}) {
+  response.writeHead(status, { "Content-Type": "application/json", ...headers });
+  response.end(JSON.stringify(body));
+}
+
+function formOf(request: IncomingMessage): Promise<FormData> {
+  const headers = { "Content-Type": request.headers["content-type"] ?? "" };
+  return new Response(request as unknown as BodyInit, { headers }).formData();
+}
+
+// By hand: `node --import tsx tests/helpers/model-endpoint.ts 4999`
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  const { url } = await startModelEndpoint({ port: Number(process.argv[2] ?? 4999) });
+  console.log(`MODEL_URL=${url}`);
+}
