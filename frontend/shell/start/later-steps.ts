@@ -5,7 +5,6 @@ import type { Shell } from "../shell.ts";
 
 function nothingYet(_shell: Shell) {}
 
-export const registerBrowserWebAuthnIpc = nothingYet;
 export const registerExtensionUiRoutes = nothingYet;
 export const registerAmbientRoutes = nothingYet;
 export const initAmbientOverlay = nothingYet;

@@ -27,7 +27,6 @@ export async function runReadyPhase(shell: Shell) {
     process.stderr.write(`[ext-timing] ready after ${Math.round(process.uptime() * 1000)} ms\n`);
   }
 
-  later.registerBrowserWebAuthnIpc(shell);
   if (environment.isPackaged) {
     const pages = servePageFolder(join(host.app.resourcesPath, "dist"));
     host.sessions.default.handleScheme(DESKTOP_SHELL_SCHEME, pages);
