@@ -3,6 +3,7 @@ import type {
   CreateBrowserEngine,
   OperationContext,
 } from "#platform/browser-engine/contract.ts";
+import { buildChallengeObserverScript } from "#shared/runtime/browser/page-scripts/challenge-script.ts";
 import { buildSignalsScript } from "#shared/runtime/browser/page-scripts/signals-script.ts";
 import { toError } from "#shared/to-error.ts";
 import type {
@@ -29,8 +30,11 @@ const TAB_STEP_SLOW_MS = 250;
 
 const BROWSER_STATE_SYNC_MS = 10_000;
 
-/** By it pages tell the client what speaks against giving them up, and know what was typed in them. */
-const signalsScript = buildSignalsScript("desktop");
+/**
+ * By them pages tell the client what speaks against giving them up, know what was typed in them, and say when the user has to
+ * show that they are a person.
+ */
+const ownScripts = [buildSignalsScript("desktop"), buildChallengeObserverScript()];
 
 /** Has the one engine of web pages, and settles which window each of its tabs lies in. */
 export class BrowserEngineHost {
@@ -120,7 +124,7 @@ export class BrowserEngineHost {
     const { browserTabId, sessionId, profileId } = requireIdentity(params);
     const placement = this.placements.placementFor(browserTabId);
     const { url = "about:blank" } = params;
-    const documentStartScripts = [signalsScript, ...(params.documentStartScripts ?? [])];
+    const documentStartScripts = [...ownScripts, ...(params.documentStartScripts ?? [])];
     const tab = { browserTabId, sessionId, profileId, url, documentStartScripts };
     const open = this.getTabStatus(browserTabId);
     if (open) placement.shellWindow.browserTabs.tellLooks(placement);

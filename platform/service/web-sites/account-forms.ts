@@ -52,16 +52,37 @@ form.addEventListener("submit", async (event) => {
 });
 show("username");`;
 
+/** As the usual services do it: what one presses is a frame of theirs, and the fields for the answers are never seen. */
 const challengeScript = `
 const form = document.querySelector("main form");
-const [answer] = document.getElementsByName("h-captcha-response");
-form.elements.human.onclick = ({ target }) => {
-  answer.value = "A person was here";
-  target.textContent = "✓ You are human";
+const widgetOf = (name, path) => {
+  const widget = document.createElement("div");
+  const frame = Object.assign(document.createElement("iframe"), { src: path, width: 302, height: 76 });
+  frame.style.width = "302px";
+  const answer = Object.assign(document.createElement("textarea"), { name });
+  answer.style.display = "none";
+  widget.append(frame, answer);
+  return widget;
 };
+addEventListener("load", () => {
+  form.prepend(widgetOf("h-captcha-response", "/challenge/question"));
+  const badge = widgetOf("g-recaptcha-response", "/challenge/badge");
+  badge.className = "grecaptcha-badge";
+  badge.style = "position: fixed; right: -232px; bottom: 14px";
+  document.body.append(badge);
+});
+addEventListener("message", ({ data, origin }) => {
+  if (origin === location.origin) form.elements["h-captcha-response"].value = data;
+});
 form.onsubmit = (event) => {
   event.preventDefault();
-  if (answer.value) form.replaceWith("Welcome!");
+  if (form.elements["h-captcha-response"].value) form.replaceWith("Welcome!");
+};`;
+
+const questionScript = `
+document.querySelector("button").onclick = ({ target }) => {
+  parent.postMessage("A person was here", origin);
+  target.textContent = "You are human";
 };`;
 
 export const signedInPage = (user: string): PageContent => ({
@@ -170,21 +191,17 @@ export const checkoutPage = (sent: [field: string, value: string][]): PageConten
     </form>`,
 });
 
-/** As the usual services build them: the field for the answer is never seen, only what lies around it. */
 export const challengePage: PageContent = {
   title: "Are you human?",
   lead: "Only people may go on.",
-  content: html`<form>
-      <div class="h-captcha" style="width: 302px; margin-bottom: 1rem; padding: 1rem; border: 1px solid">
-        <button name="human" type="button">I am human</button>
-        <textarea name="h-captcha-response" style="display: none"></textarea>
-      </div>
-      <button>Continue</button>
-    </form>
-    <div class="grecaptcha-badge" data-size="invisible" style="position: fixed; right: -186px; bottom: 14px; width: 256px; height: 60px">
-      <textarea name="g-recaptcha-response" style="display: none"></textarea>
-    </div>
+  content: html`<form><button>Continue</button></form>
     <script>${raw(challengeScript)}</script>`,
+};
+
+/** What the frames of that page show. */
+export const challengeFrames = {
+  question: html`<button>I am human</button><script>${raw(questionScript)}</script>`,
+  badge: html`<p>Protected</p>`,
 };
 
 const newPasswordField = (name: string, label: string): Markup =>

@@ -4,6 +4,7 @@ import { deleteCookie, getCookie, setCookie } from "hono/cookie";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import {
+  challengeFrames,
   challengePage,
   checkoutPage,
   codePage,
@@ -87,7 +88,9 @@ export function accountPages(
     .get("/checkout", (c) => show(c, checkoutPage([])))
     .post("/checkout", async (c) => show(c, checkoutPage([...(await sentTo(c))])))
 
-    .get("/challenge", (c) => show(c, challengePage));
+    .get("/challenge", (c) => show(c, challengePage))
+    .get("/challenge/question", (c) => c.html(challengeFrames.question))
+    .get("/challenge/badge", (c) => c.html(challengeFrames.badge));
 }
 
 function codeAt(period: number): string {
