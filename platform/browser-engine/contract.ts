@@ -349,8 +349,10 @@ export interface KeptAdblockRules {
   write(bytes: Uint8Array): Promise<void>;
 }
 
-/** Nothing of it is called before the first extension is installed. */
+/** Only the first is called before an extension is installed. */
 export interface ExtensionHooks {
+  /** Whether extensions can be installed from there, and in that tab. */
+  isStore(browserTabId: string, url: string): boolean;
   /** The module "partition-runtime" of the package that lies beside the program. */
   loadRuntime(): Promise<ExtensionRuntimeModules["partition-runtime"]>;
   /** Answers the folder from which the partition loads it. */

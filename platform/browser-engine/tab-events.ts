@@ -2,6 +2,8 @@ import type { WebContents } from "#platform/desktop/contract.ts";
 import type { EngineEvent, EngineEventPayloads } from "#shared/types/browser-engine.ts";
 import { isWebUrl } from "#shared/url/own-addresses.ts";
 import type { Arrivals } from "./arrivals.ts";
+import { scriptOf } from "./beside/script-of.ts";
+import { takeOverStoreButton } from "./beside/store-button.ts";
 import type { PageWord } from "./beside/watch-page.ts";
 import type { BrowserEngineHooks } from "./contract.ts";
 import type { EngineTab } from "./engine-tab.ts";
@@ -47,6 +49,9 @@ export class TabEvents {
     // Of a page without a title nothing is told, and it would go by that of the page before.
     page.on("dom-ready", () => {
       if (!page.getTitle()) this.entitle(withoutScheme(page.getURL()));
+      if (this.hooks.extensions.isStore(this.tab.status.browserTabId, page.getURL())) {
+        takeStoreOver(page).catch(() => {});
+      }
     });
     page.on("audible-changed", (playing) => this.tell("media_changed", { playing }));
     page.on("filling-changed", (isFullScreen) =>
@@ -130,8 +135,15 @@ export class TabEvents {
         return this.tell("theme_color_changed", word.colors);
       case "message":
         return this.tell("tab_message", { message: word.message });
+      case "install":
+        return this.tell("extension_requested", word.extension);
     }
   }
+}
+
+async function takeStoreOver(page: WebContents) {
+  const [frame] = await page.frames();
+  await frame?.executeJavaScript(scriptOf(takeOverStoreButton));
 }
 
 /** Empty for an address that is not on the web. */

@@ -28,6 +28,7 @@ export interface Stage {
 
 /** For a suite that installs none. */
 export const noExtensions: ExtensionHooks = {
+  isStore: () => false,
   loadRuntime: () => Promise.reject(new Error("There is no runtime here")),
   resolveExtensionPath: async ({ extensionPath }) => extensionPath,
   storageFolder: () => "",

@@ -101,6 +101,8 @@ export interface EngineEventPayloads {
   tab_message: { message: TabMessage };
   /** The ad blocker has kept something away from the page. */
   adblock_blocked: { url: string };
+  /** The user has pressed the button of the extension store. */
+  extension_requested: { extensionId: string; name: string };
   /** The page saves a file, also after its tab has closed. */
   download: PageDownload;
   crash: { reason: string };

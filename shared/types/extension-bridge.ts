@@ -18,8 +18,18 @@ export interface ExtensionsBridge {
     partition: string;
     items: ExtensionContextMenuItem[];
   }): Promise<unknown>;
+  /** The user has pressed the store's button in a tab. */
+  onExtensionInstallRequested(listener: (request: ExtensionInstallRequest) => void): () => void;
   onExtensionipcClientRequest(listener: (request: ExtensionProductRequest) => void): () => void;
   resolveExtensionipcClientRequest(answer: ExtensionProductAnswer): Promise<void>;
+}
+
+export interface ExtensionInstallRequest {
+  tabId: string;
+  /** Chrome's. */
+  extensionId: string;
+  /** Empty when nobody knows it yet. */
+  name: string;
 }
 
 export interface ExtensionSync {
@@ -44,7 +54,6 @@ export interface ExtensionAction {
   /** Under which it runs. */
   extensionId: string;
   title: string;
-  iconPath: string | null;
   hasPopup: boolean;
   optionsPath?: string;
   homepageUrl?: string;

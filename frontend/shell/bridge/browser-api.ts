@@ -59,6 +59,7 @@ export function createBrowserApi(
     onDownloadStarted: on("browser:onDownloadStarted"),
     onDownloadProgress: on("browser:onDownloadProgress"),
     onDownloadDone: on("browser:onDownloadDone"),
+    onExtensionInstallRequested: on("browser:onExtensionInstallRequested"),
     onExtensionipcClientRequest: on("browser:onExtensionipcClientRequest"),
     onFindResult: on("findbar:onResult"),
     onNavigated: on("browser:onNavigated"),

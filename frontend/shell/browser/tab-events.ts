@@ -57,6 +57,8 @@ export function messagesOf(placement: TabPlacement, event: EngineEvent): Message
       return [["onTabMessage", { msg: event.payload.message }]];
     case "crash":
       return [["onRendererCrashed", event.payload]];
+    case "extension_requested":
+      return [["onExtensionInstallRequested", event.payload]];
     // On a channel of its own.
     case "adblock_blocked":
     case "download":

@@ -2,15 +2,23 @@ import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import type { ExtensionHooks } from "#platform/browser-engine/contract.ts";
 import type { NewTabRequest } from "#shared/types/browser-bridge.ts";
+import { isWebStoreUrl } from "#shared/url/web-store.ts";
+import { isIncognito } from "../browser/tab-placements.ts";
 import type { Shell } from "../shell.ts";
 import { ExtensionRuntime } from "../start/extension-runtime.ts";
+import { serviceUrl } from "../windows/loading/shell-page-url.ts";
 import { materializeExtensionRuntimeCopy } from "./runtime-copies.ts";
 
 /** What the engine asks of the shell for the extensions of its pages. */
 export function extensionHooks(shell: Shell): ExtensionHooks {
-  const { host, appData, extensionRequests } = shell;
+  const { host, appData, environment, extensionRequests } = shell;
   const runtime = () => new ExtensionRuntime(host.app);
   return {
+    isStore(browserTabId, url) {
+      const placement = shell.browser.placements.find(browserTabId);
+      const isPrivate = !placement || isIncognito(placement);
+      return !isPrivate && isWebStoreUrl(url, serviceUrl(environment));
+    },
     loadRuntime: () => runtime().load("partition-runtime"),
     async resolveExtensionPath({ extensionPath, partition, extensionId, bundleHash }) {
       const { getRuntimeVersion } = await runtime().load("runtime-version");

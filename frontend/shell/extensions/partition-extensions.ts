@@ -1,7 +1,6 @@
 import { rm } from "node:fs/promises";
 import type { InstalledExtension } from "#platform/browser-engine/contract.ts";
-import { attempt } from "#shared/attempt.ts";
-import { isRecord, recordOf, textOf } from "#shared/json.ts";
+import { recordOf, textOf } from "#shared/json.ts";
 import { Turns } from "#shared/runtime/ground/stores/turns.ts";
 import { toError } from "#shared/to-error.ts";
 import type {
@@ -13,7 +12,6 @@ import { unwrap } from "../browser/browser-engine-host.ts";
 import type { Shell } from "../shell.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
 import { pruneExtensionRuntimeCopies } from "./runtime-copies.ts";
-import { safeOutputPath } from "./safe-output-path.ts";
 
 /** Has each partition run the extensions that its windows want, for as long as there is such a window. */
 export class PartitionExtensions {
@@ -145,17 +143,8 @@ function actionOf(installed: InstalledExtension): ExtensionAction {
     browserExtensionId,
     extensionId,
     title: textOf(action.default_title) ?? name,
-    iconPath: iconPathOf(installed),
     hasPopup: Boolean(textOf(action.default_popup)),
     optionsPath: textOf(recordOf(manifest.options_ui).page) ?? textOf(manifest.options_page),
     homepageUrl: textOf(manifest.homepage_url),
   };
-}
-
-function iconPathOf({ manifest, path }: InstalledExtension): string | null {
-  const { default_icon } = recordOf(manifest.action);
-  const icons = recordOf(isRecord(default_icon) ? default_icon : manifest.icons);
-  const files = Object.entries(icons).filter(([, file]) => typeof file === "string");
-  const [largest] = files.sort(([a], [b]) => Number(b) - Number(a));
-  return (largest && attempt(() => safeOutputPath(path, String(largest[1])))) ?? null;
 }

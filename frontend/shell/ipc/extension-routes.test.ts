@@ -109,20 +109,19 @@ test("a partition runs what its windows want, from copies of its own", async () 
   expect(copies()).toEqual([]);
 });
 
-test("the toolbar hears what a manifest says of the button, and of no file outside the extension", async () => {
+test("the toolbar hears what a manifest says of the button", async () => {
   const { openWindow } = serve();
   const { browser } = (await openWindow()).tovane;
   const actions = await browser.syncExtensions({
     ...home,
     extensions: [
       extension("a", {
-        action: { default_title: "Read", default_popup: "", default_icon: "one.png" },
-        icons: { 16: "16.png", 128: "128.png", 32: "32.png" },
+        action: { default_title: "Read", default_popup: "" },
         options_ui: { page: "options.html" },
         options_page: "old.html",
       }),
       extension("b", {
-        action: { default_popup: "popup.html", default_icon: { 16: "../../secret.png" } },
+        action: { default_popup: "popup.html" },
         homepage_url: "https://b.example/",
       }),
     ],
@@ -132,7 +131,6 @@ test("the toolbar hears what a manifest says of the button, and of no file outsi
       browserExtensionId: "row-a",
       extensionId: "a",
       title: "Read",
-      iconPath: expect.stringMatching(/extension-runtime\/row-a\/128\.png$/),
       hasPopup: false,
       optionsPath: "options.html",
     },
@@ -140,7 +138,6 @@ test("the toolbar hears what a manifest says of the button, and of no file outsi
       browserExtensionId: "row-b",
       extensionId: "b",
       title: "Name of b",
-      iconPath: null,
       hasPopup: true,
       homepageUrl: "https://b.example/",
     },

@@ -4,7 +4,8 @@ import type { EngineEventPayloads, TabMessage } from "#shared/types/browser-engi
 export type PageWord =
   | { type: "favicon"; favicon: string | null }
   | { type: "colors"; colors: EngineEventPayloads["theme_color_changed"] }
-  | { type: "message"; message: TabMessage };
+  | { type: "message"; message: TabMessage }
+  | { type: "install"; extension: EngineEventPayloads["extension_requested"] };
 
 /** Runs in every document of a tab. Scripts of the client find `sendTabMessage` beside it. */
 export function watchPage() {

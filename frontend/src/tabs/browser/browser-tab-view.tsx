@@ -2,6 +2,7 @@ import { observer } from "mobx-react-lite";
 import { useCallback, useRef } from "react";
 import styled from "styled-components";
 import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
+import { onDemand } from "../../components/on-demand.tsx";
 import { runtime } from "../../runtime.ts";
 import { BookmarksBar } from "./bookmarks-bar/bookmarks-bar.tsx";
 import { PageArea } from "./page-area.tsx";
@@ -20,6 +21,11 @@ const View = styled.div`
     background: black;
   }
 `;
+
+const ExtensionInstallPrompt = onDemand(
+  async () =>
+    (await import("./toolbar/extensions/extension-install-prompt.tsx")).ExtensionInstallPrompt,
+);
 
 /** What lies above a page is as wide as that, and ends where it begins. */
 const Chrome = styled.div`
@@ -53,6 +59,9 @@ export const BrowserTabView = observer(function BrowserTabView({ tab }: { tab: B
         </Chrome>
       )}
       <PageArea tab={tab} area={page} />
+      {tab.browser.extensionInstallState?.browserTabId === tab.browserTabId && (
+        <ExtensionInstallPrompt tab={tab} />
+      )}
     </View>
   );
 });

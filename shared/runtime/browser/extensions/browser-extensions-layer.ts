@@ -140,9 +140,10 @@ export class BrowserExtensionsLayer extends BrowserStore {
     this.extensionInstallState = null;
   }
 
-  cancelExtensionInstall() {
-    this.clearExtensionInstallState();
-  }
+  /** For the menu of a tab that shows an extension's page in the store. */
+  openExtensionInstallPrompt(_browserTabId: string, _url: string) {}
+  confirmExtensionInstall() {}
+  cancelExtensionInstall() {}
 
   // ---- extensions that answer in the address field
 

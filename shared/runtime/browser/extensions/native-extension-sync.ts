@@ -1,7 +1,9 @@
-import { compareStructural, computed, reaction } from "mobx";
+import { compareStructural, computed, observableRef, reaction, runInAction } from "mobx";
+import { textOf } from "../../../json.ts";
 import { toError } from "../../../to-error.ts";
 import type { BrowserBridge } from "../../../types/browser-bridge.ts";
 import type {
+  ExtensionAction,
   ExtensionContextMenuItem,
   ExtensionSyncEntry,
 } from "../../../types/extension-bridge.ts";
@@ -9,7 +11,10 @@ import type { SiteAccess } from "../../../types/extensions.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { waitAtMost } from "../../ground/db/time-limit.ts";
 import { type Disposer, Disposers } from "../../ground/stores/disposers.ts";
-import type { BrowserExtensionsLayer } from "./browser-extensions-layer.ts";
+import type {
+  BrowserExtensionsLayer,
+  InstalledExtensionAction,
+} from "./browser-extensions-layer.ts";
 import { ExtensionRequests } from "./calls/extension-requests.ts";
 import type { BrowserExtensionRows } from "./space-extensions.ts";
 
@@ -37,6 +42,8 @@ export class NativeExtensionSync {
   private readonly fetches = new Map<string, Promise<Bundle>>();
   private nativeExtensionSyncPromise: Promise<void> | null = null;
   private nativeExtensionSyncQueued = false;
+  /** As the shell has them. */
+  @observableRef private accessor running: readonly ExtensionAction[] = [];
   private active: { profileId: string; partition: string } | null = null;
 
   constructor(
@@ -52,6 +59,11 @@ export class NativeExtensionSync {
       reaction(
         () => this.wanted,
         () => void this.syncNativeExtensions(),
+        { equals: compareStructural, fireImmediately: true },
+      ),
+      reaction(
+        () => this.actions,
+        (actions) => this.browser.setExtensionActions(actions),
         { equals: compareStructural, fireImmediately: true },
       ),
       reaction(
@@ -104,6 +116,22 @@ export class NativeExtensionSync {
     return { spaceId, extensions };
   }
 
+  /** Each has its button at once, and also while it can't be had. */
+  @computed private get actions(): InstalledExtensionAction[] {
+    const running = new Map(this.running.map((one) => [one.browserExtensionId, one]));
+    return this.browserExtensions.enabledRows.map((row) => {
+      const browserExtensionId = String(row.id);
+      return {
+        browserExtensionId,
+        extensionId: String(row.extension_id),
+        title: String(row.name),
+        hasPopup: true,
+        ...running.get(browserExtensionId),
+        iconUrl: textOf(row.icon_data_url) ?? null,
+      };
+    });
+  }
+
   @computed private get contextMenuItems(): ExtensionContextMenuItem[] {
     const enabled = new Set(this.browserExtensions.enabledRows.map(({ id }) => id));
     return this.browser.contentScripts
@@ -131,7 +159,10 @@ export class NativeExtensionSync {
       if (this.runtime.space.currentSpaceId !== wanted.spaceId) return;
       const extensions = entries.filter((entry) => entry !== null);
       this.active = { profileId, partition };
-      await this.bridge.syncExtensions({ profileId, partition, extensions });
+      const running = await this.bridge.syncExtensions({ profileId, partition, extensions });
+      runInAction(() => {
+        this.running = running;
+      });
       this.pushExtensionContextMenus();
     } catch (error) {
       console.warn("[browser-extension] sync failed", { error: toError(error).message });

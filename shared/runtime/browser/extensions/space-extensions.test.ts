@@ -7,6 +7,17 @@ import { insertSyncedRow } from "../../ground/db/synced-rows.ts";
 import { BrowserExtensionsLayer } from "./browser-extensions-layer.ts";
 import { SpaceExtensions } from "./space-extensions.ts";
 
+const offered = {
+  name: "Dictionary",
+  version: "3",
+  iconDataUrl: null,
+  permissions: ["storage"],
+  hostPermissions: ["https://*/*"],
+  requiresHostAcknowledgement: true,
+  bundleHash: "first",
+  bundleDir: "/bundles/first",
+};
+
 async function start() {
   const { openDevice } = await startConversation();
   const { runtime } = await openDevice();
@@ -17,6 +28,10 @@ async function start() {
   const syncs: ExtensionSync[] = [];
   const bridge = {
     onExtensionipcClientRequest: () => () => {},
+    installChromeExtension: vi.fn(async ({ extensionId }: { extensionId: string }) => ({
+      ...offered,
+      extensionId,
+    })),
     syncExtensions: vi.fn(async (sync: ExtensionSync) => {
       syncs.push(sync);
       return [];
@@ -130,4 +145,48 @@ test("an extension that can't be had keeps no other from running, and a newer on
   const rows = "SELECT version, bundle_hash FROM browser_extensions WHERE name = 'New'";
   await until(async () => (await runtime.db.getAll(rows))[0]?.version === "2");
   expect(await runtime.db.getAll(rows)).toEqual([{ version: "2", bundle_hash: "new" }]);
+});
+
+test("an extension is installed as it was described, once, and let into the sites that it named", async () => {
+  const { browser, bridge, extensions, runtime } = await start();
+  const rows = () => runtime.db.getAll("SELECT * FROM browser_extensions");
+  const request = { tabId: "tab", extensionId: "dictionary", name: "" };
+  bridge.installChromeExtension.mockRejectedValueOnce(new Error("The store does not answer"));
+  await extensions.requestInstall(request);
+  expect(browser.extensionInstallState).toMatchObject({
+    name: "dictionary",
+    errorText: "The store does not answer",
+  });
+
+  await extensions.answerInstall("confirm");
+  const shown = { name: "Dictionary", permissions: ["storage"], hostPermissions: ["https://*/*"] };
+  expect(browser.extensionInstallState).toMatchObject({ ...shown, errorText: null });
+  expect(await rows()).toEqual([]);
+
+  // The store has another one by now.
+  bridge.installChromeExtension.mockResolvedValue({ ...offered, ...request, bundleHash: "second" });
+  await extensions.answerInstall("confirm");
+  expect(browser.extensionInstallState).toBeNull();
+  const [row, ...others] = await rows();
+  expect(others).toEqual([]);
+  expect(row).toMatchObject({ extension_id: "dictionary", bundle_hash: "first", enabled: 1 });
+  const id = String(row?.id);
+  await until(() => browser.extensionPreferences.siteAccessModeFor(id) === "all-sites");
+
+  await browser.setExtensionSiteAccessMode(id, "on-click");
+  await extensions.requestInstall(request);
+  await extensions.answerInstall("confirm");
+  expect(await rows()).toMatchObject([{ id, bundle_hash: "second" }]);
+  await until(() => browser.extensionPreferences.siteAccessModeFor(id) === "on-click");
+
+  const late = gate();
+  bridge.installChromeExtension.mockImplementationOnce(async () => {
+    await late.opened;
+    return { ...offered, extensionId: "dictionary" };
+  });
+  const asking = extensions.requestInstall(request);
+  await extensions.answerInstall("cancel");
+  late.open();
+  await asking;
+  expect(browser.extensionInstallState).toBeNull();
 });

@@ -1,12 +1,14 @@
 import { computed, when } from "mobx";
 import { selectBrowserExtensions } from "../../../sync/queries/browser-preferences.ts";
 import type { BrowserBridge } from "../../../types/browser-bridge.ts";
+import type { ExtensionInstallRequest } from "../../../types/extension-bridge.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { waitAtMost } from "../../ground/db/time-limit.ts";
 import { whenIdle } from "../../ground/page/when-idle.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
 import { SpaceRows } from "../../ground/sync/space-rows.ts";
 import type { BrowserExtensionsLayer } from "./browser-extensions-layer.ts";
+import type { ExtensionInstalls } from "./extension-installs.ts";
 import type { NativeExtensionSync } from "./native-extension-sync.ts";
 
 /** Pages wait so long for extensions that start. Those that come later miss them until a reload. */
@@ -22,6 +24,7 @@ export class BrowserExtensionRows extends SpaceRows {
 export class SpaceExtensions {
   private readonly browserExtensions: BrowserExtensionRows;
   private sync: Promise<NativeExtensionSync> | null = null;
+  private installs: Promise<ExtensionInstalls> | null = null;
   private isFollowing = false;
   private readonly disposers = new Disposers();
 
@@ -36,7 +39,10 @@ export class SpaceExtensions {
   }
 
   init() {
-    this.disposers.add(whenIdle(() => this.follow()));
+    this.disposers.add(
+      whenIdle(() => this.follow()),
+      this.bridge.onExtensionInstallRequested((request) => void this.requestInstall(request)),
+    );
   }
 
   close() {
@@ -54,6 +60,19 @@ export class SpaceExtensions {
         startMs,
         this.sync.then((sync) => sync.whenSynced()),
       );
+  }
+
+  async requestInstall(request: ExtensionInstallRequest): Promise<void> {
+    const { runtime, browser, bridge, browserExtensions } = this;
+    this.installs ??= import("./extension-installs.ts").then(
+      (module) => new module.ExtensionInstalls(runtime, browser, bridge, browserExtensions),
+    );
+    await (await this.installs).requestChromeExtensionInstall(request);
+  }
+
+  /** The user's answer to that. */
+  async answerInstall(answer: "confirm" | "cancel"): Promise<void> {
+    await (await this.installs)?.[answer]();
   }
 
   private follow() {

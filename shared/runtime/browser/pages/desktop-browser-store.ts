@@ -5,6 +5,7 @@ import type { BrowserBridge, NewTabRequest } from "../../../types/browser-bridge
 import type { EditAction, EngineTabStatus } from "../../../types/browser-engine.ts";
 import type { TabNativeSignals, TabSignalsBridge } from "../../../types/tab-signals.ts";
 import { upgradeToHttps } from "../../../url/upgrade-to-https.ts";
+import { webStoreExtensionId } from "../../../url/web-store.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { waitAtMost } from "../../ground/db/time-limit.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
@@ -259,6 +260,19 @@ export class DesktopBrowserStore extends WebPagesStore {
 
   override async insertCSS(browserTabId: string, css: string): Promise<void> {
     await this.ensureBrowserTab(browserTabId).run("page.insertCss", { css });
+  }
+
+  override openExtensionInstallPrompt(tabId: string, url: string) {
+    const extensionId = webStoreExtensionId(url);
+    if (extensionId) void this.extensions.requestInstall({ tabId, extensionId, name: "" });
+  }
+
+  override confirmExtensionInstall() {
+    void this.extensions.answerInstall("confirm");
+  }
+
+  override cancelExtensionInstall() {
+    void this.extensions.answerInstall("cancel");
   }
 
   // ---- rest for pages that nobody sees

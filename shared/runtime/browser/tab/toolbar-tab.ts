@@ -2,8 +2,8 @@ import { t } from "@lingui/core/macro";
 import { action, computed, observable, observableRef, reaction, when } from "mobx";
 import type { PanelRect } from "../../../types/overlay.ts";
 import type { TabType } from "../../../types/tab-config.ts";
+import { webStoreExtensionId } from "../../../url/web-store.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
-import { webStoreExtensionId } from "../extensions/web-store-id.ts";
 import { openBlankPage } from "../pages/open-blank-page.ts";
 import { PageTab } from "./page-tab.ts";
 
@@ -107,7 +107,7 @@ export abstract class ToolbarTab extends PageTab {
       separator("sep-3"),
       {
         ...menuItem("addExtension", t`Add extension`),
-        available: webStoreExtensionId(this.url) !== null,
+        available: !this.incognito && webStoreExtensionId(this.url) !== null,
       },
       menuItem("openDevTools", t`Open developer tools`, "⇧⌘I"),
       menuItem("settings", t`Settings`, "⌘,"),

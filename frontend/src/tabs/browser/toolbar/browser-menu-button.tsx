@@ -25,13 +25,11 @@ export const BrowserMenuButton = observer(function BrowserMenuButton({ tab }: { 
     zoomIn: () => tab.zoomIn(),
     zoomOut: () => tab.zoomOut(),
     zoomReset: () => tab.zoomReset(),
+    addExtension: () => tab.browser.openExtensionInstallPrompt(tab.browserTabId, tab.url),
     openDevTools: () => tab.openDevToolsFromMenu(),
     settings: () => tab.openSettingsTab(),
   };
-  const offered = tab.menuItems.filter(
-    // Nothing installs extensions yet.
-    ({ id, available }) => available && id !== "addExtension",
-  );
+  const offered = tab.menuItems.filter(({ available }) => available);
   return (
     <DropdownMenuTrigger
       align="end"

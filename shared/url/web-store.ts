@@ -1,5 +1,12 @@
+import { originOf } from "./web-search.ts";
+
 /** The extension that a page of the Chrome Web Store is about. */
 export function webStoreExtensionId(url: string): string | null {
   const path = URL.parse(url)?.pathname ?? "";
   return /\/detail\/[^/]+\/([a-z]{32})(?![^/])/.exec(path)?.[1] ?? null;
+}
+
+export function isWebStoreUrl(url: string, apiBaseUrl: string): boolean {
+  const store = new URL(originOf(import.meta.env.WEB_STORE_ORIGIN, apiBaseUrl));
+  return URL.parse(url)?.host === store.host;
 }
