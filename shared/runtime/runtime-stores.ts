@@ -12,6 +12,7 @@ import { VisitedPages } from "./browser/history/visited-pages.ts";
 import type { BrowserImportStore } from "./browser/import/browser-import-store.ts";
 import type { OmniboxKeywordStore } from "./browser/omnibox/keywords/omnibox-keyword-store.ts";
 import { BrowserStore } from "./browser/pages/browser-store.ts";
+import type { PasswordFillStore } from "./browser/passwords/password-fill-store.ts";
 import { ComputerStore } from "./computers/computer-store.ts";
 import { CurrentDeviceStateStore } from "./computers/current-device-state.ts";
 import { ComputerSettingsStore } from "./computers/list/computer-settings-store.ts";
@@ -144,16 +145,16 @@ export const storeFactories = {
   membership: (runtime) => new MembershipStore(runtime),
   settings: (runtime) => new SettingsStore(runtime),
   customize: (runtime) => new CustomizeStore(runtime),
-  // Of these five, nobody asks for more where there are no web pages (`canBrowse`).
+  // Of these six, nobody asks for more where there are no web pages (`canBrowse`).
   browserHistory: (runtime) => new VisitedPages(runtime) as BrowserHistoryStore,
   bookmarks: () => new EmptyModule() as BookmarksStore,
   browserChallenge: () => new EmptyModule() as BrowserChallengeStore,
   omnibox: () => new EmptyModule() as OmniboxKeywordStore,
   browserImport: () => new EmptyModule() as BrowserImportStore,
+  passwordFill: () => new EmptyModule() as PasswordFillStore,
   defaultBrowser: (runtime) => new DefaultBrowserStore(runtime),
   recents: (runtime) => new RecentsStore(runtime),
   homeScreen: () => new EmptyModule(),
-  passwordFill: () => new EmptyModule(),
   modelPreferences: (runtime) => new ModelPreferencesStore(runtime),
   urlIntake: (runtime) => new UrlIntakeStore(runtime),
   externalAuth: (runtime) => new ExternalAuthStore(runtime),

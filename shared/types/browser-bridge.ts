@@ -20,6 +20,8 @@ export interface BrowserBridge extends DownloadsBridge, ExtensionsBridge {
   routeTabKey(request: { tabId: string; shift: boolean }): Promise<void>;
   setAudioMuted(request: { tabId: string; muted: boolean }): Promise<void>;
   openDevTools(request: { tabId: string }): Promise<void>;
+  /** While it is on, arrows, Enter and Escape are not for the page: `onListKey` tells of them. */
+  setListKeys(request: { tabId: string; isOn: boolean }): Promise<void>;
   setZoom(request: { tabId: string; level: number }): Promise<void>;
   getZoom(request: { tabId: string }): Promise<number>;
   executeFind(request: FindRequest): Promise<void>;
@@ -52,6 +54,7 @@ export interface BrowserBridge extends DownloadsBridge, ExtensionsBridge {
   onViewFocused(listener: (event: OfTab) => void): () => void;
   onPageFocused(listener: (event: OfTab) => void): () => void;
   onHtmlFullScreen(listener: (event: OfTab<{ isFullScreen: boolean }>) => void): () => void;
+  onListKey(listener: (event: OfTab<{ key: string }>) => void): () => void;
   onTabMessage(listener: (event: OfTab<{ msg: TabMessage }>) => void): () => void;
   /** In kilobytes, by tab. */
   onMemoryStats(listener: (stats: Record<string, number>) => void): () => void;

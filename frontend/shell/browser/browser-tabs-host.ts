@@ -1,4 +1,4 @@
-import type { ContextMenuDetails, View } from "#platform/desktop/contract.ts";
+import type { ContextMenuDetails, View, WebContents } from "#platform/desktop/contract.ts";
 import type { NewTabRequest } from "#shared/types/browser-bridge.ts";
 import type { EngineEvent, EngineTabIdentity } from "#shared/types/browser-engine.ts";
 import type { Shell } from "../shell.ts";
@@ -164,7 +164,7 @@ export class BrowserTabsHost extends ViewManager {
     if (entered) this.htmlFullScreenTabId = browserTabId;
     else if (this.fillsWindow(browserTabId)) this.htmlFullScreenTabId = null;
     const page = this.views.get(browserTabId)?.page;
-    if (page) this.shellWindow.keys.setPageFullScreen(page, entered);
+    if (page) this.shellWindow.keys.notePage(page, { isPageFullScreen: entered });
     reconcile(this);
   }
 
@@ -183,6 +183,12 @@ export class BrowserTabsHost extends ViewManager {
     const bounds = this.appliedBoundsByTabId.get(browserTabId);
     const isHeld = this.visibleTabIds.has(browserTabId) && bounds;
     if (isHeld && !sameBounds(bounds, view.getBounds())) this.reapply(browserTabId);
+  }
+
+  /** A key for the list that the client shows at a field. */
+  tellListKey(page: WebContents, key: string) {
+    const [browserTabId] = [...this.views].find(([, view]) => view.page === page) ?? [];
+    if (browserTabId) this.tell(browserTabId, "onListKey", { key });
   }
 
   private tell(tabId: string, event: string, fields?: object) {

@@ -54,6 +54,14 @@ export function registerBrowserPageRoutes({ calls, browser }: Shell) {
       return act(page.pressTab(context, shift === true));
     },
   );
+  calls.registerWindowIpc<PageRequest & { isOn: boolean }>(
+    "browser:setListKeys",
+    async ({ browserTabs, keys }, _, request) => {
+      // The page may have gone with its list.
+      const page = browserTabs.views.get(request?.tabId ?? "")?.page;
+      if (page) keys.notePage(page, { hasList: request?.isOn });
+    },
+  );
   calls.registerWindowIpc<PageRequest & { action: EditAction }>(
     "browser:runEditAction",
     async ({ browserTabs }, _, request) => {

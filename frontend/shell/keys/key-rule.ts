@@ -3,8 +3,16 @@ import type { KeyRule } from "#platform/desktop/contract.ts";
 /** Whose page has the keyboard. */
 export type KeySurface = "client" | "panels" | "app" | "browser";
 
+/** What changes while a page shows. */
+export interface PageKeyState {
+  /** Escape leaves that. */
+  isPageFullScreen?: boolean;
+  /** The client shows a list at the field in which the user is. */
+  hasList?: boolean;
+}
+
 /** What the rule knows of a page besides the key. */
-export interface KeyRuleState {
+export interface KeyRuleState extends PageKeyState {
   surface: KeySurface;
   /** Those that the client of the window acts on. */
   chords: string[];
@@ -12,7 +20,6 @@ export interface KeyRuleState {
   heldChords: string[];
   releaseKeys: string[];
   isProd?: boolean;
-  isPageFullScreen?: boolean;
 }
 
 /**
@@ -21,7 +28,7 @@ export interface KeyRuleState {
  */
 export const decideKey: KeyRule = (press, state) => {
   const { type, key, code, meta, control, alt, shift, isMainFrame, isEditable } = press;
-  const { surface, chords, heldChords, releaseKeys, isProd, isPageFullScreen } =
+  const { surface, chords, heldChords, releaseKeys, isProd, isPageFullScreen, hasList } =
     state as unknown as KeyRuleState;
   const pass = { prevent: false };
   if (type === "keyUp") {
@@ -43,6 +50,10 @@ export const decideKey: KeyRule = (press, state) => {
   const chord = modifiers + name;
   if (surface !== "panels" && heldChords?.includes(chord)) {
     return { prevent: true, action: `hold ${chord}` };
+  }
+
+  if (hasList && !modifiers && /^(Arrow(Up|Down)|Enter|Escape)$/.test(key)) {
+    return { prevent: true, action: "list" };
   }
 
   const isForDevTools =

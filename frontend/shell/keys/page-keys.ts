@@ -28,6 +28,7 @@ export function registerPageKeys(shell: Shell) {
     const [name, heldChord] = action.split(" ");
     if (name === "kept") return passOn(shellWindow, key);
     if (name === "left") return shellWindow.forwardedKeys.noteLeft();
+    if (name === "list") return shellWindow.browserTabs.tellListKey(page, key.key);
     if (name === "forward") return forward(shellWindow, page, key);
     if (name === "focus-omnibox") return leadToAddress(shellWindow, page, key);
     if (name === "hold" && heldChord) return hold(shellWindow, page, key, heldChord);

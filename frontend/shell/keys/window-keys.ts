@@ -1,11 +1,11 @@
 import type { Keys, WebContents } from "#platform/desktop/contract.ts";
 import type { HeldShortcutSession } from "#shared/types/shell-shortcuts.ts";
-import type { KeyRuleState, KeySurface } from "./key-rule.ts";
+import type { KeyRuleState, KeySurface, PageKeyState } from "./key-rule.ts";
 
 /** The keys that the client of one window acts on, in all pages of that window and in no others. */
 export class WindowKeys {
   private readonly surfaces = new Map<WebContents, KeySurface>();
-  private readonly fullScreenPages = new WeakSet<WebContents>();
+  private readonly ownStates = new WeakMap<WebContents, PageKeyState>();
   private chords: string[] = [];
   private sessions: HeldShortcutSession[] = [];
 
@@ -20,10 +20,8 @@ export class WindowKeys {
     return unfollow;
   }
 
-  /** Such a page leaves it by Escape. */
-  setPageFullScreen(page: WebContents, isOn: boolean) {
-    if (isOn) this.fullScreenPages.add(page);
-    else this.fullScreenPages.delete(page);
+  notePage(page: WebContents, changed: PageKeyState) {
+    this.ownStates.set(page, { ...this.ownStates.get(page), ...changed });
     const surface = this.surfaceOf(page);
     if (surface) this.tell(page, surface);
   }
@@ -59,7 +57,7 @@ export class WindowKeys {
       chords,
       heldChords: sessions.flatMap(({ triggerKeys }) => triggerKeys),
       releaseKeys: sessions.flatMap(({ releaseKeys }) => releaseKeys),
-      isPageFullScreen: this.fullScreenPages.has(page),
+      ...this.ownStates.get(page),
     };
     this.keys.setPageState(page, state);
   }

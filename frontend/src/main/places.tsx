@@ -1,4 +1,3 @@
-import type { ComponentType } from "react";
 import { loadTabCode } from "#shared/runtime/workspace/tabs/create-tab.ts";
 import { onDemand } from "../components/on-demand.tsx";
 import { runtime } from "../runtime.ts";
@@ -7,8 +6,6 @@ import { FirstSearch } from "./settings/first-search.tsx";
 
 // Every view that the screens and shells make room for. They say when and where each is drawn; this
 // file says what is drawn there. What most starts never show comes through `onDemand`.
-
-const Empty: ComponentType = () => null;
 
 // Screens and gates
 
@@ -94,4 +91,4 @@ export const BookmarkEditDialog = onDemand(
 export const BrowserImportDialog = onDemand(
   async () => (await import("./dialogs/browser-import-dialog.tsx")).BrowserImportDialog,
 );
-export const PasswordSavePrompt = Empty;
+export { PasswordSavePromptHost as PasswordSavePrompt } from "./dialogs/store-dialog-hosts.tsx";

@@ -58,7 +58,7 @@ registerPanelCode(
 );
 registerPanelCode(
   PanelContentKey.AutofillOverlay,
-  async () => (await import("./browser/password-save.tsx")).PasswordSave,
+  async () => (await import("./browser/autofill-overlay.tsx")).AutofillOverlay,
 );
 registerPanelCode(
   PanelContentKey.BackgroundTabs,

@@ -25,11 +25,6 @@ export interface BrowserSettingsStores {
     handleClearHistory(range: HistoryRange): Promise<void>;
   };
   browserImport: { open(): void };
+  passwordFill: { enabled: boolean; toggleEnabled(): void };
   canOpenTab(type: TabType): boolean;
-}
-
-/** Nothing fills in passwords so far. */
-export interface PasswordFill {
-  enabled: boolean;
-  toggleEnabled(): void;
 }

@@ -5,6 +5,7 @@ import { BrowserHistoryStore } from "./history/browser-history-store.ts";
 import { BrowserImportStore } from "./import/browser-import-store.ts";
 import { OmniboxKeywordStore } from "./omnibox/keywords/omnibox-keyword-store.ts";
 import { WebPagesStore } from "./pages/web-pages-store.ts";
+import { PasswordFillStore } from "./passwords/password-fill-store.ts";
 
 /** The stores of a window that has web pages in tabs. No other client downloads any of them. */
 export const webPageStores = {
@@ -13,5 +14,6 @@ export const webPageStores = {
   bookmarks: (runtime) => new BookmarksStore(runtime),
   browserChallenge: (runtime) => new BrowserChallengeStore(runtime),
   browserImport: (runtime) => new BrowserImportStore(runtime),
+  passwordFill: (runtime) => new PasswordFillStore(runtime),
   omnibox: (runtime) => new OmniboxKeywordStore(runtime),
 } satisfies Partial<StoreFactories>;

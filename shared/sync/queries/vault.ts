@@ -1,4 +1,4 @@
-import { type Maybe, type Query, sqlIfGiven } from "./sql.ts";
+import { type Maybe, type Query, type Statement, sql, sqlIfGiven } from "./sql.ts";
 
 export function selectStorages(spaceId: Maybe): Query {
   return sqlIfGiven`
@@ -31,6 +31,16 @@ export function selectListedSecrets(spaceId: Maybe): Query {
     SELECT id, name, type, body_mode, service, collection_id, environment_id, fields, metadata,
       created_at, updated_at
     FROM secrets WHERE space_id = ${spaceId} ORDER BY updated_at DESC`;
+}
+
+/** One row, which changes with any of them. */
+export function selectSecretsState(spaceId: Maybe): Query {
+  return sqlIfGiven`
+    SELECT count(*) AS total, max(updated_at) AS changed_at FROM secrets WHERE space_id = ${spaceId}`;
+}
+
+export function selectSecret(secretId: string): Statement {
+  return sql`SELECT * FROM secrets WHERE id = ${secretId}`;
 }
 
 export function selectSecretCollections(spaceId: Maybe): Query {

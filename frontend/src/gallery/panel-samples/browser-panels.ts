@@ -1,11 +1,11 @@
 import type { OmniboxSuggestion } from "#shared/runtime/browser/omnibox/suggestion.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
+import type { AutofillOverlay } from "../../overlay/browser/autofill-overlay.tsx";
 import type { BookmarkEdit } from "../../overlay/browser/bookmark-edit.tsx";
 import type { ExtensionInstall } from "../../overlay/browser/extension-install.tsx";
 import type { ExtensionsMenu } from "../../overlay/browser/extensions-menu.tsx";
 import type { IncognitoInfo } from "../../overlay/browser/incognito-info.tsx";
 import type { OmniboxSuggestions } from "../../overlay/browser/omnibox-suggestions.tsx";
-import type { PasswordSave } from "../../overlay/browser/password-save.tsx";
 import { incognitoInfoTexts } from "../../tabs/browser/incognito-texts.ts";
 import { samplePicture } from "../sample-picture.ts";
 import { panelSample } from "./panel-sample.ts";
@@ -68,6 +68,7 @@ const login = {
   saveTargets: [{ id: null, label: "Save as new login" }],
   selectedTargetId: null,
   saving: false,
+  error: null,
 } as const;
 
 const severalLogins = {
@@ -88,8 +89,8 @@ const suggestions: OmniboxSuggestion[] = [
 ];
 
 export const browserPanels = {
-  [PanelContentKey.AutofillOverlay]: panelSample<typeof PasswordSave>(
-    { kind: "popover", align: "center", sideOffset: 0 },
+  [PanelContentKey.AutofillOverlay]: panelSample<typeof AutofillOverlay>(
+    { kind: "widget", width: 400, height: 120 },
     {
       "new login": login,
       "known site": severalLogins,
@@ -100,6 +101,21 @@ export const browserPanels = {
         selectedTargetId: "work",
       },
       saving: { ...severalLogins, saving: true },
+      failed: { ...login, error: "The server can't be reached." },
+      proposals: {
+        type: "suggest",
+        matches: [
+          { id: "trains", name: "Trains", identifier: "ada@example.com" },
+          { id: "work", name: "Trains (work)" },
+        ],
+        selectedIndex: 0,
+      },
+      "new password": {
+        type: "suggest",
+        matches: [],
+        suggestedPassword: "p7#Kd!vQ2mZ_4tRx",
+        selectedIndex: -1,
+      },
     },
   ),
   [PanelContentKey.BookmarkEdit]: panelSample<typeof BookmarkEdit>(

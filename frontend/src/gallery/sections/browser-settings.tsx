@@ -75,7 +75,12 @@ function sampleStores(): BrowserSettingsStores {
     enabled: true,
     toggle: () => runInAction(() => (adblock.enabled = !adblock.enabled)),
   });
+  const passwordFill = observable({
+    enabled: false,
+    toggleEnabled: () => runInAction(() => (passwordFill.enabled = !passwordFill.enabled)),
+  });
   return {
+    passwordFill,
     browser: { adblock },
     browserHistory,
     defaultBrowser,
@@ -85,11 +90,6 @@ function sampleStores(): BrowserSettingsStores {
   };
 }
 
-const passwordFill = observable({
-  enabled: false,
-  toggleEnabled: () => runInAction(() => (passwordFill.enabled = !passwordFill.enabled)),
-});
-
 const stores = sampleStores();
 
 function Content() {
@@ -98,7 +98,7 @@ function Content() {
       <BrowserSettingsContext value={stores}>
         <Column>
           <DefaultBrowserSettings />
-          <PasswordAutofillSettings passwordFill={passwordFill} />
+          <PasswordAutofillSettings />
           <AdblockSettings />
           <BrowserHistorySettings />
           <BrowserImportSettings />

@@ -22,6 +22,7 @@ import { AdblockSettings } from "./browser/adblock-settings.tsx";
 import { BrowserHistorySettings } from "./browser/browser-history-settings.tsx";
 import { BrowserImportSettings } from "./browser/browser-import-settings.tsx";
 import { DefaultBrowserSettings } from "./browser/default-browser-settings.tsx";
+import { PasswordAutofillSettings } from "./browser/password-autofill-settings.tsx";
 import { BrowsersSection } from "./browsers/browsers-section.tsx";
 import { ComputersSection } from "./computers/computers-section.tsx";
 import { DatabasesSection } from "./databases/databases-section.tsx";
@@ -62,10 +63,11 @@ export function settingsSections(): readonly SettingsSection[] {
     label: t`Browser`,
     icon: <GlobeIcon />,
     keywords: keywordsOf(
-      t`history, browser, visited, websites, clear, browsing, adblock, ads, trackers, import`,
+      t`history, browser, visited, websites, clear, browsing, adblock, ads, trackers, import, passwords, autofill, logins`,
     ),
     children: [
       { id: "default-browser", label: t`Default browser`, Component: DefaultBrowserSettings },
+      { id: "password-autofill", label: t`Auto fill`, Component: PasswordAutofillSettings },
       { id: "adblock", label: t`Ad blocker`, Component: AdblockSettings },
       { id: "browser-history", label: t`History`, Component: BrowserHistorySettings },
       { id: "browser-import", label: t`Import data`, Component: BrowserImportSettings },

@@ -2,18 +2,21 @@ import { t } from "@lingui/core/macro";
 import { CircleIcon } from "@phosphor-icons/react/Circle";
 import { KeyIcon } from "@phosphor-icons/react/Key";
 import { RadioButtonIcon } from "@phosphor-icons/react/RadioButton";
+import { useEffect, useEffectEvent, useRef } from "react";
 import styled from "styled-components";
 import type { AutofillSaveProps } from "#shared/runtime/browser/passwords/save-prompt.ts";
 import { Button, PlainButton, PrimaryButton } from "../../components/button/button.tsx";
+import { FieldError } from "../../components/form/field-parts.tsx";
 import { CardIcon } from "../../components/page/card.ts";
 import { Spinner } from "../../components/spinner/spinner.tsx";
+import { raised } from "../../components/tokens/colors.ts";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import { DialogButtons } from "../dialogs/dialog-buttons.ts";
-import type { PanelContentProps } from "../panel-content.ts";
+import type { WidgetContentProps } from "../panel-content.ts";
 
-type PasswordSaveAction =
+export type PasswordSaveAction =
   | { type: "save" | "update" | "dismiss" | "never" }
   | { type: "select-save-target"; id: string | null };
 
@@ -21,9 +24,13 @@ const Panel = styled.div`
   display: grid;
   grid-template-columns: minmax(0, 1fr);
   gap: ${spacing.lg}px;
-  min-width: min(360px, 100vw - 16px);
-  max-width: min(420px, 100vw - 16px);
+  box-sizing: border-box;
+  width: 100%;
   padding: ${spacing.xl}px;
+  border: 1px solid var(--border-strong);
+  border-radius: var(--radius-lg);
+  background: ${raised("--popover-bg")};
+  color: var(--text-primary);
 `;
 
 const Login = styled.div`
@@ -89,12 +96,23 @@ const Target = styled.button.attrs({ type: "button" })`
 `;
 
 /** Offers to keep a login that was typed into a web page. */
-export function PasswordSave(props: AutofillSaveProps & PanelContentProps) {
-  const { mode, title, identifier, saveTargets, selectedTargetId, saving } = props;
+export function PasswordSave(props: AutofillSaveProps & WidgetContentProps) {
+  const { mode, title, identifier, saveTargets, selectedTargetId, saving, error } = props;
+  const panel = useRef<HTMLDivElement>(null);
+  const reportLayout = useEffectEvent(() => {
+    const { offsetWidth: width = 0, offsetHeight: height = 0 } = panel.current ?? {};
+    props.onLayout({ width, height });
+  });
+  useEffect(() => {
+    if (!panel.current) return;
+    const sizes = new ResizeObserver(() => reportLayout());
+    sizes.observe(panel.current);
+    return () => sizes.disconnect();
+  }, []);
   const send = (action: PasswordSaveAction) => props.onAction(action);
   const label = mode === "save" ? t`Save` : t`Update`;
   return (
-    <Panel>
+    <Panel ref={panel} role="dialog" aria-label={title} data-region="notices">
       <Login>
         <KeyTile>
           <KeyIcon size={16} weight="fill" />
@@ -129,6 +147,7 @@ export function PasswordSave(props: AutofillSaveProps & PanelContentProps) {
           })}
         </div>
       )}
+      {error && <FieldError role="alert">{error}</FieldError>}
       <DialogButtons style={{ margin: 0 }}>
         {mode === "save" && (
           <PlainButton disabled={saving} onClick={() => send({ type: "never" })}>

@@ -158,6 +158,10 @@ export class BrowserStore implements RuntimeModule {
   stepIntoPage(_browserTabId: string, _isBackwards: boolean) {}
   /** Copies what is selected there, and the like. */
   editPage(_browserTabId: string, _action: EditAction) {}
+  /** As the user would, in the field where they are. */
+  pressKey(_browserTabId: string, _key: string) {}
+  /** While a list lies at a field of the page, its keys go to that. */
+  setListKeys(_browserTabId: string, _isOn: boolean) {}
   setZoom(_browserTabId: string, _level: number) {}
   openDevTools(_browserTabId: string) {}
   setAudioMuted(_browserTabId: string, _muted: boolean) {}

@@ -88,6 +88,7 @@ export class DesktopBrowserStore extends WebPagesStore {
       bridge.onLoadingChanged(
         ({ tabId, loading }) => loading || runtime.tabs.snapshots.notePageLoaded(tabId),
       ),
+      bridge.onListKey(({ tabId, key }) => runtime.passwordFill.filling?.list.pressKey(tabId, key)),
       bridge.onFindResult(({ tabId, active, total, finalUpdate }) => {
         for (const { find } of this.tabs.showing(tabId)) {
           if (find.open) find.applyResult(active, total, finalUpdate);
@@ -303,6 +304,14 @@ export class DesktopBrowserStore extends WebPagesStore {
     const view = this.ensureBrowserTab(browserTabId);
     if (view.page.isBlank) view.page.update({ url });
     await view.open();
+  }
+
+  override pressKey(browserTabId: string, key: string) {
+    this.views.get(browserTabId)?.act("page.pressKeys", { keys: [key] });
+  }
+
+  override setListKeys(browserTabId: string, isOn: boolean) {
+    this.bridge.setListKeys({ tabId: browserTabId, isOn }).catch(() => {});
   }
 
   override setZoom(browserTabId: string, level: number) {

@@ -12,6 +12,7 @@ test("a login that the vault has is changed, and any other one is new", () => {
     candidateName: null,
     saveTargets: [{ id: null, label: "Save as new login" }],
     saving: false,
+    error: null,
   };
   expect(autofillOverlayProps(prompt)).toMatchObject({ mode: "save", selectedTargetId: null });
   const known = { ...prompt, candidateId: "work", candidateName: "Trains" };

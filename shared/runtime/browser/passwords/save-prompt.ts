@@ -18,13 +18,15 @@ export interface PasswordSavePrompt {
   candidateName: string | null;
   saveTargets: readonly SaveTarget[];
   saving: boolean;
+  /** Why it could not be saved. */
+  error: string | null;
 }
 
 /** What the panel of a prompt shows. */
 export interface AutofillSaveProps
   extends Pick<
     PasswordSavePrompt,
-    "type" | "origin" | "title" | "identifier" | "saveTargets" | "saving"
+    "type" | "origin" | "title" | "identifier" | "saveTargets" | "saving" | "error"
   > {
   /** "update" changes a login that the vault has. */
   mode: "save" | "update";
@@ -33,7 +35,7 @@ export interface AutofillSaveProps
 
 export function autofillOverlayProps(prompt: PasswordSavePrompt | null): AutofillSaveProps | null {
   if (!prompt) return null;
-  const { type, origin, title, identifier, candidateId, saveTargets, saving } = prompt;
+  const { type, origin, title, identifier, candidateId, saveTargets, saving, error } = prompt;
   const mode = candidateId ? "update" : "save";
   return {
     type,
@@ -44,5 +46,6 @@ export function autofillOverlayProps(prompt: PasswordSavePrompt | null): Autofil
     saveTargets,
     selectedTargetId: candidateId,
     saving,
+    error,
   };
 }

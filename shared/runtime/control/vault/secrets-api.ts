@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import type {
+  FillableSecret,
   GroupNames,
   GroupPlace,
   SecretBodyMode,
@@ -39,6 +40,12 @@ export class SecretsApi {
     const answer = this.rpc.get(this.path(secretId, "reveal"));
     const failure = () => t`Failed to load secret values`;
     return (await readJsonResponse<{ payload: SecretValues }>(answer, failure)).payload;
+  }
+
+  /** What the forms of web pages can be filled with. */
+  async listFillable(): Promise<FillableSecret[]> {
+    const answer = this.rpc.get(this.path("fill"));
+    return (await readJsonResponse<{ secrets: FillableSecret[] }>(answer)).secrets;
   }
 
   create(json: NewSecret): Promise<{ id: string }> {

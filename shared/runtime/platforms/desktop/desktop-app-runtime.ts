@@ -165,6 +165,7 @@ export class DesktopAppRuntime extends PageRuntime {
     // The next start makes up for a sweep that fails.
     this.cleanOrphanedKeys().catch(() => {});
     await super.start();
+    if (this.canBrowse) this.passwordFill.bindVisibilityLock(onPageHidden);
     this.disposers.add(
       this.tellMenuOfSignIn(),
       this.uncoverPanels(),
@@ -229,6 +230,12 @@ function browserStores(): Partial<StoreFactories> {
     ...webPageStores,
     browser: (runtime) => new DesktopBrowserStore(runtime, pages, ownWindow, getDeviceId),
   };
+}
+
+function onPageHidden(listener: () => void): Disposer {
+  const onChange = () => document.visibilityState === "hidden" && listener();
+  document.addEventListener("visibilitychange", onChange);
+  return () => document.removeEventListener("visibilitychange", onChange);
 }
 
 function bridge(): ShellBridge {

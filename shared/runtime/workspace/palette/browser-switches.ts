@@ -4,7 +4,12 @@ import { keywordsOf } from "./keywords.ts";
 import type { PaletteAction } from "./palette-records.ts";
 
 /** The switches of the embedded browser. */
-export function browserSwitches({ browser, env, session }: AppRuntime): PaletteAction[] {
+export function browserSwitches({
+  browser,
+  env,
+  passwordFill,
+  session,
+}: AppRuntime): PaletteAction[] {
   const { adblock } = browser;
   if (!adblock || !session.isLoggedInAsUser) return [];
   const stateOf = (isOn: boolean) => (isOn ? t`On` : t`Off`);
@@ -24,5 +29,14 @@ export function browserSwitches({ browser, env, session }: AppRuntime): PaletteA
     keywords: keywordsOf(t`adblock, debug, log, logging, diagnostic, trace`),
     onSelect: () => adblock.toggleLogging(),
   };
-  return env === "prod" ? [blocking] : [blocking, logging];
+  const { enabled: isFilling } = passwordFill;
+  const filling: PaletteAction = {
+    id: "toggle-autofill",
+    label: isFilling ? t`Disable password autofill` : t`Enable password autofill`,
+    sublabel: stateOf(isFilling),
+    iconName: "key",
+    keywords: keywordsOf(t`autofill, password, fill, login, credentials, enable, disable, toggle`),
+    onSelect: () => passwordFill.toggleEnabled(),
+  };
+  return env === "prod" ? [blocking, filling] : [blocking, filling, logging];
 }

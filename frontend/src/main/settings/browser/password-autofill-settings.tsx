@@ -1,18 +1,13 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import type { PasswordFill } from "#shared/runtime/browser/browser-settings-stores.ts";
 import { OutlineButton } from "../../../components/button/button.tsx";
 import { ToggleCardRow } from "../../../components/page/list-row.tsx";
 import { Section } from "../section.tsx";
 import { useBrowserSettings } from "./browser-settings-context.ts";
 import { SectionButtons } from "./section-buttons.ts";
 
-export const PasswordAutofillSettings = observer(function PasswordAutofillSettings({
-  passwordFill,
-}: {
-  passwordFill: PasswordFill;
-}) {
-  const { panes } = useBrowserSettings();
+export const PasswordAutofillSettings = observer(function PasswordAutofillSettings() {
+  const { panes, passwordFill } = useBrowserSettings();
   return (
     <Section
       title={t`Auto fill`}

@@ -170,6 +170,12 @@ export class TabLifecycleManager {
     this.aiUse.associateTabWithThread(tabId, threadId);
   }
 
+  isUsedByAgent(id: string): boolean {
+    const subject = this.subjects.get(id);
+    const { isAiBusy, isUsedByThread } = this.surroundings;
+    return subject !== undefined && (isAiBusy(subject) || isUsedByThread(subject));
+  }
+
   /** The first check comes at once. */
   private followActiveTabs(): Disposer {
     const { panes } = this.runtime;

@@ -1,0 +1,59 @@
+import { getOverlayClient } from "#shared/runtime/ground/overlay/overlay-client.ts";
+import { makePanelId } from "#shared/runtime/ground/overlay/panel-id.ts";
+import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
+import { type OverlayEvent, PanelContentKey, type PanelRect } from "#shared/types/overlay.ts";
+import { runtime } from "../../runtime.ts";
+
+type PanelEvent = Extract<OverlayEvent, { panelId: string }>;
+
+/** A panel above a web page, which stays usable around it and keeps the keyboard. */
+export class PagePanel {
+  private panelId: string | null = null;
+  private readonly client = getOverlayClient();
+  private readonly stopListening: Disposer | undefined;
+
+  constructor(
+    private readonly name: string,
+    listener: (event: PanelEvent) => void,
+  ) {
+    this.stopListening = this.client?.onEvent((event) => {
+      if (!("panelId" in event) || event.panelId !== this.panelId) return;
+      if (event.type === "panel:close") this.panelId = null;
+      listener(event);
+    });
+  }
+
+  dispose() {
+    this.close();
+    this.stopListening?.();
+  }
+
+  /** Its content tells how high it really is. */
+  show({ height, ...place }: PanelRect, contentProps: object) {
+    const panel = { kind: "widget", ...place, contentProps: { ...contentProps } } as const;
+    if (this.panelId) return void this.client?.updatePanel({ id: this.panelId, ...panel });
+    this.panelId = makePanelId(this.name);
+    void this.client?.openPanel({
+      id: this.panelId,
+      ...panel,
+      height,
+      contentKey: PanelContentKey.AutofillOverlay,
+      focusOnOpen: false,
+      preserveFocusOnInteraction: true,
+    });
+  }
+
+  close() {
+    const { panelId } = this;
+    this.panelId = null;
+    if (panelId) void this.client?.closePanel(panelId);
+  }
+}
+
+/** Where a page in view lies. */
+export function pageAreaOf(browserTabId: string): HTMLElement | null {
+  const { browser, panes } = runtime;
+  const tab = panes.shownPageTabs.find((each) => each.browserTabId === browserTabId);
+  const content = tab && browser.tabContentElement(tab.id);
+  return content?.querySelector<HTMLElement>("[data-webcontents-host]") ?? null;
+}

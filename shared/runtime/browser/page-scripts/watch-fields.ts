@@ -1,0 +1,337 @@
+import type { AutofillFieldType } from "../../../types/secret.ts";
+
+type Field = HTMLInputElement | HTMLSelectElement;
+type Values = Partial<Record<AutofillFieldType, string>>;
+
+/** Names one document of a page, at one address. */
+export interface DocumentPlace {
+  document: string;
+  url: string;
+}
+
+/** The user wants to know what the vault has for a field. */
+export interface AskingField extends DocumentPlace {
+  type: AutofillFieldType;
+  /** All that the user sees of its form. */
+  types: AutofillFieldType[];
+  /** Of a new password. */
+  maxLength: number | null;
+  /** In the lengths of the page, which is so wide. */
+  place: { x: number; y: number; width: number; height: number };
+  pageWidth: number;
+}
+
+export interface SentForm extends DocumentPlace {
+  values: Values;
+}
+
+export interface FillRequest extends DocumentPlace {
+  values: Values;
+}
+
+export interface FieldSight extends DocumentPlace {
+  isSeen: boolean;
+}
+
+export interface PageFields {
+  /** Whether the user sees a field of this type now. Null while the document is still coming. */
+  look(type: AutofillFieldType): FieldSight | null;
+  /** Into what the user saw of the form when it asked. False when the page is another one by now. */
+  fill(request: FillRequest): boolean;
+  stop(): void;
+}
+
+interface FieldsWorld {
+  sendTabMessage(type: string, payload?: object): void;
+  pageFields?: PageFields;
+  /** The page may show the password in one for now. */
+  secretFields?: WeakSet<Element>;
+}
+
+/**
+ * Runs in a web page, and tells which field the user is at and what a form sends. The page itself learns nothing: it neither
+ * sees nor calls this. It uses nothing of this file, since the page gets its text alone.
+ */
+export function watchFields() {
+  const world = globalThis as unknown as FieldsWorld;
+  // Nobody sees whose a document is that another one embeds.
+  if (window.top !== window || world.pageFields) return;
+  world.secretFields ??= new WeakSet();
+  const { secretFields, sendTabMessage } = world;
+  const listening = new AbortController();
+  // Sites without a certificate have no better one.
+  const name = String(Math.random());
+  const own = (): DocumentPlace => ({ document: name, url: location.href });
+  const roots = new Set<Document | ShadowRoot>([document]);
+
+  // ---- what a field is for
+
+  const standardNames: Record<string, AutofillFieldType> = {
+    username: "username",
+    email: "email",
+    "current-password": "password",
+    "new-password": "new-password",
+    "one-time-code": "otp",
+    name: "name",
+    "given-name": "given-name",
+    "family-name": "family-name",
+    tel: "phone",
+    bday: "birthday",
+    organization: "organization",
+    "street-address": "street",
+    "address-line1": "street",
+    "address-line2": "street-2",
+    "address-level2": "city",
+    "address-level1": "region",
+    "postal-code": "postal-code",
+    country: "country",
+    "country-name": "country",
+    "cc-name": "cc-name",
+    "cc-number": "cc-number",
+    "cc-exp": "cc-exp",
+    "cc-exp-month": "cc-exp-month",
+    "cc-exp-year": "cc-exp-year",
+    "cc-csc": "cc-csc",
+  };
+  /** For sites that do not use them. */
+  const usualWords: [RegExp, AutofillFieldType][] = [
+    [/\b(cvc|cvv|csc)\b|security.?code/, "cc-csc"],
+    [/card.?num|\bcc.?num/, "cc-number"],
+    [/\botp\b|one.?time|\b2fa\b|verification.?code|authenticat\w+.?code/, "otp"],
+    [/e-?mail/, "email"],
+    [/user.?(name|id)?\b|\blog.?in\b|account.?name/, "username"],
+  ];
+  const isField = (target: unknown): target is Field =>
+    target instanceof HTMLSelectElement ||
+    (target instanceof HTMLInputElement &&
+      /^(text|email|tel|password|number|url|month)$/.test(target.type));
+  const isPassword = (field: Field) => {
+    if (field.type === "password") secretFields.add(field);
+    return secretFields.has(field) && field.type !== "hidden";
+  };
+  const wordsOf = (field: Field) =>
+    [field.name, field.id, field.getAttribute("placeholder"), field.getAttribute("aria-label")]
+      .concat(Array.from(field.labels ?? [], ({ textContent }) => textContent))
+      .join(" ")
+      .replace(/([a-z])([A-Z])/g, "$1 $2")
+      .replace(/_/g, " ")
+      .toLowerCase();
+
+  const standardTypeOf = (field: Field): AutofillFieldType | undefined =>
+    (field.getAttribute("autocomplete") ?? "")
+      .toLowerCase()
+      .split(/\s+/)
+      .map((token) => (Object.hasOwn(standardNames, token) ? standardNames[token] : undefined))
+      .findLast((type) => type !== undefined);
+
+  /** Of all that is sent together. Fields without a form belong to each other. */
+  const readForm = (member: Field): Map<Field, AutofillFieldType> => {
+    const root = member.getRootNode() as Document | ShadowRoot;
+    const fields = Array.from(root.querySelectorAll("input, select")).filter(
+      (field): field is Field => isField(field) && field.form === member.form,
+    );
+    const types = new Map<Field, AutofillFieldType>();
+    const passwords = fields.filter(isPassword);
+    const isNamedNew = (field: Field) =>
+      standardTypeOf(field) === "new-password" ||
+      (!standardTypeOf(field) && /\bnew\b|repeat|confirm|again|choose|create/.test(wordsOf(field)));
+    const areAllNew = passwords.length === 2 && !passwords.some(standardTypeOf);
+    for (const field of fields) {
+      const standard = standardTypeOf(field);
+      if (passwords.includes(field)) {
+        const isNew = isNamedNew(field) || (areAllNew && !/old|current/.test(wordsOf(field)));
+        const isCode = standard === "otp" || standard === "cc-csc";
+        types.set(field, isCode ? standard : isNew ? "new-password" : "password");
+        continue;
+      }
+      const words = wordsOf(field);
+      const type = standard ?? usualWords.find(([pattern]) => pattern.test(words))?.[1];
+      if (type) types.set(field, type);
+    }
+    // Of three, the first is the one that goes.
+    const [first] = passwords;
+    if (first && passwords.length > 2 && !standardTypeOf(first)) types.set(first, "password");
+    const hasName = [...types.values()].some((type) => type === "username" || type === "email");
+    const before = first && fields.slice(0, fields.indexOf(first)).findLast((f) => !types.has(f));
+    if (!hasName && before instanceof HTMLInputElement) types.set(before, "username");
+    return types;
+  };
+
+  // ---- what the user sees
+
+  const leastSize = 4;
+  const isSeen = (field: Field): boolean => {
+    if (!field.checkVisibility({ visibilityProperty: true, opacityProperty: true })) return false;
+    const { left, top, right, bottom, width, height } = field.getBoundingClientRect();
+    const { scrollWidth } = document.documentElement;
+    const isBeyondEdge =
+      right + scrollX <= 0 || bottom + scrollY <= 0 || left + scrollX >= scrollWidth;
+    if (width < leastSize || height < leastSize || isBeyondEdge) return false;
+    let opacity = 1;
+    for (let box: Element | null = field; box; box = box.parentElement) {
+      const style = getComputedStyle(box);
+      opacity *= Number(style.opacity);
+      const size = box.getBoundingClientRect();
+      const hasRoom = size.width >= leastSize && size.height >= leastSize;
+      if (opacity < 0.1 || (!hasRoom && style.overflow !== "visible")) return false;
+    }
+    // Only what is in view can lie below something else.
+    const root = field.getRootNode() as Document | ShadowRoot;
+    const hit = root.elementFromPoint((left + right) / 2, (top + bottom) / 2);
+    return !hit || hit.contains(field) || hit.closest("label")?.control === field;
+  };
+  const seenFieldsOf = (member: Field) => [...readForm(member)].filter(([field]) => isSeen(field));
+
+  // ---- a field asks
+
+  let asked: [Field, AutofillFieldType][] = [];
+  let askingField: Field | null = null;
+  const ask = (field: Field) => {
+    roots.add(field.getRootNode() as Document | ShadowRoot);
+    const seen = seenFieldsOf(field);
+    const type = seen.find(([each]) => each === field)?.[1];
+    if (!type) return;
+    asked = seen;
+    askingField = field;
+    const lengths = seen.flatMap(([each, type]) =>
+      type === "new-password" && "maxLength" in each && each.maxLength > 0 ? each.maxLength : [],
+    );
+    const { x, y, width, height } = field.getBoundingClientRect();
+    const asking: AskingField = {
+      ...own(),
+      type,
+      types: [...new Set(seen.map(([, type]) => type))],
+      maxLength: lengths.length > 0 ? Math.min(...lengths) : null,
+      place: { x, y, width, height },
+      pageWidth: innerWidth,
+    };
+    sendTabMessage("fieldAsks", asking);
+  };
+  const leave = () => {
+    if (!askingField) return;
+    askingField = null;
+    sendTabMessage("fieldLeft", own());
+  };
+
+  // ---- a form is sent
+
+  const send = (member: Field) => {
+    const values: Values = {};
+    for (const [{ value }, type] of readForm(member)) {
+      // Nobody may keep the code of a card.
+      if (value && type !== "cc-csc" && type !== "otp") values[type] ??= value;
+    }
+    const sent: SentForm = { ...own(), values };
+    if (Object.keys(values).length > 0) sendTabMessage("formSent", sent);
+  };
+  const firstFieldOf = (root: ParentNode, form: HTMLFormElement | null) =>
+    Array.from(root.querySelectorAll("input, select")).find(
+      (field): field is Field => isField(field) && field.form === form,
+    );
+
+  // ---- what happens
+
+  const on = <Type extends keyof WindowEventMap>(
+    type: Type,
+    listener: (event: WindowEventMap[Type], target: EventTarget | undefined) => void,
+  ) => {
+    const listen = (event: WindowEventMap[Type]) => listener(event, event.composedPath()[0]);
+    addEventListener(type, listen, { capture: true, passive: true, signal: listening.signal });
+  };
+  on("submit", (_, form) => {
+    const member =
+      form instanceof HTMLFormElement && firstFieldOf(form.getRootNode() as Document, form);
+    if (member) send(member);
+  });
+  on("click", ({ isTrusted }, target) => {
+    if (!(target instanceof Element)) return;
+    if (isField(target)) {
+      if (isTrusted && !(target instanceof HTMLSelectElement)) ask(target);
+      return;
+    }
+    // Many forms are sent by a script, without telling.
+    const button = target.closest("button, [type=submit], [type=button], [role=button], a");
+    const form = (button as HTMLButtonElement | null)?.form ?? button?.closest("form") ?? null;
+    const member = button && firstFieldOf(button.getRootNode() as Document, form);
+    if (member && [...readForm(member).keys()].some((each) => isPassword(each) && each.value))
+      send(member);
+  });
+  on("keydown", (event, target) => {
+    const { key, isTrusted } = event;
+    const isChord = event.altKey || event.ctrlKey || event.metaKey || event.shiftKey;
+    if (!isTrusted || isChord || !(target instanceof HTMLInputElement) || !isField(target)) return;
+    if (key === "ArrowDown") ask(target);
+    if (key === "Enter" && !target.form && isPassword(target)) send(target);
+  });
+  on("input", leave);
+  on("resize", leave);
+  on("pagehide", leave);
+  on("scroll", (_, target) => {
+    if (target instanceof Node && askingField && target.contains(askingField)) leave();
+  });
+  // A press in the list takes the keyboard from the page, and not from the field.
+  on("focusout", () => document.hasFocus() && leave());
+  on("focusin", (_, target) => void (isField(target) && isPassword(target)));
+
+  // ---- what the program does
+
+  const isSameNumber = (one: string, other: string) =>
+    /^\d+$/.test(one) && /^\d+$/.test(other) && Number(one) % 100 === Number(other) % 100;
+  const choose = (list: HTMLSelectElement, value: string) => {
+    const wanted = value.trim().toLowerCase();
+    const option = Array.from(list.options).find(({ text, value: code }) =>
+      [text, code].some(
+        (each) => each.trim().toLowerCase() === wanted || isSameNumber(each.trim(), wanted),
+      ),
+    );
+    if (option) list.value = option.value;
+    return option !== undefined;
+  };
+  const enter = (field: Field, value: string) => {
+    if (field instanceof HTMLSelectElement) {
+      if (!choose(field, value)) return;
+    } else field.value = value;
+    field.dispatchEvent(new InputEvent("input", { bubbles: true, composed: true }));
+    field.dispatchEvent(new Event("change", { bubbles: true }));
+  };
+
+  world.pageFields = {
+    look(wanted) {
+      if (document.readyState === "loading") return null;
+      const seen = [...roots].some((root) => {
+        const fields = Array.from(root.querySelectorAll("input, select")).filter(isField);
+        const oneOfEachForm = new Map(fields.map((field) => [field.form, field]));
+        return [...oneOfEachForm.values()].some((member) =>
+          [...readForm(member)].some(([field, type]) => type === wanted && isSeen(field)),
+        );
+      });
+      return { ...own(), isSeen: seen };
+    },
+    fill({ document: given, url, values }) {
+      if (given !== name || url !== location.href) return false;
+      askingField = null;
+      const codes = asked.filter(([, type]) => type === "otp");
+      for (const [field, type] of asked) {
+        const value = values[type];
+        if (value === undefined || !field.isConnected) continue;
+        // Some sites have a field for each digit.
+        const digit = codes.findIndex(([each]) => each === field);
+        enter(field, codes.length > 1 && digit >= 0 ? (value[digit] ?? "") : value);
+      }
+      return true;
+    },
+    stop() {
+      leave();
+      listening.abort();
+      delete world.pageFields;
+    },
+  };
+
+  const lookForFields = () => {
+    const passwords = document.querySelectorAll("input[type=password]");
+    for (const field of passwords) secretFields.add(field);
+    if (passwords.length > 0) sendTabMessage("fieldsSeen", own());
+  };
+  if (document.readyState === "loading") on("DOMContentLoaded" as "load", lookForFields);
+  else lookForFields();
+}

@@ -1,0 +1,67 @@
+import type { AutofillFieldType } from "../../../types/secret.ts";
+import { vaultFieldType } from "../../control/vault/field-types.ts";
+import { generatePassword } from "../../control/vault/generate-password.ts";
+import type { AskingField } from "../page-scripts/watch-fields.ts";
+import type { FittingSecret, SecretIndex } from "./fillable-secrets.ts";
+import type { Site } from "./site-of.ts";
+
+export interface ProposedSecret {
+  id: string;
+  name: string;
+  identifier?: string;
+}
+
+/** What the list under a field offers. */
+export interface Proposals {
+  matches: readonly ProposedSecret[];
+  suggestedPassword?: string;
+}
+
+const longestPassword = 20;
+
+export function proposalsFor(
+  { type, types, maxLength }: Pick<AskingField, "maxLength" | "type" | "types">,
+  page: Site,
+  secrets: SecretIndex,
+): Proposals {
+  if (type === "new-password") {
+    const length = Math.min(maxLength ?? longestPassword, longestPassword);
+    return { matches: [], suggestedPassword: generatePassword({ length }) };
+  }
+  const fitting = isForAccount(type, types)
+    ? secrets.loginsFor(page).filter((login) => hasAnyOf(login, accountTypes(type, types)))
+    : secrets.othersFor(page, type.startsWith("cc-") ? "cc-number" : type);
+  return { matches: fitting.map((secret) => describe(secret, page)) };
+}
+
+/** An address of mail belongs to a login, unless the form also asks where the user lives. */
+function isForAccount(type: AutofillFieldType, types: readonly AutofillFieldType[]): boolean {
+  if (type !== "email") return vaultFieldType(type).category === "account";
+  const isOfPerson = (each: AutofillFieldType) => vaultFieldType(each).category !== "account";
+  return types.includes("password") || !types.some(isOfPerson);
+}
+
+function accountTypes(
+  type: AutofillFieldType,
+  types: readonly AutofillFieldType[],
+): AutofillFieldType[] {
+  if (type === "otp") return ["totp-secret", "otp"];
+  // Who is new there has no login yet.
+  const isNew = types.includes("new-password") && !types.includes("password");
+  return isNew ? [] : ["username", "email", "password"];
+}
+
+function hasAnyOf(secret: FittingSecret, types: readonly AutofillFieldType[]): boolean {
+  return types.some((type) => secret.types.includes(type));
+}
+
+function describe(
+  { id, name, identifier, types, host }: FittingSecret,
+  page: Site,
+): ProposedSecret {
+  const isCard = types.includes("cc-number") && /^\d{4}$/.test(identifier ?? "");
+  const whose = isCard ? `•••• ${identifier}` : identifier;
+  const isElsewhere = host !== null && host !== page.host && host !== name;
+  const texts = [whose, isElsewhere && host].filter(Boolean);
+  return { id, name, ...(texts.length > 0 && { identifier: texts.join(" · ") }) };
+}

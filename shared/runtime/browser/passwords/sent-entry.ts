@@ -1,0 +1,53 @@
+import { t } from "@lingui/core/macro";
+import type { AutofillFieldType } from "../../../types/secret.ts";
+import type { SentForm } from "../page-scripts/watch-fields.ts";
+import type { FormValues } from "./form-values.ts";
+import { type Site, siteOf } from "./site-of.ts";
+
+export type EntryKind = "login" | "card" | "entry";
+
+/** What the user has sent by a form, as the vault would keep it. */
+export interface SentEntry {
+  kind: EntryKind;
+  site: Site;
+  origin: string;
+  values: FormValues;
+  /** The form has changed a password. */
+  isChange: boolean;
+  identifier?: string;
+}
+
+const accountTypes: readonly AutofillFieldType[] = ["username", "email", "password"];
+
+/** Null for a form that holds nothing to keep. `typedName` is the one with which the user has begun to sign in. */
+export function entryIn({ url, values: sent }: SentForm, typedName?: string): SentEntry | null {
+  const site = siteOf(url);
+  if (!site) return null;
+  const place = { site, origin: new URL(url).origin };
+  const password = sent["new-password"] ?? sent.password;
+  if (password) {
+    const isChange = Boolean(sent["new-password"] && sent.password);
+    const identifier = sent.username ?? sent.email ?? typedName;
+    const values = { username: identifier, password };
+    return { ...place, kind: "login", values, isChange, identifier };
+  }
+  const others = Object.entries(sent).filter(
+    ([type]) => !accountTypes.includes(type as AutofillFieldType),
+  );
+  const values: FormValues = Object.fromEntries(others);
+  const card = sent["cc-number"]?.replace(/\D/g, "");
+  if (!site.isSafe || !(card || sent.street)) return null;
+  const kind = card ? "card" : "entry";
+  const identifier = card ? maskedCard(card) : (sent.name ?? sent.street);
+  return { ...place, kind, values, isChange: false, identifier };
+}
+
+export function maskedCard(number: string): string {
+  return `•••• ${number.slice(-4)}`;
+}
+
+/** What the vault calls it at first. */
+export function nameOfEntry({ kind, site, identifier }: SentEntry): string {
+  if (kind === "login" || !identifier) return site.host;
+  return kind === "card" ? t`Card ${identifier}` : identifier;
+}
