@@ -10,6 +10,7 @@ import { DaemonLink } from "./daemon/daemon-link.ts";
 import type { RunDeviceProgram } from "./daemon/device-program.ts";
 import { ExtensionProductBridge } from "./extensions/extension-product-bridge.ts";
 import { PartitionExtensions } from "./extensions/partition-extensions.ts";
+import { SidePanels } from "./extensions/side-panels.ts";
 import { AppIdentities } from "./ipc/app-identity.ts";
 import { PageCalls } from "./ipc/page-calls.ts";
 import { ViewSuspensions } from "./ipc/view-suspensions.ts";
@@ -67,6 +68,7 @@ export class Shell {
   readonly updates = new AppUpdates(this);
   readonly browser: BrowserEngineHost;
   readonly extensions = new PartitionExtensions(this);
+  readonly sidePanels = new SidePanels(this);
   readonly extensionRequests = new ExtensionProductBridge(this);
   private accounts: AccountsRegistry | null = null;
 

@@ -1,4 +1,5 @@
 import type { ChromeWebStoreBundle, SiteAccess } from "./extensions.ts";
+import type { PanelRect } from "./overlay.ts";
 
 /** By which a page has the shell run the extensions of its space. */
 export interface ExtensionsBridge {
@@ -22,6 +23,24 @@ export interface ExtensionsBridge {
   onExtensionInstallRequested(listener: (request: ExtensionInstallRequest) => void): () => void;
   onExtensionipcClientRequest(listener: (request: ExtensionProductRequest) => void): () => void;
   resolveExtensionipcClientRequest(answer: ExtensionProductAnswer): Promise<void>;
+  sidePanel: SidePanelBridge;
+}
+
+/** The pages that extensions show beside those of the window's tabs. */
+export interface SidePanelBridge {
+  list(): Promise<OpenSidePanel[]>;
+  onChanged(listener: (panels: OpenSidePanel[]) => void): () => void;
+  setBounds(place: { browserTabId: string; bounds: PanelRect }): void;
+  setVisible(state: { browserTabId: string; isVisible: boolean }): void;
+  focus(panel: { browserTabId: string }): void;
+  close(panel: { browserTabId: string }): void;
+}
+
+export interface OpenSidePanel {
+  browserTabId: string;
+  /** The id of the extension's row. */
+  appId: string;
+  title: string;
 }
 
 export interface ExtensionInstallRequest {

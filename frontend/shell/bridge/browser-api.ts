@@ -45,6 +45,14 @@ export function createBrowserApi(
     deactivatePartition: ask("browser:deactivatePartition"),
     syncExtensionContextMenus: ask("browser:syncExtensionContextMenus"),
     resolveExtensionipcClientRequest: ask("browser:resolveExtensionipcClientRequest"),
+    sidePanel: {
+      list: () => request(transport, "browser:sidePanelList"),
+      onChanged: on("browser:onSidePanelsChanged"),
+      setBounds: (place) => transport.message("browser:sidePanelSetBounds", place),
+      setVisible: (state) => transport.message("browser:sidePanelSetVisible", state),
+      focus: (panel) => transport.message("browser:sidePanelFocus", panel),
+      close: (panel) => transport.message("browser:sidePanelClose", panel),
+    },
 
     listDownloads: () => request(transport, "browser:listDownloads"),
     cancelDownload: ask("browser:cancelDownload"),

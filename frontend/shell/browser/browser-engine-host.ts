@@ -214,6 +214,7 @@ export class BrowserEngineHost {
     const view = last.browserTabs.detachView(browserTabId);
     last.browserTabs.forgetTab(browserTabId);
     Object.assign(placement, { shellWindow, spaceId });
+    last.browserSidePanel.movePanel(browserTabId, shellWindow);
     if (!view) return;
     shellWindow.browserTabs.attachView(browserTabId, view);
     // Until the new window has it, it would end with the old one.
@@ -223,6 +224,7 @@ export class BrowserEngineHost {
   private forget(placement: TabPlacement) {
     const { browserTabId, profileId, shellWindow } = placement;
     shellWindow.browserTabs.forgetTab(browserTabId);
+    shellWindow.browserSidePanel.closePanel(browserTabId);
     this.placements.remove(browserTabId);
     if (isIncognito(placement) && !this.placements.isProfileInUse(profileId))
       void this.engine.profile.removeProfile(profileId);

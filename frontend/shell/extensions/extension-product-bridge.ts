@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { ForwardedCall, InstalledExtension } from "#platform/browser-engine/contract.ts";
-import { recordOf, textOf } from "#shared/json.ts";
+import { recordOf } from "#shared/json.ts";
 import { browserTabIdForChromeTabId } from "#shared/types/chrome-tab-id.ts";
 import type { ExtensionProductAnswer } from "#shared/types/extension-bridge.ts";
 import type { TabPlacement } from "../browser/tab-placements.ts";
@@ -15,43 +15,18 @@ interface PendingRequest {
   stopWaiting(): void;
 }
 
-type Fields = Record<string, unknown>;
-
 /** Has the client's page answer what extensions ask of the program itself, such as its bookmarks. */
 export class ExtensionProductBridge {
   private readonly pending = new Map<string, PendingRequest>();
-  // By the ids under which extensions run.
-  private readonly sidePanelOptions = new Map<string, Fields>();
-  private readonly sidePanelBehavior = new Map<string, Fields>();
 
   constructor(private readonly shell: Shell) {}
 
   readonly forward = async (call: ForwardedCall): Promise<unknown> => {
     const { partition, extensionId, type, payload } = call;
-    const { browser } = this.shell;
-    const shellWindow = this.windowFor(partition);
+    const { browser, sidePanels } = this.shell;
     const extension = browser.engine.extensions.extensionForRuntimeId(partition, extensionId);
-    const ownPanel = textOf(recordOf(extension.manifest.side_panel).default_path);
-    switch (type) {
-      case "sidePanel.setOptions":
-        this.sidePanelOptions.set(extensionId, { ...recordOf(payload) });
-        return undefined;
-      case "sidePanel.setPanelBehavior":
-        this.sidePanelBehavior.set(extensionId, { ...recordOf(payload) });
-        return undefined;
-      case "sidePanel.getOptions": {
-        const own = ownPanel === undefined ? {} : { path: ownPanel };
-        return { ...(this.sidePanelOptions.get(extensionId) ?? { ...own, enabled: true }) };
-      }
-      case "sidePanel.getPanelBehavior":
-        return { openPanelOnActionClick: false, ...this.sidePanelBehavior.get(extensionId) };
-      case "sidePanel.open": {
-        const own = ownPanel === undefined ? {} : { defaultPath: ownPanel };
-        return this.ask(shellWindow, extension, type, { ...recordOf(payload), ...own });
-      }
-      default:
-        return this.askWhoHas(call, extension);
-    }
+    if (!type.startsWith("sidePanel.")) return this.askWhoHas(call, extension);
+    return sidePanels.answer(type, payload, partition, extension);
   };
 
   /** The client's page has answered. */

@@ -97,6 +97,7 @@ export class PartitionExtensions {
       // The others run all the same.
       if (!result.ok) refusals.push(new Error(result.message));
     }
+    this.shell.sidePanels.refresh(partition);
     if (refusals[0]) throw refusals[0];
     await this.pruneCopies(partition, ids);
   }

@@ -2,7 +2,11 @@ import type { WebContents } from "#platform/desktop/contract.ts";
 import { Disposers } from "#shared/runtime/ground/stores/disposers.ts";
 
 export type FocusOwnerKey =
-  "tovaneApp" | `browserPage:${string}` | `appPreview:${string}` | `popup:${string}`;
+  | "tovaneApp"
+  | `browserPage:${string}`
+  | `appPreview:${string}`
+  | `sidePanel:${string}`
+  | `popup:${string}`;
 
 /** A page of the window that can have its keyboard. */
 export interface FocusOwner {

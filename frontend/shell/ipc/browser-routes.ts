@@ -32,7 +32,7 @@ export function registerBrowserRoutes(shell: Shell) {
 
   calls.registerWindowIpcOneWay("browser:boot-overlay-shown", (window) => {
     window.reveal();
-    for (const views of [window.browserTabs, window.appTabs]) {
+    for (const views of window.viewManagers) {
       views.setActiveViewSuspended("boot-overlay", true);
     }
   });
@@ -41,9 +41,10 @@ export function registerBrowserRoutes(shell: Shell) {
     "browser:setActiveViewSuspended",
     (window, _, request) => {
       if (!request) return;
-      viewSuspensions.handleSetActiveViewSuspended(window, request, (...change) =>
-        window.browserTabs.setActiveViewSuspended(...change),
-      );
+      viewSuspensions.handleSetActiveViewSuspended(window, request, (...change) => {
+        window.browserTabs.setActiveViewSuspended(...change);
+        window.browserSidePanel.setActiveViewSuspended(...change);
+      });
     },
   );
 

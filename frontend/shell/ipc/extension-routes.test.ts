@@ -17,7 +17,7 @@ import { chromeTabIdFor } from "#shared/types/chrome-tab-id.ts";
 import type { ExtensionSyncEntry } from "#shared/types/extension-bridge.ts";
 import { pagesOf } from "../browser/testing.ts";
 import { ExtensionRuntime } from "../start/extension-runtime.ts";
-import { argumentsOf, servingShell } from "../testing.ts";
+import { argumentsOf, servingShell, settle } from "../testing.ts";
 
 const partition = "persist:home";
 const home = { profileId: "home", partition };
@@ -177,7 +177,7 @@ test("a window that closes leaves the copies for the next start, and an account 
 test("calls that only the client can answer reach the window in which the user was last", async () => {
   const { host, shell, openWindow } = serve();
   const [first, second] = [await openWindow(), await openWindow()];
-  const extensions = [extension("a", { side_panel: { default_path: "panel.html" } })];
+  const extensions = [extension("a")];
   for (const { tovane, id } of [first, second]) {
     await tovane.browser.syncExtensions({ ...home, extensions });
     tovane.browser.onExtensionipcClientRequest(({ requestId, appId, type, payload }) => {
@@ -193,7 +193,7 @@ test("calls that only the client can answer reach the window in which the user w
   const pages = pagesOf(first, "home");
   await pages.open("tab");
   host.fire(pages.viewOf("tab").page, "focus");
-  expect(await ask("sidePanel.open")).toEqual(["first", "row-a", { defaultPath: "panel.html" }]);
+  expect(await ask("bookmarks.search", "y")).toEqual(["first", "row-a", "y"]);
   await expect(ask("bookmarks.remove")).rejects.toThrow("Not yours");
 
   const elsewhere = pagesOf(second, "home");
@@ -209,16 +209,64 @@ test("calls that only the client can answer reach the window in which the user w
   const hidden = ask("tabs.update", { tabId: chromeTabIdFor("hidden") });
   await expect(hidden).rejects.toThrow("Unknown Chrome tab ID");
 
-  expect(await ask("sidePanel.getOptions")).toEqual({ path: "panel.html", enabled: true });
-  await ask("sidePanel.setOptions", { enabled: false });
-  expect(await ask("sidePanel.getOptions")).toEqual({ enabled: false });
-  expect(await ask("sidePanel.getPanelBehavior")).toEqual({ openPanelOnActionClick: false });
-
   const unanswered = ask("history.search");
   const failed = expect(unanswered).rejects.toThrow("timed out: history.search");
   await Promise.resolve();
   host.clock.advance(15_000);
   await failed;
+});
+
+test("a page beside a tab is what its extension has set last, and stays with the tab", async () => {
+  const { shell, host, openWindow } = serve();
+  const [first, second] = [await openWindow({ currentSpaceId: "home" }), await openWindow()];
+  second.shellWindow.currentSpaceId = "home";
+  const extensions = [extension("a", { side_panel: { default_path: "panel.html" } })];
+  const sync = (wanted: ExtensionSyncEntry[]) =>
+    first.tovane.browser.syncExtensions({ ...home, extensions: wanted });
+  await sync(extensions);
+  const pages = pagesOf(first, "home");
+  await pages.open("tab");
+  host.fire(pages.viewOf("tab").page, "focus");
+  const call = (method: string, payload: unknown = {}) =>
+    shell.extensionRequests.forward({
+      partition,
+      extensionId: "a",
+      type: `sidePanel.${method}`,
+      payload,
+    });
+  host.sessions
+    .fromPartition(partition)
+    .handleScheme("chrome-extension", () => new Response("<p>Panel</p>"));
+  const viewIn = ({ shellWindow }: typeof first) => shellWindow.browserSidePanel.views.get("tab");
+  const urlIn = async (window: typeof first) => {
+    await settle();
+    return viewIn(window)?.page.getURL();
+  };
+
+  expect(await call("getPanelBehavior")).toEqual({ openPanelOnActionClick: false });
+  expect(await call("getOptions")).toEqual({ path: "panel.html", enabled: true });
+  await call("open");
+  expect(await urlIn(first)).toBe("chrome-extension://a/panel.html");
+  const view = viewIn(first);
+  await call("setOptions", { path: "/notes.html" });
+  expect(await urlIn(first)).toBe("chrome-extension://a/notes.html");
+  first.shellWindow._suspendChildViews("reload");
+  const listed = [{ browserTabId: "tab", appId: "row-a", title: "Name of a" }];
+  expect(await first.tovane.browser.sidePanel.list()).toEqual(listed);
+
+  await first.tovane.browser.moveTabToWindow({ tabId: "tab", targetWindowId: second.id });
+  expect(viewIn(first)).toBeUndefined();
+  expect(viewIn(second)).toBe(view);
+
+  const tabId = chromeTabIdFor("tab");
+  await call("setOptions", { tabId, enabled: false });
+  expect(viewIn(second)).toBeUndefined();
+  await expect(call("open")).rejects.toThrow("no side panel");
+  await call("setOptions", { tabId, enabled: true });
+  await call("open", { tabId });
+  expect(await urlIn(second)).toBe("chrome-extension://a/panel.html");
+  await sync([]);
+  expect(viewIn(second)).toBeUndefined();
 });
 
 test("menu items of the client join those of the extensions that run", async () => {

@@ -13,6 +13,7 @@ import { registerExtensionRoutes } from "./extension-routes.ts";
 import { registerFileRoutes } from "./file-routes.ts";
 import { registerPdfExport } from "./pdf-export.ts";
 import { registerPreviewViewRoutes } from "./preview-view-routes.ts";
+import { registerSidePanelRoutes } from "./side-panel-routes.ts";
 import { registerWindowChromeRoutes } from "./window-chrome-routes.ts";
 import { registerWindowRoutes } from "./window-routes.ts";
 
@@ -25,6 +26,7 @@ export function registerRoutes(shell: Shell) {
   registerDownloadRoutes(shell);
   registerAdblockRoutes(shell);
   registerExtensionRoutes(shell);
+  registerSidePanelRoutes(shell);
   later.registerExtensionUiRoutes(shell);
   registerOverlayRoutes(shell);
   later.registerAmbientRoutes(shell);

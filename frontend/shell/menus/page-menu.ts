@@ -3,7 +3,6 @@ import type {
   MenuItem,
   Point,
   WebContents,
-  Window,
 } from "#platform/desktop/contract.ts";
 import type { Shell } from "../shell.ts";
 import { joinGroups, MenuEntries } from "./menu-entries.ts";
@@ -11,14 +10,14 @@ import { joinGroups, MenuEntries } from "./menu-entries.ts";
 /** Offers what users expect of a right click, wherever a page of the program has no menu of its own. */
 export function offerPageMenu(
   shell: Shell,
-  window: Window,
   page: WebContents,
   /** Where the page lies in the window. */
   corner: () => Point = () => ({ x: 0, y: 0 }),
 ) {
   page.on("context-menu", async (details) => {
     const items = joinGroups(await groupsFor(shell, page, details));
-    if (items.length === 0 || window.isDestroyed() || page.isDestroyed()) return;
+    const window = shell.host.windows.of(page);
+    if (items.length === 0 || !window || page.isDestroyed()) return;
     const { x, y } = corner();
     shell.host.menus.popup({
       items,

@@ -46,7 +46,7 @@ export class OverlayPage {
     });
     this.page = this.view.page;
     shellWindow.keys.follow(this.page, "panels");
-    offerPageMenu(shell, shellWindow.window, this.page, () => this.view.getBounds());
+    offerPageMenu(shell, this.page, () => this.view.getBounds());
     guardNavigation(
       this.page,
       (url) => isShellPageUrl(url, shell.environment) && new URL(url).pathname === path,

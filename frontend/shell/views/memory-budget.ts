@@ -2,7 +2,7 @@
 export type MemoryFigures = Record<string, number>;
 
 export interface DiscardCandidate {
-  kind: "app" | "browser";
+  kind: "app" | "browser" | "panel";
   tabId: string;
   lastActiveAt: number;
 }

@@ -12,6 +12,9 @@ const EDGE_PEEK_STRIP_WIDTH_PX = 14;
 /** Until it has a place, a page is laid out, and pictured, as in a window of this size. */
 const firstBounds = { x: OFFSCREEN_X, y: 0, width: 1280, height: 800 };
 
+/** By which a view is known to `FocusReconciler`, before the id of its tab. */
+const ownerKinds = { browser: "browserPage", app: "appPreview", panel: "sidePanel" } as const;
+
 /** The views of one kind in a window, each with the page of one tab. What covers the window suspends them all. */
 export abstract class ViewManager
   implements ShellWindowModule, ReconcileHost, MemoryBudgetParticipant
@@ -147,10 +150,9 @@ export abstract class ViewManager
 
     const care = new Disposers();
     this.care.set(tabId, care);
-    const ownerKey = this.kind === "app" ? "appPreview" : "browserPage";
     care.add(
-      keys.follow(page, this.kind),
-      focusReconciler.registerOwner(`${ownerKey}:${tabId}`, {
+      keys.follow(page, this.kind === "app" ? "app" : "browser"),
+      focusReconciler.registerOwner(`${ownerKinds[this.kind]}:${tabId}`, {
         page,
         isShown: () => this.isOnScreen(tabId),
         onPress,

@@ -5,6 +5,7 @@ import { toError } from "#shared/to-error.ts";
 import type { WindowSnapshot } from "#shared/types/windows.ts";
 import { BrowserTabsHost } from "../browser/browser-tabs-host.ts";
 import { ReportedViews } from "../browser/reported-views.ts";
+import { BrowserSidePanelManager } from "../extensions/browser-side-panel.ts";
 import { FocusReconciler } from "../focus/focus-reconciler.ts";
 import { focusTraceOf } from "../focus/focus-trace.ts";
 import { ForwardedKeys } from "../keys/forwarded-keys.ts";
@@ -22,7 +23,7 @@ import { PageLoader } from "./loading/page-loader.ts";
 import { isShellPageUrl } from "./loading/shell-page-url.ts";
 import { bindComputerModeDisplayFill, createPlatformWindow } from "./platform-window.ts";
 import { saveDownloads } from "./save-downloads.ts";
-import { EmptyModule, type ShellWindowModule } from "./window-modules.ts";
+import type { ShellWindowModule } from "./window-modules.ts";
 
 export interface ShellWindowOptions {
   tovaneEnv: string;
@@ -59,7 +60,7 @@ export class ShellWindow {
   readonly appTabs: AppTabsManager;
   readonly reportedViews: ReportedViews;
   readonly overlays: OverlayBundle;
-  readonly browserSidePanel = new EmptyModule();
+  readonly browserSidePanel: BrowserSidePanelManager;
   readonly modules: ShellWindowModule[];
 
   /** Resolves when the window shows its page, or has closed before. */
@@ -82,6 +83,7 @@ export class ShellWindow {
     this.appTabs = new AppTabsManager(shell);
     this.reportedViews = new ReportedViews(this, shell.clock);
     this.overlays = new OverlayBundle(shell);
+    this.browserSidePanel = new BrowserSidePanelManager(shell);
     this.modules = [this.browserTabs, this.appTabs, this.overlays, this.browserSidePanel];
 
     this.shown = new Promise((resolve) => {
@@ -97,7 +99,7 @@ export class ShellWindow {
     this.keys.follow(this.window.page, "client");
     this.forwardedKeys = new ForwardedKeys(this.window, shell.clock);
     this.heldKeys = new HeldKeys(this.window.page);
-    offerPageMenu(shell, this.window, this.window.page);
+    offerPageMenu(shell, this.window.page);
     saveDownloads(this.window.page, this.window.page, shell);
     const { debugAppInstanceName } = options;
     if (debugAppInstanceName) this.window.setTitle(`Tovane — ${debugAppInstanceName}`);
@@ -119,6 +121,11 @@ export class ShellWindow {
   /** Or is to be, once it shows. */
   get isMaximized(): boolean {
     return this.isRevealed ? this.window.isMaximized() : this.options.isMaximized === true;
+  }
+
+  /** Of the pages that lie above its own. */
+  get viewManagers() {
+    return [this.browserTabs, this.appTabs, this.browserSidePanel];
   }
 
   close() {
@@ -183,7 +190,7 @@ export class ShellWindow {
 
   /** Whether a page is that of one of its views; its own is none. */
   ownsWebContents(id: number): boolean {
-    const views = [...this.browserTabs.views.values(), ...this.appTabs.views.values()];
+    const views = this.viewManagers.flatMap((manager) => [...manager.views.values()]);
     const isInView = views.some(({ page }) => page.id === id && !page.isDestroyed());
     return isInView || this.overlays.host?.ownsWebContents(id) === true;
   }
@@ -191,7 +198,7 @@ export class ShellWindow {
   setAppFrameUnderlayColor(color: unknown) {
     const { appFrameUnderlay } = this.shell;
     if (!appFrameUnderlay.setAppFrameUnderlayColor(color)) return;
-    for (const module of [this.browserTabs, this.appTabs]) module.paintAppFrameUnderlay();
+    for (const module of this.viewManagers) module.paintAppFrameUnderlay();
   }
 
   /** Where every link goes that leaves the page. */
@@ -219,7 +226,7 @@ export class ShellWindow {
     };
     this.focusReconciler.noteReload();
     this.shell.tabDrags.noteReload(this);
-    for (const module of [this.browserTabs, this.appTabs]) {
+    for (const module of this.viewManagers) {
       warnOnError("suspendForShellReload", () => module.suspendForShellReload(reason));
     }
     warnOnError("overlay closeAll", () => void this.overlays.host?.closeAll("reload"));

@@ -5,9 +5,3 @@ export interface ShellWindowModule {
   init(shellWindow: ShellWindow): void;
   close(): void;
 }
-
-/** Holds the place of one that is still to come: the side panel. */
-export class EmptyModule implements ShellWindowModule {
-  init() {}
-  close() {}
-}

@@ -78,7 +78,7 @@ class SampleTab implements TabWithExtensions {
     this.extensionsMenuOpen = false;
   });
 
-  readonly contentScripts = {
+  readonly sidePanels = {
     isSidePanelOpenOnTab: (id: string) => this.besidePage === id,
     closeSidePanel: action(() => {
       this.besidePage = null;

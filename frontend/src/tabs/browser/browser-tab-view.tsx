@@ -27,6 +27,10 @@ const ExtensionInstallPrompt = onDemand(
     (await import("./toolbar/extensions/extension-install-prompt.tsx")).ExtensionInstallPrompt,
 );
 
+const ExtensionSidePanelHost = onDemand(
+  async () => (await import("./extension-side-panel-host.tsx")).ExtensionSidePanelHost,
+);
+
 /** What lies above a page is as wide as that, and ends where it begins. */
 const Chrome = styled.div`
   flex: none;
@@ -40,6 +44,12 @@ const Chrome = styled.div`
   }
 `;
 
+const Below = styled.div`
+  display: flex;
+  flex: 1;
+  min-height: 0;
+`;
+
 export const BrowserTabView = observer(function BrowserTabView({ tab }: { tab: BrowserTab }) {
   const { browser, frame } = runtime;
   const view = useRef<HTMLDivElement>(null);
@@ -47,6 +57,8 @@ export const BrowserTabView = observer(function BrowserTabView({ tab }: { tab: B
   const leaveChrome = useCallback(() => page.current?.focus(), []);
   usePageKeys(tab, view);
   const isPageAlone = browser.htmlFullScreenTabId === tab.browserTabId;
+  const { sidePanels } = tab.browser;
+  const hasRoomBeside = !isPageAlone && !frame.isFullScreen;
   // Who types an address sees it in a full screen too.
   const hasChrome = !isPageAlone && (!frame.isFullScreen || tab.addressBarFocused);
   return (
@@ -58,7 +70,12 @@ export const BrowserTabView = observer(function BrowserTabView({ tab }: { tab: B
           <ChallengeBanner browserTabId={tab.browserTabId} />
         </Chrome>
       )}
-      <PageArea tab={tab} area={page} />
+      <Below>
+        <PageArea tab={tab} area={page} />
+        {hasRoomBeside && sidePanels?.getOpenSidePanelForTab(tab.browserTabId) && (
+          <ExtensionSidePanelHost panels={sidePanels} browserTabId={tab.browserTabId} />
+        )}
+      </Below>
       {tab.browser.extensionInstallState?.browserTabId === tab.browserTabId && (
         <ExtensionInstallPrompt tab={tab} />
       )}

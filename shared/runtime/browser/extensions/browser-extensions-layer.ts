@@ -10,6 +10,7 @@ import {
 } from "./content-scripts-store.ts";
 import { ExtensionPreferencesStore } from "./extension-preferences-store.ts";
 import { ExtensionRulesStore } from "./extension-rules-store.ts";
+import type { SidePanels } from "./side-panels.ts";
 
 /** The button of an installed extension. */
 export interface InstalledExtensionAction {
@@ -60,6 +61,8 @@ export class BrowserExtensionsLayer extends BrowserStore {
   readonly extensionRules = new ExtensionRulesStore();
   readonly extensionPreferences: ExtensionPreferencesStore;
   @observableRef accessor extensionInstallState: ExtensionInstallState | null = null;
+  /** Null until the space has an extension. */
+  @observableRef accessor sidePanels: SidePanels | null = null;
   @observableRef private accessor installedActions: readonly InstalledExtensionAction[] = [];
 
   constructor(runtime: AppRuntime) {

@@ -10,11 +10,6 @@ type MenuItemFields = Omit<ExtensionMenuItem, "appId" | "menuId" | "contexts"> &
   contexts?: string[] | null;
 };
 
-export interface OpenSidePanel {
-  appId: string;
-  path: string;
-}
-
 export interface ExtensionOmniboxSuggestion {
   content: string;
   description: string;
@@ -23,10 +18,6 @@ export interface ExtensionOmniboxSuggestion {
 /** What extensions have asked for since this page was loaded. They are named by the ids of their rows. */
 export class BrowserContentScriptsStore {
   @observableRef private accessor menuItems: readonly ExtensionMenuItem[] = [];
-  @observableRef accessor sidePanelBehavior = { openPanelOnActionClick: false };
-  private readonly sidePanelPaths = observable.map<string, string>();
-  /** By the ids of the pages beside which they are open. */
-  private readonly openSidePanels = observable.map<string, OpenSidePanel>([], { deep: false });
   readonly omniboxDefaultSuggestions = observable.map<string, { description: string }>();
   readonly omniboxSuggestions = observable.map<string, readonly ExtensionOmniboxSuggestion[]>([], {
     deep: false,
@@ -57,40 +48,6 @@ export class BrowserContentScriptsStore {
 
   getContextMenuItems(): ExtensionMenuItem[] {
     return this.menuItems.map((item) => ({ ...item }));
-  }
-
-  // ---- side panels
-
-  getSidePanelPath(appId: string): string | null {
-    return this.sidePanelPaths.get(appId) ?? null;
-  }
-
-  @action setSidePanelOptions(appId: string, { path }: { path?: string | null }) {
-    if (path) this.sidePanelPaths.set(appId, path);
-  }
-
-  /** An extension without a page for it has none to open. */
-  @action openSidePanel(appId: string, browserTabId: string) {
-    const path = this.getSidePanelPath(appId);
-    if (path) this.openSidePanels.set(browserTabId, { appId, path });
-  }
-
-  /** Without a page, all of them. */
-  @action closeSidePanel(browserTabId?: string | null) {
-    if (browserTabId) this.openSidePanels.delete(browserTabId);
-    else this.openSidePanels.clear();
-  }
-
-  getOpenSidePanelForTab(browserTabId: string): OpenSidePanel | null {
-    return this.openSidePanels.get(browserTabId) ?? null;
-  }
-
-  isSidePanelOpenOnTab(appId: string, browserTabId: string): boolean {
-    return this.getOpenSidePanelForTab(browserTabId)?.appId === appId;
-  }
-
-  @action setSidePanelBehavior({ openPanelOnActionClick }: { openPanelOnActionClick?: unknown }) {
-    this.sidePanelBehavior = { openPanelOnActionClick: openPanelOnActionClick === true };
   }
 
   // ---- what extensions propose in the address field

@@ -55,17 +55,6 @@ test("a menu entry that comes again moves to the end, and a change leaves out wh
   ]);
 });
 
-test("a side panel opens only for an extension that has a page for it", () => {
-  const store = new BrowserContentScriptsStore();
-  store.openSidePanel("x", "tab");
-  expect(store.getOpenSidePanelForTab("tab")).toBeNull();
-  store.setSidePanelOptions("x", { path: "panel.html" });
-  store.openSidePanel("x", "tab");
-  expect(store.isSidePanelOpenOnTab("x", "tab")).toBe(true);
-  store.closeSidePanel();
-  expect(store.isSidePanelOpenOnTab("x", "tab")).toBe(false);
-});
-
 test("rules of an extension become filters, and one takes the place of that with its id", () => {
   const store = new ExtensionRulesStore();
   const rule = (id: number, type: string, condition = {}) => ({ id, action: { type }, condition });

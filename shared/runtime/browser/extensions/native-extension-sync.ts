@@ -16,6 +16,7 @@ import type {
   InstalledExtensionAction,
 } from "./browser-extensions-layer.ts";
 import { ExtensionRequests } from "./calls/extension-requests.ts";
+import { SidePanels } from "./side-panels.ts";
 import type { BrowserExtensionRows } from "./space-extensions.ts";
 
 /** One whose files are on their way for longer comes after the others. */
@@ -55,7 +56,12 @@ export class NativeExtensionSync {
 
   start(): Disposer {
     const disposers = new Disposers();
+    const sidePanels = new SidePanels(this.bridge.sidePanel);
+    runInAction(() => {
+      this.browser.sidePanels = sidePanels;
+    });
     disposers.add(
+      sidePanels.start(),
       reaction(
         () => this.wanted,
         () => void this.syncNativeExtensions(),

@@ -28,6 +28,7 @@ async function start() {
   const syncs: ExtensionSync[] = [];
   const bridge = {
     onExtensionipcClientRequest: () => () => {},
+    sidePanel: { list: async () => [], onChanged: () => () => {} },
     installChromeExtension: vi.fn(async ({ extensionId }: { extensionId: string }) => ({
       ...offered,
       extensionId,

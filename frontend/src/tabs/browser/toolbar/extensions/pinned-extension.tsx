@@ -16,12 +16,9 @@ export const PinnedExtension = observer(function PinnedExtension({
 }: PinnedExtensionProps) {
   const { browser, browserTabId } = tab;
   const { browserExtensionId, title, iconUrl } = extension;
-  const isBesidePage = browser.contentScripts.isSidePanelOpenOnTab(
-    browserExtensionId,
-    browserTabId,
-  );
+  const isBesidePage = browser.sidePanels?.isSidePanelOpenOnTab(browserExtensionId, browserTabId);
   const press = ({ currentTarget }: MouseEvent) => {
-    if (isBesidePage) return browser.contentScripts.closeSidePanel(browserTabId);
+    if (isBesidePage) return browser.sidePanels?.closeSidePanel(browserTabId);
     const anchor = currentTarget.getBoundingClientRect();
     void browser.toggleExtensionPopup(browserTabId, browserExtensionId, anchor);
   };

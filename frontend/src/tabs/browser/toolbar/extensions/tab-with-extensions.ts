@@ -1,5 +1,5 @@
 import type { BrowserExtensionsLayer } from "#shared/runtime/browser/extensions/browser-extensions-layer.ts";
-import type { BrowserContentScriptsStore } from "#shared/runtime/browser/extensions/content-scripts-store.ts";
+import type { SidePanels } from "#shared/runtime/browser/extensions/side-panels.ts";
 import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
 
 interface InstalledExtensions
@@ -13,10 +13,7 @@ interface InstalledExtensions
     | "toggleExtensionPopup"
     | "showExtensionActionContextMenu"
   > {
-  readonly contentScripts: Pick<
-    BrowserContentScriptsStore,
-    "isSidePanelOpenOnTab" | "closeSidePanel"
-  >;
+  readonly sidePanels: Pick<SidePanels, "isSidePanelOpenOnTab" | "closeSidePanel"> | null;
 }
 
 /** As much of a tab as the controls of extensions use. */

@@ -1,0 +1,42 @@
+import type { PageOptions, View } from "#platform/desktop/contract.ts";
+import { fromPageUrl } from "#shared/url/scheme-url.ts";
+import type { TabPlacement } from "../browser/tab-placements.ts";
+import { offerPageMenu } from "../menus/page-menu.ts";
+import type { Shell } from "../shell.ts";
+
+/** For a page of an extension that lies in the window of a tab. Whatever it leads to opens as a tab beside that one. */
+export function createExtensionView(
+  shell: Shell,
+  placement: TabPlacement,
+  extensionId: string,
+  scripts: Pick<PageOptions, "mainWorldScripts" | "besideScripts"> = {},
+): View {
+  const { partition, shellWindow } = placement;
+  const options = { role: "extension", partition, asksInPlace: true, isOrdinary: true, ...scripts };
+  const view = shell.host.windows.createView(shellWindow.window, options);
+  const { page } = view;
+  // The tab may have gone to another window by then.
+  const openElsewhere = (pageUrl: string, isActive = true) => {
+    const url = fromPageUrl(pageUrl);
+    const { browserTabs } = placement.shellWindow;
+    if (/^(https?|chrome-extension):/.test(url)) browserTabs.openBeside(placement, url, isActive);
+    else placement.shellWindow._openUrl(url);
+  };
+  page.setWindowOpenHandler(({ url, isPressed, disposition }) => {
+    if (isPressed) openElsewhere(url, disposition !== "background-tab");
+    return "deny";
+  });
+  page.on("will-frame-navigate", ({ url, isMainFrame, isPressed }, prevent) => {
+    const isOwn = fromPageUrl(url).startsWith(extensionPageUrl(extensionId, ""));
+    if (isOwn || (!isMainFrame && /^https?:/.test(url))) return;
+    prevent();
+    if (isPressed) openElsewhere(url);
+  });
+  offerPageMenu(shell, page, () => view.getBounds());
+  return view;
+}
+
+/** The address of a file of an extension that runs. */
+export function extensionPageUrl(extensionId: string, path: string): string {
+  return `chrome-extension://${extensionId}/${path.replace(/^\/+/, "")}`;
+}

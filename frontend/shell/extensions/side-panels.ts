@@ -1,0 +1,109 @@
+import type { InstalledExtension } from "#platform/browser-engine/contract.ts";
+import { recordOf, textOf } from "#shared/json.ts";
+import { browserTabIdForChromeTabId } from "#shared/types/chrome-tab-id.ts";
+import type { TabPlacement } from "../browser/tab-placements.ts";
+import type { Shell } from "../shell.ts";
+
+type Fields = Record<string, unknown>;
+
+/** Which of its pages each extension shows beside those of tabs. Windows have the views (`BrowserSidePanelManager`). */
+export class SidePanels {
+  /** By the id under which the extension runs, and that of the tab if they are for one alone. */
+  private readonly options = new Map<string, Fields>();
+  private readonly behavior = new Map<string, Fields>();
+
+  constructor(private readonly shell: Shell) {}
+
+  /** For a call of `chrome.sidePanel`. */
+  answer(type: string, payload: unknown, partition: string, extension: InstalledExtension) {
+    const fields = recordOf(payload);
+    const { extensionId } = extension;
+    const browserTabId = browserTabIdForChromeTabId(Number(fields.tabId));
+    switch (type) {
+      case "sidePanel.setOptions":
+        this.options.set(keyOf(extension, browserTabId), { ...fields });
+        return this.refresh(partition);
+      case "sidePanel.getOptions":
+        return { ...this.optionsOf(extension, browserTabId) };
+      case "sidePanel.setPanelBehavior":
+        return void this.behavior.set(extensionId, { ...fields });
+      case "sidePanel.getPanelBehavior":
+        return { openPanelOnActionClick: false, ...this.behavior.get(extensionId) };
+      case "sidePanel.open":
+        return this.open(this.targetOf(partition, browserTabId), extension);
+      case "sidePanel.close":
+        return this.close(this.targetOf(partition, browserTabId), extension);
+    }
+    throw new Error(`chrome.${type} is not available`);
+  }
+
+  opensOnActionClick({ extensionId }: InstalledExtension): boolean {
+    return this.behavior.get(extensionId)?.openPanelOnActionClick === true;
+  }
+
+  /** Throws when the extension has nothing to show there. */
+  open(placement: TabPlacement, extension: InstalledExtension) {
+    const path = this.pathFor(extension, placement.browserTabId);
+    if (path === null) throw new Error(`${extension.name} has no side panel for this tab`);
+    placement.shellWindow.browserSidePanel.open({ placement, extension, path });
+  }
+
+  /** What an extension has set goes with its data. */
+  forget(extensionId: string) {
+    this.behavior.delete(extensionId);
+    for (const key of this.options.keys()) {
+      if (key.startsWith(extensionId)) this.options.delete(key);
+    }
+  }
+
+  /** For when extensions of a partition have set other pages, run anew or run no longer. */
+  refresh(partition: string) {
+    const running = this.shell.browser.engine.extensions.listPartition(partition);
+    const panels = this.shell.registry
+      .getAll()
+      .flatMap(({ browserSidePanel }) => browserSidePanel.panels)
+      .filter(({ placement }) => placement.partition === partition);
+    for (const { placement, extension: last } of panels) {
+      const { browserSidePanel } = placement.shellWindow;
+      const extension = running.find(
+        ({ browserExtensionId }) => browserExtensionId === last.browserExtensionId,
+      );
+      const path = extension && this.pathFor(extension, placement.browserTabId);
+      if (path) browserSidePanel.open({ placement, extension, path });
+      else browserSidePanel.closePanel(placement.browserTabId);
+    }
+  }
+
+  private close({ browserTabId, shellWindow }: TabPlacement, { extensionId }: InstalledExtension) {
+    const panel = shellWindow.browserSidePanel.panelOf(browserTabId);
+    if (panel?.extension.extensionId === extensionId)
+      shellWindow.browserSidePanel.closePanel(browserTabId);
+  }
+
+  /** Without a tab of its own choice, the extension means that in which the user was last. */
+  private targetOf(partition: string, browserTabId: string | undefined): TabPlacement {
+    const { placements } = this.shell.browser;
+    const found = browserTabId
+      ? placements.find(browserTabId)
+      : placements.lastFocusedIn(partition);
+    if (found?.partition !== partition) throw new Error("No tab is open for the side panel");
+    return found;
+  }
+
+  private optionsOf(extension: InstalledExtension, browserTabId?: string): Fields {
+    const own = textOf(recordOf(extension.manifest.side_panel).default_path);
+    return (
+      this.options.get(keyOf(extension, browserTabId)) ??
+      this.options.get(keyOf(extension)) ?? { ...(own && { path: own }), enabled: true }
+    );
+  }
+
+  private pathFor(extension: InstalledExtension, browserTabId: string): string | null {
+    const { path, enabled } = this.optionsOf(extension, browserTabId);
+    const own = recordOf(extension.manifest.side_panel).default_path;
+    return enabled === false ? null : (textOf(path) ?? textOf(own) ?? null);
+  }
+}
+
+const keyOf = ({ extensionId }: InstalledExtension, browserTabId = "") =>
+  `${extensionId} ${browserTabId}`;
