@@ -9,6 +9,10 @@ import type { ShellWindow } from "../windows/shell-window.ts";
 
 const REQUEST_TIMEOUT_MS = 15_000;
 
+/** Here the client may have to ask the user first. */
+const QUESTION_TIMEOUT_MS = 300_000;
+const QUESTIONS = ["permissions.request", "tabs.remove", "tabs.update"];
+
 interface PendingRequest {
   resolve(result: unknown): void;
   reject(error: Error): void;
@@ -77,7 +81,8 @@ export class ExtensionProductBridge {
   ): Promise<unknown> {
     const requestId = randomUUID();
     const answer = new Promise((resolve, reject) => {
-      const stopWaiting = this.shell.clock.after(REQUEST_TIMEOUT_MS, () => {
+      const limitMs = QUESTIONS.includes(type) ? QUESTION_TIMEOUT_MS : REQUEST_TIMEOUT_MS;
+      const stopWaiting = this.shell.clock.after(limitMs, () => {
         this.pending.delete(requestId);
         reject(new Error(`Extension product request timed out: ${type}`));
       });

@@ -35,6 +35,17 @@ export function selectRecentHistoryUrls(spaceId: Maybe, limit: number): Query {
   return selectHistoryUrlsPage(spaceId, "", limit);
 }
 
+export function selectMostVisitedUrls(spaceId: Maybe, limit: number): Query {
+  return sqlIfGiven`
+    SELECT * FROM browser_history_urls WHERE space_id = ${spaceId} AND hidden = 0
+    ORDER BY visit_count DESC, last_visit_time DESC LIMIT ${limit}`;
+}
+
+export function selectHistoryUrl(spaceId: Maybe, url: string): Query {
+  return sqlIfGiven`
+    SELECT * FROM browser_history_urls WHERE space_id = ${spaceId} AND url = ${url} LIMIT 1`;
+}
+
 export function selectPageOfMonth(spaceId: Maybe, month: string): Query {
   return sqlIfGiven`
     SELECT id FROM browser_history_urls

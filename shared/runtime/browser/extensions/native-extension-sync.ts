@@ -1,4 +1,4 @@
-import { compareStructural, computed, observableRef, reaction, runInAction } from "mobx";
+import { compareStructural, computed, observableRef, reaction, runInAction, when } from "mobx";
 import { textOf } from "../../../json.ts";
 import { toError } from "../../../to-error.ts";
 import type { BrowserBridge } from "../../../types/browser-bridge.ts";
@@ -21,6 +21,9 @@ import type { BrowserExtensionRows } from "./space-extensions.ts";
 
 /** One whose files are on their way for longer comes after the others. */
 const fetchMs = 1000;
+
+/** What was written comes back from the database by then. */
+const writeMs = 2000;
 
 interface WantedExtension {
   id: string;
@@ -45,6 +48,7 @@ export class NativeExtensionSync {
   private nativeExtensionSyncQueued = false;
   /** As the shell has them. */
   @observableRef private accessor running: readonly ExtensionAction[] = [];
+  private readonly requests: ExtensionRequests;
   private active: { profileId: string; partition: string } | null = null;
 
   constructor(
@@ -52,7 +56,17 @@ export class NativeExtensionSync {
     private readonly browser: BrowserExtensionsLayer,
     private readonly bridge: BrowserBridge,
     private readonly browserExtensions: BrowserExtensionRows,
-  ) {}
+  ) {
+    this.requests = new ExtensionRequests(bridge, {
+      runtime,
+      browser,
+      browserExtensions,
+      whenSiteAccessHolds: async (isKnown) => {
+        await when(isKnown, { timeout: writeMs }).catch(() => {});
+        await this.syncNativeExtensions();
+      },
+    });
+  }
 
   start(): Disposer {
     const disposers = new Disposers();
@@ -77,7 +91,7 @@ export class NativeExtensionSync {
         () => this.pushExtensionContextMenus(),
         { equals: compareStructural },
       ),
-      new ExtensionRequests(this.runtime, this.browser, this.bridge).start(),
+      this.requests.start(),
     );
     return () => disposers.dispose();
   }

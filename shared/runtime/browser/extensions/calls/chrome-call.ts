@@ -1,5 +1,6 @@
 import type { AppRuntime } from "../../../app-runtime.ts";
 import type { BrowserExtensionsLayer } from "../browser-extensions-layer.ts";
+import type { BrowserExtensionRows } from "../space-extensions.ts";
 
 /** Who asks, and whom this page has to answer. */
 export interface ChromeApiContext {
@@ -9,6 +10,9 @@ export interface ChromeApiContext {
   appId: string;
   /** Chrome's, which its own pages have for a host. */
   extensionId: string;
+  browserExtensions: BrowserExtensionRows;
+  /** Resolves when the shell goes by a change of what the user allows. */
+  whenSiteAccessHolds(isKnown: () => boolean): Promise<void>;
 }
 
 type ChromeCall = (payload: Record<string, unknown>, context: ChromeApiContext) => unknown;

@@ -2,20 +2,27 @@ import { ownValue, recordOf } from "../../../../json.ts";
 import { toError } from "../../../../to-error.ts";
 import type { BrowserBridge } from "../../../../types/browser-bridge.ts";
 import type { ExtensionProductRequest } from "../../../../types/extension-bridge.ts";
-import type { AppRuntime } from "../../../app-runtime.ts";
 import type { Disposer } from "../../../ground/stores/disposers.ts";
-import type { BrowserExtensionsLayer } from "../browser-extensions-layer.ts";
+import { bookmarkCalls } from "./bookmark-calls.ts";
 import type { ChromeApiContext, ChromeCalls } from "./chrome-call.ts";
+import { historyCalls } from "./history-calls.ts";
+import { permissionCalls } from "./permission-calls.ts";
+import { sessionCalls } from "./session-calls.ts";
 import { tabCalls } from "./tab-calls.ts";
 
-const calls: ChromeCalls = { ...tabCalls };
+const calls: ChromeCalls = {
+  ...tabCalls,
+  ...bookmarkCalls,
+  ...historyCalls,
+  ...sessionCalls,
+  ...permissionCalls,
+};
 
 /** Answers what extensions ask of the client, such as its tabs. */
 export class ExtensionRequests {
   constructor(
-    private readonly runtime: AppRuntime,
-    private readonly browser: BrowserExtensionsLayer,
     private readonly bridge: BrowserBridge,
+    private readonly context: Omit<ChromeApiContext, "appId" | "extensionId">,
   ) {}
 
   start(): Disposer {
@@ -25,19 +32,17 @@ export class ExtensionRequests {
   }
 
   /** The shell may have given up by then. */
-  private async handleExtensionIpcRequest({
-    requestId,
-    type,
-    payload,
-    ...caller
-  }: ExtensionProductRequest) {
-    const { runtime, browser, bridge } = this;
-    const context = { runtime, browser, ...caller };
-    const answer = await routeChromeApiCall(type, payload, context).then(
+  private async handleExtensionIpcRequest(request: ExtensionProductRequest) {
+    const { requestId, type, payload, appId, extensionId } = request;
+    const answer = await routeChromeApiCall(type, payload, {
+      ...this.context,
+      appId,
+      extensionId,
+    }).then(
       (result) => ({ requestId, result }),
       (error) => ({ requestId, error: toError(error).message }),
     );
-    await bridge.resolveExtensionipcClientRequest(answer).catch(() => {});
+    await this.bridge.resolveExtensionipcClientRequest(answer).catch(() => {});
   }
 }
 

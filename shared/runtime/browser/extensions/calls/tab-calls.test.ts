@@ -1,15 +1,14 @@
 import { expect, test, vi } from "vitest";
 import { chromeTabIdFor } from "../../../../types/chrome-tab-id.ts";
 import { startBrowser } from "../../testing.ts";
-import { routeChromeApiCall } from "./extension-requests.ts";
+import { askWith } from "./testing.ts";
 
 const extensionId = "abcdefghijklmnopabcdefghijklmnop";
 
 function start() {
   const started = startBrowser();
   const { browser, runtime } = started;
-  const context = { runtime, browser, appId: "row", extensionId };
-  const ask = (type: string, payload: object = {}) => routeChromeApiCall(type, payload, context);
+  const ask = askWith({ runtime, browser, appId: "row", extensionId });
   return { ...started, ask };
 }
 
