@@ -8,8 +8,6 @@ export interface ChromeApiContext {
   browser: BrowserExtensionsLayer;
   /** The id of the extension's row. */
   appId: string;
-  /** Chrome's, which its own pages have for a host. */
-  extensionId: string;
   browserExtensions: BrowserExtensionRows;
   /** Resolves when the shell goes by a change of what the user allows. */
   whenSiteAccessHolds(isKnown: () => boolean): Promise<void>;

@@ -22,7 +22,7 @@ const calls: ChromeCalls = {
 export class ExtensionRequests {
   constructor(
     private readonly bridge: BrowserBridge,
-    private readonly context: Omit<ChromeApiContext, "appId" | "extensionId">,
+    private readonly context: Omit<ChromeApiContext, "appId">,
   ) {}
 
   start(): Disposer {
@@ -33,11 +33,10 @@ export class ExtensionRequests {
 
   /** The shell may have given up by then. */
   private async handleExtensionIpcRequest(request: ExtensionProductRequest) {
-    const { requestId, type, payload, appId, extensionId } = request;
+    const { requestId, type, payload, appId } = request;
     const answer = await routeChromeApiCall(type, payload, {
       ...this.context,
       appId,
-      extensionId,
     }).then(
       (result) => ({ requestId, result }),
       (error) => ({ requestId, error: toError(error).message }),

@@ -3,12 +3,12 @@ import { chromeTabIdFor } from "../../../../types/chrome-tab-id.ts";
 import { startBrowser } from "../../testing.ts";
 import { askWith } from "./testing.ts";
 
-const extensionId = "abcdefghijklmnopabcdefghijklmnop";
+const options = "chrome-extension://abcdefghijklmnopabcdefghijklmnop/options.html?a=1";
 
 function start() {
   const started = startBrowser();
   const { browser, runtime } = started;
-  const ask = askWith({ runtime, browser, appId: "row", extensionId });
+  const ask = askWith({ runtime, browser, appId: "row" });
   return { ...started, ask };
 }
 
@@ -20,8 +20,8 @@ test("an extension opens tabs, shows them, leads them on and closes them", async
   expect(first).toMatchObject({ id, url: "https://a.test/", active: true, incognito: false });
   expect(browser.hasLiveView(browserTabId)).toBe(true);
 
-  await ask("tabs.create", { url: "options.html?a=1", active: false });
-  expect(pageTab(1).page.url).toBe(`chrome-extension://${extensionId}/options.html?a=1`);
+  await ask("tabs.create", { url: options, active: false });
+  expect(pageTab(1).page.url).toBe(options);
   expect(tabs.activeTab).toBe(pageTab(0));
   const tabId = pageTab(1).browserTabId;
   expect(await ask("tabs.update", { tabId, active: true })).toMatchObject({ active: true });

@@ -1,7 +1,6 @@
 import { textOf } from "../../../../json.ts";
 import { chromeTabIdFor } from "../../../../types/chrome-tab-id.ts";
 import { isWebUrl } from "../../../../url/own-addresses.ts";
-import { fromPageUrl, schemeUrl } from "../../../../url/scheme-url.ts";
 import { waitAtMost } from "../../../ground/db/time-limit.ts";
 import { PageTabs } from "../../pages/page-tabs.ts";
 import type { PageView } from "../../pages/page-view.ts";
@@ -12,7 +11,7 @@ const openingMs = 5000;
 /** For tabs of this window. The shell names them as it does, and extensions by numbers. */
 export const tabCalls: ChromeCalls = {
   "tabs.create": async ({ url = "about:blank", active }, context) => {
-    const address = addressFor(url, context);
+    const address = addressFor(url);
     const openIntent = { activate: active !== false };
     const browserTabId = await context.browser.openUrl({ url: address, openIntent });
     await waitForViewTab(context, browserTabId ?? "");
@@ -21,7 +20,7 @@ export const tabCalls: ChromeCalls = {
 
   "tabs.update": async ({ tabId, url, active }, context) => {
     const browserTabId = resolveChromeTabTarget(tabId, context);
-    const address = url === undefined ? null : addressFor(url, context);
+    const address = url === undefined ? null : addressFor(url);
     if (active === true) await showTab(context, browserTabId);
     if (address) await context.browser.navigateView(browserTabId, address);
     return toChromeTab(context, browserTabId);
@@ -57,12 +56,11 @@ function resolveChromeTabTarget(tabId: unknown, context: ChromeApiContext): stri
   return browserTabId;
 }
 
-/** The extension may mean one of its own pages. What runs code or reads files is not for it to open. */
-function addressFor(url: unknown, { extensionId }: ChromeApiContext): string {
-  const address = URL.parse(String(url), schemeUrl("chrome-extension", extensionId))?.href;
-  const known = address && fromPageUrl(address);
-  if (known && (isWebUrl(known) || known.startsWith("chrome-extension:"))) return known;
-  throw new Error(`Extensions can't open ${url}`);
+/** What runs code or reads files is not for an extension to open. */
+function addressFor(url: unknown): string {
+  const address = String(url);
+  if (isWebUrl(address) || address.startsWith("chrome-extension:")) return address;
+  throw new Error(`Extensions can't open ${address}`);
 }
 
 async function showTab({ browser, runtime }: ChromeApiContext, browserTabId: string) {
