@@ -15,7 +15,13 @@ const [form, ...argv] = process.argv.slice(2);
 const isPackaged = form === "packaged";
 const servicePort = process.env.SERVICE_PORT || "4680";
 const serviceUrl = `http://127.0.0.1:${servicePort}`;
-const variables = { TOVANE_ENV: "local", DEV_SERVER_PORT: servicePort, ...process.env };
+const variables = {
+  TOVANE_ENV: "local",
+  DEV_SERVER_PORT: servicePort,
+  ...process.env,
+  // For the service alone.
+  MODEL_KEY: undefined,
+};
 
 const strangerMessage = `Port ${servicePort} belongs to another program, or to a service whose data folder SERVICE_DATA does not name; SERVICE_PORT sets another.`;
 
