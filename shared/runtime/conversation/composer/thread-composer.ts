@@ -34,7 +34,8 @@ export class ThreadComposer extends EditingComposer {
   }
 
   setupModelSyncReaction(): Disposer {
-    const modelId = () => this.thread.threadRow?.model_id;
+    const { modelPreferences } = this.runtime;
+    const modelId = () => this.thread.threadRow?.model_id ?? modelPreferences.getDefaultModelId();
     return reaction(modelId, () => this.syncInputConfigFromHierarchy());
   }
 
@@ -63,8 +64,11 @@ export class ThreadComposer extends EditingComposer {
     const config = this.lastUserMessageConfig();
     const mode = config?.mode ?? row?.mode;
     if (mode) this.input.loadMode(normalizeThreadMode(mode));
+    const { modelPreferences } = this.runtime;
     const modelId = modelIdOfConfig(config) ?? row?.model_id;
-    if (modelId) this.input.loadModelId(this.supportedModelId(modelId));
+    this.input.loadModelId(
+      modelId ? this.supportedModelId(modelId) : modelPreferences.getDefaultModelId(),
+    );
   }
 
   ensureInputModelSupported() {

@@ -69,7 +69,9 @@ export class ModelPreferencesStore implements RuntimeModule {
 
   /** The model that new composers start with. */
   getDefaultModelId(): string {
-    return this.modelForId(this.runtime.userPreferences.defaultModelId)?.id ?? DEFAULT_MODEL_ID;
+    const id = this.modelForId(this.runtime.userPreferences.defaultModelId)?.id ?? DEFAULT_MODEL_ID;
+    // A service may have none of the models that are known beforehand.
+    return this.models.some((model) => model.id === id) ? id : AUTO_MODEL_ID;
   }
 
   persistDefaultModelId(id?: OptionalText) {
