@@ -112,10 +112,13 @@ function obey({ messages }: AskedRequest): ModelAnswer {
   return { thinking: "What could this mean?", text: `You have written: ${text}`, wordMs: 40 };
 }
 
+/** Without what the program tells of the moment before the user's own words. */
 export function textOf(message: AskedMessage | undefined): string {
-  const content = message?.content;
-  if (!Array.isArray(content)) return String(content ?? "");
-  return content.map(({ text = "" }) => text).join("\n");
+  const content = message?.content ?? "";
+  const text = Array.isArray(content)
+    ? content.map(({ text = "" }) => text).join("\n\n")
+    : String(content);
+  return text.replace(/<situation>.*<\/situation>\s*/s, "");
 }
 
 async function stream(response: ServerResponse, answer: ModelAnswer) {

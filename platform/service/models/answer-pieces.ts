@@ -5,7 +5,9 @@ import type { JsonRecord } from "#shared/types/chat.ts";
 export type AnswerPiece =
   | { kind: "thinking" | "text"; text: string }
   | { kind: "call"; index: number; id?: string; name?: string; input?: string; extra?: JsonRecord }
-  | { kind: "end"; reason: string };
+  | { kind: "end"; reason: string }
+  /** In place of earlier turns, which had no more room. */
+  | { kind: "summary"; text: string };
 
 /** The names by which endpoints send thoughts. */
 export const thoughtFields = ["reasoning_content", "reasoning", "thinking"] as const;

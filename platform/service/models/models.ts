@@ -6,7 +6,7 @@ import type { TurnFailure } from "#shared/types/chat.ts";
 import type { Clock } from "../contract.ts";
 import type { ModelSettings } from "../settings.ts";
 import type { AnswerPiece } from "./answer-pieces.ts";
-import { type KnownModel, knownModelOf } from "./known-model.ts";
+import { CONTEXT_WINDOW, type KnownModel, knownModelOf } from "./known-model.ts";
 import { failureOf, isRefusedRequest, isTooLong } from "./model-failure.ts";
 import { ModelLine } from "./model-line.ts";
 
@@ -24,10 +24,10 @@ export interface Question {
 export interface WrittenQuestion {
   messages: ChatCompletionMessageParam[];
   tools: ChatCompletionTool[];
+  /** Was made for this question, and stands for what is no longer in the messages. */
+  summary?: string;
 }
 
-/** Of an endpoint that does not tell. Most models take more. */
-const usualContextWindow = 32_000;
 const leastContextWindow = 2_000;
 
 const listLastsMs = 60_000;
@@ -65,20 +65,37 @@ export class Models {
   async *ask(question: Question, signal: AbortSignal): AsyncGenerator<AnswerPiece, void> {
     const model = await this.find(question.modelId);
     for (;;) {
-      const { messages, tools } = await question.write(model);
-      const effort = model.takesEffort ? question.effort : null;
-      const request = {
-        model: model.id,
-        messages,
-        ...(tools.length > 0 && { tools }),
-        ...(effort && { reasoning_effort: effort as "low" }),
-      };
+      let written = "";
+      let effort: string | null = null;
       try {
+        const { messages, summary, tools } = await question.write(model);
+        written = JSON.stringify(messages);
+        if (summary) yield { kind: "summary", text: summary };
+        effort = model.takesEffort ? question.effort : null;
+        const request = {
+          model: model.id,
+          messages,
+          ...(tools.length > 0 && { tools }),
+          ...(effort && { reasoning_effort: effort as "low" }),
+        };
         return yield* this.line.ask(request, signal);
       } catch (error) {
-        if (!learnFrom(error, model, JSON.stringify(messages))) throw error;
+        if (!learnFrom(error, model, written, effort)) throw error;
       }
     }
+  }
+
+  /** A text that no user sees as it comes. */
+  async complete(
+    model: KnownModel,
+    messages: ChatCompletionMessageParam[],
+    signal: AbortSignal,
+  ): Promise<string> {
+    let text = "";
+    for await (const piece of this.line.ask({ model: model.id, messages }, signal)) {
+      if (piece.kind === "text") text += piece.text;
+    }
+    return text.trim();
   }
 
   transcribe: ModelLine["transcribe"] = (...recording) => this.line.transcribe(...recording);
@@ -121,17 +138,25 @@ export class Models {
 }
 
 /** Whether the same question can be asked anew, in a way that the model takes. */
-function learnFrom(error: unknown, model: KnownModel, written: string): boolean {
+function learnFrom(
+  error: unknown,
+  model: KnownModel,
+  written: string,
+  effort: string | null,
+): boolean {
   if (isTooLong(error)) {
-    // Four characters are a token, more or less.
-    const asked = Math.min(model.contextWindow ?? usualContextWindow, written.length / 4);
+    // Four characters are a token, more or less. A summary has been too long when nothing was written yet.
+    const asked = Math.min(
+      model.contextWindow ?? CONTEXT_WINDOW,
+      written.length / 4 || Number.POSITIVE_INFINITY,
+    );
     if (asked < leastContextWindow) return false;
     model.contextWindow = Math.floor(asked / 2);
     return true;
   }
   if (!isRefusedRequest(error)) return false;
   const { message } = error as Error;
-  if (model.takesEffort && /effort|reasoning|think/i.test(message)) {
+  if (effort && /effort|reasoning|think/i.test(message)) {
     model.takesEffort = false;
     return true;
   }

@@ -6,6 +6,8 @@ import { MessageUndo } from "../../changes/message-undo.ts";
 import type { ServiceEnv } from "../../env.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal, readBody } from "../../refusal.ts";
+import { situation } from "../agent/model/situation.ts";
+import { systemPrompt } from "../agent/model/system-prompt.ts";
 import type { Chat } from "../chat.ts";
 import { noSuchMessage } from "../rows/message-rows.ts";
 import { noSuchThread, type OwnedThread } from "../rows/thread-rows.ts";
@@ -41,8 +43,10 @@ export function threadRoutes(parts: ServiceParts, chat: Chat): Hono<ServiceEnv> 
 
   return new Hono<ServiceEnv>()
     .get("/chat/system-prompt/:threadId", signedIn, (c) => {
-      const title = threads.read(ownThread(c).threadId)?.title;
-      return c.json({ systemPrompt: `You are the user's teammate in the thread "${title}".` });
+      const thread = ownThread(c);
+      const newest = chat.rows.messages.newestAsked(thread.threadId);
+      const told = [systemPrompt(parts, thread), newest && situation(parts, newest)];
+      return c.json({ systemPrompt: told.filter(Boolean).join("\n\n") });
     })
     .get("/threads/:threadId/messages/:messageId/location", signedIn, (c) =>
       c.json({ turnOrder: turnOf(ownThread(c), c.req.param("messageId")) }),

@@ -97,6 +97,15 @@ export class MessageRows {
     return older ? this.userMessage(older.id as string) : null;
   }
 
+  /** The first request of a thread, or what its user has written last. */
+  firstAsked(threadId: string): UserMessage | null {
+    return this.askedAtEnd(threadId, "ASC");
+  }
+
+  newestAsked(threadId: string): UserMessage | null {
+    return this.askedAtEnd(threadId, "DESC");
+  }
+
   /** The messages of a turn and of all after it. */
   fromTurn(threadId: string, turnOrder: number): { id: string; role: string; order: number }[] {
     return this.parts.database.all(
@@ -207,6 +216,15 @@ export class MessageRows {
       for (const id of this.idsOfParts(table, ids)) rows.write(table, id, null);
     }
     for (const id of ids) rows.write("messages", id, null);
+  }
+
+  private askedAtEnd(threadId: string, direction: "ASC" | "DESC"): UserMessage | null {
+    const [found] = this.parts.database.all(
+      `SELECT id FROM messages WHERE thread_id = ? AND turn_order IS NOT NULL AND role = 'user'
+       ORDER BY turn_order ${direction} LIMIT 1`,
+      [threadId],
+    );
+    return found ? this.userMessage(String(found.id)) : null;
   }
 
   private answeringModel(chosenId: string | null): string {

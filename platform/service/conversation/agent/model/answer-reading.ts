@@ -41,6 +41,11 @@ export class AnswerReading {
       this.endThought();
       return;
     }
+    if (piece.kind === "summary") {
+      this.reply.addSummary(piece.text);
+      this.words = null;
+      return;
+    }
     this.hasBegun = true;
     if (piece.kind === "call") this.addToCall(piece);
     else if (this.items.length > 0) this.addLateWords(piece);

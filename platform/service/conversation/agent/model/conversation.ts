@@ -1,59 +1,158 @@
-import type {
-  ChatCompletionMessageParam,
-  ChatCompletionTool,
-} from "openai/resources/chat/completions";
-import type { KnownModel } from "../../../models/known-model.ts";
-import type { WrittenQuestion } from "../../../models/models.ts";
+import type { ChatCompletionMessageParam } from "openai/resources/chat/completions";
+import { CONTEXT_WINDOW, type KnownModel } from "../../../models/known-model.ts";
+import type { Models, WrittenQuestion } from "../../../models/models.ts";
 import type { Segment } from "../../turns/reply.ts";
 import type { Surroundings } from "../surroundings.ts";
 import { definitionOf } from "../tools/tool.ts";
 import { offeredTools } from "../tools/tools.ts";
 import { type AnswerItems, AnswerRows } from "./answer-items.ts";
+import { shortened, sizeOf } from "./fitting.ts";
+import { type Content, showPictures } from "./pictures.ts";
 import { replyMessages } from "./reply-messages.ts";
+import { situation } from "./situation.ts";
+import { summaryRequest } from "./summary-request.ts";
 import { systemPrompt } from "./system-prompt.ts";
+import { userContent } from "./user-content.ts";
 
-const maxEarlierTurns = 40;
+/** Few texts have less to a token, and a part of what the model takes is for its answer. */
+const charsPerToken = 3;
+
+/** More would cost as much time as they help, in a thread of any length. */
+const maxEarlierTurns = 48;
+/** So many stay whole when the others are summed up. */
+const maxKeptTurns = 12;
+const maxSummedTurns = 100;
 
 /** It stands where the user's next words would: few models go on with words of their own. */
 const goOn =
   "(The line broke here. Go on directly behind your last word, without repeating any, and without a word on this.)";
 
+/** For the conversation itself, if the tools leave nothing of what a small model takes. */
+const leastRoom = 6_000;
+
+interface EarlierTurn {
+  /** The last of its messages. */
+  lastId: string;
+  messages: ChatCompletionMessageParam[];
+}
+
+interface Summary {
+  text: string;
+  /** The last turn that it tells of. */
+  turnOrder: number;
+}
+
 /** What the model is told of a thread, up to the answer that it shall give. */
 export class Conversation {
   constructor(
+    private readonly models: Models,
     private readonly around: Surroundings,
     private readonly reply: { id: string; segments: readonly Segment[] },
   ) {}
 
-  async write(_model: KnownModel, answers: readonly AnswerItems[]): Promise<WrittenQuestion> {
-    const { message } = this.around;
-    const own = replyMessages(this.reply.segments, answers);
+  async write(model: KnownModel, answers: readonly AnswerItems[]): Promise<WrittenQuestion> {
+    const { message, parts } = this.around;
+    const { service } = parts;
+    const tools = offeredTools(this.around).map(definitionOf);
+    const system = systemPrompt(service, message);
+    const room = (model.contextWindow ?? CONTEXT_WINDOW) * charsPerToken;
+    const free = Math.max(room - system.length - sizeOf(tools), leastRoom);
+
+    const now: Content = [{ type: "text", text: situation(service, message) }];
+    const asked = [...now, ...userContent(message)];
+    const own = shortened(replyMessages(this.reply.segments, answers), free / 2);
+    if (own.at(-1)?.role === "assistant") own.push({ role: "user", content: goOn });
+
+    const told = await this.earlier(model, free - sizeOf([asked, own]));
     const messages: ChatCompletionMessageParam[] = [
-      { role: "system", content: systemPrompt(this.around.parts.service, message) },
-      ...this.earlierTurns(),
-      { role: "user", content: message.text },
+      { role: "system", content: system },
+      ...told.messages,
+      { role: "user", content: asked },
       ...own,
     ];
-    if (own.at(-1)?.role === "assistant") messages.push({ role: "user", content: goOn });
-    const tools: ChatCompletionTool[] = offeredTools(this.around).map(definitionOf);
-    return { messages, tools };
+    const shown = showPictures(messages, service, message.spaceId, model.takesPictures);
+    return { messages: shown, tools, summary: told.summary };
   }
 
-  private earlierTurns(): ChatCompletionMessageParam[] {
+  /** The turns before this one: the newest whole, the others by a summary, which is made when they get too long. */
+  private async earlier(model: KnownModel, free: number) {
+    const known = this.knownSummary();
+    const turns = this.turnsBehind(known?.turnOrder ?? 0);
+    const isTooLong = turns.length > maxEarlierTurns || sizeOf(turns) > free;
+    if (!isTooLong) return { messages: [...this.opening(known), ...messagesOf(turns)] };
+
+    let kept = Math.min(maxKeptTurns, turns.length - 1);
+    while (kept > 0 && sizeOf(turns.slice(-kept)) > free / 3) kept--;
+    const summed = turns.slice(0, turns.length - kept);
+    const lastSummed = summed.at(-1);
+    if (!lastSummed) return { messages: this.opening(known) };
+    const request = summaryRequest(known?.text ?? null, messagesOf(summed), free / 2);
+    const text = await this.models.complete(model, request, this.around.signal);
+    this.around.parts.rows.threads.update(this.around.message.threadId, {
+      rolling_summary: text,
+      summary_up_to_message_id: lastSummed.lastId,
+    });
+    const messages = [
+      ...this.opening(this.knownSummary()),
+      ...messagesOf(turns.slice(summed.length)),
+    ];
+    return { messages, summary: text };
+  }
+
+  /** An edit of an earlier message deletes what the summary tells of, and with it the summary. */
+  private knownSummary(): Summary | null {
+    const { message, parts } = this.around;
+    const { rolling_summary, summary_up_to_message_id } =
+      parts.rows.threads.read(message.threadId) ?? {};
+    const last = parts.rows.synced.read("messages", String(summary_up_to_message_id));
+    if (!rolling_summary || last?.thread_id !== message.threadId) return null;
+    const turnOrder = Number(last.turn_order);
+    return turnOrder < message.turnOrder ? { text: String(rolling_summary), turnOrder } : null;
+  }
+
+  /** The first request stands whole before the summary. */
+  private opening(summary: Summary | null): ChatCompletionMessageParam[] {
+    if (!summary) return [];
+    const { message, parts } = this.around;
+    const request = parts.rows.messages.firstAsked(message.threadId);
+    return [
+      { role: "user", content: request?.text || "(Files without a word.)" },
+      { role: "assistant", content: `(What has happened since, in short:)\n\n${summary.text}` },
+    ];
+  }
+
+  /** The newest ones, oldest first. */
+  private turnsBehind(turnOrder: number): EarlierTurn[] {
     const { message, parts } = this.around;
     const answerRows = new AnswerRows(parts.service.database);
     const found = parts.service.database.all(
-      `SELECT id, role FROM messages WHERE thread_id = ? AND turn_order < ? AND turn_order >= ?
+      `SELECT id, role, turn_order FROM messages
+       WHERE thread_id = ? AND turn_order > ? AND turn_order < ?
        ORDER BY turn_order, global_message_order`,
-      [message.threadId, message.turnOrder, message.turnOrder - maxEarlierTurns],
+      [
+        message.threadId,
+        Math.max(turnOrder, message.turnOrder - maxSummedTurns),
+        message.turnOrder,
+      ],
     );
-    return found.flatMap(({ id, role }): ChatCompletionMessageParam[] => {
-      const messageId = String(id);
+    const turns = new Map<unknown, EarlierTurn>();
+    for (const { id, role, turn_order } of found) {
+      const lastId = String(id);
+      const turn = turns.get(turn_order) ?? { lastId, messages: [] };
+      turns.set(turn_order, turn);
+      turn.lastId = lastId;
       if (role === "assistant") {
-        return replyMessages(parts.rows.replies.segmentsOf(messageId), answerRows.of(messageId));
+        const segments = parts.rows.replies.segmentsOf(lastId);
+        turn.messages.push(...replyMessages(segments, answerRows.of(lastId)));
+      } else if (role === "user") {
+        const asked = parts.rows.messages.userMessage(lastId);
+        if (asked) turn.messages.push({ role: "user", content: userContent(asked) });
       }
-      const asked = parts.rows.messages.userMessage(messageId);
-      return asked ? [{ role: "user", content: asked.text }] : [];
-    });
+    }
+    return [...turns.values()];
   }
+}
+
+function messagesOf(turns: readonly EarlierTurn[]): ChatCompletionMessageParam[] {
+  return turns.flatMap(({ messages }) => messages);
 }

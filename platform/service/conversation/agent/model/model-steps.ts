@@ -111,7 +111,7 @@ export class ModelSteps implements StepSource {
   private *ask(): Playing {
     const { answers, around, models, reply } = this;
     const { modelId, effort } = around.message;
-    const conversation = new Conversation(around, reply);
+    const conversation = new Conversation(models, around, reply);
     const write = (model: KnownModel) => conversation.write(model, answers);
     let words: AnswerReading["lastWords"] = null;
     for (let breaks = 0; ; ) {

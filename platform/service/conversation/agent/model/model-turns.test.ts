@@ -109,3 +109,25 @@ test("a line that breaks in the middle costs no word, and the answer goes on beh
   expect(thread.transcript.at(-1)).toBe("1 assistant: One two three four");
   expect(endpoint.requests[1]?.messages.at(-2)).toMatchObject({ content: "One two " });
 });
+
+test("a long conversation goes on with a summary, its first request and its newest turns", async () => {
+  for (let turn = 1; turn <= 49; turn++) endpoint.answers.push({ text: `Answer ${turn}` });
+  await ask("Build me a boat");
+  for (let turn = 2; turn <= 49; turn++) await ask(`Question ${turn}`);
+  endpoint.answers.push({ text: "A boat is being built." }, { text: "Answer 50" });
+  await ask("Question 50");
+  expect(thread.segmentsOf(thread.replies.at(-1))).toMatchObject([
+    { type: "summary", text: "A boat is being built." },
+    { type: "text", text: "Answer 50" },
+  ]);
+  const sent = endpoint.requests.at(-1)?.messages.map(textOf) ?? [];
+  expect(sent.slice(1, 5)).toEqual([
+    "Build me a boat",
+    expect.stringContaining("A boat is being built."),
+    "Question 38",
+    "Answer 38",
+  ]);
+  const { length } = endpoint.requests;
+  await ask("Question 51");
+  expect(endpoint.requests).toHaveLength(length + 1);
+});

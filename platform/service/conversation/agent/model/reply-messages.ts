@@ -5,6 +5,7 @@ import type {
 import type { ToolOutput } from "#shared/types/chat.ts";
 import type { Segment, ToolCall } from "../../turns/reply.ts";
 import type { AnswerItems, WrittenCall } from "./answer-items.ts";
+import { type Content, pictureMark } from "./pictures.ts";
 
 const notRun = "This has not run: the turn ended before.";
 
@@ -37,6 +38,11 @@ export function replyMessages(
     for (const { item, called } of calls) {
       messages.push({ role: "tool", tool_call_id: item.id, content: outcomeOf(called) });
     }
+    const pictures = calls.flatMap(({ called }) => picturesOf(called?.content.result));
+    if (pictures.length > 0) {
+      const text = "(The pictures that came with this:)";
+      messages.push({ role: "user", content: [{ type: "text", text }, ...pictures] });
+    }
     // Words between the calls are heard behind them.
     for (const later of segments.slice(order + 1, order + items.length)) {
       if (later.type === "text") words += later.content.text;
@@ -65,6 +71,10 @@ function outcomeOf(call: ToolCall | null): string {
   const { errorText, result, status } = call.content;
   if (status === "error") return `Failed: ${errorText}`;
   return (result && textOfOutput(result)) || "Done.";
+}
+
+function picturesOf({ files = [] }: ToolOutput = {}): Content {
+  return files.flatMap(({ path }) => pictureMark(String(path)));
 }
 
 function textOfOutput({ content, row, items, files }: ToolOutput): string {

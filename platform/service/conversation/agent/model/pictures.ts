@@ -1,0 +1,51 @@
+import type {
+  ChatCompletionContentPart,
+  ChatCompletionMessageParam,
+} from "openai/resources/chat/completions";
+import type { ServiceParts } from "../../../parts.ts";
+import { ThreadFiles } from "../../../thread-files/thread-files.ts";
+
+export type Content = ChatCompletionContentPart[];
+
+/** What endpoints take. */
+const pictureName = /\.(png|jpe?g|gif|webp)$/i;
+const maxBytes = 8_000_000;
+const maxShown = 8;
+
+const scheme = "file:";
+
+/** Stands for a file of the thread until it is known which pictures the model gets. */
+export function pictureMark(path: string): Content {
+  return pictureName.test(path) ? [{ type: "image_url", image_url: { url: scheme + path } }] : [];
+}
+
+/** The newest pictures as such, and the others by their names. Text alone becomes a string, which every endpoint takes. */
+export function showPictures(
+  messages: readonly ChatCompletionMessageParam[],
+  { clock, database }: ServiceParts,
+  spaceId: string,
+  takesPictures: boolean,
+): ChatCompletionMessageParam[] {
+  const files = new ThreadFiles(database, clock);
+  let left = takesPictures ? maxShown : 0;
+  const show = (part: ChatCompletionContentPart): ChatCompletionContentPart => {
+    if (part.type !== "image_url") return part;
+    const path = part.image_url.url.slice(scheme.length);
+    const file = left > 0 ? files.read(spaceId, path) : null;
+    if (!file || file.content.length > maxBytes) {
+      return { type: "text", text: `(The picture ${path} is not shown to you.)` };
+    }
+    left--;
+    const data = Buffer.from(file.content).toString("base64");
+    return { type: "image_url", image_url: { url: `data:${file.mimeType};base64,${data}` } };
+  };
+  return messages
+    .toReversed()
+    .map((message): ChatCompletionMessageParam => {
+      if (message.role !== "user" || typeof message.content === "string") return message;
+      const parts = message.content.map(show);
+      const texts = parts.flatMap((part) => (part.type === "text" ? [part.text] : []));
+      return { role: "user", content: texts.length === parts.length ? texts.join("\n\n") : parts };
+    })
+    .reverse();
+}

@@ -1,0 +1,86 @@
+import { z } from "zod";
+import { parseJson } from "../../../parse-json.ts";
+import type { ServiceParts } from "../../../parts.ts";
+import type { UserMessage } from "../../rows/message-rows.ts";
+
+const texts = z.record(z.string(), z.unknown());
+
+/** What is read of what a client tells of its window. */
+const snapshot = z.object({
+  timezone: z.string().catch("UTC"),
+  senderComputerId: z.string().nullish().catch(null),
+  panes: z
+    .array(z.object({ isActive: z.boolean().catch(false), tabs: z.array(texts).catch([]) }))
+    .catch([]),
+});
+
+const toldOfTab = [
+  "type",
+  "title",
+  "url",
+  "path",
+  "containerDriveItemId",
+  "browserTabId",
+  "computerId",
+  "sessionId",
+  "threadId",
+  "appId",
+];
+
+const maxUndone = 50;
+
+/** What holds at this moment: the time, the tabs that are open, and what the user has undone. */
+export function situation(parts: ServiceParts, message: UserMessage): string {
+  const { agent_context_snapshot } = parts.rows.read("messages", message.id) ?? {};
+  const { data } = snapshot.safeParse(parseJson(String(agent_context_snapshot)));
+  const tabs = (data?.panes ?? []).flatMap(({ isActive, tabs }) =>
+    tabs.map((tab) => {
+      const told = toldOfTab.flatMap((name) =>
+        tab[name] ? [`${name} ${JSON.stringify(tab[name])}`] : [],
+      );
+      return `- ${told.join(", ")}${isActive && tab.isActive ? " (in front)" : ""}`;
+    }),
+  );
+  const undone = undoneFiles(parts, message).map((path) => `- ${path}`);
+  const title = parts.rows.read("threads", message.threadId)?.title;
+  const lines = [
+    `This conversation is called "${title}".`,
+    `It is ${timeIn(data?.timezone ?? "UTC", message.createdAt)}.`,
+    data?.senderComputerId && `The user sits at the computer ${data.senderComputerId}.`,
+    tabs.length > 0 && `Open tabs:\n${tabs.join("\n")}`,
+    undone.length > 0 &&
+      `The user has undone what you had changed in these files:\n${undone.join("\n")}`,
+  ];
+  // A title comes from a page, which must not end this part by itself.
+  const text = lines.filter(Boolean).join("\n").replace(/[<>]/g, " ");
+  return `<situation>\n${text}\n</situation>`;
+}
+
+function timeIn(timeZone: string, time: number): string {
+  const format = (zone: string) =>
+    new Intl.DateTimeFormat("en-US", {
+      dateStyle: "full",
+      timeStyle: "short",
+      timeZone: zone,
+    }).format(time);
+  try {
+    return `${format(timeZone)} (${timeZone})`;
+  } catch {
+    return `${format("UTC")} (UTC)`;
+  }
+}
+
+/** Files of the thread whose last change is undone. */
+function undoneFiles({ database }: ServiceParts, { threadId, spaceId }: UserMessage): string[] {
+  const found = database.all(
+    `SELECT path, status, max(created_at) FROM turn_change_paths WHERE thread_id = ?
+     GROUP BY path HAVING status = 'restored' LIMIT ${maxUndone}`,
+    [threadId],
+  );
+  return found.map(({ path }) => {
+    const [containerId, ...names] = String(path).replace(`${spaceId}/`, "").split("/");
+    return String(path).startsWith(spaceId)
+      ? `${names.join("/")} (in ${containerId})`
+      : String(path);
+  });
+}

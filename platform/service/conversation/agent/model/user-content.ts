@@ -1,0 +1,15 @@
+import type { UserMessage } from "../../rows/message-rows.ts";
+import { type Content, pictureMark } from "./pictures.ts";
+
+/** What the user has written, with the names of the files that came along, and the pictures among them. */
+export function userContent({ files, text }: Pick<UserMessage, "files" | "text">): Content {
+  const lines = files.map(({ containerId, fileName, path }) => {
+    const place = containerId ? `${path} in the container ${containerId}` : path;
+    return `- ${fileName ?? path} (${place})`;
+  });
+  const attached = lines.length > 0 ? `\n\n<attached>\n${lines.join("\n")}\n</attached>` : "";
+  return [
+    { type: "text", text: text + attached },
+    ...files.flatMap(({ path }) => pictureMark(path)),
+  ];
+}
