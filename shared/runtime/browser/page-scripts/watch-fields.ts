@@ -124,12 +124,22 @@ export function watchFields() {
       .map((token) => (Object.hasOwn(standardNames, token) ? standardNames[token] : undefined))
       .findLast((type) => type !== undefined);
 
-  /** Of all that is sent together. Fields without a form belong to each other. */
-  const readForm = (member: Field): Map<Field, AutofillFieldType> => {
+  const fieldsIn = (root: ParentNode) =>
+    Array.from(root.querySelectorAll("input, select")).filter(isField);
+  /** All that is sent together. Fields without a form belong to each other. */
+  const fieldsBeside = (member: Field): Field[] => {
     const root = member.getRootNode() as Document | ShadowRoot;
-    const fields = Array.from(root.querySelectorAll("input, select")).filter(
-      (field): field is Field => isField(field) && field.form === member.form,
+    const fields = fieldsIn(root).filter(({ form }) => form === member.form);
+    if (fields.length > 1 || !(root instanceof ShadowRoot)) return fields;
+    // Some sites have a shadow root for each field.
+    const around = root.host.closest("form") ?? (root.host.getRootNode() as ParentNode);
+    return Array.from(around.querySelectorAll("*")).flatMap((each) =>
+      each.shadowRoot ? fieldsIn(each.shadowRoot) : isField(each) ? each : [],
     );
+  };
+
+  const readForm = (member: Field): Map<Field, AutofillFieldType> => {
+    const fields = fieldsBeside(member);
     const types = new Map<Field, AutofillFieldType>();
     const passwords = fields.filter(isPassword);
     const isNamedNew = (field: Field) =>
@@ -178,7 +188,7 @@ export function watchFields() {
     // Only what is in view can lie below something else.
     const root = field.getRootNode() as Document | ShadowRoot;
     const hit = root.elementFromPoint((left + right) / 2, (top + bottom) / 2);
-    return !hit || hit.contains(field) || hit.closest("label")?.control === field;
+    return !hit || hit === field || hit.closest("label")?.control === field;
   };
   const seenFieldsOf = (member: Field) => [...readForm(member)].filter(([field]) => isSeen(field));
 
@@ -215,19 +225,22 @@ export function watchFields() {
 
   // ---- a form is sent
 
+  /** What was typed last of each. A site may ask for the name first, in a form of its own. */
+  const typed: { name?: string; password?: Field } = {};
   const send = (member: Field) => {
     const values: Values = {};
     for (const [{ value }, type] of readForm(member)) {
       // Nobody may keep the code of a card.
       if (value && type !== "cc-csc" && type !== "otp") values[type] ??= value;
     }
+    const hasPassword = values.password || values["new-password"];
+    if (hasPassword && typed.name && !values.email) values.username ??= typed.name;
     const sent: SentForm = { ...own(), values };
     if (Object.keys(values).length > 0) sendTabMessage("formSent", sent);
   };
-  const firstFieldOf = (root: ParentNode, form: HTMLFormElement | null) =>
-    Array.from(root.querySelectorAll("input, select")).find(
-      (field): field is Field => isField(field) && field.form === form,
-    );
+  const sendTyped = () => {
+    if (typed.password?.isConnected && typed.password.value) send(typed.password);
+  };
 
   // ---- what happens
 
@@ -239,9 +252,10 @@ export function watchFields() {
     addEventListener(type, listen, { capture: true, passive: true, signal: listening.signal });
   };
   on("submit", (_, form) => {
-    const member =
-      form instanceof HTMLFormElement && firstFieldOf(form.getRootNode() as Document, form);
+    const elements = form instanceof HTMLFormElement ? Array.from(form.elements) : [];
+    const member = elements.find(isField);
     if (member) send(member);
+    else sendTyped();
   });
   on("click", ({ isTrusted }, target) => {
     if (!(target instanceof Element)) return;
@@ -249,12 +263,9 @@ export function watchFields() {
       if (isTrusted && !(target instanceof HTMLSelectElement)) ask(target);
       return;
     }
-    // Many forms are sent by a script, without telling.
-    const button = target.closest("button, [type=submit], [type=button], [role=button], a");
-    const form = (button as HTMLButtonElement | null)?.form ?? button?.closest("form") ?? null;
-    const member = button && firstFieldOf(button.getRootNode() as Document, form);
-    if (member && [...readForm(member).keys()].some((each) => isPassword(each) && each.value))
-      send(member);
+    // Many forms are sent by a script, without telling, and by what only looks like a button.
+    const isButton = target.closest("button, [type=submit], [type=button], [role=button], a");
+    if (isButton || getComputedStyle(target).cursor === "pointer") sendTyped();
   });
   on("keydown", (event, target) => {
     const { key, isTrusted } = event;
@@ -263,7 +274,14 @@ export function watchFields() {
     if (key === "ArrowDown") ask(target);
     if (key === "Enter" && !target.form && isPassword(target)) send(target);
   });
-  on("input", leave);
+  on("input", (_, target) => {
+    leave();
+    if (isField(target) && isPassword(target)) typed.password = target;
+  });
+  on("change", (_, target) => {
+    const type = isField(target) && readForm(target).get(target);
+    if (type === "username" || type === "email") typed.name = (target as Field).value;
+  });
   on("resize", leave);
   on("pagehide", leave);
   on("scroll", (_, target) => {
@@ -299,8 +317,7 @@ export function watchFields() {
     look(wanted) {
       if (document.readyState === "loading") return null;
       const seen = [...roots].some((root) => {
-        const fields = Array.from(root.querySelectorAll("input, select")).filter(isField);
-        const oneOfEachForm = new Map(fields.map((field) => [field.form, field]));
+        const oneOfEachForm = new Map(fieldsIn(root).map((field) => [field.form, field]));
         return [...oneOfEachForm.values()].some((member) =>
           [...readForm(member)].some(([field, type]) => type === wanted && isSeen(field)),
         );
