@@ -245,7 +245,7 @@ export interface Extensions {
     browserExtensionId: string,
     click: { browserTabId: string },
   ): Answer<{ popupUrl: string | null }>;
-  /** Removes what it has stored. It may be installed or not. */
+  /** Ends it, and removes what it has stored. It may be installed or not. */
   clearData(partition: string, extensionId: string, reload: boolean): Promise<ClearedExtension>;
 
   // These throw for what is not installed.

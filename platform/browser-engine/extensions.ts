@@ -145,11 +145,10 @@ export class EngineExtensions implements Extensions {
 
   async clearData(partition: string, extensionId: string, reload: boolean) {
     const { runtime } = this.active.get(partition) ?? (await this.create(partition));
-    const removedDirs = await runtime.clearData(extensionId);
-    const loaded = runtime.loadedExtensions.list().find(({ id }) => id === extensionId);
-    if (loaded && reload) await runtime.reloadExtension(extensionId);
+    const runs = runtime.loadedExtensions.list().some(({ id }) => id === extensionId);
+    const removedDirs = await runtime.clearData(extensionId, reload);
     if (!this.active.has(partition)) runtime.dispose();
-    return { partition, extensionId, removedDirs, reloaded: reload && loaded !== undefined };
+    return { partition, extensionId, removedDirs, reloaded: reload && runs };
   }
 
   readonly sendChromeEvent = (context: OperationContext, event: ChromeEvent) =>

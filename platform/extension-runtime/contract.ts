@@ -71,7 +71,7 @@ export interface MenuTemplateOptions {
   /** Those of the others that lie below it go too. */
   filterItem(item: ExtensionMenuItem): boolean;
   /** What was clicked in a tab, which the extension is told. */
-  clicked?: { browserTabId: string; details: ContextMenuDetails };
+  clicked?: { browserTabId: string; details?: ContextMenuDetails };
 }
 
 export interface OmniboxSuggestion {
@@ -96,8 +96,8 @@ export interface PartitionRuntime extends ExtensionRuntimeHandle {
   pressAction(extensionId: string, tabId: number): Promise<string | null>;
   /** Whether a page may lead its tab to that page of an extension. */
   mayLead(fromUrl: string, url: string): boolean;
-  /** Answers the folders that it has removed. */
-  clearData(extensionId: string): Promise<string[]>;
+  /** It ends, and may begin anew afterwards. Answers the folders that were removed. */
+  clearData(extensionId: string, runsAgain: boolean): Promise<string[]>;
   dispose(): void;
 }
 

@@ -19,6 +19,16 @@ export interface ExtensionsBridge {
     partition: string;
     items: ExtensionContextMenuItem[];
   }): Promise<unknown>;
+  /** The user has pressed the button of an extension. */
+  toggleExtensionPopup(press: ExtensionPress): Promise<void>;
+  showExtensionActionContextMenu(request: ExtensionMenuRequest): Promise<void>;
+  /** It runs anew then, with nothing stored. */
+  resetExtensionData(extension: ExtensionActionRequest): Promise<void>;
+  /** Ends it, and removes what it has stored for any space on this device. */
+  uninstallExtension(extension: { browserExtensionId: string }): Promise<void>;
+  onExtensionActionMenuAction(
+    listener: (choice: ExtensionActionRequest & { action: ExtensionActionMenuAction }) => void,
+  ): () => void;
   /** The user has pressed the store's button in a tab. */
   onExtensionInstallRequested(listener: (request: ExtensionInstallRequest) => void): () => void;
   onExtensionipcClientRequest(listener: (request: ExtensionProductRequest) => void): () => void;
@@ -42,6 +52,31 @@ export interface OpenSidePanel {
   appId: string;
   title: string;
 }
+
+/** By the id of its row, and beside which tab its button was pressed. */
+export interface ExtensionActionRequest {
+  browserTabId: string;
+  browserExtensionId: string;
+}
+
+export interface ExtensionPress extends ExtensionActionRequest {
+  /** The button, in the window's page. */
+  anchor: PanelRect;
+}
+
+export interface ExtensionMenuRequest extends ExtensionActionRequest {
+  isPinned: boolean;
+  x: number;
+  y: number;
+}
+
+/** What was chosen in the menu of an extension's button. */
+export type ExtensionActionMenuAction =
+  | { type: "openUrl"; url: string }
+  | { type: "manage" }
+  | { type: "unpin" }
+  | { type: "resetData" }
+  | { type: "remove" };
 
 export interface ExtensionInstallRequest {
   tabId: string;

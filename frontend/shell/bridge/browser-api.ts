@@ -43,6 +43,10 @@ export function createBrowserApi(
     materializeExtensionBundle: ask("browser:materializeExtensionBundle"),
     syncExtensions: ask("browser:syncExtensions"),
     deactivatePartition: ask("browser:deactivatePartition"),
+    toggleExtensionPopup: ask("browser:toggleExtensionPopup"),
+    showExtensionActionContextMenu: ask("browser:showExtensionActionContextMenu"),
+    resetExtensionData: ask("browser:resetExtensionData"),
+    uninstallExtension: ask("browser:uninstallExtension"),
     syncExtensionContextMenus: ask("browser:syncExtensionContextMenus"),
     resolveExtensionipcClientRequest: ask("browser:resolveExtensionipcClientRequest"),
     sidePanel: {
@@ -68,6 +72,7 @@ export function createBrowserApi(
     onDownloadStarted: on("browser:onDownloadStarted"),
     onDownloadProgress: on("browser:onDownloadProgress"),
     onDownloadDone: on("browser:onDownloadDone"),
+    onExtensionActionMenuAction: on("browser:onExtensionActionMenuAction"),
     onExtensionInstallRequested: on("browser:onExtensionInstallRequested"),
     onExtensionipcClientRequest: on("browser:onExtensionipcClientRequest"),
     onFindResult: on("findbar:onResult"),

@@ -60,6 +60,23 @@ export class PartitionExtensions {
     });
   }
 
+  resetData(partition: string, { extensionId }: InstalledExtension): Promise<unknown> {
+    return this.inTurn(partition, () => this.clearData(partition, extensionId, true));
+  }
+
+  /** The next sync forgets it, once its row is gone. */
+  async uninstallEverywhere(browserExtensionId: string) {
+    const { browser } = this.shell;
+    for (const partition of browser.extensionPartitions) {
+      await this.inTurn(partition, async () => {
+        const installed = browser.engine.extensions
+          .listPartition(partition)
+          .find((one) => one.browserExtensionId === browserExtensionId);
+        if (installed) await this.clearData(partition, installed.extensionId, false);
+      });
+    }
+  }
+
   /** Null when no window shows the partition. The one in which the user was last may show another by now. */
   windowOf(partition: string): ShellWindow | null {
     const last = this.shell.browser.placements.lastFocusedIn(partition)?.shellWindow;
@@ -130,6 +147,12 @@ export class PartitionExtensions {
     return pruneExtensionRuntimeCopies(root, keptIds);
   }
 
+  private clearData(partition: string, extensionId: string, runsAgain: boolean): Promise<unknown> {
+    const { browser, sidePanels } = this.shell;
+    sidePanels.forget(extensionId);
+    return browser.engine.extensions.clearData(partition, extensionId, runsAgain);
+  }
+
   private inTurn<Result>(partition: string, task: () => Promise<Result>): Promise<Result> {
     const turns = this.turns.get(partition) ?? new Turns();
     this.turns.set(partition, turns);
@@ -137,7 +160,7 @@ export class PartitionExtensions {
   }
 }
 
-function actionOf(installed: InstalledExtension): ExtensionAction {
+export function actionOf(installed: InstalledExtension): ExtensionAction {
   const { browserExtensionId, extensionId, name, manifest } = installed;
   const action = recordOf(manifest.action);
   return {

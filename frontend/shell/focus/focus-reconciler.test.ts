@@ -162,3 +162,49 @@ test("no key goes to a view that is out of sight, or gone", async () => {
   pages[site].close();
   expect(owner()).toBe("tovaneApp");
 });
+
+test("the popup of an extension has the keyboard until the user turns to something else", async () => {
+  const { host, window, reconciler, pages, report, owner } = await openWindow();
+  const open = () => {
+    const popup = { page: host.windows.createView(window, { role: "guest" }).page, isOpen: true };
+    const end = reconciler.openExtensionPopup(popup.page, "site", () => {
+      popup.isOpen = false;
+      end();
+    });
+    expect(host.windows.focusedPage()).toBe(popup.page);
+    return { ...popup, isOpen: () => popup.isOpen, end };
+  };
+  report({ ...showsSite, omniboxFocused: true });
+  const first = open();
+  report(showsSite);
+  reconciler.workIn(site);
+  host.fire(first.page, "mouse-down");
+  reconciler.notifyPopupsChanged(panels);
+  expect(owner()).toBe(panels);
+  reconciler.notifyPopupsChanged(null);
+  expect([first.isOpen(), host.windows.focusedPage()]).toEqual([true, first.page]);
+  first.end();
+  expect(owner()).toBe(site);
+
+  const turns = [
+    () => host.fire(pages[board], "mouse-down"),
+    () => report(showsBoard),
+    () => reconciler.noteReload(),
+  ];
+  for (const turn of turns) {
+    report(showsSite);
+    const popup = open();
+    turn();
+    expect(popup.isOpen()).toBe(false);
+  }
+
+  report(showsSite);
+  const last = open();
+  reconciler.lendToClient();
+  expect(owner()).toBe("tovaneApp");
+  reconciler.settle(false);
+  expect(host.windows.focusedPage()).toBe(last.page);
+  reconciler.lendToClient();
+  reconciler.settle(true);
+  expect(last.isOpen()).toBe(false);
+});

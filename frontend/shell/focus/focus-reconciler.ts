@@ -8,6 +8,7 @@ import {
 } from "./window-focus-controller.ts";
 
 const client = "tovaneApp";
+const extensionPopup = "extensionPopup";
 
 /**
  * Decides which page of a window has the keyboard: its panels, the client's page, or a view in it. Nobody else moves
@@ -22,7 +23,9 @@ export class FocusReconciler {
   private rendererState: RendererFocusState | null = null;
   /** The panels, while they want the keyboard. */
   private topPopup: FocusOwnerKey | null = null;
-  /** Whoever gets the keyboard when no panel wants it. */
+  /** At the button of an extension. It has the keyboard until the user turns to something else, and goes with it. */
+  private extensionPopup: { browserTabId: string; close(): void } | null = null;
+  /** Whoever gets the keyboard when neither a panel nor a popup wants it. */
   private workplace: FocusOwnerKey = client;
   /** A key that was pressed in a view may open something in the client, which then can be typed into at once. */
   private isLent = false;
@@ -64,6 +67,19 @@ export class FocusReconciler {
     return this.controller.registerOwner(ownerKey, owner);
   }
 
+  /** Answers what gives the keyboard back to who had it. */
+  openExtensionPopup(page: WebContents, browserTabId: string, close: () => void): () => void {
+    const popup = { browserTabId, close };
+    this.extensionPopup = popup;
+    this.isLent = this.isPromised = false;
+    const unregister = this.controller.registerOwner(extensionPopup, { page });
+    this.reapply("extension-popup");
+    return () => {
+      if (this.extensionPopup === popup) this.extensionPopup = null;
+      unregister();
+    };
+  }
+
   /** The user is to go on there, as soon as it shows. */
   workIn(ownerKey: FocusOwnerKey) {
     this.isClientNew = this.isLent = false;
@@ -81,6 +97,7 @@ export class FocusReconciler {
     this.rendererState = null;
     this.isPromised = false;
     this.isClientNew = true;
+    this.extensionPopup?.close();
   }
 
   setRendererState(state: RendererFocusState) {
@@ -90,6 +107,8 @@ export class FocusReconciler {
     // Reports that are still under way when a view is pressed name the last one, and change nothing.
     if (named === lastNamed) return;
     this.trace?.("renderer-state", { state, currentOwnerKey: this.ownerKey });
+    // A field that had the keyboard before the popup may tell late that it has lost it.
+    if (named !== `browserPage:${this.extensionPopup?.browserTabId}`) this.extensionPopup?.close();
     if (named !== client) this.isClientNew = this.isLent = false;
     // Who writes in the client stays there, whatever comes to the front beside it.
     if (this.workplace !== client && !this.isClientNew) this.workplace = named ?? client;
@@ -119,6 +138,7 @@ export class FocusReconciler {
   settle(isTaken: boolean) {
     if (!this.isLent) return;
     this.isLent = false;
+    if (isTaken) this.extensionPopup?.close();
     // What covers the view gives the keyboard back with it.
     if (isTaken && this.controller.hasOwner(this.workplace)) this.workplace = client;
     this.reapply("shortcut-settled");
@@ -147,7 +167,11 @@ export class FocusReconciler {
 
   private get workOwner(): FocusOwnerKey {
     if (this.isLent) return client;
-    const places = [this.workplace, this.namedOwner];
+    const places: (FocusOwnerKey | null)[] = [
+      this.extensionPopup && extensionPopup,
+      this.workplace,
+      this.namedOwner,
+    ];
     return places.find((place) => place && this.controller.hasOwner(place)) ?? client;
   }
 
@@ -167,6 +191,8 @@ export class FocusReconciler {
     this.isClientNew = this.isLent = this.isPromised = false;
     const isPanel = ownerKey.startsWith("popup:");
     this.topPopup = isPanel ? ownerKey : null;
-    if (!isPanel) this.workplace = ownerKey;
+    if (isPanel || ownerKey === extensionPopup) return;
+    this.workplace = ownerKey;
+    this.extensionPopup?.close();
   }
 }

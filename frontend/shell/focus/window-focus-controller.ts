@@ -6,7 +6,8 @@ export type FocusOwnerKey =
   | `browserPage:${string}`
   | `appPreview:${string}`
   | `sidePanel:${string}`
-  | `popup:${string}`;
+  | `popup:${string}`
+  | "extensionPopup";
 
 /** A page of the window that can have its keyboard. */
 export interface FocusOwner {

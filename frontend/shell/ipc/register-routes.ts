@@ -10,6 +10,7 @@ import { registerBrowserPageRoutes } from "./browser-page-routes.ts";
 import { registerBrowserRoutes } from "./browser-routes.ts";
 import { registerDownloadRoutes } from "./download-routes.ts";
 import { registerExtensionRoutes } from "./extension-routes.ts";
+import { registerExtensionUiRoutes } from "./extension-ui-routes.ts";
 import { registerFileRoutes } from "./file-routes.ts";
 import { registerPdfExport } from "./pdf-export.ts";
 import { registerPreviewViewRoutes } from "./preview-view-routes.ts";
@@ -27,7 +28,7 @@ export function registerRoutes(shell: Shell) {
   registerAdblockRoutes(shell);
   registerExtensionRoutes(shell);
   registerSidePanelRoutes(shell);
-  later.registerExtensionUiRoutes(shell);
+  registerExtensionUiRoutes(shell);
   registerOverlayRoutes(shell);
   later.registerAmbientRoutes(shell);
   registerPreviewViewRoutes(shell);

@@ -34,6 +34,11 @@ const defaults = {
   webPage: "Web page",
   viewPageSource: "View page source",
   inspectElement: "Inspect element",
+  visitSite: "Visit %s",
+  manageExtension: "Manage extension",
+  unpinExtension: "Unpin",
+  resetExtensionData: "Reset data",
+  removeExtension: "Remove extension",
 };
 
 export type MenuLabel = keyof typeof defaults;
@@ -49,6 +54,10 @@ export class MenuLabels {
   /** With the words that are to be searched for. */
   searchGoogleForLabel(display: string): string {
     return this.labels.searchGoogleFor.replace("%s", () => display);
+  }
+
+  visitSiteLabel(host: string): string {
+    return this.labels.visitSite.replace("%s", () => host);
   }
 
   replace(labels: unknown) {

@@ -5,7 +5,6 @@ import type { Shell } from "../shell.ts";
 
 function nothingYet(_shell: Shell) {}
 
-export const registerExtensionUiRoutes = nothingYet;
 export const registerAmbientRoutes = nothingYet;
 export const initAmbientOverlay = nothingYet;
 export const closeAmbientOverlay = nothingYet;

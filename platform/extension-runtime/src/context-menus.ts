@@ -74,14 +74,14 @@ export class ContextMenus {
     return [...extension.menuItems.values()].flatMap((item): MenuItem[] => {
       const isHere = (item.parentId === undefined ? undefined : String(item.parentId)) === parentId;
       const fits = isHere && item.visible !== false && filterItem(item);
-      if (!fits || (clicked && !isFor(item, clicked.details))) return [];
+      if (!fits || (clicked?.details && !isFor(item, clicked.details))) return [];
       if (item.type === "separator") return [{ type: "separator" }];
       const items = this.itemsBelow(extension, options, item.id);
       const isCheckbox = item.type === "checkbox" || item.type === "radio";
       return [
         {
           type: items.length ? "submenu" : isCheckbox ? "checkbox" : undefined,
-          label: (item.title ?? "").replace("%s", clicked?.details.selectionText ?? ""),
+          label: (item.title ?? "").replace("%s", clicked?.details?.selectionText ?? ""),
           enabled: item.enabled !== false,
           ...(isCheckbox && { checked: item.checked === true }),
           ...(items.length ? { items } : { click: () => this.choose(extension, item, clicked) }),

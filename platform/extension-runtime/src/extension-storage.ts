@@ -40,6 +40,11 @@ export class StoredValues {
     return this.nextWrite;
   }
 
+  /** Resolves when nothing is being written any more. */
+  async settled(): Promise<void> {
+    await (this.nextWrite ?? this.writing).catch(() => {});
+  }
+
   private async load(): Promise<Values> {
     const text = this.file && (await readFile(this.file, "utf8").catch(() => null));
     return text ? JSON.parse(text) : {};
@@ -58,7 +63,7 @@ export class StoredValues {
 export class ExtensionStorage {
   /** The runtime's own, such as alarms. */
   readonly kept: StoredValues;
-  private stored: Map<StorageAreaName, StoredValues>;
+  private readonly stored: Map<StorageAreaName, StoredValues>;
 
   constructor(
     private readonly folder: string,
@@ -93,9 +98,9 @@ export class ExtensionStorage {
     throw new Error(`chrome.storage.${area}.${method} is not available`);
   }
 
-  /** Answers the folders that it has removed. */
+  /** For an extension that has ended. Answers the folders that it has removed. */
   async clear(): Promise<string[]> {
-    this.stored = this.open();
+    await Promise.all([this.kept, ...this.stored.values()].map((values) => values.settled()));
     return clearStored(this.folder);
   }
 

@@ -42,6 +42,8 @@ export function createPartitionRuntime(options: RuntimeOptions): PartitionRuntim
 class PartitionExtensions implements PartitionRuntime {
   private readonly running = new Map<string, RunningExtension>();
   private readonly contexts = new Map<WorldPlace, ExtensionContext>();
+  /** Nobody hears them any more. */
+  private readonly ended = new WeakSet<WorldPlace>();
   private readonly documents = new OpenDocuments();
   /** Of tabs that show a page of an extension. */
   private readonly requests = new WeakMap<WebContents, OwnRequests>();
@@ -138,10 +140,22 @@ class PartitionExtensions implements PartitionRuntime {
     return extension !== undefined && mayShow(extension, url, fromUrl);
   }
 
-  async clearData(extensionId: string): Promise<string[]> {
+  /** What runs would write again what has just gone. So all of it ends first, and the pages that are open begin anew. */
+  async clearData(extensionId: string, runsAgain: boolean): Promise<string[]> {
     const extension = this.running.get(extensionId);
-    if (extension) return extension.storage.clear();
-    return clearStored(join(this.options.storageFolder, extensionId));
+    if (!extension) return clearStored(join(this.options.storageFolder, extensionId));
+    const contexts = [...extension.contexts];
+    for (const { place } of contexts) this.ended.add(place);
+    this.unloadExtension(extensionId);
+    const { origin } = new URL(extension.baseUrl);
+    const ofSite = { origin, storageTypes: "all" };
+    await this.background.send("Storage.clearDataForOrigin", ofSite).catch(() => {});
+    const removed = await extension.storage.clear();
+    if (runsAgain) await this.registerLoadedExtension(extension.source, extension.sites.access);
+    const isOwnPage = ({ kind, place }: ExtensionContext) =>
+      kind === "page" && place.document.parentFrameId === null;
+    for (const { page } of contexts.filter(isOwnPage)) if (!page.isDestroyed()) page.reload();
+    return removed;
   }
 
   dispose() {
@@ -213,6 +227,7 @@ class PartitionExtensions implements PartitionRuntime {
   }
 
   private take(text: string, place: WorldPlace, extension: RunningExtension, kind: ContextKind) {
+    if (this.ended.has(place)) return;
     const context = this.contexts.get(place) ?? this.open(place, extension, kind);
     const word = JSON.parse(text) as ContextWord;
     const { messages } = this.calls;

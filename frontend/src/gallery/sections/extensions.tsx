@@ -62,6 +62,7 @@ const offered: ExtensionInstallState = {
 /** A page with five extensions, of which one has something open beside it. */
 class SampleTab implements TabWithExtensions {
   readonly browserTabId = "page";
+  readonly incognito = false;
   readonly url = "https://trains.test:4680/timetable";
   @observable accessor extensionsMenuOpen = false;
   @observableRef accessor extensionsMenuAnchor: PanelRect | null = null;

@@ -16,6 +16,7 @@ import type {
   InstalledExtensionAction,
 } from "./browser-extensions-layer.ts";
 import { ExtensionRequests } from "./calls/extension-requests.ts";
+import { ExtensionMenuActions } from "./extension-menu-actions.ts";
 import { SidePanels } from "./side-panels.ts";
 import type { BrowserExtensionRows } from "./space-extensions.ts";
 
@@ -91,6 +92,7 @@ export class NativeExtensionSync {
         () => this.pushExtensionContextMenus(),
         { equals: compareStructural },
       ),
+      new ExtensionMenuActions(this.runtime, this.browser, this.bridge).start(),
       this.requests.start(),
     );
     return () => disposers.dispose();

@@ -3,6 +3,8 @@ import { action, observable, runInAction } from "mobx";
 import { type BrowserEngineFacade, createEngineFacade } from "../../../browser/engine-facade.ts";
 import type { BrowserBridge, NewTabRequest } from "../../../types/browser-bridge.ts";
 import type { EditAction, EngineTabStatus } from "../../../types/browser-engine.ts";
+import type { ExtensionMenuRequest } from "../../../types/extension-bridge.ts";
+import type { PanelRect } from "../../../types/overlay.ts";
 import type { TabNativeSignals, TabSignalsBridge } from "../../../types/tab-signals.ts";
 import { upgradeToHttps } from "../../../url/upgrade-to-https.ts";
 import { webStoreExtensionId } from "../../../url/web-store.ts";
@@ -274,6 +276,25 @@ export class DesktopBrowserStore extends WebPagesStore {
 
   override cancelExtensionInstall() {
     void this.extensions.answerInstall("cancel");
+  }
+
+  override async toggleExtensionPopup(
+    browserTabId: string,
+    browserExtensionId: string,
+    anchor: PanelRect,
+  ): Promise<void> {
+    const press = { browserTabId, browserExtensionId, anchor };
+    await this.bridge.toggleExtensionPopup(press).catch(() =>
+      // Its package could not be fetched.
+      this.runtime.toast.error(t`This extension isn't running on this device.`),
+    );
+  }
+
+  override async showExtensionActionContextMenu(
+    request: Omit<ExtensionMenuRequest, "isPinned">,
+  ): Promise<void> {
+    const isPinned = this.extensionPreferences.isPinned(request.browserExtensionId);
+    await this.bridge.showExtensionActionContextMenu({ ...request, isPinned });
   }
 
   // ---- rest for pages that nobody sees

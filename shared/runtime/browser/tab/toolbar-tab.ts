@@ -98,7 +98,8 @@ export abstract class ToolbarTab extends PageTab {
       { ...menuItem("history", t`History`), ...ifOffered("browser-history") },
       menuItem("toggleBookmarksBar", bar, "⇧⌘B"),
       { ...menuItem("downloads", t`Downloads`), ...ifOffered("browser-downloads") },
-      menuItem("extensions", t`Extensions`),
+      // None runs in a private page.
+      { ...menuItem("extensions", t`Extensions`), available: !this.incognito },
       menuItem("find", t`Find in page`, "⌘F"),
       separator("sep-2"),
       // The AI can't see a private page.

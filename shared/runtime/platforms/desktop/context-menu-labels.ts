@@ -5,7 +5,7 @@ import type {} from "../../../types/shell-bridge.ts";
 import type { LocaleStore } from "../../ground/locale/locale-store.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
 
-/** Of the menu that the shell shows on a web page. It puts the selected words in place of "%s". */
+/** Of the menus that the shell shows on a web page and the button of an extension. It puts words of its own in place of "%s". */
 const CONTEXT_MENU_LABELS = {
   undo: msg`Undo`,
   redo: msg`Redo`,
@@ -40,6 +40,11 @@ const CONTEXT_MENU_LABELS = {
   webPage: msg`Web page`,
   viewPageSource: msg`View page source`,
   inspectElement: msg`Inspect element`,
+  visitSite: msg`Visit %s`,
+  manageExtension: msg`Manage extension`,
+  unpinExtension: msg`Unpin`,
+  resetExtensionData: msg`Reset data`,
+  removeExtension: msg`Remove extension`,
 };
 
 /** The shell has no catalogues, so the page sends it the texts in the user's language. */

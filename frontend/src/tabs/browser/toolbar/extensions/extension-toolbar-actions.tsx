@@ -22,7 +22,7 @@ export const ExtensionToolbarActions = observer(function ExtensionToolbarActions
   const [dismissals] = useState(() => new DismissGuard());
   useExtensionsMenu(tab, button, dismissals);
 
-  if (browser.extensionActions.length === 0) return null;
+  if (tab.incognito || browser.extensionActions.length === 0) return null;
   return (
     <>
       {pinned.slice(0, count).map((extension) => (

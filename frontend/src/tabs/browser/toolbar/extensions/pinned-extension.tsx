@@ -2,6 +2,7 @@ import { observer } from "mobx-react-lite";
 import type { MouseEvent } from "react";
 import type { ExtensionAction } from "#shared/runtime/browser/extensions/browser-extensions-layer.ts";
 import { AppIcon } from "../../../../components/icon/app-icon.tsx";
+import { roundedRect } from "../../../../components/overlay/rounded-rect.ts";
 import { ToolbarButton } from "../toolbar-button.tsx";
 import type { TabWithExtensions } from "./tab-with-extensions.ts";
 
@@ -17,9 +18,9 @@ export const PinnedExtension = observer(function PinnedExtension({
   const { browser, browserTabId } = tab;
   const { browserExtensionId, title, iconUrl } = extension;
   const isBesidePage = browser.sidePanels?.isSidePanelOpenOnTab(browserExtensionId, browserTabId);
-  const press = ({ currentTarget }: MouseEvent) => {
+  const press = ({ currentTarget }: MouseEvent<HTMLElement>) => {
     if (isBesidePage) return browser.sidePanels?.closeSidePanel(browserTabId);
-    const anchor = currentTarget.getBoundingClientRect();
+    const anchor = roundedRect(currentTarget);
     void browser.toggleExtensionPopup(browserTabId, browserExtensionId, anchor);
   };
   const showMenu = (event: MouseEvent) => {

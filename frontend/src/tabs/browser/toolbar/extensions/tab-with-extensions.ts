@@ -21,6 +21,7 @@ export interface TabWithExtensions
   extends Pick<
     BrowserTab,
     | "browserTabId"
+    | "incognito"
     | "url"
     | "extensionsMenuOpen"
     | "extensionsMenuAnchor"

@@ -60,7 +60,7 @@ function fieldsFor({ browser, url }: TabWithExtensions): ExtensionsMenuFields {
 function act(tab: TabWithExtensions, action: ExtensionsMenuAction, button: HTMLElement | null) {
   const { browser, browserTabId, url } = tab;
   const { browserExtensionId } = action;
-  const place = button?.getBoundingClientRect();
+  const place = button && roundedRect(button);
   switch (action.type) {
     case "openPopup":
       if (place) void browser.toggleExtensionPopup(browserTabId, browserExtensionId, place);
@@ -73,7 +73,8 @@ function act(tab: TabWithExtensions, action: ExtensionsMenuAction, button: HTMLE
       return;
     case "showContextMenu": {
       // Beside the button, since the menu that was pressed lies in a page of its own.
-      const { right: x, bottom: y } = place ?? { right: action.x, bottom: action.y };
+      const x = place ? place.x + place.width : action.x;
+      const y = place ? place.y + place.height : action.y;
       void browser.showExtensionActionContextMenu({ browserTabId, browserExtensionId, x, y });
     }
   }
