@@ -28,6 +28,7 @@ async function start() {
   const syncs: ExtensionSync[] = [];
   const bridge = {
     onExtensionipcClientRequest: () => () => {},
+    onExtensionActionMenuAction: () => () => {},
     sidePanel: { list: async () => [], onChanged: () => () => {} },
     installChromeExtension: vi.fn(async ({ extensionId }: { extensionId: string }) => ({
       ...offered,
