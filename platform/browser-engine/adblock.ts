@@ -1,10 +1,10 @@
 import { setTimeout as wait } from "node:timers/promises";
-import type { DesktopHost, PageRequest, WebContents } from "#platform/desktop/contract.ts";
+import type { PageRequest, WebContents } from "#platform/desktop/contract.ts";
 import type { AdblockSettings } from "#shared/types/browser-engine.ts";
 import { type IsListed, readRules } from "./adblock-rules.ts";
 import type { Adblock, BrowserEngineHooks } from "./contract.ts";
 import type { EngineTabs } from "./engine-tabs.ts";
-import { RefusedElements } from "./refused-elements.ts";
+import type { RequestRules } from "./request-rules.ts";
 
 /** A list is some megabytes long. */
 const fetchMs = 60_000;
@@ -14,7 +14,6 @@ const firstRulesMs = 3000;
 
 /** Refuses what filter lists name. */
 export class EngineAdblock implements Adblock {
-  private readonly elements = new RefusedElements();
   private isListed: IsListed | null = null;
   private rulesArtifactId: string | null = null;
   private kept: Promise<void> | null = null;
@@ -26,7 +25,7 @@ export class EngineAdblock implements Adblock {
   });
 
   constructor(
-    private readonly host: DesktopHost,
+    private readonly rules: RequestRules,
     private readonly hooks: BrowserEngineHooks,
     private readonly tabs: EngineTabs,
   ) {}
@@ -56,9 +55,9 @@ export class EngineAdblock implements Adblock {
   }
 
   updateSettings({ partition, enabled, allowlist }: AdblockSettings) {
-    const session = this.host.sessions.fromPartition(partition);
     const allowed = new Set(allowlist);
-    session.onBeforeRequest(enabled ? (request) => this.refuses(request, allowed) : null);
+    const refuses = (request: PageRequest) => this.refuses(request, allowed);
+    this.rules.set(partition, "ad blocker", enabled ? refuses : null);
   }
 
   private refuses(request: PageRequest, allowed: Set<string>): boolean | Promise<boolean> {
@@ -73,7 +72,6 @@ export class EngineAdblock implements Adblock {
   private block(request: PageRequest, isListed: IsListed): boolean {
     if (!isListed(request)) return false;
     this.tell(request.page, request.url);
-    this.elements.hide(request);
     return true;
   }
 

@@ -14,6 +14,7 @@ import type { EngineTabs } from "./engine-tabs.ts";
 import { ExtensionTabs } from "./extension-tabs.ts";
 import { answer } from "./operations.ts";
 import type { EngineProfiles } from "./profiles.ts";
+import type { RequestRules } from "./request-rules.ts";
 
 const onClick: SiteAccess = { mode: "on-click", sites: [] };
 
@@ -33,6 +34,7 @@ export class EngineExtensions implements Extensions {
     private readonly hooks: BrowserEngineHooks,
     private readonly tabs: EngineTabs,
     private readonly profiles: EngineProfiles,
+    private readonly rules: RequestRules,
   ) {}
 
   get partitions(): string[] {
@@ -191,6 +193,7 @@ export class EngineExtensions implements Extensions {
       storageFolder: extensions.storageFolder(partition),
       tabs,
       openTab: (tab) => void this.requestTab(partition, tab),
+      setRequestRule: (refuses) => this.rules.set(partition, "extensions", refuses),
       answerCall: ({ page, ...call }) =>
         tabs.answer(call.type, call.payload, page) ??
         extensions.forwardUnknownApi({ partition, ...call }),

@@ -11,6 +11,7 @@ import { createNavigation } from "./navigation.ts";
 import { createObserve, createQuestions } from "./observe.ts";
 import { createPageOperations } from "./page-operations.ts";
 import { EngineProfiles } from "./profiles.ts";
+import { RequestRules } from "./request-rules.ts";
 import { createSiteInfo } from "./site-info.ts";
 
 export function createBrowserEngine(host: DesktopHost, given: BrowserEngineHooks): BrowserEngine {
@@ -22,9 +23,10 @@ export function createBrowserEngine(host: DesktopHost, given: BrowserEngineHooks
     },
   };
   const tabs = new EngineTabs(hooks);
-  const profiles = new EngineProfiles(host, hooks, tabs);
+  const rules = new RequestRules(host);
+  const profiles = new EngineProfiles(host, hooks, tabs, rules);
   const files = new EngineFiles(tabs);
-  const extensions = new EngineExtensions(host, hooks, tabs, profiles);
+  const extensions = new EngineExtensions(host, hooks, tabs, profiles, rules);
   return {
     lifecycle: createLifecycle(host, hooks, tabs, profiles, files, extensions),
     navigation: createNavigation(tabs),
@@ -34,7 +36,7 @@ export function createBrowserEngine(host: DesktopHost, given: BrowserEngineHooks
     host: createQuestions(tabs),
     find: createFind(tabs),
     profile: profiles,
-    adblock: new EngineAdblock(host, hooks, tabs),
+    adblock: new EngineAdblock(rules, hooks, tabs),
     siteInfo: createSiteInfo(tabs, hooks),
     files,
     extensions,

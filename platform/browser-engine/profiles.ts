@@ -2,6 +2,7 @@ import type { DesktopHost, PermissionRequest } from "#platform/desktop/contract.
 import type { BrowserEngineHooks, EngineProfile, Profiles } from "./contract.ts";
 import type { EngineTabs } from "./engine-tabs.ts";
 import { answer, Refusal } from "./operations.ts";
+import type { RequestRules } from "./request-rules.ts";
 
 /**
  * What a page saves leads nowhere until the user has chosen a place for it. And only after a press Chromium asks whether
@@ -20,6 +21,7 @@ export class EngineProfiles implements Profiles {
     private readonly host: DesktopHost,
     private readonly hooks: BrowserEngineHooks,
     private readonly tabs: EngineTabs,
+    private readonly rules: RequestRules,
   ) {}
 
   find(profileId: string) {
@@ -45,10 +47,10 @@ export class EngineProfiles implements Profiles {
       const { persistence, partitionOrStoreId } = this.find(profileId);
       for (const tab of this.tabs.all) if (tab.status.profileId === profileId) this.tabs.end(tab);
       this.known.delete(profileId);
-      const session = this.host.sessions.fromPartition(partitionOrStoreId);
-      session.onBeforeRequest(null);
+      this.rules.forget(partitionOrStoreId);
       // Nobody else gets to what lies in memory. Clearing that when its last page has gone can crash Chromium.
-      if (persistence === "persistent") await session.clearStorageData();
+      if (persistence !== "persistent") return;
+      await this.host.sessions.fromPartition(partitionOrStoreId).clearStorageData();
     });
 
   private allows({ origin, permission }: PermissionRequest): boolean {

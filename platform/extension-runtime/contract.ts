@@ -2,6 +2,7 @@ import type {
   ContextMenuDetails,
   DesktopHost,
   MenuItem,
+  RequestRule,
   WebContents,
 } from "#platform/desktop/contract.ts";
 import type { SiteAccess } from "#shared/types/extensions.ts";
@@ -116,6 +117,8 @@ export interface RuntimeOptions {
   storageFolder: string;
   tabs: RuntimeTabs;
   openTab(tab: { url: string; active: boolean }): void;
+  /** Which requests of the partition's pages extensions refuse. Null while they refuse none. */
+  setRequestRule(refuses: RequestRule | null): void;
   /** Calls that the runtime leaves to others. */
   answerCall(call: LeftCall): Promise<unknown>;
 }

@@ -382,3 +382,46 @@ test("a worker comes back with its process, and an extension goes only where it 
   await page.loadURL(addressOf("/f"));
   expect(await textOf(page)).not.toContain("Sum");
 });
+
+test("an extension keeps pages from loading what its rules name, for as long as it runs", async () => {
+  const block = (id: number, urlFilter: string) => ({
+    id,
+    action: { type: "block" },
+    condition: { urlFilter },
+  });
+  const extension = write(
+    "guard",
+    {
+      permissions: ["declarativeNetRequest"],
+      background: { service_worker: "worker.js" },
+      declarative_net_request: {
+        rule_resources: [
+          { id: "own", enabled: true, path: "own.json" },
+          { id: "others", enabled: false, path: "others.json" },
+        ],
+      },
+    },
+    {
+      "own.json": JSON.stringify([block(1, "/own")]),
+      "others.json": JSON.stringify([block(1, "/others")]),
+      "worker.js": `chrome.runtime.onInstalled.addListener(() =>
+        chrome.declarativeNetRequest.updateDynamicRules({
+          addRules: [${JSON.stringify(block(1, "||two.localhost^*/later"))}],
+        }));`,
+    },
+  );
+  await stage.install("guarded", ...extension);
+  const page = await stage.open("guarded", addressOf("/"));
+  const loaded = async () => {
+    const urls = ["/own", "/others", "/later"].map((path) => addressOf(path, "two"));
+    const loads = `Promise.all(${JSON.stringify(urls)}.map((url) =>
+      fetch(url, { mode: "no-cors" }).then(() => url.split("/").pop(), () => "")))`;
+    return ((await page.executeJavaScript(loads)) as string[]).join(" ").trim();
+  };
+  await vi.waitFor(async () => expect(await loaded()).toBe("others"), busyMs);
+  await stage.engine.extensions.uninstall(extension[0], "guarded");
+  expect(await loaded()).toBe("own others later");
+  // It sets nothing this time.
+  await stage.install("guarded", ...extension);
+  expect(await loaded()).toBe("others");
+}, 60_000);

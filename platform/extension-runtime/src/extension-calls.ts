@@ -15,6 +15,7 @@ import { Omnibox } from "./omnibox.ts";
 import type { OpenDocuments } from "./open-documents.ts";
 import { payloadOf } from "./payload.ts";
 import type { PortTarget } from "./protocol.ts";
+import { RequestRules } from "./request-rules.ts";
 import type { RunningExtension } from "./running-extension.ts";
 import { Scripting } from "./scripting.ts";
 import { TabFrames } from "./tab-frames.ts";
@@ -33,6 +34,7 @@ export class ExtensionCalls {
   readonly menus: ContextMenus;
   readonly omnibox: Omnibox;
   readonly frames: TabFrames;
+  readonly rules: RequestRules;
   private readonly grants: TabGrants;
   private readonly scripting: Scripting;
   private readonly cookies: Cookies;
@@ -54,6 +56,7 @@ export class ExtensionCalls {
     this.grants = new TabGrants(options.tabs, documents);
     this.menus = new ContextMenus(extensions, options.tabs.describe, this.grants);
     this.omnibox = new Omnibox(extensions);
+    this.rules = new RequestRules(options.setRequestRule);
   }
 
   async answer(context: ExtensionContext, type: string, values: unknown[]): Promise<unknown> {
@@ -97,6 +100,8 @@ export class ExtensionCalls {
         break;
       case "contextMenus":
         return this.menus.call(extension, method, values);
+      case "declarativeNetRequest":
+        return this.rules.call(extension, method, values[0]);
       case "omnibox":
         return this.omnibox.call(extension, method, values);
       case "runtime":

@@ -21,6 +21,7 @@ export interface Manifest {
   options_ui?: { page?: string };
   web_accessible_resources?: { resources: string[]; matches?: string[] }[];
   content_security_policy?: { extension_pages?: string };
+  declarative_net_request?: { rule_resources?: { id: string; enabled: boolean; path: string }[] };
   externally_connectable?: { matches?: string[]; ids?: string[] };
 }
 

@@ -99,6 +99,7 @@ class PartitionExtensions implements PartitionRuntime {
       access,
     );
     this.running.set(extension.id, extension);
+    await this.calls.rules.add(extension);
     const world = this.session.openWorld({
       name: `extension ${extension.id}`,
       script: await contextScript(extension, "content"),
@@ -118,6 +119,7 @@ class PartitionExtensions implements PartitionRuntime {
     const extension = this.running.get(extensionId);
     if (!extension) return;
     this.running.delete(extensionId);
+    this.calls.rules.remove(extensionId);
     extension.end();
     for (const name of [extensionId, `offscreen ${extensionId}`]) void this.background.remove(name);
     for (const context of extension.contexts) this.forget(context);

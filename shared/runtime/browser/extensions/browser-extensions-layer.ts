@@ -9,7 +9,6 @@ import {
   type ExtensionOmniboxSuggestion,
 } from "./content-scripts-store.ts";
 import { ExtensionPreferencesStore } from "./extension-preferences-store.ts";
-import { ExtensionRulesStore } from "./extension-rules-store.ts";
 import type { SidePanels } from "./side-panels.ts";
 
 /** The button of an installed extension. */
@@ -58,7 +57,6 @@ export interface OmniboxKeyword {
 /** What a browser keeps of its extensions. Here none can be installed, and none has a keyword. */
 export class BrowserExtensionsLayer extends BrowserStore {
   readonly contentScripts = new BrowserContentScriptsStore();
-  readonly extensionRules = new ExtensionRulesStore();
   readonly extensionPreferences: ExtensionPreferencesStore;
   @observableRef accessor extensionInstallState: ExtensionInstallState | null = null;
   /** Null until the space has an extension. */

@@ -4,8 +4,6 @@ import { until } from "#platform/sync-engine/testing.ts";
 import { startConversation } from "../../../../tests/helpers/thread-device.ts";
 import { BrowserExtensionsLayer } from "./browser-extensions-layer.ts";
 import { BrowserContentScriptsStore } from "./content-scripts-store.ts";
-import { ExtensionRulesStore } from "./extension-rules-store.ts";
-import { translateDeclarativeRules } from "./translate-rules.ts";
 
 test("an extension gets into the sites that the user lets it into, on all devices", async () => {
   const { openDevice } = await startConversation();
@@ -53,33 +51,4 @@ test("a menu entry that comes again moves to the end, and a change leaves out wh
     { appId: "x", menuId: "a", title: "a", enabled: false },
     { appId: "y", title: "Other" },
   ]);
-});
-
-test("rules of an extension become filters, and one takes the place of that with its id", () => {
-  const store = new ExtensionRulesStore();
-  const rule = (id: number, type: string, condition = {}) => ({ id, action: { type }, condition });
-  store.updateDynamicRules("x", {
-    addRules: [rule(1, "block", { urlFilter: "||a.test^" }), rule(2, "block"), rule(3, "allow")],
-  });
-  const { abpFilters } = store.updateDynamicRules("x", {
-    removeRuleIds: [3],
-    addRules: [
-      rule(1, "allow", {
-        urlFilter: "||a.test^",
-        resourceTypes: ["script"],
-        domainType: "thirdParty",
-        initiatorDomains: ["b.test"],
-      }),
-    ],
-  });
-  expect(abpFilters).toEqual(["@@||a.test^$script,third-party,domain=b.test", "*"]);
-  expect(store.getDynamicRules("x").map(({ id }) => id)).toEqual([1, 2]);
-  store.updateDynamicRules("x", { removeRuleIds: [1, 2] });
-  expect(store.getDynamicRules("x")).toEqual([]);
-
-  const redirect = { id: 4, action: { type: "redirect", redirect: { url: "https://b.test/" } } };
-  expect(translateDeclarativeRules([redirect, rule(5, "upgradeScheme")])).toMatchObject({
-    redirectRules: [{ url: "https://b.test/" }],
-    skipped: 1,
-  });
 });
