@@ -41,8 +41,8 @@ export function fillableSecrets(
       urls: filled.filter(({ type }) => type === "url").map(({ value }) => value),
       identifier:
         firstOf("username") ??
-        firstOf("email") ??
         firstOf("cc-number")?.replace(/\D/g, "").slice(-4) ??
+        firstOf("email") ??
         null,
       types: [...new Set(filled.map(({ type }) => type))],
     };

@@ -80,8 +80,8 @@ test("what fills forms is listed with the name of its owner, but without its oth
   const card = await add("", {
     type: "custom",
     name: "Card",
-    payload: { number: "1234 5678 9012 3456", code: "999" },
-    fields: [fieldOf("number", "cc-number"), fieldOf("code", "cc-csc")],
+    payload: { email: "a@b.test", number: "1234 5678 9012 3456" },
+    fields: [fieldOf("email"), fieldOf("number", "cc-number")],
   });
   await add("", { ...login, type: "custom", fields: [fieldOf("note")] });
   await add("", { ...login, type: "api_key" });
@@ -101,7 +101,7 @@ test("what fills forms is listed with the name of its owner, but without its oth
         identifier: "a@b.test",
         types: ["url", "email", "password"],
       },
-      { id: card, name: "Card", urls: [], identifier: "3456", types: ["cc-number", "cc-csc"] },
+      { id: card, name: "Card", urls: [], identifier: "3456", types: ["email", "cc-number"] },
     ]),
   );
   const ben = { ...(await signIn(url, "ben")), spaceId: anna.spaceId };

@@ -73,7 +73,7 @@ journey(
 );
 
 journey(
-  "a page comes back after its server or its process has gone, asks before a text is lost, and moves to another window",
+  "a page comes back after its server or its process has gone, asks before a text is lost, and moves to another window, which knows when it wants a person",
   async ({ ownDesktop: desktop, ownService, expect }) => {
     const site = siteOn(ownService.url);
     await desktop.storeAccount();
@@ -114,5 +114,12 @@ journey(
     await expect.poll(async () => visit(await webPage(other, `${site}/form`))).toBe("Visit 3");
     await button(other, "Back").click();
     await tabNamed(other, "Welcome – One").waitFor();
+
+    await open(other, `${site}/challenge`);
+    const banner = other.getByText("Complete verification on the page.");
+    await banner.waitFor();
+    const challenge = await webPage(other, `${site}/challenge`);
+    await challenge.frameLocator("form iframe").getByRole("button").click();
+    await banner.waitFor({ state: "detached" });
   },
 );

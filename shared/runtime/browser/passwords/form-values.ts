@@ -9,6 +9,7 @@ const substitutes: Partial<Record<AutofillFieldType, readonly AutofillFieldType[
   username: ["email"],
   email: ["username"],
   password: ["current-password", "new-password"],
+  "cc-name": ["name"],
 };
 
 /** What a secret has for the fields of a form, and nothing else. */
