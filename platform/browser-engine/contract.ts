@@ -259,7 +259,8 @@ export interface Extensions {
   requestTab(partition: string, tab: { url: string; active: boolean }): string;
   /** To the extensions of the tab's partition. */
   sendChromeEvent(context: OperationContext, event: ChromeEvent): Answer;
-  broadcastChromeEvent(event: ChromeEvent): void;
+  /** To all of a partition. */
+  broadcastChromeEvent(partition: string, event: ChromeEvent): void;
 }
 
 export interface NewExtension {

@@ -165,8 +165,8 @@ export class EngineExtensions implements Extensions {
     for (const told of tabs?.eventsFor(event) ?? []) this.fire(partition, told);
   }
 
-  broadcastChromeEvent(event: ChromeEvent) {
-    for (const partition of this.partitions) this.fire(partition, event);
+  broadcastChromeEvent(partition: string, event: ChromeEvent) {
+    if (this.active.has(partition)) this.fire(partition, event);
   }
 
   private find(partition: string): Partition {

@@ -1,4 +1,4 @@
-import type { ChromeWebStoreBundle, SiteAccess } from "./extensions.ts";
+import type { ChromeEvent, ChromeWebStoreBundle, SiteAccess } from "./extensions.ts";
 import type { PanelRect } from "./overlay.ts";
 
 /** By which a page has the shell run the extensions of its space. */
@@ -33,6 +33,8 @@ export interface ExtensionsBridge {
   onExtensionInstallRequested(listener: (request: ExtensionInstallRequest) => void): () => void;
   onExtensionipcClientRequest(listener: (request: ExtensionProductRequest) => void): () => void;
   resolveExtensionipcClientRequest(answer: ExtensionProductAnswer): Promise<void>;
+  /** Tells the extensions of a partition what has happened. Where several windows show it, one speaks for all. */
+  fireChromeEventAll(told: { partition: string; events: ChromeEvent[] }): Promise<void>;
   sidePanel: SidePanelBridge;
 }
 

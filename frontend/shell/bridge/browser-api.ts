@@ -49,6 +49,7 @@ export function createBrowserApi(
     uninstallExtension: ask("browser:uninstallExtension"),
     syncExtensionContextMenus: ask("browser:syncExtensionContextMenus"),
     resolveExtensionipcClientRequest: ask("browser:resolveExtensionipcClientRequest"),
+    fireChromeEventAll: ask("browser:fireChromeEventAll"),
     sidePanel: {
       list: () => request(transport, "browser:sidePanelList"),
       onChanged: on("browser:onSidePanelsChanged"),

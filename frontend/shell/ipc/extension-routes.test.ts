@@ -269,6 +269,19 @@ test("a page beside a tab is what its extension has set last, and stays with the
   expect(viewIn(second)).toBeUndefined();
 });
 
+test("extensions hear once of what all windows of their space tell", async () => {
+  const { shell, openWindow } = serve();
+  const windows = [await openWindow(), await openWindow()];
+  const extensions = [extension("a")];
+  for (const { tovane } of windows) await tovane.browser.syncExtensions({ ...home, extensions });
+  const broadcast = vi.spyOn(shell.browser.engine.extensions, "broadcastChromeEvent");
+  const event = { name: "sessions.onChanged", values: [] };
+  for (const { tovane } of windows) {
+    await tovane.browser.fireChromeEventAll({ partition, events: [event] });
+  }
+  expect(broadcast).toHaveBeenCalledExactlyOnceWith(partition, event);
+});
+
 test("menu items of the client join those of the extensions that run", async () => {
   const { host, openWindow } = serve();
   const opened = await openWindow();

@@ -3,6 +3,7 @@ import type {
   ExtensionProductAnswer,
   ExtensionSync,
 } from "#shared/types/extension-bridge.ts";
+import type { ChromeEvent } from "#shared/types/extensions.ts";
 import { syncExtensionContextMenusIntoRuntime } from "../extensions/context-menu-sync.ts";
 import type { Shell } from "../shell.ts";
 
@@ -66,5 +67,12 @@ export function registerExtensionRoutes(shell: Shell) {
   calls.registerWindowIpc<ExtensionProductAnswer>(
     "browser:resolveExtensionipcClientRequest",
     (_, __, answer) => extensionRequests.resolve(answer ?? { requestId: "" }),
+  );
+  calls.registerWindowIpc<{ partition: string; events: ChromeEvent[] }>(
+    "browser:fireChromeEventAll",
+    (shellWindow, _, { partition = "", events = [] } = {} as never) => {
+      if (extensions.windowOf(partition) !== shellWindow) return;
+      for (const event of events) browser.engine.extensions.broadcastChromeEvent(partition, event);
+    },
   );
 }

@@ -16,6 +16,7 @@ import type {
   InstalledExtensionAction,
 } from "./browser-extensions-layer.ts";
 import { ExtensionRequests } from "./calls/extension-requests.ts";
+import { ExtensionEvents } from "./extension-events.ts";
 import { ExtensionMenuActions } from "./extension-menu-actions.ts";
 import { SidePanels } from "./side-panels.ts";
 import type { BrowserExtensionRows } from "./space-extensions.ts";
@@ -94,6 +95,7 @@ export class NativeExtensionSync {
       ),
       new ExtensionMenuActions(this.runtime, this.browser, this.bridge).start(),
       this.requests.start(),
+      new ExtensionEvents(this.runtime, this.browser, this.bridge, this.browserExtensions).start(),
     );
     return () => disposers.dispose();
   }

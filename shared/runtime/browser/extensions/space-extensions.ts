@@ -1,4 +1,5 @@
 import { computed, when } from "mobx";
+import { listOf, parseJson } from "../../../json.ts";
 import { selectBrowserExtensions } from "../../../sync/queries/browser-preferences.ts";
 import type { BrowserBridge } from "../../../types/browser-bridge.ts";
 import type { ExtensionInstallRequest } from "../../../types/extension-bridge.ts";
@@ -17,6 +18,11 @@ const startMs = 5000;
 export class BrowserExtensionRows extends SpaceRows {
   @computed get enabledRows() {
     return this.rows.filter(({ enabled }) => enabled === 1);
+  }
+
+  /** Those that at least one of them has. */
+  @computed get permissions(): ReadonlySet<unknown> {
+    return new Set(this.enabledRows.flatMap(({ permissions }) => listOf(parseJson(permissions))));
   }
 }
 

@@ -86,7 +86,7 @@ export const bookmarkCalls: ChromeCalls = {
   "bookmarks.removeTree": ({ id }, { runtime }) => runtime.bookmarks.remove(String(id)),
 };
 
-function toChromeBookmarkNode(node: BookmarkNode) {
+export function toChromeBookmarkNode(node: BookmarkNode) {
   const { row, parent } = node;
   return {
     id: row.id,
