@@ -31,6 +31,8 @@ export interface FillRequest extends DocumentPlace {
 
 export interface FieldSight extends DocumentPlace {
   isSeen: boolean;
+  /** The site answered with this page that something went wrong. */
+  isError: boolean;
 }
 
 export interface PageFields {
@@ -322,7 +324,8 @@ export function watchFields() {
           [...readForm(member)].some(([field, type]) => type === wanted && isSeen(field)),
         );
       });
-      return { ...own(), isSeen: seen };
+      const [load] = performance.getEntriesByType("navigation") as PerformanceNavigationTiming[];
+      return { ...own(), isSeen: seen, isError: (load?.responseStatus ?? 0) >= 400 };
     },
     fill({ document: given, url, values }) {
       if (given !== name || url !== location.href) return false;

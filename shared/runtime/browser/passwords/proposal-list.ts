@@ -79,7 +79,9 @@ export class ProposalList {
 
   @action pressKey(browserTabId: string, key: string) {
     const { selectedIndex, shown } = this;
-    if (shown?.browserTabId !== browserTabId) return;
+    // The list has closed while the key was on its way here.
+    if (shown?.browserTabId !== browserTabId)
+      return this.runtime.browser.pressKey(browserTabId, key);
     const choices = choicesOf(shown);
     const { length } = choices;
     const chosen = choices[selectedIndex];

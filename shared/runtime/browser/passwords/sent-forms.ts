@@ -36,6 +36,7 @@ export async function hasFormWorked(
     if (signal.aborted || !page?.isLive) return false;
     const sight = page.failure ? null : await look(browser, browserTabId, script);
     const isNext = sight !== null && sight.document !== document;
+    if (isNext && sight.isError) return false;
     // A site may hide its form while it asks its server.
     const isOnItsWay = page.isLoading && !isNext;
     if (isOnItsWay) step = 0;
