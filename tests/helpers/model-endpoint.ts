@@ -45,6 +45,8 @@ export interface ModelEndpoint {
   requests: AskedRequest[];
   /** These come first; then the answerer, or what `callsOf` makes of the message. */
   answers: ModelAnswer[];
+  /** How many answers are on their way. */
+  readonly open: number;
   close(): void;
 }
 
@@ -61,6 +63,7 @@ export interface EndpointOptions {
 export async function startModelEndpoint(options: EndpointOptions = {}): Promise<ModelEndpoint> {
   const { answers = [], answer = obey, models = [{ id: "small" }, { id: "large" }] } = options;
   const requests: AskedRequest[] = [];
+  const open = new Set<ServerResponse>();
   const server = createServer(async (request, response) => {
     const { authorization } = request.headers;
     if (options.key && authorization !== `Bearer ${options.key}`) {
@@ -79,6 +82,8 @@ export async function startModelEndpoint(options: EndpointOptions = {}): Promise
     requests.push(asked);
     const given = answers.shift() ?? answer(asked);
     if (given.refusal) return refuse(response, given.refusal);
+    open.add(response);
+    response.once("close", () => open.delete(response));
     await stream(response, given);
   });
   await new Promise<void>((resolve) => server.listen(options.port ?? 0, "127.0.0.1", resolve));
@@ -87,6 +92,9 @@ export async function startModelEndpoint(options: EndpointOptions = {}): Promise
     url: `http://127.0.0.1:${port}/v1`,
     requests,
     answers,
+    get open() {
+      return open.size;
+    },
     close() {
       server.close();
       server.closeAllConnections();

@@ -1,4 +1,5 @@
 import { AsyncLocalStorage } from "node:async_hooks";
+import { Refusal } from "../refusal.ts";
 
 const obstacles = new AsyncLocalStorage<string | null>();
 
@@ -13,4 +14,10 @@ export function workFor<Result>(obstacle: string | null, work: () => Result): Re
  */
 export function obstacleToCaller(): string | null {
   return obstacles.getStore() ?? null;
+}
+
+/** For what somebody has asked of a computer. */
+export function requireReach(): void {
+  const obstacle = obstacleToCaller();
+  if (obstacle) throw new Refusal(403, obstacle);
 }

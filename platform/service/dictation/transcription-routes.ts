@@ -6,7 +6,7 @@ import { Refusal } from "../refusal.ts";
 
 /** Turns a dictation into text. */
 export function transcriptionRoutes(parts: ServiceParts): Hono<ServiceEnv> {
-  const { spaces, tokens, transcripts } = parts;
+  const { models, spaces, tokens, transcripts } = parts;
   return new Hono<ServiceEnv>().post("/", requireIdentity(tokens), async (c) => {
     const form = await c.req.formData().catch(() => new FormData());
     const audio = form.get("audio");
@@ -16,6 +16,12 @@ export function transcriptionRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     if (!spaces.hasMember(String(form.get("spaceId")), c.get("identity"))) {
       throw new Refusal(403, "This space is not yours.");
     }
-    return c.json({ text: transcripts.take() });
+    if (!models?.settings.transcriptionName) return c.json({ text: transcripts.take() });
+    const given = (name: string) => String(form.get(name) ?? "") || undefined;
+    const text = await models.transcribe(audio, {
+      language: given("language"),
+      prompt: given("prompt"),
+    });
+    return c.json({ text });
   });
 }

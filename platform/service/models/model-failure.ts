@@ -31,8 +31,13 @@ export function failureOf(error: unknown, model: string, settings: ModelSettings
   const host = new URL(settings.url).host;
   const said = wordsOf(message, settings);
   const unavailable = (text: string) => ({ code: "model_unavailable", text });
-  const isPaid = status === 402 || [code, type].includes("insufficient_quota");
-  if (isPaid) {
+  if (isTooLong(error)) {
+    return unavailable(
+      `This is more than the model "${model}" takes. Choose one that takes more, or write less at once.`,
+    );
+  }
+  const isUnpaid = status === 402 || [code, type].includes("insufficient_quota");
+  if (isUnpaid) {
     return unavailable(`${said} Add credit to your account at ${host}, then try again.`);
   }
   if (status === 401 || status === 403) {
@@ -49,9 +54,9 @@ export function failureOf(error: unknown, model: string, settings: ModelSettings
       `${said} Try again ${seconds > 0 ? `in ${durationOf(seconds)}` : "in a while"}.`,
     );
   }
-  if (status === undefined && error instanceof Error && /connection|timed out/i.test(message)) {
+  if (status === undefined) {
     return unavailable(
-      `No model answers at ${settings.url}. Start it there, or start the service with another MODEL_URL, then try again.`,
+      `No model answers at ${host}. Start it there, or start the service with another MODEL_URL, then try again.`,
     );
   }
   return unavailable(`${said} Try again, or choose another model.`);

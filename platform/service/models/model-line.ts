@@ -6,6 +6,8 @@ import { type AnswerPiece, piecesOf } from "./answer-pieces.ts";
 
 export type ModelRequest = Omit<ChatCompletionCreateParamsStreaming, "stream">;
 
+const brokenText = "The connection to the model broke off.";
+
 /** Longer waits are for the user: a turn that says nothing for minutes looks broken. */
 const longestWaitSeconds = 60;
 
@@ -19,7 +21,14 @@ export class ModelLine {
   async *ask(request: ModelRequest, signal: AbortSignal): AsyncGenerator<AnswerPiece> {
     const client = await this.open();
     const chunks = await client.chat.completions.create({ ...request, stream: true }, { signal });
-    for await (const chunk of chunks) yield* piecesOf(chunk);
+    try {
+      for await (const chunk of chunks) yield* piecesOf(chunk);
+    } catch (error) {
+      // What the system says of a socket does not tell whose it was.
+      throw isOfEndpoint(error)
+        ? error
+        : Object.assign(new Error(brokenText), { status: undefined });
+    }
   }
 
   /** With all that the endpoint tells of each. */
@@ -59,6 +68,11 @@ export class ModelLine {
       fetch: fetchPatiently,
     });
   }
+}
+
+/** Any other error is a fault of the service. */
+export function isOfEndpoint(error: unknown): boolean {
+  return error instanceof Error && "status" in error;
 }
 
 /** The library tries again by itself, and would also wait for hours if the endpoint asks for it. */

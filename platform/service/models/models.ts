@@ -4,11 +4,12 @@ import type {
 } from "openai/resources/chat/completions";
 import type { TurnFailure } from "#shared/types/chat.ts";
 import type { Clock } from "../contract.ts";
+import { Refusal } from "../refusal.ts";
 import type { ModelSettings } from "../settings.ts";
 import type { AnswerPiece } from "./answer-pieces.ts";
 import { CONTEXT_WINDOW, type KnownModel, knownModelOf } from "./known-model.ts";
 import { failureOf, isRefusedRequest, isTooLong } from "./model-failure.ts";
-import { ModelLine } from "./model-line.ts";
+import { isOfEndpoint, ModelLine } from "./model-line.ts";
 
 /** The user leaves the choice to whoever runs the service. */
 export const AUTO_MODEL = "auto";
@@ -98,10 +99,21 @@ export class Models {
     return text.trim();
   }
 
-  transcribe: ModelLine["transcribe"] = (...recording) => this.line.transcribe(...recording);
+  /** Answers what a recording says. */
+  async transcribe(file: File, hints: { language?: string; prompt?: string }): Promise<string> {
+    const model = this.settings.transcriptionName ?? "";
+    try {
+      return await this.line.transcribe(model, file, hints);
+    } catch (error) {
+      throw new Refusal(502, failureOf(error, model, this.settings).text);
+    }
+  }
 
-  /** What the user is told of an error that asking has ended with. */
+  /** What the user is told when asking has ended without an answer. */
   failureOf(error: unknown, modelId: string): TurnFailure {
+    if (!error)
+      return { code: "model_unavailable", text: "The model has answered nothing. Try again." };
+    if (!isOfEndpoint(error)) throw error;
     return failureOf(error, modelId, this.settings);
   }
 
@@ -110,6 +122,11 @@ export class Models {
     const { host } = new URL(this.settings.url);
     const text = `The line to ${host} keeps breaking in the middle of the answer. Check that it is well, then try again.`;
     return { code: "unexpected", text };
+  }
+
+  get refusedAnswer(): TurnFailure {
+    const text = "The provider of the model has stopped this answer. Ask for it in another way.";
+    return { code: "content_policy", text };
   }
 
   private async find(chosenId: string): Promise<KnownModel> {

@@ -26,7 +26,8 @@ export function ordinaryScript({ text, files, turnOrder }: Prompt): Script {
   const names = files.map(({ fileName, path }) => fileName ?? path).join(", ");
   const start = [
     `I got your message${names && ` with ${names}`}.`,
-    turnOrder === 1 && "I play a script here: no model reads what you write.",
+    turnOrder === 1 &&
+      "I play a script here: no model reads what you write. Whoever starts the service names one in `MODEL_URL`.",
     "Let me see whether it has come up in your conversations before.",
   ];
   return [

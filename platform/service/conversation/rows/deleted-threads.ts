@@ -15,6 +15,8 @@ const ofThread = "thread_id = ?1";
 const ownContent = {
   snapshots: `turn_change_id IN (SELECT id FROM turn_changes WHERE ${ofThread})`,
   reply_drafts: `reply_id IN (SELECT reply_id FROM turns WHERE ${ofThread})`,
+  model_answers: `reply_id IN (SELECT reply_id FROM turns WHERE ${ofThread})`,
+  tool_results: ofThread,
   turns: ofThread,
 };
 

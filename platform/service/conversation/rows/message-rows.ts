@@ -211,11 +211,16 @@ export class MessageRows {
   }
 
   delete(ids: string[]): void {
-    const { rows } = this.parts;
+    const { database, rows } = this.parts;
     for (const table of partsOfMessage) {
       for (const id of this.idsOfParts(table, ids)) rows.write(table, id, null);
     }
     for (const id of ids) rows.write("messages", id, null);
+    for (const table of ["model_answers", "tool_results"]) {
+      database.run(`DELETE FROM ${table} WHERE reply_id IN (SELECT value FROM json_each(?))`, [
+        JSON.stringify(ids),
+      ]);
+    }
   }
 
   private askedAtEnd(threadId: string, direction: "ASC" | "DESC"): UserMessage | null {

@@ -121,9 +121,12 @@ export class ModelSteps implements StepSource {
         yield pieces.some();
         for (const piece of pieces.take()) reading.add(piece);
       }
-      if (reading.endReason && !pieces.error) {
-        return this.take(reading);
-      }
+      const { endReason } = reading;
+      // An answer may also be longer than the model gives at once.
+      const isCut = endReason === "length" && reading.rest.items.length === 0 && breaks < maxBreaks;
+      if (endReason === "content_filter") return this.fail(models.refusedAnswer);
+      if (endReason && !pieces.error && !isCut) return this.take(reading);
+
       reading.endThought();
       const call = reply.openCall;
       if (call) reply.failCall(call, "The line to the model broke before this was whole.");
@@ -132,7 +135,7 @@ export class ModelSteps implements StepSource {
       }
       if (++breaks > maxBreaks) return this.fail(models.brokenLine);
       words = reading.lastWords;
-      yield pauseAfterBreakMs * breaks;
+      if (!isCut) yield pauseAfterBreakMs * breaks;
     }
   }
 

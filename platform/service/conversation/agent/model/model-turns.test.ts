@@ -15,8 +15,18 @@ let folder: string;
 let endpoint: ModelEndpoint;
 let thread: TestThread;
 
-const start = () =>
-  startTestService({ file: join(folder, "service.db"), env: { MODEL_URL: endpoint.url } });
+const key = "sk-of-the-service-alone";
+
+const start = (env = {}) =>
+  startTestService({
+    file: join(folder, "service.db"),
+    env: { MODEL_URL: endpoint.url, MODEL_KEY: key, ...env },
+  });
+
+async function restart(env = {}) {
+  await thread.service.close();
+  thread.service = await start(env);
+}
 
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), "model-"));
@@ -91,8 +101,7 @@ test("a question and a restart lie between the calls of one answer, and none run
   endpoint.answers.push({ calls: [write("a"), remove("a"), write("b")] });
   const asking = await ask("Go");
   const { toolCallId = "" } = asking.all("tool_action_required")[0]?.requiredAction ?? {};
-  await thread.service.close();
-  thread.service = await start();
+  await restart();
   await (await thread.resume({ toolCallId, elementId: "approve" })).read();
   expect(calls().map(({ status }) => status)).toEqual(["success", "success", "success"]);
   expect(endpoint.requests).toHaveLength(2);
@@ -130,4 +139,73 @@ test("a long conversation goes on with a summary, its first request and its newe
   const { length } = endpoint.requests;
   await ask("Question 51");
   expect(endpoint.requests).toHaveLength(length + 1);
+});
+
+test.each([
+  [{ status: 401, message: `Wrong key ${key}.` }, "Wrong key ….", "MODEL_KEY"],
+  [{ status: 404, message: "No such model" }, "No such model.", "Choose another model"],
+  [{ status: 402, message: "Insufficient funds." }, "Insufficient funds.", "Add credit"],
+  [
+    { status: 429, message: "Slow down.", headers: { "Retry-After": "600" } },
+    "Slow down.",
+    "in 10 minutes",
+  ],
+])(
+  "%j ends the turn with the reason and what to do, and it goes on when that is mended",
+  async (refusal, reason, advice) => {
+    endpoint.answers.push({ refusal });
+    const line = await ask("Hello");
+    const [failure] = line.all("stream_error");
+    expect(failure?.text).toContain(reason);
+    expect(failure?.text).toContain(advice);
+    expect(endpoint.requests).toHaveLength(1);
+
+    await restart();
+    endpoint.answers.push({ text: "Here I am." });
+    await (await thread.resume()).read();
+    expect(thread.transcript.at(-1)).toBe("1 assistant: Here I am.");
+    const tables = thread.service.select("SELECT name FROM sqlite_schema WHERE type = 'table'");
+    const isKept = tables.some(({ name }) =>
+      JSON.stringify(thread.service.select(`SELECT * FROM "${name}"`)).includes(key),
+    );
+    expect(isKept).toBe(false);
+  },
+);
+
+test("an endpoint that is not there, or breaks each time, is named", async () => {
+  for (let time = 0; time < 4; time++) endpoint.answers.push({ text: "Well then", breakAfter: 2 });
+  expect((await ask("Hello")).all("stream_error")[0]?.text).toMatch(/keeps breaking.*try again/);
+  expect(thread.transcript.at(-1)).toBe("1 assistant: Well Well Well Well ");
+  await restart({ MODEL_URL: "http://127.0.0.1:9/v1" });
+  expect((await ask("Hello")).all("stream_error")[0]?.text).toMatch(
+    /^No model answers at 127.*:9\./,
+  );
+});
+
+test("a Stop ends the request at once", async () => {
+  endpoint.answers.push({ text: "One two three four five six", wordMs: 100 });
+  const line = await thread.post("Count");
+  await line.read(({ text }) => text.includes("two"));
+  await thread.stop();
+  expect(thread.replies).toMatchObject([{ turn_outcome: "stopped" }]);
+  await expect.poll(() => endpoint.open).toBe(0);
+});
+
+test("a service that was killed goes on with the answer, and runs no call twice", async () => {
+  const add = (path: string) => ({ name: "fs", input: { action: "write", path, content: path } });
+  endpoint.answers.push(
+    { text: "First two files.", calls: [add("a"), add("b")] },
+    { text: "One two three four five six", wordMs: 50 },
+  );
+  const line = await thread.post("Go");
+  await line.read(({ text }) => text.includes("three"));
+  endpoint.answers.push({ text: "seven" });
+  await restart();
+  await (await thread.watch()).read();
+  expect(thread.transcript.at(-1)).toMatch(
+    /^1 assistant: First two files\.\|One two three .*\|seven$/,
+  );
+  expect(calls().map(({ status }) => status)).toEqual(["success", "success"]);
+  const told = endpoint.requests.at(-1)?.messages.filter(({ role }) => role === "tool");
+  expect(told?.map(textOf)).toEqual(["Wrote a", "Wrote b"]);
 });

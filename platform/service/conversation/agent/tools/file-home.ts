@@ -2,6 +2,7 @@ import { execFile } from "node:child_process";
 import { posix } from "node:path";
 import type { FsEntry } from "#shared/sync/fs-entry.ts";
 import type { ComputerLine } from "../../../computers/computer-line.ts";
+import { requireReach } from "../../../computers/current-caller.ts";
 import { computerIsOffline, refuseOutOfReach } from "../../../computers/refusals.ts";
 import type { Container } from "../../../files/containers.ts";
 import { readEntries, readPage } from "../../../files/directory-listing.ts";
@@ -53,12 +54,13 @@ export function fileHome(
 ): FileHome {
   const { service, message } = call;
   const { spaceId } = message;
+  const folder = containerId ? service.deviceFolders.find(spaceId, containerId) : null;
+  if (computerId || folder) requireReach();
   if (computerId) {
     refuseOutOfReach(service, spaceId, computerId);
     if (service.hostedComputers.has(computerId)) return hostedDisk(computerId, call);
     return deviceDisk(lineTo(computerId, call), "", call);
   }
-  const folder = containerId ? service.deviceFolders.find(spaceId, containerId) : null;
   if (folder) return deviceDisk(lineTo(folder.computerId, call), folder.root, call);
   const id = containerId ?? service.containers.main(spaceId).id;
   const container = service.containers.reach(spaceId, id);
