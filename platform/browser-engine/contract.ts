@@ -31,7 +31,7 @@ import type {
   SiteInfoRecord,
   SitePermission,
 } from "#shared/types/browser-engine.ts";
-import type { ChromeEvent, OmniboxKeyword, SiteAccess } from "#shared/types/extensions.ts";
+import type { ChromeEvent, SiteAccess } from "#shared/types/extensions.ts";
 
 /** Each member is a facet: agents and pages name an operation "<facet>.<operation>". */
 export interface BrowserEngine {
@@ -229,7 +229,6 @@ export interface Files {
 export interface Extensions {
   /** Those that have any. */
   readonly partitions: string[];
-  readonly omniboxKeywords: OmniboxKeyword[];
   install(extension: NewExtension): Answer;
   /** What it has stored stays. */
   uninstall(browserExtensionId: string, partition: string): Answer;
@@ -252,7 +251,6 @@ export interface Extensions {
   installedExtension(partition: string, browserExtensionId: string): InstalledExtension;
   extensionForRuntimeId(partition: string, extensionId: string): InstalledExtension;
   runtimeHandle(partition: string): ExtensionRuntimeHandle;
-  omniboxHandle(extensionId: string): ExtensionRuntimeHandle;
 
   partitionForExtensionId(extensionId: string): string | null;
   /** Of an extension's own pages too. Answers the id of the tab. */
@@ -369,7 +367,6 @@ export interface ExtensionHooks {
   forwardUnknownApi(call: ForwardedCall): Promise<unknown>;
   /** An extension opens a tab of its partition. Answers the id of the tab. */
   requestTabCreate(partition: string, tab: { url: string; active: boolean }): string;
-  onOmniboxKeywordsChanged(keywords: OmniboxKeyword[]): void;
 }
 
 export interface ForwardedCall {

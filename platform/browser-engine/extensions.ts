@@ -2,7 +2,7 @@ import type { DesktopHost } from "#platform/desktop/contract.ts";
 import type { PartitionRuntime } from "#platform/extension-runtime/contract.ts";
 import type { EngineEvent } from "#shared/types/browser-engine.ts";
 import { chromeTabIdFor } from "#shared/types/chrome-tab-id.ts";
-import type { ChromeEvent, OmniboxKeyword, SiteAccess } from "#shared/types/extensions.ts";
+import type { ChromeEvent, SiteAccess } from "#shared/types/extensions.ts";
 import type {
   BrowserEngineHooks,
   Extensions,
@@ -41,15 +41,6 @@ export class EngineExtensions implements Extensions {
     return [...this.active.keys()];
   }
 
-  get omniboxKeywords(): OmniboxKeyword[] {
-    return this.partitions.flatMap((partition) =>
-      this.listPartition(partition).flatMap(({ extensionId, manifest }) => {
-        const { keyword } = (manifest.omnibox ?? {}) as { keyword?: string };
-        return keyword ? [{ keyword, extensionId }] : [];
-      }),
-    );
-  }
-
   readonly install = (extension: NewExtension) =>
     answer({}, async () => {
       const { extensionId, path, partitionOrStoreId, bundleHash } = extension;
@@ -73,12 +64,11 @@ export class EngineExtensions implements Extensions {
         bundleHash,
       });
       await runtime.registerLoadedExtension(loaded, extension.siteAccess ?? onClick);
-      if (loaded.manifest.omnibox) this.tellKeywords();
     });
 
   readonly uninstall = (browserExtensionId: string, partition: string) =>
     answer({}, () => {
-      const { extensionId, manifest } = this.installedExtension(partition, browserExtensionId);
+      const { extensionId } = this.installedExtension(partition, browserExtensionId);
       const { runtime, installed } = this.find(partition);
       installed.delete(browserExtensionId);
       runtime.unloadExtension(extensionId);
@@ -86,7 +76,6 @@ export class EngineExtensions implements Extensions {
         this.active.delete(partition);
         runtime.dispose();
       }
-      if (manifest.omnibox) this.tellKeywords();
     });
 
   readonly handleActionClick = (
@@ -123,10 +112,6 @@ export class EngineExtensions implements Extensions {
 
   runtimeHandle(partition: string) {
     return this.find(partition).runtime;
-  }
-
-  omniboxHandle(extensionId: string) {
-    return this.runtimeHandle(this.partitionForExtensionId(extensionId) ?? "");
   }
 
   partitionForExtensionId(extensionId: string): string | null {
@@ -206,9 +191,5 @@ export class EngineExtensions implements Extensions {
     for (const { id } of runtime.loadedExtensions.list()) {
       runtime.frameListeners.dispatch(id, name, ...values);
     }
-  }
-
-  private tellKeywords() {
-    this.hooks.extensions.onOmniboxKeywordsChanged(this.omniboxKeywords);
   }
 }

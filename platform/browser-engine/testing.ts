@@ -34,7 +34,6 @@ export const noExtensions: ExtensionHooks = {
   storageFolder: () => "",
   forwardUnknownApi: async () => undefined,
   requestTabCreate: () => "",
-  onOmniboxKeywordsChanged() {},
 };
 
 /** What the site has in a file. */

@@ -5,7 +5,11 @@ import type {
   RequestRule,
   WebContents,
 } from "#platform/desktop/contract.ts";
-import type { SiteAccess } from "#shared/types/extensions.ts";
+import type {
+  ExtensionCommand,
+  ExtensionOmniboxSuggestion,
+  SiteAccess,
+} from "#shared/types/extensions.ts";
 
 /** The modules in `src/`, by their names. */
 export interface ExtensionRuntimeModules {
@@ -44,10 +48,18 @@ export interface ExtensionRuntimeHandle {
   };
   /** Events reach an extension whose worker rests too: they start it. */
   frameListeners: { dispatch(extensionId: string, eventName: string, ...values: unknown[]): void };
+  commands: {
+    /** Those of its manifest, with the keys that hold. */
+    list(extensionId: string): ExtensionCommand[];
+    /** Takes the keys that the user has chosen in place of the extension's own, by the names of its commands. */
+    setShortcuts(extensionId: string, shortcuts: Record<string, string>): void;
+    /** The user has pressed the key of a command, in a tab if it is given. */
+    fire(extensionId: string, name: string, browserTabId: string | null): void;
+  };
   /** Where its user types a keyword of the extension into the address field. */
   omnibox: {
     notifyInputStarted(extensionId: string): void;
-    notifyInputChanged(extensionId: string, text: string): Promise<OmniboxSuggestion[]>;
+    notifyInputChanged(extensionId: string, text: string): Promise<ExtensionOmniboxSuggestion[]>;
     notifyInputEntered(extensionId: string, text: string, disposition: string): void;
     notifyInputCancelled(extensionId: string): void;
     getDefaultSuggestion(extensionId: string): { description: string } | null;
@@ -73,12 +85,6 @@ export interface MenuTemplateOptions {
   filterItem(item: ExtensionMenuItem): boolean;
   /** What was clicked in a tab, which the extension is told. */
   clicked?: { browserTabId: string; details?: ContextMenuDetails };
-}
-
-export interface OmniboxSuggestion {
-  content: string;
-  description: string;
-  deletable?: boolean;
 }
 
 // ------------------------------------------------------------------------------------ the engine

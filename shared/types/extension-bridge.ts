@@ -1,4 +1,10 @@
-import type { ChromeEvent, ChromeWebStoreBundle, SiteAccess } from "./extensions.ts";
+import type {
+  ChromeEvent,
+  ChromeWebStoreBundle,
+  ExtensionCommand,
+  ExtensionOmniboxSuggestion,
+  SiteAccess,
+} from "./extensions.ts";
 import type { PanelRect } from "./overlay.ts";
 
 /** By which a page has the shell run the extensions of its space. */
@@ -36,6 +42,22 @@ export interface ExtensionsBridge {
   /** Tells the extensions of a partition what has happened. Where several windows show it, one speaks for all. */
   fireChromeEventAll(told: { partition: string; events: ChromeEvent[] }): Promise<void>;
   sidePanel: SidePanelBridge;
+  omnibox: OmniboxBridge;
+  /** The user has pressed the key of a command, in a tab if it is given. */
+  fireExtensionCommand(command: {
+    extensionId: string;
+    command: string;
+    browserTabId: string | null;
+  }): void;
+}
+
+/** Tells an extension what the user types behind its keyword. */
+export interface OmniboxBridge {
+  /** Answers what Enter does before anything is proposed. */
+  start(input: { extensionId: string }): Promise<{ description: string } | null>;
+  change(input: { extensionId: string; text: string }): Promise<ExtensionOmniboxSuggestion[]>;
+  enter(input: { extensionId: string; text: string; disposition: string }): void;
+  cancel(input: { extensionId: string }): void;
 }
 
 /** The pages that extensions show beside those of the window's tabs. */
@@ -102,6 +124,8 @@ export interface ExtensionSyncEntry {
   bundleHash: string;
   name: string;
   siteAccess: SiteAccess;
+  /** Keys that the user has chosen in place of the extension's own, by the names of its commands. */
+  shortcuts: Record<string, string>;
 }
 
 /** What the toolbar shows of an extension that runs. */
@@ -113,6 +137,9 @@ export interface ExtensionAction {
   hasPopup: boolean;
   optionsPath?: string;
   homepageUrl?: string;
+  commands: ExtensionCommand[];
+  /** Begins a text for it in the address field. */
+  keyword?: string;
 }
 
 export interface ExtensionContextMenuItem {

@@ -42,8 +42,17 @@ export interface ChromeEvent {
   values: unknown[];
 }
 
-export interface OmniboxKeyword {
-  keyword: string;
-  /** Chrome's id of the extension. */
-  extensionId: string;
+export interface ExtensionCommand {
+  name: string;
+  description: string;
+  /** As manifests have it, such as "Alt+Shift+S". Empty for one without a key. */
+  shortcut: string;
+}
+
+/** A row below the address field. */
+export interface ExtensionOmniboxSuggestion {
+  /** What the extension gets when the user chooses it. */
+  content: string;
+  /** Marked up by elements such as `<match>`. */
+  description: string;
 }

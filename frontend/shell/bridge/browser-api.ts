@@ -50,6 +50,13 @@ export function createBrowserApi(
     syncExtensionContextMenus: ask("browser:syncExtensionContextMenus"),
     resolveExtensionipcClientRequest: ask("browser:resolveExtensionipcClientRequest"),
     fireChromeEventAll: ask("browser:fireChromeEventAll"),
+    omnibox: {
+      start: ask("browser:omniboxInputStarted"),
+      change: ask("browser:omniboxInputChanged"),
+      enter: (input) => transport.message("browser:omniboxInputEntered", input),
+      cancel: (input) => transport.message("browser:omniboxInputCancelled", input),
+    },
+    fireExtensionCommand: (command) => transport.message("browser:extension-fire-command", command),
     sidePanel: {
       list: () => request(transport, "browser:sidePanelList"),
       onChanged: on("browser:onSidePanelsChanged"),

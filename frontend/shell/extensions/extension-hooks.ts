@@ -44,6 +44,5 @@ export function extensionHooks(shell: Shell): ExtensionHooks {
       browserTabs.sendToRenderer("browser:onNewTabRequested", request);
       return browserTabId;
     },
-    onOmniboxKeywordsChanged() {},
   };
 }

@@ -35,7 +35,7 @@ export class PartitionExtensions {
       const { browser } = this.shell;
       unwrap(await browser.ensureProfile({ profileId, partition }, shellWindow));
       await this.reconcile(partition, extensions);
-      return browser.engine.extensions.listPartition(partition).map(actionOf);
+      return this.describe(partition, extensions);
     });
     void this.endUnused();
     return actions;
@@ -85,6 +85,11 @@ export class PartitionExtensions {
     return windows.at(-1)?.[0] ?? null;
   }
 
+  /** Null for a window that has not asked for any. */
+  partitionOf(shellWindow: ShellWindow): string | null {
+    return this.wanted.get(shellWindow) ?? null;
+  }
+
   private async reconcile(partition: string, wanted: ExtensionSyncEntry[]) {
     const { extensions } = this.shell.browser.engine;
     const installed = new Map(
@@ -117,6 +122,17 @@ export class PartitionExtensions {
     this.shell.sidePanels.refresh(partition);
     if (refusals[0]) throw refusals[0];
     await this.pruneCopies(partition, ids);
+  }
+
+  private describe(partition: string, wanted: ExtensionSyncEntry[]): ExtensionAction[] {
+    const { extensions } = this.shell.browser.engine;
+    return extensions.listPartition(partition).map((installed) => {
+      const { browserExtensionId, extensionId } = installed;
+      const entry = wanted.find((one) => one.browserExtensionId === browserExtensionId);
+      const { commands } = extensions.runtimeHandle(partition);
+      commands.setShortcuts(extensionId, entry?.shortcuts ?? {});
+      return { ...actionOf(installed), commands: commands.list(extensionId) };
+    });
   }
 
   private async endUnused({ keepsCopies = false } = {}) {
@@ -160,7 +176,7 @@ export class PartitionExtensions {
   }
 }
 
-export function actionOf(installed: InstalledExtension): ExtensionAction {
+export function actionOf(installed: InstalledExtension): Omit<ExtensionAction, "commands"> {
   const { browserExtensionId, extensionId, name, manifest } = installed;
   const action = recordOf(manifest.action);
   return {
@@ -170,5 +186,6 @@ export function actionOf(installed: InstalledExtension): ExtensionAction {
     hasPopup: Boolean(textOf(action.default_popup)),
     optionsPath: textOf(recordOf(manifest.options_ui).page) ?? textOf(manifest.options_page),
     homepageUrl: textOf(manifest.homepage_url),
+    keyword: textOf(recordOf(manifest.omnibox).keyword),
   };
 }

@@ -56,6 +56,7 @@ function fakeRuntime(): Partial<PartitionRuntime> {
     setSiteAccess: (id, { mode }) => steps.push(`${id} ${mode}`),
     unloadExtension: (id) => steps.push(`-${id}`),
     loadedExtensions: { list: () => [] },
+    commands: { list: () => [], setShortcuts() {}, fire() {} },
     contextMenus: {
       register: (id, { id: item, ...fields }) => steps.push(`${id} ${item} ${Object.keys(fields)}`),
       template: (id, { clicked }) => [{ label: `${id} in ${clicked?.browserTabId}` }],
@@ -77,6 +78,7 @@ function extension(id: string, manifest: object = {}, bundleHash = "1"): Extensi
     bundleHash,
     name: id,
     siteAccess,
+    shortcuts: {},
   };
 }
 
@@ -109,7 +111,7 @@ test("a partition runs what its windows want, from copies of its own", async () 
   expect(copies()).toEqual([]);
 });
 
-test("the toolbar hears what a manifest says of the button", async () => {
+test("the client hears what a manifest says of button and keyword", async () => {
   const { openWindow } = serve();
   const { browser } = (await openWindow()).tovane;
   const actions = await browser.syncExtensions({
@@ -119,6 +121,7 @@ test("the toolbar hears what a manifest says of the button", async () => {
         action: { default_title: "Read", default_popup: "" },
         options_ui: { page: "options.html" },
         options_page: "old.html",
+        omnibox: { keyword: "read" },
       }),
       extension("b", {
         action: { default_popup: "popup.html" },
@@ -133,6 +136,8 @@ test("the toolbar hears what a manifest says of the button", async () => {
       title: "Read",
       hasPopup: false,
       optionsPath: "options.html",
+      keyword: "read",
+      commands: [],
     },
     {
       browserExtensionId: "row-b",
@@ -140,6 +145,7 @@ test("the toolbar hears what a manifest says of the button", async () => {
       title: "Name of b",
       hasPopup: true,
       homepageUrl: "https://b.example/",
+      commands: [],
     },
   ]);
 });

@@ -9,6 +9,7 @@ import { registerAdblockRoutes } from "./adblock-routes.ts";
 import { registerBrowserPageRoutes } from "./browser-page-routes.ts";
 import { registerBrowserRoutes } from "./browser-routes.ts";
 import { registerDownloadRoutes } from "./download-routes.ts";
+import { registerExtensionInputRoutes } from "./extension-input-routes.ts";
 import { registerExtensionRoutes } from "./extension-routes.ts";
 import { registerExtensionUiRoutes } from "./extension-ui-routes.ts";
 import { registerFileRoutes } from "./file-routes.ts";
@@ -28,6 +29,7 @@ export function registerRoutes(shell: Shell) {
   registerAdblockRoutes(shell);
   registerExtensionRoutes(shell);
   registerSidePanelRoutes(shell);
+  registerExtensionInputRoutes(shell);
   registerExtensionUiRoutes(shell);
   registerOverlayRoutes(shell);
   later.registerAmbientRoutes(shell);

@@ -3,6 +3,7 @@ import type { ChromeTab, RuntimeOptions } from "../contract.ts";
 import { ActionStates } from "./action.ts";
 import { asSeenBy } from "./as-seen-by.ts";
 import type { BackgroundPage } from "./background-page.ts";
+import { commandsOf } from "./commands.ts";
 import { ContextMenus } from "./context-menus.ts";
 import { Cookies } from "./cookies.ts";
 import type { ExtensionContext } from "./extension-context.ts";
@@ -124,6 +125,13 @@ export class ExtensionCalls {
     return null;
   }
 
+  /** A command of the manifest. The user may be at no page that the extension knows. */
+  async fireCommand(extension: RunningExtension, name: string, tab?: ChromeTab) {
+    if (tab) await this.grants.grant(extension, tab);
+    await extension.started;
+    extension.tell("commands.onCommand", [name, asSeenBy(extension, tab)]);
+  }
+
   async connect(opener: ExtensionContext, portId: string, target: PortTarget) {
     const { tabId, frameId, extensionId, application } = target;
     if (application !== undefined) {
@@ -234,13 +242,4 @@ function describeSelf({ id, source }: RunningExtension) {
   const { version, description = "" } = source.manifest;
   const state = { enabled: true, type: "extension", installType: "normal", mayDisable: true };
   return { id, name: source.name, version, description, ...state };
-}
-
-function commandsOf({ source }: RunningExtension) {
-  const commands = (source.manifest.commands ?? {}) as Record<string, { description?: string }>;
-  return Object.entries(commands).map(([name, { description = "" }]) => ({
-    name,
-    description,
-    shortcut: "",
-  }));
 }

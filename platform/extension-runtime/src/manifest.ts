@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { extensionIdOfDigest } from "../../../shared/url/extension-id.ts";
 import type { LoadedExtension } from "../contract.ts";
 import { localMessage } from "./chrome/i18n.ts";
+import type { DeclaredCommand } from "./commands.ts";
 import type { LocaleMessage } from "./protocol.ts";
 
 /** What the runtime reads of a manifest. Chrome has checked the rest when the extension was published. */
@@ -23,6 +24,7 @@ export interface Manifest {
   content_security_policy?: { extension_pages?: string };
   declarative_net_request?: { rule_resources?: { id: string; enabled: boolean; path: string }[] };
   externally_connectable?: { matches?: string[]; ids?: string[] };
+  commands?: Record<string, DeclaredCommand>;
 }
 
 export interface ContentScript {

@@ -1,13 +1,20 @@
-import type { ExtensionRuntimeHandle, OmniboxSuggestion } from "../contract.ts";
+import type { ExtensionOmniboxSuggestion } from "../../../shared/types/extensions.ts";
+import type { ExtensionRuntimeHandle } from "../contract.ts";
 import type { RunningExtension } from "./running-extension.ts";
 
 /** The user has typed on, and nobody waits for these any more. */
 const answerMs = 2000;
 
+interface Question {
+  id: number;
+  answer(suggestions: ExtensionOmniboxSuggestion[]): void;
+}
+
 /** What an extension says while its keyword stands in the address field. */
 export class Omnibox {
   private readonly defaults = new Map<string, { description: string }>();
-  private readonly asked = new Map<string, (suggestions: OmniboxSuggestion[]) => void>();
+  private readonly asked = new Map<string, Question>();
+  private lastQuestion = 0;
 
   readonly handle: ExtensionRuntimeHandle["omnibox"];
 
@@ -20,11 +27,12 @@ export class Omnibox {
     this.handle = {
       notifyInputStarted: (id) => void tell(id, "onInputStarted"),
       notifyInputChanged: (id, text) =>
-        new Promise((resolve) => {
-          this.asked.get(id)?.([]);
-          this.asked.set(id, resolve);
-          setTimeout(() => resolve([]), answerMs).unref();
-          void tell(id, "onInputChanged", text);
+        new Promise((answer) => {
+          const question = { id: ++this.lastQuestion, answer };
+          this.asked.get(id)?.answer([]);
+          this.asked.set(id, question);
+          setTimeout(() => answer([]), answerMs).unref();
+          void tell(id, "onInputChanged", text, question.id);
         }),
       notifyInputEntered: (id, text, disposition) =>
         void tell(id, "onInputEntered", text, disposition),
@@ -33,9 +41,22 @@ export class Omnibox {
     };
   }
 
-  call({ id }: RunningExtension, method: string, [input]: unknown[]) {
-    if (method === "setDefaultSuggestion") this.defaults.set(id, input as { description: string });
-    else if (method === "suggest") this.asked.get(id)?.(input as OmniboxSuggestion[]);
-    else throw new Error(`chrome.omnibox.${method} is not available`);
+  call({ id }: RunningExtension, method: string, values: unknown[]) {
+    switch (method) {
+      case "setDefaultSuggestion":
+        return void this.defaults.set(id, values[0] as { description: string });
+      case "suggest":
+        return this.take(id, values[0]);
+      case "sendSuggestions":
+        return this.take(id, values[1], values[0]);
+    }
+    throw new Error(`chrome.omnibox.${method} is not available`);
+  }
+
+  /** An answer to an earlier text is of no use. */
+  private take(extensionId: string, suggestions: unknown, questionId?: unknown) {
+    const question = this.asked.get(extensionId);
+    if (!question || (questionId ?? question.id) !== question.id) return;
+    question.answer(Array.isArray(suggestions) ? suggestions : []);
   }
 }

@@ -17,6 +17,7 @@ import type {
 import { asSeenBy } from "./as-seen-by.ts";
 import { BackgroundPage } from "./background-page.ts";
 import { runRelay } from "./chrome/port-to-runtime.ts";
+import { commandsOf } from "./commands.ts";
 import { ExtensionCalls } from "./extension-calls.ts";
 import { ExtensionContext } from "./extension-context.ts";
 import {
@@ -60,6 +61,17 @@ class PartitionExtensions implements PartitionRuntime {
     dispatch: (extensionId: string, eventName: string, ...values: unknown[]) => {
       const extension = this.running.get(extensionId);
       extension?.started.then(() => extension.tell(eventName, asSeenBy(extension, values)));
+    },
+  };
+
+  readonly commands: ExtensionRuntimeHandle["commands"] = {
+    list: (extensionId) => commandsOf(this.find(extensionId)),
+    setShortcuts: (extensionId, shortcuts) => {
+      this.find(extensionId).shortcuts = shortcuts;
+    },
+    fire: (extensionId, name, browserTabId) => {
+      const tab = browserTabId ? this.options.tabs.describe(browserTabId) : undefined;
+      void this.calls.fireCommand(this.find(extensionId), name, tab);
     },
   };
 
@@ -113,6 +125,7 @@ class PartitionExtensions implements PartitionRuntime {
     const extension = this.find(extensionId);
     this.unloadExtension(extensionId);
     await this.registerLoadedExtension(extension.source, extension.sites.access);
+    this.find(extensionId).shortcuts = extension.shortcuts;
   }
 
   unloadExtension(extensionId: string) {

@@ -29,6 +29,8 @@ export class RunningExtension {
   readonly alarms: Alarms;
   readonly baseUrl: string;
   readonly menuItems = new Map<string, ExtensionMenuItem>();
+  /** Keys that the user has chosen in place of its own, by the names of its commands. */
+  shortcuts: Record<string, string> = {};
   scripts!: ContentScripts;
   /** Events and messages wait for it: the worker has to listen first. */
   started: Promise<void> = Promise.resolve();

@@ -114,10 +114,19 @@ export function createChrome(link: RuntimeLink, info: ExtensionInfo): Members {
     if (!results.includes(true)) answer(false);
   };
 
+  /** This event alone has a function by which a listener answers whenever it likes. */
+  const withSuggest = ([text, questionId]: unknown[]) => {
+    const suggest = (found: unknown) => call("omnibox.sendSuggestions", [questionId, found]);
+    return [text, suggest];
+  };
+
   link.receiveOther = (word: RuntimeWord) => {
     switch (word[0]) {
-      case "event":
-        return void eventOf(word[1]).fire(word[2]);
+      case "event": {
+        const [, name, values] = word;
+        const isTyped = name === "omnibox.onInputChanged";
+        return void eventOf(name).fire(isTyped ? withSuggest(values) : values);
+      }
       case "ask":
         return ask(word[1], word[2], word[3]);
       case "port-open":

@@ -1,13 +1,10 @@
 import { action, computed, observableRef } from "mobx";
-import type { SiteAccessMode } from "../../../types/extensions.ts";
+import type { OmniboxBridge } from "../../../types/extension-bridge.ts";
+import type { ExtensionCommand, SiteAccessMode } from "../../../types/extensions.ts";
 import type { PanelRect } from "../../../types/overlay.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import type { Disposer } from "../../ground/stores/disposers.ts";
 import { BrowserStore } from "../pages/browser-store.ts";
-import {
-  BrowserContentScriptsStore,
-  type ExtensionOmniboxSuggestion,
-} from "./content-scripts-store.ts";
+import { BrowserContentScriptsStore } from "./content-scripts-store.ts";
 import { ExtensionPreferencesStore } from "./extension-preferences-store.ts";
 import type { SidePanels } from "./side-panels.ts";
 
@@ -22,6 +19,9 @@ export interface InstalledExtensionAction {
   hasPopup: boolean;
   optionsPath?: string | null;
   homepageUrl?: string | null;
+  commands?: readonly ExtensionCommand[];
+  /** Begins a text for it in the address field. */
+  keyword?: string;
 }
 
 export interface ExtensionAction extends InstalledExtensionAction {
@@ -48,19 +48,15 @@ export interface ExtensionInstallState {
   errorText: string | null;
 }
 
-/** The word that begins a text for an extension. */
-export interface OmniboxKeyword {
-  extensionId: string;
-  keyword: string;
-}
-
-/** What a browser keeps of its extensions. Here none can be installed, and none has a keyword. */
+/** What a browser keeps of its extensions. Here none can be installed. */
 export class BrowserExtensionsLayer extends BrowserStore {
   readonly contentScripts = new BrowserContentScriptsStore();
   readonly extensionPreferences: ExtensionPreferencesStore;
   @observableRef accessor extensionInstallState: ExtensionInstallState | null = null;
   /** Null until the space has an extension. */
   @observableRef accessor sidePanels: SidePanels | null = null;
+  /** Where the extensions hear what is typed behind their keywords. */
+  readonly omnibox: OmniboxBridge | null = null;
   @observableRef private accessor installedActions: readonly InstalledExtensionAction[] = [];
 
   constructor(runtime: AppRuntime) {
@@ -145,35 +141,6 @@ export class BrowserExtensionsLayer extends BrowserStore {
   openExtensionInstallPrompt(_browserTabId: string, _url: string) {}
   confirmExtensionInstall() {}
   cancelExtensionInstall() {}
-
-  // ---- extensions that answer in the address field
-
-  listOmniboxKeywords(): OmniboxKeyword[] {
-    return [];
-  }
-
-  subscribeOmniboxKeywords(_listener: (keywords: OmniboxKeyword[]) => void): Disposer {
-    return () => {};
-  }
-
-  async omniboxInputStarted(_extensionId: string): Promise<void> {}
-  async omniboxInputEntered(
-    _extensionId: string,
-    _text: string,
-    _disposition: string,
-  ): Promise<void> {}
-  async omniboxInputCancelled(_extensionId: string): Promise<void> {}
-
-  async omniboxInputChanged(
-    _extensionId: string,
-    _text: string,
-  ): Promise<ExtensionOmniboxSuggestion[]> {
-    return [];
-  }
-
-  async getOmniboxDefaultSuggestion(_extensionId: string): Promise<{ description: string } | null> {
-    return null;
-  }
 }
 
 function webOriginOf(url: string): string | null {

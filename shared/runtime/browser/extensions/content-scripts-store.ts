@@ -1,4 +1,4 @@
-import { action, observable, observableRef } from "mobx";
+import { action, observableRef } from "mobx";
 import type { ExtensionContextMenuItem } from "../../../types/extension-bridge.ts";
 
 /** An entry that an extension adds to the menu of web pages. */
@@ -10,20 +10,9 @@ type MenuItemFields = Omit<ExtensionMenuItem, "appId" | "menuId" | "contexts"> &
   contexts?: string[] | null;
 };
 
-export interface ExtensionOmniboxSuggestion {
-  content: string;
-  description: string;
-}
-
 /** What extensions have asked for since this page was loaded. They are named by the ids of their rows. */
 export class BrowserContentScriptsStore {
   @observableRef private accessor menuItems: readonly ExtensionMenuItem[] = [];
-  readonly omniboxDefaultSuggestions = observable.map<string, { description: string }>();
-  readonly omniboxSuggestions = observable.map<string, readonly ExtensionOmniboxSuggestion[]>([], {
-    deep: false,
-  });
-
-  // ---- menus
 
   @action addContextMenu(appId: string, { id, ...fields }: MenuItemFields & { id: string }) {
     const item = { ...fields, appId, menuId: id, contexts: fields.contexts ?? ["all"] };
@@ -48,19 +37,6 @@ export class BrowserContentScriptsStore {
 
   getContextMenuItems(): ExtensionMenuItem[] {
     return this.menuItems.map((item) => ({ ...item }));
-  }
-
-  // ---- what extensions propose in the address field
-
-  @action setOmniboxDefaultSuggestion(
-    appId: string,
-    { description = "" }: { description?: string },
-  ) {
-    this.omniboxDefaultSuggestions.set(appId, { description });
-  }
-
-  @action setOmniboxSuggestions(appId: string, suggestions: readonly ExtensionOmniboxSuggestion[]) {
-    this.omniboxSuggestions.set(appId, suggestions);
   }
 }
 

@@ -18,6 +18,7 @@ import type {
 import { ExtensionRequests } from "./calls/extension-requests.ts";
 import { ExtensionEvents } from "./extension-events.ts";
 import { ExtensionMenuActions } from "./extension-menu-actions.ts";
+import { ExtensionShortcuts } from "./extension-shortcuts.ts";
 import { SidePanels } from "./side-panels.ts";
 import type { BrowserExtensionRows } from "./space-extensions.ts";
 
@@ -34,6 +35,7 @@ interface WantedExtension {
   name: string;
   bundleHash: string;
   siteAccess: SiteAccess;
+  shortcuts: Record<string, string>;
 }
 
 interface Bundle {
@@ -96,6 +98,7 @@ export class NativeExtensionSync {
       new ExtensionMenuActions(this.runtime, this.browser, this.bridge).start(),
       this.requests.start(),
       new ExtensionEvents(this.runtime, this.browser, this.bridge, this.browserExtensions).start(),
+      new ExtensionShortcuts(this.runtime, this.browser, this.bridge).start(),
     );
     return () => disposers.dispose();
   }
@@ -135,6 +138,7 @@ export class NativeExtensionSync {
         name: String(row.name),
         bundleHash: String(row.bundle_hash),
         siteAccess,
+        shortcuts: preferences.shortcutOverridesFor(id),
       };
     });
     return { spaceId, extensions };
@@ -202,7 +206,7 @@ export class NativeExtensionSync {
 
   /** Null while its files are not here. An older version runs until the new one has come. */
   private async entryOf(wanted: WantedExtension): Promise<ExtensionSyncEntry | null> {
-    const { id, extensionId, name, siteAccess } = wanted;
+    const { id, extensionId, name, siteAccess, shortcuts } = wanted;
     const older = this.bundleDirCache.get(id);
     const fetching = this.materializeBundle(wanted).catch((error) => {
       const context = { browserExtensionId: id, extensionId, error: toError(error).message };
@@ -213,7 +217,8 @@ export class NativeExtensionSync {
     if (fetched.isLate) void fetching.then((late) => late && this.syncNativeExtensions());
     const bundle = (fetched.isLate ? null : fetched.value) ?? older;
     if (!bundle) return null;
-    return { ...bundle, browserExtensionId: id, chromeExtensionId: extensionId, name, siteAccess };
+    const entry = { ...bundle, browserExtensionId: id, chromeExtensionId: extensionId };
+    return { ...entry, name, siteAccess, shortcuts };
   }
 
   private async materializeBundle(wanted: WantedExtension): Promise<Bundle> {

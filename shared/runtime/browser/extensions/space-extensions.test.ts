@@ -113,6 +113,7 @@ test("pages of a space run its extensions from the first moment, as far as the u
         bundleDir: "/bundles/Reader",
         bundleHash: "old",
         siteAccess: { mode: "on-click", sites: [] },
+        shortcuts: {},
       },
     ],
   });

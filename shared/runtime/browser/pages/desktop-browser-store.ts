@@ -3,7 +3,7 @@ import { action, observable, runInAction } from "mobx";
 import { type BrowserEngineFacade, createEngineFacade } from "../../../browser/engine-facade.ts";
 import type { BrowserBridge, NewTabRequest } from "../../../types/browser-bridge.ts";
 import type { EditAction, EngineTabStatus } from "../../../types/browser-engine.ts";
-import type { ExtensionMenuRequest } from "../../../types/extension-bridge.ts";
+import type { ExtensionMenuRequest, OmniboxBridge } from "../../../types/extension-bridge.ts";
 import type { PanelRect } from "../../../types/overlay.ts";
 import type { TabNativeSignals, TabSignalsBridge } from "../../../types/tab-signals.ts";
 import { upgradeToHttps } from "../../../url/upgrade-to-https.ts";
@@ -44,6 +44,7 @@ export class DesktopBrowserStore extends WebPagesStore {
   /** Of incognito pages, whose cookies they share. */
   private readonly openers = new Map<string, string>();
   override readonly browserEngine: BrowserEngineFacade;
+  override readonly omnibox: OmniboxBridge;
   private readonly line: EngineLine;
   private readonly rows: BrowserRows;
   private readonly places: SpacePlaces;
@@ -67,6 +68,7 @@ export class DesktopBrowserStore extends WebPagesStore {
     this.line = new EngineLine(bridge, ownWindow.id);
     this.rows = new BrowserRows(runtime, ownWindow.id, ownWindow.listIds);
     this.browserEngine = createEngineFacade((...request) => bridge.engineInvoke(...request));
+    this.omnibox = bridge.omnibox;
     this.favicons = new KnownFavicons(runtime);
     this.extensions = new SpaceExtensions(runtime, this, bridge);
     this.visits = new PageVisits(runtime, (browserTabId) => this.tracedSpaceOf(browserTabId));

@@ -97,7 +97,7 @@ export class BrowserTab extends ToolbarTab {
 
   @action handleOmniboxInput() {
     this.isGhostArmed = true;
-    void this.keywordMode.handleAddressInput(this.inputUrl);
+    if (!this.incognito) void this.keywordMode.handleAddressInput(this.inputUrl);
   }
 
   updateAddressInput(text: string) {
@@ -133,7 +133,7 @@ export class BrowserTab extends ToolbarTab {
 
   /** The page is loaded anew, and its address shows again. */
   @action resetAddressBar() {
-    void this.keywordMode.handleCancel();
+    this.keywordMode.handleCancel();
     this.setAddressBarFocused(false);
     this.resetAddress();
     this.addressBarResetNonce++;
@@ -144,7 +144,7 @@ export class BrowserTab extends ToolbarTab {
     const { keywordMode } = this;
     const { api, panes } = this.runtime;
     if (keywordMode.inOmniboxMode) {
-      void keywordMode.handleSubmit(keywordMode.stripKeywordPrefix(text));
+      keywordMode.handleSubmit(keywordMode.stripKeywordPrefix(text));
       this.setAddressBarFocused(false);
       return null;
     }

@@ -1,5 +1,5 @@
 import { action, observable, observableRef } from "mobx";
-import type { ExtensionOmniboxSuggestion } from "../../extensions/content-scripts-store.ts";
+import type { ExtensionOmniboxSuggestion } from "../../../../types/extensions.ts";
 import type { OmniboxKeywordStore, ParsedKeywordInput } from "./omnibox-keyword-store.ts";
 
 /**
@@ -12,8 +12,6 @@ export class KeywordMode {
   @observableRef accessor activeDefaultSuggestion: { description: string } | null = null;
   /** What stands in the field. Answers to an earlier text are of no use. */
   private typed: ParsedKeywordInput | null = null;
-  /** Another extension hears of the end before this one of its beginning. */
-  private leaving: Promise<void> | null = null;
 
   constructor(
     private readonly store: OmniboxKeywordStore,
@@ -21,7 +19,7 @@ export class KeywordMode {
   ) {}
 
   close() {
-    void this.handleCancel();
+    this.handleCancel();
     this.onClose();
   }
 
@@ -30,32 +28,28 @@ export class KeywordMode {
   }
 
   async handleAddressInput(text: string): Promise<void> {
-    const { browser } = this.store;
     const typed = this.store.parseAddressInput(text);
-    if (this.inOmniboxMode && typed?.extensionId !== this.activeExtensionId) {
-      this.leaving = this.handleCancel();
-    }
+    if (typed?.extensionId !== this.activeExtensionId) this.handleCancel();
     this.typed = typed;
-    if (this.leaving) await this.leaving;
-    this.leaving = null;
-    if (!typed || this.typed !== typed) return;
+    if (!typed) return;
     const { extensionId, query } = typed;
-    if (extensionId !== this.activeExtensionId) this.enter(extensionId);
-    const found = await browser.omniboxInputChanged(extensionId, query).catch(() => []);
-    if (this.typed === typed) this.setSuggestions(found);
+    if (!this.inOmniboxMode) this.enter(extensionId);
+    const asked = this.store.omnibox?.change({ extensionId, text: query });
+    const found = await asked?.catch(() => []);
+    if (this.typed === typed) this.setSuggestions(found ?? []);
   }
 
   /** Hands the text to the extension. False when it is not for one. */
-  async handleSubmit(text = this.typed?.query ?? "", disposition = "currentTab"): Promise<boolean> {
+  handleSubmit(text = this.typed?.query ?? "", disposition = "currentTab"): boolean {
     const extensionId = this.leave();
     if (!extensionId) return false;
-    await this.store.browser.omniboxInputEntered(extensionId, text, disposition).catch(() => {});
+    this.store.omnibox?.enter({ extensionId, text, disposition });
     return true;
   }
 
-  async handleCancel(): Promise<void> {
+  handleCancel() {
     const extensionId = this.leave();
-    if (extensionId) await this.store.browser.omniboxInputCancelled(extensionId).catch(() => {});
+    if (extensionId) this.store.omnibox?.cancel({ extensionId });
   }
 
   /** A row of an extension holds a text without it. */
@@ -70,13 +64,11 @@ export class KeywordMode {
   }
 
   @action private enter(extensionId: string) {
-    const { browser } = this.store;
     this.activeExtensionId = extensionId;
-    browser
-      .getOmniboxDefaultSuggestion(extensionId)
+    this.store.omnibox
+      ?.start({ extensionId })
       .then((suggestion) => this.setDefaultSuggestion(extensionId, suggestion))
       .catch(() => {});
-    browser.omniboxInputStarted(extensionId).catch(() => {});
   }
 
   /** Answers the extension that it was for. */

@@ -1,8 +1,8 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
+import type { OmniboxBridge } from "../../../../types/extension-bridge.ts";
+import type { ExtensionOmniboxSuggestion } from "../../../../types/extensions.ts";
 import { replaceMembers } from "../../../testing.ts";
-import type { OmniboxKeyword } from "../../extensions/browser-extensions-layer.ts";
-import type { ExtensionOmniboxSuggestion } from "../../extensions/content-scripts-store.ts";
 import { startBrowser } from "../../testing.ts";
 
 /** Two tabs, and two extensions with a keyword each. */
@@ -11,27 +11,28 @@ async function start() {
   replaceMembers(runtime, { webSuggestEnabled: false });
   const told: string[] = [];
   const answers: ((found: ExtensionOmniboxSuggestion[]) => void)[] = [];
-  let setKeywords = (_keywords: OmniboxKeyword[]) => {};
-  const keywords = [
-    { extensionId: "notes", keyword: "No" },
-    { extensionId: "words", keyword: "wo" },
-  ];
-  const tell =
-    (what: string) =>
-    async (...details: string[]) =>
-      void told.push([what, ...details].join(" "));
-  replaceMembers(browser, {
-    listOmniboxKeywords: () => keywords,
-    subscribeOmniboxKeywords(listener: typeof setKeywords) {
-      setKeywords = listener;
-      return () => {};
+  const keywords = { notes: "No", words: "wo" };
+  const install = (...ids: (keyof typeof keywords)[]) =>
+    browser.setExtensionActions(
+      ids.map((extensionId) => {
+        const keyword = keywords[extensionId];
+        const action = { browserExtensionId: extensionId, title: extensionId, hasPopup: true };
+        return { ...action, extensionId, keyword };
+      }),
+    );
+  install("notes", "words");
+  const tell = (what: string) => (input: object) =>
+    void told.push([what, ...Object.values(input)].join(" "));
+  const omnibox: OmniboxBridge = {
+    async start(input) {
+      tell("started")(input);
+      return { description: "Find <match>it</match> &amp;lt;" };
     },
-    omniboxInputStarted: tell("started"),
-    omniboxInputEntered: tell("entered"),
-    omniboxInputCancelled: tell("cancelled"),
-    omniboxInputChanged: () => new Promise((resolve) => answers.push(resolve)),
-    getOmniboxDefaultSuggestion: async () => ({ description: "Find <match>it</match> &amp;lt;" }),
-  });
+    change: () => new Promise((resolve) => answers.push(resolve)),
+    enter: tell("entered"),
+    cancel: tell("cancelled"),
+  };
+  replaceMembers(browser, { omnibox });
   runtime.omnibox.init();
   for (const name of ["a", "b"]) await browser.openUrl({ url: `https://${name}.test/` });
   const type = (text: string, tab = pageTab(0)) => {
@@ -39,7 +40,7 @@ async function start() {
     tab.beginSuggestions();
     tab.updateAddressInput(text);
   };
-  return { answers, keywords, pageTab, setKeywords, told, type };
+  return { answers, browser, install, pageTab, told, type };
 }
 
 test("what follows a keyword is for its extension, whose rows alone show", async () => {
@@ -74,14 +75,14 @@ test("a keyword holds for the tab in which it was typed", async () => {
 });
 
 test("another text ends it, and one extension hears of that before the next begins", async () => {
-  const { keywords, pageTab, setKeywords, told, type } = await start();
+  const { install, pageTab, told, type } = await start();
   type("no x");
   type("wo y");
   await vi.waitFor(() =>
     expect(told).toEqual(["started notes", "cancelled notes", "started words"]),
   );
   // One that is removed hears nothing.
-  setKeywords(keywords.slice(0, 1));
+  install("notes");
   type(" no z");
   expect(pageTab(0).submitAddressInput("no z")).toContain("search");
   expect(told).toHaveLength(3);

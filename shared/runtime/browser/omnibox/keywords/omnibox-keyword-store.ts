@@ -1,11 +1,9 @@
-import { action, computed, observableRef } from "mobx";
+import { computed, reaction } from "mobx";
+import type { OmniboxBridge } from "../../../../types/extension-bridge.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import type { Disposer } from "../../../ground/stores/disposers.ts";
 import type { RuntimeModule } from "../../../ground/stores/runtime-module.ts";
-import type {
-  BrowserExtensionsLayer,
-  OmniboxKeyword,
-} from "../../extensions/browser-extensions-layer.ts";
+import type { BrowserExtensionsLayer } from "../../extensions/browser-extensions-layer.ts";
 import { KeywordMode } from "./keyword-mode.ts";
 
 export interface ParsedKeywordInput {
@@ -16,26 +14,28 @@ export interface ParsedKeywordInput {
 
 /** The words by which extensions answer in address fields. Each field has a mode of its own. */
 export class OmniboxKeywordStore implements RuntimeModule {
-  @observableRef accessor keywords: readonly OmniboxKeyword[] = [];
   private readonly modes = new Set<KeywordMode>();
-  private unsubscribe: Disposer | null = null;
+  private stopFollowing: Disposer | null = null;
 
   constructor(private readonly runtime: AppRuntime) {}
 
   init() {
-    const { browser } = this;
-    this.setKeywords(browser.listOmniboxKeywords());
-    this.unsubscribe = browser.subscribeOmniboxKeywords((keywords) => this.setKeywords(keywords));
+    this.stopFollowing = reaction(
+      () => new Set(this.extensionsByKeyword.values()),
+      (extensionIds) => {
+        for (const mode of this.modes) mode.keepOnlyFor(extensionIds);
+      },
+    );
   }
 
   close() {
-    this.unsubscribe?.();
+    this.stopFollowing?.();
     for (const mode of [...this.modes]) mode.close();
   }
 
-  /** Only windows with web pages have address fields, and so this store. */
-  get browser(): BrowserExtensionsLayer {
-    return this.runtime.browser as BrowserExtensionsLayer;
+  /** Null without extensions. */
+  get omnibox(): OmniboxBridge | null {
+    return this.browser.omnibox;
   }
 
   openMode(): KeywordMode {
@@ -51,15 +51,17 @@ export class OmniboxKeywordStore implements RuntimeModule {
     return extensionId ? { extensionId, query: text.slice(word.length + 1) } : null;
   }
 
-  /** Of several extensions with the same keyword, the last has it. */
-  @computed private get extensionsByKeyword(): ReadonlyMap<string, string> {
-    const named = this.keywords.filter(({ keyword }) => keyword);
-    return new Map(named.map(({ extensionId, keyword }) => [keyword.toLowerCase(), extensionId]));
+  /** Only windows with web pages have address fields, and so this store. */
+  private get browser(): BrowserExtensionsLayer {
+    return this.runtime.browser as BrowserExtensionsLayer;
   }
 
-  @action private setKeywords(keywords: readonly OmniboxKeyword[]) {
-    this.keywords = [...keywords];
-    const extensionIds = new Set(keywords.map(({ extensionId }) => extensionId));
-    for (const mode of this.modes) mode.keepOnlyFor(extensionIds);
+  /** Of several extensions with the same keyword, the last has it. */
+  @computed private get extensionsByKeyword(): ReadonlyMap<string, string> {
+    return new Map(
+      this.browser.extensionActions.flatMap(({ extensionId, keyword }) =>
+        keyword ? [[keyword.toLowerCase(), extensionId]] : [],
+      ),
+    );
   }
 }
