@@ -146,6 +146,8 @@ export class BrowserTab extends ToolbarTab {
     if (keywordMode.inOmniboxMode) {
       keywordMode.handleSubmit(keywordMode.stripKeywordPrefix(text));
       this.setAddressBarFocused(false);
+      this.resetAddress();
+      this.browser.focusPage(this.browserTabId);
       return null;
     }
     const url = addressFieldUrl(text, api.baseUrl);
