@@ -365,6 +365,8 @@ export interface ExtensionHooks {
   storageFolder(partition: string): string;
   /** A call that only the client's page can answer. */
   forwardUnknownApi(call: ForwardedCall): Promise<unknown>;
+  /** That which the user sees in the window used last. Null while that shows none of the partition. */
+  activeTabId(partition: string): string | null;
   /** An extension opens a tab of its partition. Answers the id of the tab. */
   requestTabCreate(partition: string, tab: { url: string; active: boolean }): string;
 }

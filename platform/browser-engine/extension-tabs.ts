@@ -5,6 +5,7 @@ import { browserTabIdForChromeTabId, chromeTabIdFor } from "#shared/types/chrome
 import type { ChromeEvent } from "#shared/types/extensions.ts";
 import { matchGlob, matchPatterns, withoutFragment } from "#shared/url/match-pattern.ts";
 import { toPageUrl } from "#shared/url/scheme-url.ts";
+import type { ExtensionHooks } from "./contract.ts";
 import type { EngineTab } from "./engine-tab.ts";
 import type { EngineTabs } from "./engine-tabs.ts";
 import type { EngineProfiles } from "./profiles.ts";
@@ -21,8 +22,8 @@ interface TabQuery {
 
 /** The tabs of a partition, as its extensions know them. */
 export class ExtensionTabs implements RuntimeTabs {
-  /** That which had the keyboard last. */
-  focusedTabId = "";
+  /** Extensions have heard that the user has gone to it. */
+  private lastActiveId = "";
 
   /** Of which extensions have heard. */
   private readonly known: Set<string>;
@@ -31,6 +32,7 @@ export class ExtensionTabs implements RuntimeTabs {
     private readonly tabs: EngineTabs,
     private readonly profiles: EngineProfiles,
     private readonly partition: string,
+    private readonly activeTabId: ExtensionHooks["activeTabId"],
   ) {
     this.known = new Set(this.open.map(({ status }) => status.browserTabId));
   }
@@ -53,8 +55,10 @@ export class ExtensionTabs implements RuntimeTabs {
           return updated({ status: "complete" });
         case "title_changed":
           return updated({ title: event.payload.title });
+        case "tab_shown":
         case "tab_focused":
-          this.focusedTabId = browserTabId;
+          if (this.lastActiveId === browserTabId) return [];
+          this.lastActiveId = browserTabId;
           return [{ name: "tabs.onActivated", values: [{ tabId, windowId }] }];
         case "tab_destroyed": {
           this.known.delete(browserTabId);
@@ -112,8 +116,9 @@ export class ExtensionTabs implements RuntimeTabs {
   }
 
   private all(): ChromeTab[] {
+    const activeId = this.activeTabId(this.partition);
     return this.open.map(({ status }, index) => {
-      const active = status.browserTabId === this.focusedTabId;
+      const active = status.browserTabId === activeId;
       return {
         id: chromeTabIdFor(status.browserTabId),
         index,

@@ -171,7 +171,7 @@ export class EngineExtensions implements Extensions {
   private async create(partition: string): Promise<Partition> {
     const { extensions } = this.hooks;
     const { createPartitionRuntime } = await extensions.loadRuntime();
-    const tabs = new ExtensionTabs(this.tabs, this.profiles, partition);
+    const tabs = new ExtensionTabs(this.tabs, this.profiles, partition, extensions.activeTabId);
     const runtime = createPartitionRuntime({
       host: this.host,
       partition,

@@ -47,7 +47,10 @@ export function createLifecycle(
         return statuses.filter((status) => !sessionId || status.sessionId === sessionId);
       }),
     showTab: (context) =>
-      tabs.onPage(context, (_page, tab) => hooks.showView(tab.status.browserTabId)),
+      tabs.onPage(context, (_page, tab) => {
+        hooks.showView(tab.status.browserTabId);
+        tab.events.tell("tab_shown", undefined);
+      }),
     hideTab: (context) => tabs.run(context, (tab) => hooks.hideView(tab.status.browserTabId)),
     focusTab: (context) =>
       tabs.onPage(context, (_page, tab) => hooks.focusView(tab.status.browserTabId)),

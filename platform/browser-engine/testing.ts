@@ -33,6 +33,7 @@ export const noExtensions: ExtensionHooks = {
   resolveExtensionPath: async ({ extensionPath }) => extensionPath,
   storageFolder: () => "",
   forwardUnknownApi: async () => undefined,
+  activeTabId: () => null,
   requestTabCreate: () => "",
 };
 

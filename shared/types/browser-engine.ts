@@ -106,6 +106,7 @@ export interface EngineEventPayloads {
   /** The page saves a file, also after its tab has closed. */
   download: PageDownload;
   crash: { reason: string };
+  tab_shown: undefined;
   tab_focused: undefined;
   tab_destroyed: undefined;
 }

@@ -48,6 +48,12 @@ export class BrowserTabsHost extends ViewManager {
     return contextOf(placement);
   }
 
+  /** Where two show, it is that which was used last. */
+  activeTabIdIn(partition: string): string | null {
+    const shown = [...this.visibleTabIds].filter((id) => this.find(id)?.partition === partition);
+    return this.byLastUse(shown)[0] ?? null;
+  }
+
   isMutedByUser(browserTabId: string): boolean {
     return this.find(browserTabId)?.isMutedByUser === true;
   }

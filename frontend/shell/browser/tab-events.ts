@@ -62,6 +62,7 @@ export function messagesOf(placement: TabPlacement, event: EngineEvent): Message
     // On a channel of its own.
     case "adblock_blocked":
     case "download":
+    case "tab_shown":
     case "tab_focused":
     case "tab_destroyed":
       return [];

@@ -31,6 +31,8 @@ export function extensionHooks(shell: Shell): ExtensionHooks {
     },
     storageFolder: (partition) => join(appData.partition.root(partition), "extension-storage"),
     forwardUnknownApi: extensionRequests.forward,
+    activeTabId: (partition) =>
+      shell.extensions.windowOf(partition)?.browserTabs.activeTabIdIn(partition) ?? null,
     requestTabCreate(partition, { url, active }) {
       const browserTabId = randomUUID();
       const opener = shell.browser.placements.lastFocusedIn(partition)?.browserTabId;

@@ -77,12 +77,10 @@ export class PartitionExtensions {
     }
   }
 
-  /** Null when no window shows the partition. The one in which the user was last may show another by now. */
+  /** The one that was used last. Null when no window shows the partition. */
   windowOf(partition: string): ShellWindow | null {
-    const last = this.shell.browser.placements.lastFocusedIn(partition)?.shellWindow;
-    if (last && this.wanted.get(last) === partition) return last;
-    const windows = [...this.wanted].filter(([, wanted]) => wanted === partition);
-    return windows.at(-1)?.[0] ?? null;
+    const windows = this.shell.registry.listByLastUse();
+    return windows.find((one) => this.wanted.get(one) === partition) ?? null;
   }
 
   /** Null for a window that has not asked for any. */

@@ -16,6 +16,7 @@ import type { PartitionRuntime } from "#platform/extension-runtime/contract.ts";
 import { chromeTabIdFor } from "#shared/types/chrome-tab-id.ts";
 import type { ExtensionSyncEntry } from "#shared/types/extension-bridge.ts";
 import { pagesOf } from "../browser/testing.ts";
+import { extensionHooks } from "../extensions/extension-hooks.ts";
 import { ExtensionRuntime } from "../start/extension-runtime.ts";
 import { argumentsOf, servingShell, settle } from "../testing.ts";
 
@@ -198,12 +199,18 @@ test("calls that only the client can answer reach the window in which the user w
   expect(await ask("bookmarks.search", "x")).toEqual(["second", "row-a", "x"]);
   const pages = pagesOf(first, "home");
   await pages.open("tab");
-  host.fire(pages.viewOf("tab").page, "focus");
+  first.window.show();
   expect(await ask("bookmarks.search", "y")).toEqual(["first", "row-a", "y"]);
   await expect(ask("bookmarks.remove")).rejects.toThrow("Not yours");
 
   const elsewhere = pagesOf(second, "home");
   await elsewhere.open("other");
+  await pages.show("tab");
+  await elsewhere.show("other");
+  const activeTabId = () => extensionHooks(shell).activeTabId(partition);
+  expect(activeTabId()).toBe("tab");
+  second.window.show();
+  expect(activeTabId()).toBe("other");
   const tabIds = ["tab", "other"].map(chromeTabIdFor);
   expect(await ask("tabs.update", { tabId: tabIds[1], active: true })).toEqual([
     "second",

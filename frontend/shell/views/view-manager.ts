@@ -122,6 +122,11 @@ export abstract class ViewManager
       .sort((a, b) => a.lastActiveAt - b.lastActiveAt);
   }
 
+  protected byLastUse(tabIds: string[]): string[] {
+    const timeOf = (tabId: string) => this.lastActiveAt.get(tabId) ?? 0;
+    return tabIds.sort((a, b) => timeOf(b) - timeOf(a));
+  }
+
   /** What shows through where the page draws nothing. */
   protected colorBehind(_tabId: string): string {
     return this.shell.appFrameUnderlay.getAppFrameUnderlayOpaque();
