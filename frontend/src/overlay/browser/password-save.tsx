@@ -61,6 +61,12 @@ const Title = styled.h2`
   font-weight: 600;
 `;
 
+/** Of many logins, the half of one that shows says that there are more. */
+const Targets = styled.div`
+  max-height: 200px;
+  overflow-y: auto;
+`;
+
 const Target = styled.button.attrs({ type: "button" })`
   display: flex;
   align-items: center;
@@ -95,6 +101,10 @@ const Target = styled.button.attrs({ type: "button" })`
   }
 `;
 
+function showTarget(target: HTMLElement | null) {
+  target?.scrollIntoView({ block: "nearest" });
+}
+
 /** Offers to keep a login that was typed into a web page. */
 export function PasswordSave(props: AutofillSaveProps & WidgetContentProps) {
   const { mode, title, identifier, saveTargets, selectedTargetId, saving, error } = props;
@@ -123,12 +133,13 @@ export function PasswordSave(props: AutofillSaveProps & WidgetContentProps) {
         </Texts>
       </Login>
       {saveTargets.length > 1 && (
-        <div>
+        <Targets>
           {saveTargets.map((target) => {
             const isSelected = target.id === selectedTargetId;
             return (
               <Target
                 key={target.id}
+                ref={isSelected ? showTarget : undefined}
                 aria-pressed={isSelected}
                 disabled={saving}
                 onClick={() => send({ type: "select-save-target", id: target.id })}
@@ -145,7 +156,7 @@ export function PasswordSave(props: AutofillSaveProps & WidgetContentProps) {
               </Target>
             );
           })}
-        </div>
+        </Targets>
       )}
       {error && <FieldError role="alert">{error}</FieldError>}
       <DialogButtons style={{ margin: 0 }}>
