@@ -36,6 +36,7 @@ import { measureDraggedTabs } from "./dragged-tabs.ts";
 import { measureDrawnReply } from "./drawn-reply.ts";
 import { measureDrive } from "./drive.ts";
 import { measureDriveDragging } from "./drive-dragging.ts";
+import { measureExtensionPopup } from "./extension-popup.ts";
 import { measureFileEditor } from "./file-editor.ts";
 import { measureFind } from "./find.ts";
 import { measureFirstRows } from "./first-rows.ts";
@@ -149,6 +150,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "app-log": () => measureAppLog(service.url),
   "app-views": () => measureAppViews(service),
   "web-pages": () => measureWebPages(browser, service),
+  "extension-popup": () => measureExtensionPopup(service),
   "resting-pages": () => measureRestingPages(service),
   "page-keys": () => measurePageKeys(service),
   "default-browser": () => measureDefaultBrowser(service),

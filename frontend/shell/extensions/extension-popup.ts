@@ -48,6 +48,8 @@ export class ExtensionPopup {
     const { page } = this.view;
     this.disposers.add(
       page.on("told", (text) => this.take(JSON.parse(text))),
+      // Another window has removed the extension.
+      page.on("did-fail-load", (_, __, ___, isMainFrame) => isMainFrame && this.close()),
       page.on("destroyed", () => this.close()),
       page.on("render-process-gone", () => this.close()),
       // Its button is elsewhere by then.

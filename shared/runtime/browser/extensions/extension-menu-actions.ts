@@ -72,7 +72,8 @@ export class ExtensionMenuActions {
   }
 
   /** Nobody shall keep one because its data can't be removed. */
-  private async uninstallExtension({ browserExtensionId, title }: ExtensionAction) {
+  private async uninstallExtension(extension: ExtensionAction) {
+    const { browserExtensionId, extensionId, title } = extension;
     const isAgreed = await this.runtime.confirm({
       title: t`Remove “${title}”?`,
       description: t`It leaves this space on all of your devices, and its settings are deleted.`,
@@ -80,6 +81,10 @@ export class ExtensionMenuActions {
       danger: true,
     });
     if (!isAgreed) return;
+    for (const [browserTabId, { url }] of this.browser.viewTabs) {
+      const isOwn = url.startsWith(`chrome-extension://${extensionId}/`);
+      if (isOwn) void this.browser.closeBrowserTab(browserTabId);
+    }
     await this.bridge.uninstallExtension({ browserExtensionId }).catch(() => {});
     const { db } = this.runtime;
     await db.delete("browser_extension_preferences", "browser_extension_id = ?", [
