@@ -10,12 +10,13 @@ import { openLink } from "../components/links/open-link.ts";
 import { useShortcutLayer } from "../components/shortcut/use-shortcut.ts";
 import { runtime } from "../runtime.ts";
 
-const noticesId = "toast-host-panel";
+/** They come by themselves, and leave the keyboard where it is. */
+const noticeNames = /^(toast-host-panel$|autofill-banner-)/;
 
 /** The client's side of panels that the desktop program draws in a page of their own. */
 export const RemotePanels = observer(function RemotePanels() {
   const client = getOverlayClient();
-  const [hasNotices, setHasNotices] = useState(false);
+  const [noticeIds, setNoticeIds] = useState<readonly string[]>([]);
   useShortcutLayer(client?.hasInteractivePanel ? "panels" : null, {});
 
   useEffect(() => {
@@ -35,8 +36,12 @@ export const RemotePanels = observer(function RemotePanels() {
     });
     const stopEvents = client.onEvent((event) => {
       carryOut(event);
-      if ("panelId" in event && event.panelId === noticesId) {
-        setHasNotices(event.type !== "panel:close");
+      if ("panelId" in event && noticeNames.test(event.panelId)) {
+        const { panelId, type } = event;
+        setNoticeIds((ids) => {
+          if (type !== "panel:close") return ids.includes(panelId) ? ids : [...ids, panelId];
+          return ids.filter((id) => id !== panelId);
+        });
       }
       // Openers that hear of the close after this give the focus back first.
       setTimeout(() => relay.replay());
@@ -48,13 +53,14 @@ export const RemotePanels = observer(function RemotePanels() {
       stopRelay();
     };
   }, [client]);
-  return hasNotices && <WayToNotices />;
+  const [noticeId] = noticeIds;
+  return noticeId && <WayToNotices panelId={noticeId} />;
 });
 
 /** F6 leads through the parts of the page, and from here on into the page of the notices. */
-function WayToNotices() {
+function WayToNotices({ panelId }: { panelId: string }) {
   const enter = ({ relatedTarget }: FocusEvent) => {
-    void getOverlayClient()?.updatePanel({ id: noticesId, kind: "widget", focusOnOpen: true });
+    void getOverlayClient()?.updatePanel({ id: panelId, kind: "widget", focusOnOpen: true });
     // They give the keyboard back to what had it before.
     if (relatedTarget instanceof HTMLElement) relatedTarget.focus({ preventScroll: true });
   };

@@ -12,12 +12,12 @@ import { runtime } from "../../runtime.ts";
 import { PagePanel, pageAreaOf } from "./page-panel.ts";
 
 const narrowest = 260;
-const widest = 400;
+const widest = 420;
 const gap = 4;
 
 /** Keeps the list of proposals at the field of the web page that has asked for it. */
 export function followProposals(list: ProposalList): Disposer {
-  const panel = new PagePanel("autofill-list", (event) => {
+  const panel = new PagePanel("autofill-list", true, (event) => {
     if (event.type === "panel:layout") list.noteSeen();
     if (event.type === "panel:close") list.close();
     if (event.type !== "panel:action" || !list.shown) return;

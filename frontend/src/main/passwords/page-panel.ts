@@ -1,3 +1,4 @@
+import { tabInView } from "#shared/runtime/browser/passwords/tab-in-view.ts";
 import { getOverlayClient } from "#shared/runtime/ground/overlay/overlay-client.ts";
 import { makePanelId } from "#shared/runtime/ground/overlay/panel-id.ts";
 import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
@@ -14,6 +15,8 @@ export class PagePanel {
 
   constructor(
     private readonly name: string,
+    /** A press in it leaves the keyboard to the page. */
+    private readonly preserveFocusOnInteraction: boolean,
     listener: (event: PanelEvent) => void,
   ) {
     this.stopListening = this.client?.onEvent((event) => {
@@ -39,7 +42,7 @@ export class PagePanel {
       height,
       contentKey: PanelContentKey.AutofillOverlay,
       focusOnOpen: false,
-      preserveFocusOnInteraction: true,
+      preserveFocusOnInteraction: this.preserveFocusOnInteraction,
     });
   }
 
@@ -52,8 +55,7 @@ export class PagePanel {
 
 /** Where a page in view lies. */
 export function pageAreaOf(browserTabId: string): HTMLElement | null {
-  const { browser, panes } = runtime;
-  const tab = panes.shownPageTabs.find((each) => each.browserTabId === browserTabId);
-  const content = tab && browser.tabContentElement(tab.id);
+  const tab = tabInView(runtime, browserTabId);
+  const content = tab && runtime.browser.tabContentElement(tab.id);
   return content?.querySelector<HTMLElement>("[data-webcontents-host]") ?? null;
 }

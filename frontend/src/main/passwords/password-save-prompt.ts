@@ -8,7 +8,7 @@ import type { PasswordSaveAction } from "../../overlay/browser/password-save.tsx
 import { followProposals } from "./follow-proposals.ts";
 import { PagePanel, pageAreaOf } from "./page-panel.ts";
 
-const widest = 400;
+const widest = 420;
 const margin = 8;
 const usualHeight = 120;
 
@@ -24,9 +24,16 @@ export function PasswordSavePrompt({ filling }: { filling: FormFilling }) {
 }
 
 function followPrompts(prompts: SavePrompts): Disposer {
-  const panel = new PagePanel("autofill-banner", (event) => {
+  /** Once for each: a panel that can't be drawn closes at every try. */
+  let reopened: SavePrompts["active"] = null;
+  const panel = new PagePanel("autofill-banner", false, (event) => {
     if (event.type === "panel:action") carryOut(prompts, event.action as PasswordSaveAction);
-    if (event.type === "panel:close") prompts.dismissUi();
+    if (event.type !== "panel:close") return;
+    if (event.reason === "escape") return prompts.dismissUi();
+    // Nobody has answered: the page that draws panels has begun anew.
+    if (reopened === prompts.active) return;
+    reopened = prompts.active;
+    show();
   });
   const show = () => {
     const props = autofillOverlayProps(prompts.active);

@@ -1,18 +1,188 @@
-import { observable } from "mobx";
+import { observable, runInAction } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { testRuntime } from "../../testing.ts";
+import { until } from "#platform/sync-engine/testing.ts";
+import { startConversation } from "../../../../tests/helpers/thread-device.ts";
+import type { AutofillFieldType, SecretValues } from "../../../types/secret.ts";
+import { vaultOf } from "../../control/vault/vault-store.ts";
+import { replaceMembers } from "../../testing.ts";
+import type { FillRequest } from "../page-scripts/watch-fields.ts";
+import type { WebPagesStore } from "../pages/web-pages-store.ts";
 import { FormFilling } from "./form-filling.ts";
+import { type Choice, choicesOf } from "./proposal-list.ts";
+import type { Proposals } from "./proposals.ts";
 
-test("a key that finds the list closed still reaches the page", () => {
-  const pressKey = vi.fn();
-  const browser = {
-    viewTabs: observable.map(),
-    subscribeToAllTabMessages: () => () => {},
-    pressKey,
+const place = { document: "d", url: "https://shop.test/sign-in" };
+
+/** A window with two web pages, of which the first shows. Their forms go once they are sent. */
+async function startFilling() {
+  const { openDevice } = await startConversation();
+  const shown = observable.box("a");
+  const tabs = () => [{ type: "browser", id: shown.get(), browserTabId: shown.get() }];
+  const panes = {
+    get all() {
+      return tabs().map((activeTab) => ({ activeTab }));
+    },
+    get shownPageTabs() {
+      return tabs();
+    },
+    isTabShown: () => true,
   };
-  const runtime = testRuntime({ browser, session: {}, panes: { shownPageTabs: [] } });
+  const agentTabs = new Set<string>();
+  const lifecycle = { isUsedByAgent: (id: string) => agentTabs.has(id) };
+  const device = await openDevice({ panes, tabs: { lifecycle } } as object);
+  const { runtime } = device;
+  const browser = runtime.browser as WebPagesStore;
+  for (const id of ["a", "b", "private"])
+    browser.pageOf(id, { url: place.url, incognito: id === "private" }).update({ isLive: true });
+  const filled: FillRequest["values"][] = [];
+  const pageFields = {
+    look: () => ({ ...place, isSeen: false }),
+    fill: ({ values }: FillRequest) => filled.push(values) > 0,
+  };
+  browser.executeJS = async (_, script) =>
+    script.includes("globalThis.pageFields?.")
+      ? new Function("globalThis", `return ${script}`)({ pageFields })
+      : null;
+  const listeners: Parameters<typeof browser.subscribeToAllTabMessages>[0][] = [];
+  replaceMembers(browser, {
+    subscribeToAllTabMessages: (listener: (typeof listeners)[0]) => {
+      listeners.push(listener);
+      return () => {};
+    },
+  });
   const filling = new FormFilling(runtime);
-  onTestFinished(() => filling.close());
-  filling.list.pressKey("t", "Enter");
-  expect(pressKey).toHaveBeenCalledWith("t", "Enter");
+  onTestFinished(() => {
+    filling.close();
+    runtime.vault.close();
+  });
+  const { list, prompts } = filling;
+  const vault = vaultOf(runtime);
+  const tell = (browserTabId: string, type: string, payload: object) => {
+    const told = { ...place, ...payload };
+    for (const hear of listeners)
+      hear({ browserTabId, message: { __tovane_tab_msg__: true, type, payload: told } });
+  };
+  return {
+    ...{ agentTabs, device, filled, filling, list, prompts, runtime, vault },
+    show: (id: string) => runInAction(() => shown.set(id)),
+    send: (values: FillRequest["values"], id = "a") => tell(id, "formSent", { values }),
+    ask: (type: AutofillFieldType, types = [type], id = "a") =>
+      tell(id, "fieldAsks", { type, types, maxLength: null, pageWidth: 800, place: {} }),
+    payloadOf: (id: string) => vault.api.reveal(id),
+    async keep(payload: SecretValues) {
+      const types = { url: "url", username: "username", password: "password", note: "note" };
+      const fields = Object.keys(payload).map((key) => {
+        const type = types[key as keyof typeof types] as AutofillFieldType;
+        return { key, source: "payload" as const, type };
+      });
+      const name = "Shop";
+      return (await vault.api.create({ type: "login", name, payload, fields })).id;
+    },
+  };
+}
+
+test("what was sent is kept once, and a new password changes nothing else of its login", async () => {
+  const { keep, payloadOf, prompts, send, vault } = await startFilling();
+  send({ username: "ada", password: "one", "cc-number": "4242" });
+  await until(() => prompts.active !== null);
+  expect(prompts.active?.title).toBe("Save password for shop.test?");
+  await prompts.confirmSave();
+  expect(prompts.active).toBeNull();
+  await until(() => vault.secrets.length > 0);
+  const kept = { url: "https://shop.test", username: "ada", password: "one" };
+  expect(await payloadOf(vault.secrets[0]?.id ?? "")).toEqual(kept);
+
+  const other = { url: "https://shop.test", username: "ben", password: "old", note: "My cat" };
+  const id = await keep(other);
+  send({ username: "ben" });
+  send({ username: "ada", password: "one" });
+  send({ username: "ben" });
+  send({ password: "old", "new-password": "new" });
+  await until(() => prompts.active !== null);
+  expect(prompts.active).toMatchObject({ title: "Update Shop?", identifier: "ben" });
+  await prompts.confirmSave();
+  expect(await payloadOf(id)).toEqual({ ...other, password: "new" });
+});
+
+test("an offer that can't be kept says why, and waits in its own tab", async () => {
+  const { device, keep, payloadOf, prompts, send, show } = await startFilling();
+  const kept = { url: "https://shop.test", username: "ada", password: "old", note: "My cat" };
+  const id = await keep(kept);
+  send({ username: "ada", password: "new" });
+  await until(() => prompts.active !== null);
+  device.intercept.mockImplementation((route) =>
+    route.startsWith("GET /spaces") ? new Response(null, { status: 503 }) : undefined,
+  );
+  // Whatever can't be read would be lost with a write.
+  await prompts.confirmSave();
+  expect(prompts.active).toMatchObject({ saving: false, error: expect.stringMatching(/\w/) });
+
+  send({ username: "ben", password: "other" }, "b");
+  await until(() => prompts.has("b"));
+  expect(prompts.active?.identifier).toBe("ada");
+  show("b");
+  expect(prompts.active?.identifier).toBe("ben");
+
+  show("a");
+  device.intercept.mockReset();
+  await prompts.confirmSave();
+  expect([prompts.active, await payloadOf(id)]).toEqual([null, { ...kept, password: "new" }]);
+});
+
+test("a site that shall never ask does not, unless that is undone", async () => {
+  const { prompts, runtime, send } = await startFilling();
+  const login = { username: "ada", password: "one" };
+  send(login);
+  await until(() => prompts.active !== null);
+  prompts.addNeverSaveCurrentOrigin();
+  send(login);
+  send(login, "private");
+  await new Promise((resolve) => setTimeout(resolve, 1000));
+  expect([prompts.active, prompts.has("private")]).toEqual([null, false]);
+  runtime.toast.messages[0]?.onUndo?.();
+  expect(prompts.active?.identifier).toBe("ada");
+  prompts.dismissUi();
+  send(login);
+  await until(() => prompts.active !== null);
+});
+
+test("a login leaves the vault for a form once it is chosen in a list that was seen", async () => {
+  const { agentTabs, ask, device, filled, filling, keep, list } = await startFilling();
+  const now = vi.spyOn(Date, "now");
+  onTestFinished(() => now.mockRestore());
+  await keep({ url: "https://shop.test", username: "ada", password: "one", note: "My cat" });
+  const types: AutofillFieldType[] = ["username", "password"];
+  // Nobody sees the one, and the agent uses the other.
+  ask("username", types, "b");
+  agentTabs.add("a");
+  ask("username", types);
+  agentTabs.clear();
+  const asked = () => device.requests.filter((route) => route.startsWith("GET /spaces/")).length;
+  expect(asked()).toBe(0);
+
+  ask("username", types);
+  await until(() => list.shown !== null);
+  expect(list.shown?.matches).toMatchObject([{ name: "Shop", identifier: "ada" }]);
+  const press = () => list.choose(choicesOf(list.shown as Proposals)[0] as Choice);
+  await press();
+  const seenAt = Date.now();
+  list.noteSeen();
+  now.mockReturnValue(seenAt + 400);
+  await press();
+  expect([filled, asked()]).toEqual([[], 1]);
+  now.mockReturnValue(seenAt + 600);
+  await press();
+  expect([filled, list.shown]).toEqual([[{ username: "ada", password: "one" }], null]);
+
+  ask("username", types);
+  await until(() => list.shown !== null);
+  filling.lock();
+  expect(list.shown).toBeNull();
+});
+
+test("a key that finds the list closed still reaches the page", async () => {
+  const { list, runtime } = await startFilling();
+  const pressKey = vi.spyOn(runtime.browser, "pressKey");
+  list.pressKey("a", "Enter");
+  expect(pressKey).toHaveBeenCalledWith("a", "Enter");
 });

@@ -9,7 +9,7 @@ import { ProposalList } from "./proposal-list.ts";
 import { SavePrompts } from "./save-prompts.ts";
 import { entryIn } from "./sent-entry.ts";
 import { hasFormWorked } from "./sent-forms.ts";
-import { siteOf } from "./site-of.ts";
+import { SiteUsers } from "./site-users.ts";
 
 /** Has web pages tell of their forms, proposes what fits, and offers to keep what was sent. */
 export class FormFilling {
@@ -17,10 +17,9 @@ export class FormFilling {
   readonly prompts: SavePrompts;
   private readonly secrets: FillableSecrets;
   private readonly script = buildFieldDetectScript();
-  /** By page, the last of its documents that was asked to tell. */
-  private readonly toldPages = new Map<string, number>();
-  /** Who has begun to sign in, by site. */
-  private readonly typedNames = new Map<string, string>();
+  /** By page, its last navigation; null while it is not open. */
+  private readonly toldPages = new Map<string, number | null>();
+  private readonly users = new SiteUsers();
   /** By page, of the form that it has sent last. */
   private readonly waiting = new Map<string, AbortController>();
   private readonly disposers = new Disposers();
@@ -28,7 +27,7 @@ export class FormFilling {
   constructor(private readonly runtime: AppRuntime) {
     const { browser, session } = runtime;
     this.secrets = new FillableSecrets(runtime);
-    this.list = new ProposalList(runtime, this.secrets);
+    this.list = new ProposalList(runtime, this.secrets, this.users);
     this.prompts = new SavePrompts(runtime, this.secrets);
     this.disposers.add(
       reaction(
@@ -65,14 +64,14 @@ export class FormFilling {
   }
 
   private followPages(pages: { id: string; generation: number | null }[]) {
-    const gone = new Set(this.toldPages.keys());
+    const ids = new Set(pages.map(({ id }) => id));
     for (const { id, generation } of pages) {
-      gone.delete(id);
-      if (generation === null || this.toldPages.get(id) === generation) continue;
+      if (this.toldPages.get(id) === generation) continue;
       this.toldPages.set(id, generation);
-      this.run(id, this.script);
+      if (generation !== null) this.run(id, this.script);
     }
-    for (const id of gone) {
+    for (const id of this.toldPages.keys()) {
+      if (ids.has(id)) continue;
       this.toldPages.delete(id);
       this.waiting.get(id)?.abort();
       this.waiting.delete(id);
@@ -90,13 +89,9 @@ export class FormFilling {
 
   private async awaitSuccess(id: string, form: SentForm): Promise<void> {
     const { browser, passwordFill } = this.runtime;
-    const site = siteOf(form.url);
-    const page = browser.viewTabs.get(id);
-    if (!site || !page || page.incognito) return;
-    const place = `${site.domain}:${site.port}`;
-    const name = form.values.username ?? form.values.email;
-    if (name) this.typedNames.set(place, name);
-    const entry = entryIn(form, this.typedNames.get(place));
+    if (browser.viewTabs.get(id)?.incognito !== false) return;
+    this.users.note(form.url, form.values.username ?? form.values.email);
+    const entry = entryIn(form, this.users.of(form.url));
     if (!entry || passwordFill.preferences.kept.neverSave?.includes(entry.origin)) return;
     this.waiting.get(id)?.abort();
     const waiting = new AbortController();
@@ -110,7 +105,7 @@ export class FormFilling {
   private forgetUser() {
     for (const waiting of this.waiting.values()) waiting.abort();
     this.waiting.clear();
-    this.typedNames.clear();
+    this.users.clear();
     this.prompts.forget();
   }
 

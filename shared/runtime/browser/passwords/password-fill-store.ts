@@ -25,7 +25,8 @@ export class PasswordFillStore implements RuntimeModule {
     this.preferences.init();
     this.disposers.add(
       reaction(
-        () => this.enabled && this.hasPages,
+        // It goes on without a page: an offer may wait for its answer.
+        () => this.enabled && (this.filling !== null || this.hasPages),
         (isNeeded) => (isNeeded ? this.open() : this.late.close()),
         { fireImmediately: true },
       ),

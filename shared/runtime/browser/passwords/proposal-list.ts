@@ -9,6 +9,7 @@ import { type FormValues, formValuesOf } from "./form-values.ts";
 import { type Proposals, proposalsFor } from "./proposals.ts";
 import { readSecret } from "./read-secret.ts";
 import { siteOf } from "./site-of.ts";
+import type { SiteUsers } from "./site-users.ts";
 
 /** A page could have the second click of a double one choose in the list that the first has opened. */
 const deafMs = 500;
@@ -35,6 +36,7 @@ export class ProposalList {
   constructor(
     private readonly runtime: AppRuntime,
     private readonly secrets: FillableSecrets,
+    private readonly users: SiteUsers,
   ) {
     this.stopFollowing = reaction(
       () => this.shown !== null && !this.isInView(this.shown.browserTabId),
@@ -101,7 +103,7 @@ export class ProposalList {
     if (!shown || isFilling || seenSince === null || Date.now() - seenSince < deafMs) return;
     this.isFilling = true;
     try {
-      const values = await this.valuesOf(choice, shown.field);
+      const values = await this.valuesOf(choice, shown);
       if (this.shown === shown) await this.fill(shown, values);
     } catch (error) {
       this.runtime.toast.error(failureText(error));
@@ -111,9 +113,15 @@ export class ProposalList {
     }
   }
 
-  private async valuesOf(choice: Choice, { types }: AskingField): Promise<FormValues> {
+  private async valuesOf(
+    choice: Choice,
+    { browserTabId, field: { types, url } }: ShownProposals,
+  ): Promise<FormValues> {
     if ("password" in choice) return { "new-password": choice.password };
     const { secret, payload } = await readSecret(this.runtime, choice.secretId);
+    const { username } = await formValuesOf(secret, payload, ["username"]);
+    const isPrivate = this.runtime.browser.viewTabs.get(browserTabId)?.incognito;
+    if (types.includes("password") && !isPrivate) this.users.note(url, username);
     return formValuesOf(secret, payload, types);
   }
 

@@ -9,6 +9,7 @@ import { changeEntry, keepNewEntry } from "./keep-entry.ts";
 import { readSecret } from "./read-secret.ts";
 import type { PasswordSavePrompt, SaveTarget } from "./save-prompt.ts";
 import type { SentEntry } from "./sent-entry.ts";
+import { tabInView } from "./tab-in-view.ts";
 
 /** Of a site with more logins than these, the user knows best what is new. */
 const mostCompared = 10;
@@ -70,10 +71,13 @@ export class SavePrompts {
   ) {}
 
   @computed get active(): SavePrompt | null {
-    const { browser, panes } = this.runtime;
-    const shownIds = panes.shownPageTabs.map(({ browserTabId }) => browserTabId);
-    const offers = this.waiting.filter(({ tabId }) => shownIds.includes(tabId));
-    return offers.find(({ tabId }) => tabId === browser.focusedBrowserTabId) ?? offers[0] ?? null;
+    const { focusedBrowserTabId } = this.runtime.browser;
+    const offers = this.waiting.filter(({ tabId }) => tabInView(this.runtime, tabId));
+    return offers.find(({ tabId }) => tabId === focusedBrowserTabId) ?? offers[0] ?? null;
+  }
+
+  has(tabId: string): boolean {
+    return this.waiting.some((prompt) => prompt.tabId === tabId);
   }
 
   /** Unless the vault has it already. */
