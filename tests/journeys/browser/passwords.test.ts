@@ -36,7 +36,7 @@ journey(
     await prompt.getByRole("button", { name: "Save" }).click();
     const elsewhere = await signIn(desktop.serviceUrl, email.replace(/@.*/, ""));
     const follower = await elsewhere.follow({ space_data: {} });
-    const names = () => follower.rowsOf("secrets").map((secret) => secret.name);
+    const names = () => follower.rowsOf("space_data").map((row) => row.name);
     await expect.poll(names).toContain("one.localhost");
     await prompt.waitFor({ state: "detached" });
 
