@@ -12,7 +12,9 @@ import { startExtensionStage } from "./testing.ts";
 
 let stage: Awaited<ReturnType<typeof startExtensionStage>>;
 
-const site = createServer(({ url, headers }, response) => {
+const site = createServer(({ url = "", headers }, response) => {
+  const [, next] = /^\/sign-in\?(.*)$/.exec(url) ?? [];
+  if (next) return void response.writeHead(302, { Location: next }).end();
   if (url === "/greeting") return void response.end(`Hello ${headers.cookie ?? ""}`);
   response.writeHead(200, { "Content-Type": "text/html" });
   const inner = addressOf("/inner", "two");
@@ -228,10 +230,12 @@ test("an extension's pages call what the runtime, the engine and the client's pa
     async () => expect(await run("chrome.storage.session.get()")).toEqual({ alarm: "soon" }),
     busyMs,
   );
-  await run(`chrome.contextMenus.create({ id: "item", title: "Read" })`);
-  const [item] = stage.engine.extensions
-    .runtimeHandle("calls")
-    .contextMenus.template(id, { filterItem: () => true });
+  await run(
+    `new Promise((resolve) => chrome.contextMenus.create({ id: "item", title: "Read" }, resolve))`,
+  );
+  const { contextMenus } = stage.engine.extensions.runtimeHandle("calls");
+  const menu = () => contextMenus.template(id, { filterItem: () => true });
+  const [item] = menu();
   expect(item?.label).toBe("Read");
   item?.click?.();
   await vi.waitFor(
@@ -239,6 +243,15 @@ test("an extension's pages call what the runtime, the engine and the client's pa
       expect(await run("chrome.storage.session.get('menuItemId')")).toEqual({ menuItemId: "item" }),
     busyMs,
   );
+
+  const payload = { id: "item", title: "Read" };
+  expect(forwardUnknownApi).toHaveBeenCalledWith(
+    expect.objectContaining({ type: "contextMenus.create", payload }),
+  );
+  await run(`chrome.contextMenus.remove("item")`);
+  // The client's page has not heard of the removal yet.
+  contextMenus.register(id, payload);
+  expect(menu()).toEqual([]);
 
   expect(await run("chrome.bookmarks.search('x')")).toEqual(["bookmarks.search", { query: "x" }]);
   await expect(run("chrome.proxy.settings.get({})")).rejects.toThrow(
@@ -336,6 +349,75 @@ test("where the user calls an extension it acts, until the tab goes to another s
   expect(await page.executeJavaScript("[wasPrevented, ofExtension]")).toEqual([true, "undefined"]);
 });
 
+test("an extension runs its users' scripts, hears of cookies, and talks to programs and other sites", async () => {
+  const [folder, id] = write(
+    "powers",
+    {
+      permissions: ["userScripts", "cookies", "nativeMessaging", "identity", "storage"],
+      host_permissions: ["http://one.localhost/*"],
+      background: { service_worker: "worker.js" },
+    },
+    {
+      "page.html": "<title>Powers</title>",
+      "worker.js": `chrome.runtime.onUserScriptMessage.addListener((text, sender, answer) => answer(text + "!"));
+        chrome.cookies.onChanged.addListener(({ cookie, removed }) =>
+          chrome.storage.local.set({ change: [cookie.name, cookie.value, removed] }));`,
+    },
+  );
+  const programs = join(stage.folder, "config/chromium/NativeMessagingHosts");
+  mkdirSync(programs, { recursive: true });
+  const echo = join(programs, "echo");
+  // Each message goes back as it came.
+  writeFileSync(echo, "#!/bin/sh\nexec cat", { mode: 0o755 });
+  const register = (name: string, origin: string) =>
+    writeFileSync(
+      join(programs, `${name}.json`),
+      JSON.stringify({ name, path: echo, type: "stdio", allowed_origins: [origin] }),
+    );
+  register("test.echo", `chrome-extension://${id}/`);
+  register("test.other", "chrome-extension://other/");
+  vi.stubEnv("XDG_CONFIG_HOME", join(stage.folder, "config"));
+
+  await stage.install("powers", folder, id);
+  const own = await stage.open("powers", `chrome-extension://${id}/page.html`);
+  const run = (code: string) => own.executeJavaScript(code);
+  await vi.waitFor(() => expect(own.getTitle()).toBe("Powers"), busyMs);
+  await run(`chrome.userScripts.configureWorld({ messaging: true })`);
+  await run(`chrome.userScripts.register([
+    { id: "a", matches: ["*://*/*"], js: [{ code: "var greeting = 'Hello'" }], runAt: "document_start" },
+    { id: "b", matches: ["*://*/*"], js: [{ code: "chrome.runtime.sendMessage(greeting).then((text) => document.body.append(text + typeof chrome.storage))" }] },
+  ])`);
+  const site = await stage.open("powers", addressOf("/a"));
+  await shows(site, "Hello!undefined");
+  await site.executeJavaScript("document.cookie = 'taste=sour'");
+  const change = { change: ["taste", "sour", false] };
+  await vi.waitFor(
+    async () => expect(await run("chrome.storage.local.get('change')")).toEqual(change),
+    busyMs,
+  );
+  await site.loadURL(addressOf("/b", "two"));
+  expect(await textOf(site)).toBe("One two three");
+
+  const ask = (name: string) => run(`chrome.runtime.sendNativeMessage("${name}", { text: "ä" })`);
+  expect(await ask("test.echo")).toEqual({ text: "ä" });
+  await expect(ask("test.other")).rejects.toThrow("forbidden");
+  await expect(ask("test.none")).rejects.toThrow("not found");
+  expect(
+    await run(`new Promise((resolve) => {
+      const port = chrome.runtime.connectNative("test.echo");
+      port.onMessage.addListener((text) => { port.disconnect(); resolve(text); });
+      port.postMessage("Port");
+    })`),
+  ).toBe("Port");
+
+  const signIn = (path: string) =>
+    run(`chrome.identity.launchWebAuthFlow({
+      url: "${addressOf(path)}" + chrome.identity.getRedirectURL("done?code=1"),
+    })`);
+  expect(await signIn("/sign-in?")).toBe(`https://${id}.chromiumapp.org/done?code=1`);
+  await expect(signIn("/asks/")).rejects.toThrow("interaction");
+});
+
 test("a worker comes back with its process, and an extension goes only where it may", async () => {
   const [folder, id] = write(
     "counter",
@@ -356,7 +438,7 @@ test("a worker comes back with its process, and an extension goes only where it 
   );
   await stage.install("counter", folder, id);
   const { extensions } = stage.engine;
-  const page = await stage.open("counter", addressOf("/a"));
+  let page = await stage.open("counter", addressOf("/a"));
   await shows(page, "Sum 1");
 
   const background = stage.host.windows.pages().findLast(({ role }) => role === "extensions");
@@ -370,6 +452,13 @@ test("a worker comes back with its process, and an extension goes only where it 
   await page.loadURL(addressOf("/c", "two"));
   await page.loadURL(addressOf("/d"));
   await shows(page, "Sum 3");
+
+  // The window closes in which its worker lies.
+  const { window } = stage;
+  await stage.openWindow();
+  window.destroy();
+  page = await stage.open("counter", addressOf("/d"));
+  await shows(page, "Sum 4");
 
   expect(await extensions.clearData("counter", id, true)).toMatchObject({
     reloaded: true,

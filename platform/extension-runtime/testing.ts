@@ -33,15 +33,18 @@ export async function startExtensionStage(hooks: Partial<BrowserEngineHooks["ext
   });
   host.app.setUserDataPath(join(folder, "user-data"));
   await host.app.whenReady();
-  const openWindow = () =>
-    host.windows.create({ width: 800, height: 600, show: true, page: { role: "shell" } });
-  const stage = { window: openWindow() };
-  await stage.window.page.loadURL("about:blank");
+  let window: Window;
+  /** Tabs lie in the last one. */
+  const openWindow = async () => {
+    window = host.windows.create({ width: 800, height: 600, show: true, page: { role: "shell" } });
+    await window.page.loadURL("about:blank");
+  };
+  await openWindow();
   const nothing = () => {};
   const engine = createBrowserEngine(host, {
-    windowOf: (): Window => stage.window,
+    windowOf: () => window,
     attachView({ view }) {
-      stage.window.content.add(view);
+      window.content.add(view);
       view.setBounds({ x: 0, y: 0, width: 600, height: 500 });
     },
     detachView: nothing,
@@ -69,6 +72,10 @@ export async function startExtensionStage(hooks: Partial<BrowserEngineHooks["ext
     host,
     engine,
     folder,
+    openWindow,
+    get window() {
+      return window;
+    },
     /** Answers the page of a new tab of a partition, which is a profile too. */
     async open(partition: string, url: string): Promise<WebContents> {
       const persistence = "incognito";

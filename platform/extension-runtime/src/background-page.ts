@@ -5,6 +5,9 @@ import { log } from "./logger.ts";
 import { OwnRequests } from "./own-requests.ts";
 import type { RunningExtension } from "./running-extension.ts";
 
+/** After it the next worker begins all the same. */
+const longestTurnMs = 1000;
+
 /** Before an extension runs again whose process has ended. */
 const restartMs = 1000;
 
@@ -13,6 +16,10 @@ export class BackgroundPage {
   private view: View | null = null;
   private loaded: Promise<void> = Promise.resolve();
   private isClosed = false;
+  /** Extensions whose workers are yet to begin. */
+  private readonly waiting = new Set<RunningExtension>();
+  private isStarting = false;
+  private readonly shown = new Set<string>();
 
   constructor(
     private readonly host: DesktopHost,
@@ -20,17 +27,28 @@ export class BackgroundPage {
     private readonly extensions: ReadonlyMap<string, RunningExtension>,
   ) {}
 
-  /** Its worker begins anew if it runs already. */
-  async start(extension: RunningExtension) {
-    const { id } = extension;
+  /** Its worker begins when those that wait already have begun, and anew if it runs. */
+  start(extension: RunningExtension) {
     if (!extension.hasWorker) return;
     extension.expectStart();
-    if (!this.view) return this.open();
-    await this.show(id, schemeUrl("chrome-extension", id, backgroundPath));
+    this.waiting.add(extension);
+    this.open();
+    void this.startWaiting();
+  }
+
+  /** Somebody waits for its worker. */
+  async whenStarted(extension: RunningExtension): Promise<void> {
+    if (this.waiting.delete(extension)) {
+      const others = [...this.waiting];
+      this.waiting.clear();
+      for (const one of [extension, ...others]) this.waiting.add(one);
+    }
+    await extension.started;
   }
 
   /** Puts a page into a frame of its own, in place of that with the same name. */
   async show(name: string, address: string) {
+    this.shown.add(name);
     this.open();
     await this.loaded;
     const show = (id: string, src: string) => {
@@ -40,7 +58,12 @@ export class BackgroundPage {
     await this.run(show, name, address);
   }
 
+  has(name: string): boolean {
+    return this.shown.has(name);
+  }
+
   async remove(name: string) {
+    this.shown.delete(name);
     await this.run((id) => document.getElementById(id)?.remove(), name);
   }
 
@@ -56,7 +79,7 @@ export class BackgroundPage {
     this.view?.page.close();
   }
 
-  /** Also begins all workers. Without a window it waits for the next one. */
+  /** Without a window it waits for the next one. */
   open() {
     if (this.view || this.isClosed) return;
     const window = this.host.windows.all().find((one) => !one.isDestroyed());
@@ -67,12 +90,14 @@ export class BackgroundPage {
     });
     this.view = view;
     const { page } = view;
-    new OwnRequests(page, this.extensions).begin();
     const reopen = (delay: number) => {
       if (this.view !== view) return;
       this.view = null;
+      this.shown.clear();
       for (const extension of this.extensions.values()) extension.expectStart();
-      setTimeout(() => this.open(), delay);
+      setTimeout(() => {
+        for (const extension of this.extensions.values()) this.start(extension);
+      }, delay);
     };
     page.on("destroyed", () => reopen(0));
     page.on("render-process-gone", ({ reason }) => {
@@ -84,15 +109,30 @@ export class BackgroundPage {
       reopen(restartMs);
       page.close();
     });
-    this.loaded = page.loadURL(`chrome-extension://${backgroundHost}/`);
-    this.loaded
-      .then(() => {
-        this.tellProcess(page);
-        return Promise.all(
-          Array.from(this.extensions.values(), (extension) => this.start(extension)),
-        );
-      })
-      .catch(() => {});
+    const begun = new OwnRequests(page, this.extensions).begin();
+    this.loaded = begun.then(() => page.loadURL(`chrome-extension://${backgroundHost}/`));
+    this.loaded.then(
+      () => this.tellProcess(page),
+      () => {},
+    );
+  }
+
+  /** One after the other, since together they would hold up the pages that open meanwhile. */
+  private async startWaiting() {
+    if (this.isStarting) return;
+    this.isStarting = true;
+    for (const extension of this.waiting) {
+      if (!this.view) break;
+      this.waiting.delete(extension);
+      if (this.extensions.get(extension.id) !== extension) continue;
+      extension.limitStart();
+      const address = schemeUrl("chrome-extension", extension.id, backgroundPath);
+      // Where the page goes meanwhile, all begin again in the next one.
+      await this.show(extension.id, address).catch(() => {});
+      const turn = new Promise((resolve) => setTimeout(resolve, longestTurnMs).unref());
+      await Promise.race([extension.started, turn]);
+    }
+    this.isStarting = false;
   }
 
   /** The host looks it up first. */

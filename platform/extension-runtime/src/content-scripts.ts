@@ -2,11 +2,9 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { matchGlob, matchPatterns, withoutFragment } from "../../../shared/url/match-pattern.ts";
 import type { PageDocument, World, WorldPlace } from "../../desktop/contract.ts";
-import type { ContentScript } from "./manifest.ts";
+import type { ContentScript, ScriptSource } from "./manifest.ts";
 import type { OpenDocuments } from "./open-documents.ts";
 import type { RunningExtension } from "./running-extension.ts";
-
-export type RegisteredScript = ContentScript & { id: string };
 
 interface Rule {
   script: ContentScript;
@@ -16,8 +14,7 @@ interface Rule {
 
 /** The scripts and styles that an extension has for the documents of sites. */
 export class ContentScripts {
-  /** Besides those of its manifest. */
-  readonly registered = new Map<string, RegisteredScript>();
+  private scripts: ContentScript[] = [];
   private rules: Rule[] = [];
 
   constructor(
@@ -26,22 +23,17 @@ export class ContentScripts {
     private readonly documents: OpenDocuments,
   ) {}
 
-  async begin() {
-    const { contentScripts = [] } = await this.extension.storage.kept.read();
-    for (const script of contentScripts as RegisteredScript[])
-      this.registered.set(script.id, script);
-    await this.apply();
-  }
-
-  /** Again when the user has let it into other sites, or it has registered more. */
-  async apply() {
-    const { content_scripts = [] } = this.extension.source.manifest;
-    this.rules = [...content_scripts, ...this.registered.values()].map((script) => {
+  /** Without others it looks anew which sites they may act on. */
+  async apply(scripts = this.scripts) {
+    this.scripts = scripts;
+    const hosts = this.extension.sites.hosts.source;
+    this.rules = scripts.map((script) => {
       const { matches = [], exclude_matches = [], include_globs, exclude_globs = [] } = script;
-      const globs = include_globs ? `(?=${anyOf(include_globs.map(matchGlob))})` : "";
+      const globs = include_globs ? `(?=${anyOf(include_globs.map(matchGlob)).source})` : "";
+      const reach = script.needsHost ? `(?=${hosts})` : "";
       return {
         script,
-        wanted: new RegExp(`${globs}${matchPatterns(matches).source}`, "s"),
+        wanted: new RegExp(`${reach}${globs}${matchPatterns(matches).source}`, "s"),
         unwanted: anyOf([matchPatterns(exclude_matches), ...exclude_globs.map(matchGlob)]),
       };
     });
@@ -51,14 +43,6 @@ export class ContentScripts {
       start && `if (!globalThis.hasStarted) { globalThis.hasStarted = true; ${start}\n}`,
     );
     this.world.setSiteScript(await this.startScript("MAIN"));
-  }
-
-  /** They last over a restart. */
-  async save() {
-    const { kept } = this.extension.storage;
-    (await kept.read()).contentScripts = [...this.registered.values()];
-    await kept.save();
-    await this.apply();
   }
 
   async run(document: PageDocument, stage: "begun" | "parsed", tabId?: number) {
@@ -124,12 +108,15 @@ export class ContentScripts {
     const place = world === "MAIN" ? document : beside;
     for (const file of js) {
       // What the script ends with is nobody's answer.
-      const end = `\n;undefined\n//# sourceURL=${new URL(file, this.extension.baseUrl)}`;
+      const name = typeof file === "string" ? file : (file.file ?? "script");
+      const end = `\n;undefined\n//# sourceURL=${new URL(name, this.extension.baseUrl)}`;
       await place?.run((await this.read(file)) + end);
     }
   }
 
-  read(file: string): Promise<string> {
+  async read(script: ScriptSource): Promise<string> {
+    const { file, code } = typeof script === "string" ? { file: script, code: "" } : script;
+    if (file === undefined) return code ?? "";
     return readFile(join(this.extension.source.folder, file), "utf8");
   }
 }

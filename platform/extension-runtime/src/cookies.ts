@@ -23,9 +23,32 @@ const sameSites: Record<string, Protocol.Network.CookieSameSite> = {
   strict: "Strict",
 };
 
+/** Chromium tells nobody of a change, so they are compared this often while an extension wants to hear of it. */
+const lookMs = 2000;
+
 /** `chrome.cookies`, of the sites that the extension may reach. */
 export class Cookies {
-  constructor(private readonly background: BackgroundPage) {}
+  private timer: NodeJS.Timeout | null = null;
+  private known: Map<string, StoredCookie> | null = null;
+
+  constructor(
+    private readonly background: BackgroundPage,
+    private readonly extensions: ReadonlyMap<string, RunningExtension>,
+  ) {}
+
+  /** Until nobody listens any more. */
+  watch() {
+    this.timer ??= setTimeout(
+      async () => {
+        const listening = [...this.extensions.values()].filter((one) => one.listensTo(changed));
+        if (listening.length > 0) await this.compare(listening).catch(() => {});
+        else this.known = null;
+        this.timer = null;
+        if (listening.length > 0) this.watch();
+      },
+      this.known ? lookMs : 0,
+    ).unref();
+  }
 
   async call(extension: RunningExtension, method: string, [input]: unknown[]): Promise<unknown> {
     const details = (input ?? {}) as CookieDetails;
@@ -52,6 +75,30 @@ export class Cookies {
     throw new Error(`chrome.cookies.${method} is not available`);
   }
 
+  private async compare(listening: RunningExtension[]) {
+    const all = (await this.background.send("Network.getAllCookies", {})) as {
+      cookies: StoredCookie[];
+    };
+    const found = new Map(all.cookies.map((cookie) => [keyOf(cookie), cookie]));
+    const { known } = this;
+    this.known = found;
+    if (!known) return;
+    const tell = (cookie: StoredCookie, removed: boolean, cause: string) => {
+      const change = { removed, cookie: describe(cookie), cause };
+      for (const extension of listening) {
+        if (extension.sites.mayReach(addressOf(cookie))) extension.tell(changed, [change]);
+      }
+    };
+    for (const [key, cookie] of known) {
+      const next = found.get(key);
+      if (!next) tell(cookie, true, "explicit");
+      else if (next.value !== cookie.value) tell(cookie, true, "overwrite");
+    }
+    for (const [key, cookie] of found) {
+      if (known.get(key)?.value !== cookie.value) tell(cookie, false, "explicit");
+    }
+  }
+
   private async find(extension: RunningExtension, details: CookieDetails) {
     const { url, name, domain, path, secure, session } = details;
     if (url) this.require(extension, url);
@@ -63,14 +110,13 @@ export class Cookies {
     return cookies
       .filter((cookie) => {
         const host = cookie.domain.replace(/^\./, "");
-        const address = `http${cookie.secure ? "s" : ""}://${host}/`;
         return (
           (name === undefined || cookie.name === name) &&
           (wanted === undefined || `.${host}`.endsWith(`.${wanted}`)) &&
           (path === undefined || cookie.path === path) &&
           (secure === undefined || cookie.secure === secure) &&
           (session === undefined || cookie.session === session) &&
-          (url !== undefined || extension.sites.mayReach(address))
+          (url !== undefined || extension.sites.mayReach(addressOf(cookie)))
         );
       })
       .map(describe);
@@ -80,6 +126,13 @@ export class Cookies {
     if (!sites.mayReach(url)) throw new Error(`No host permissions for cookies at url: "${url}".`);
   }
 }
+
+const changed = "cookies.onChanged";
+
+const keyOf = ({ name, domain, path }: StoredCookie) => [name, domain, path].join("\n");
+
+const addressOf = ({ domain, secure }: StoredCookie) =>
+  `http${secure ? "s" : ""}://${domain.replace(/^\./, "")}/`;
 
 function describe({
   name,

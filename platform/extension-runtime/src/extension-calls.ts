@@ -9,13 +9,15 @@ import { Cookies } from "./cookies.ts";
 import type { ExtensionContext } from "./extension-context.ts";
 import { isStorageArea } from "./extension-storage.ts";
 import { frameNumberOf } from "./frame-numbers.ts";
+import { Identity } from "./identity.ts";
 import { Messages } from "./messages.ts";
+import { askProgram, connectProgram } from "./native-programs.ts";
 import { Notifications } from "./notifications.ts";
 import { OffscreenPages } from "./offscreen.ts";
 import { Omnibox } from "./omnibox.ts";
 import type { OpenDocuments } from "./open-documents.ts";
 import { payloadOf } from "./payload.ts";
-import type { PortTarget } from "./protocol.ts";
+import type { ContextKind, PortTarget } from "./protocol.ts";
 import { RequestRules } from "./request-rules.ts";
 import type { RunningExtension } from "./running-extension.ts";
 import { Scripting } from "./scripting.ts";
@@ -38,7 +40,8 @@ export class ExtensionCalls {
   readonly rules: RequestRules;
   private readonly grants: TabGrants;
   private readonly scripting: Scripting;
-  private readonly cookies: Cookies;
+  readonly cookies: Cookies;
+  private readonly identity: Identity;
   private readonly notifications: Notifications;
   private readonly offscreen: OffscreenPages;
   private readonly actions = new ActionStates();
@@ -51,7 +54,8 @@ export class ExtensionCalls {
   ) {
     this.scripting = new Scripting(options.tabs, documents);
     this.frames = new TabFrames(options.tabs, documents);
-    this.cookies = new Cookies(background);
+    this.cookies = new Cookies(background, extensions);
+    this.identity = new Identity(options.host);
     this.offscreen = new OffscreenPages(background);
     this.notifications = new Notifications(options.host);
     this.grants = new TabGrants(options.tabs, documents);
@@ -64,7 +68,8 @@ export class ExtensionCalls {
     const { extension } = context;
     const [namespace = "", ...path] = type.split(".");
     const method = path.join(".");
-    if (!extension.mayUse(namespace, context.kind) || unanswered.includes(namespace)) {
+    const isKept = context.kind === "user" && type !== "runtime.sendMessage";
+    if (!extension.mayUse(namespace, context.kind) || unanswered.includes(namespace) || isKept) {
       throw new Error(`chrome.${type} is not available`);
     }
     switch (namespace) {
@@ -84,6 +89,10 @@ export class ExtensionCalls {
       }
       case "cookies":
         return this.cookies.call(extension, method, values);
+      case "identity":
+        return this.identity.call(extension, method, values);
+      case "userScripts":
+        return extension.userScripts.call(method, values);
       case "notifications":
         return this.notifications.call(extension, method, values);
       case "offscreen":
@@ -100,7 +109,10 @@ export class ExtensionCalls {
         if (method === "getAll") return commandsOf(extension);
         break;
       case "contextMenus":
-        return this.menus.call(extension, method, values);
+        await this.menus.call(extension, method, values);
+        // The client's page only hears of it.
+        this.leave(context, type, values).catch(() => {});
+        return undefined;
       case "declarativeNetRequest":
         return this.rules.call(extension, method, values[0]);
       case "omnibox":
@@ -134,21 +146,22 @@ export class ExtensionCalls {
 
   async connect(opener: ExtensionContext, portId: string, target: PortTarget) {
     const { tabId, frameId, extensionId, application } = target;
-    if (application !== undefined) {
-      return opener.send("port-close", portId, "Specified native messaging host not found.");
-    }
     const isExternal = extensionId !== undefined && extensionId !== opener.extension.id;
-    const event = isExternal ? "runtime.onConnectExternal" : "runtime.onConnect";
+    const event = eventFor("onConnect", opener.kind, isExternal);
     await this.messages.connect(
       opener,
       portId,
       target.name,
       event,
       this.senderOf(opener),
-      async () =>
-        tabId === undefined
+      async () => {
+        if (application !== undefined) {
+          return [await connectProgram(opener, application, this.messages)];
+        }
+        return tabId === undefined
           ? this.ownContexts(opener, extensionId)
-          : this.contextsIn(opener.extension, tabId, frameId),
+          : this.contextsIn(opener.extension, tabId, frameId);
+      },
     );
   }
 
@@ -160,10 +173,12 @@ export class ExtensionCalls {
         const isNamed = values.length > 1 && /^[a-p]{32}$/.test(String(first));
         const [extensionId, message] = isNamed ? [String(first), second] : [extension.id, first];
         const isExternal = extensionId !== extension.id;
-        const event = isExternal ? "runtime.onMessageExternal" : "runtime.onMessage";
+        const event = eventFor("onMessage", context.kind, isExternal);
         const receivers = await this.ownContexts(context, extensionId);
         return this.messages.ask(receivers, event, [message, this.senderOf(context)]);
       }
+      case "sendNativeMessage":
+        return askProgram(context, String(values[0]), values[1]);
       case "getPlatformInfo":
         return { os: "linux", arch: "x86-64", nacl_arch: "x86-64" };
       case "reload":
@@ -194,16 +209,20 @@ export class ExtensionCalls {
   /** Of an extension's worker and pages, but for the caller itself. */
   private async ownContexts(caller: ExtensionContext, extensionId = caller.extension.id) {
     const extension = this.extensions.get(extensionId);
-    await extension?.started;
-    const contexts = [...(extension?.contexts ?? [])];
-    return contexts.filter((context) => context.kind !== "content" && context !== caller);
+    if (!extension) return [];
+    await this.background.whenStarted(extension);
+    return [...extension.contexts].filter(
+      (context) => (context.kind === "worker" || context.kind === "page") && context !== caller,
+    );
   }
 
   private contextsIn(extension: RunningExtension, tabId: number, frameId?: number) {
     const page = this.options.tabs.pageOf(tabId);
     return [...extension.contexts].filter(
-      ({ place: { document } }) =>
-        document.page === page && (frameId === undefined || frameNumberOf(document) === frameId),
+      ({ kind, place: { document } }) =>
+        kind !== "user" &&
+        document.page === page &&
+        (frameId === undefined || frameNumberOf(document) === frameId),
     );
   }
 
@@ -236,6 +255,12 @@ export class ExtensionCalls {
     if (refusal?.__ipcClientError) throw new Error(refusal.message);
     return /^(tabs|windows)\./.test(type) ? asSeenBy(extension, answer) : answer;
   }
+}
+
+/** By which a context is called, as the extension trusts the caller. */
+function eventFor(event: "onConnect" | "onMessage", kind: ContextKind, isExternal: boolean) {
+  if (kind === "user") return `runtime.onUserScript${event.slice(2)}`;
+  return `runtime.${event}${isExternal ? "External" : ""}`;
 }
 
 function describeSelf({ id, source }: RunningExtension) {

@@ -48,7 +48,8 @@ const readOwnScript = (name: string) => readFile(join(import.meta.dirname, "chro
 /** With what the context is told of its extension. */
 export async function contextScript(extension: RunningExtension, kind: ContextKind) {
   const info = JSON.stringify(extension.infoFor(kind));
-  return `{ const extensionInfo = ${info};\n${await readOwnScript(`${kind}.js`)}\n}`;
+  const script = await readOwnScript(kind === "user" ? "content.js" : `${kind}.js`);
+  return `{ const extensionInfo = ${info};\n${script}\n}`;
 }
 
 /** Answers what lies at an address of an extension. Sites get only what its manifest lets them have. */

@@ -27,18 +27,23 @@ export interface Manifest {
   commands?: Record<string, DeclaredCommand>;
 }
 
+/** A file of the extension, or the text itself. */
+export type ScriptSource = string | { file?: string; code?: string };
+
 export interface ContentScript {
   matches?: string[];
   exclude_matches?: string[];
   include_globs?: string[];
   exclude_globs?: string[];
-  js?: string[];
+  js?: ScriptSource[];
   css?: string[];
   run_at?: "document_start" | "document_end" | "document_idle";
   all_frames?: boolean;
   match_about_blank?: boolean;
   match_origin_as_fallback?: boolean;
   world?: "ISOLATED" | "MAIN";
+  /** It is not in the manifest, and acts only where the extension may reach the site itself. */
+  needsHost?: boolean;
 }
 
 export interface ReadExtension extends LoadedExtension {

@@ -1,6 +1,14 @@
 import type { ExtensionContext } from "./extension-context.ts";
+import type { RuntimeWord } from "./protocol.ts";
 
 const noReceiver = "Could not establish connection. Receiving end does not exist.";
+
+/** What a port leads to: a context, or a program of this machine. */
+export interface PortEnd {
+  readonly number: number;
+  readonly listens: ReadonlySet<string>;
+  send(...word: RuntimeWord): void;
+}
 
 interface Question {
   asked: Set<ExtensionContext>;
@@ -12,7 +20,7 @@ interface Question {
 export class Messages {
   private readonly questions = new Map<number, Question>();
   /** Their ends, that of the opener first. */
-  private readonly ports = new Map<string, ExtensionContext[]>();
+  private readonly ports = new Map<string, PortEnd[]>();
   private readonly opening = new Map<string, Promise<void>>();
   private lastQuestion = 0;
 
@@ -42,21 +50,23 @@ export class Messages {
     name: string,
     event: string,
     sender: unknown,
-    findReceivers: () => Promise<ExtensionContext[]>,
+    findReceivers: () => Promise<PortEnd[]>,
   ) {
     const id = fullId(opener, portId);
-    const opening = findReceivers().then((receivers) => {
-      const listening = receivers.filter(({ listens }) => listens.has(event));
-      this.opening.delete(id);
-      if (listening.length === 0) return opener.send("port-close", portId, noReceiver);
-      this.ports.set(id, [opener, ...listening]);
-      for (const context of listening) context.send("port-open", id, event, name, sender);
-    });
+    const opening = findReceivers()
+      .then((receivers) => {
+        const listening = receivers.filter(({ listens }) => listens.has(event));
+        if (listening.length === 0) throw new Error(noReceiver);
+        this.ports.set(id, [opener, ...listening]);
+        for (const end of listening) end.send("port-open", id, event, name, sender);
+      })
+      .catch(({ message }: Error) => opener.send("port-close", portId, message))
+      .finally(() => this.opening.delete(id));
     this.opening.set(id, opening);
     await opening;
   }
 
-  async post(from: ExtensionContext, portId: string, message: unknown) {
+  async post(from: PortEnd, portId: string, message: unknown) {
     const id = fullId(from, portId);
     await this.opening.get(id);
     const ends = this.ports.get(id) ?? [];
@@ -64,15 +74,16 @@ export class Messages {
     for (const end of ends) if (end !== from) end.send("port-message", idFor(end, id), message);
   }
 
-  async close(context: ExtensionContext, portId: string) {
-    const id = fullId(context, portId);
+  async close(closer: PortEnd, portId: string, error?: string) {
+    const id = fullId(closer, portId);
     await this.opening.get(id);
     const ends = this.ports.get(id);
-    if (!ends?.includes(context)) return;
-    const others = ends.filter((end) => end !== context);
+    if (!ends?.includes(closer)) return;
+    const others = ends.filter((end) => end !== closer);
     // It ends with its opener, or with the last of those whom that has reached.
-    if (context !== ends[0] && others.length > 1) return void this.ports.set(id, others);
-    for (const end of others) end.send("port-close", idFor(end, id));
+    if (closer !== ends[0] && others.length > 1) return void this.ports.set(id, others);
+    const reason: [string?] = error === undefined ? [] : [error];
+    for (const end of others) end.send("port-close", idFor(end, id), ...reason);
     this.ports.delete(id);
   }
 
@@ -86,8 +97,8 @@ export class Messages {
 }
 
 /** Who opens a port names it by a number of its own. To all others it has that of the opener too. */
-const fullId = (context: ExtensionContext, portId: string) =>
-  portId.includes(":") ? portId : `${context.number}:${portId}`;
+const fullId = (end: PortEnd, portId: string) =>
+  portId.includes(":") ? portId : `${end.number}:${portId}`;
 
-const idFor = (context: ExtensionContext, id: string) =>
-  id.startsWith(`${context.number}:`) ? id.slice(id.indexOf(":") + 1) : id;
+const idFor = (end: PortEnd, id: string) =>
+  id.startsWith(`${end.number}:`) ? id.slice(id.indexOf(":") + 1) : id;

@@ -3,28 +3,24 @@ import type { RunningExtension } from "./running-extension.ts";
 
 /** `chrome.offscreen`: a page that nobody sees, for what a worker can't do. An extension has one at most. */
 export class OffscreenPages {
-  private readonly open = new Set<RunningExtension>();
-
   constructor(private readonly background: BackgroundPage) {}
 
   async call(extension: RunningExtension, method: string, input: unknown): Promise<unknown> {
     const name = `offscreen ${extension.id}`;
     switch (method) {
       case "createDocument": {
-        if (this.open.has(extension)) {
+        if (this.background.has(name)) {
           throw new Error("Only a single offscreen document may be created.");
         }
-        this.open.add(extension);
         const { pathname } = new URL((input as { url: string }).url, extension.baseUrl);
         const listens = extension.whenPageListens(pathname);
         await this.background.show(name, new URL(pathname, extension.baseUrl).href);
         return listens;
       }
       case "closeDocument":
-        this.open.delete(extension);
         return this.background.remove(name);
       case "hasDocument":
-        return this.open.has(extension);
+        return this.background.has(name);
     }
     throw new Error(`chrome.offscreen.${method} is not available`);
   }

@@ -22,7 +22,8 @@ export class OwnRequests {
     private readonly extensions: ReadonlyMap<string, RunningExtension>,
   ) {}
 
-  begin() {
+  /** Chromium passes on only the requests of documents that come afterwards. */
+  begin(): Promise<void> {
     const { page } = this;
     if (!page.debugger.isAttached()) page.debugger.attach();
     this.stopListening ??= page.debugger.on((method, params) => {

@@ -18,6 +18,7 @@ import { asSeenBy } from "./as-seen-by.ts";
 import { BackgroundPage } from "./background-page.ts";
 import { runRelay } from "./chrome/port-to-runtime.ts";
 import { commandsOf } from "./commands.ts";
+import { ContentScripts } from "./content-scripts.ts";
 import { ExtensionCalls } from "./extension-calls.ts";
 import { ExtensionContext } from "./extension-context.ts";
 import {
@@ -34,6 +35,10 @@ import { OpenDocuments } from "./open-documents.ts";
 import { OwnRequests } from "./own-requests.ts";
 import type { ContextKind, ContextWord } from "./protocol.ts";
 import { RunningExtension } from "./running-extension.ts";
+import { UserScripts } from "./user-scripts.ts";
+
+/** A page opens all the same when its requests can't be had. */
+const longestWaitMs = 1000;
 
 export function createPartitionRuntime(options: RuntimeOptions): PartitionRuntime {
   return new PartitionExtensions(options);
@@ -112,13 +117,22 @@ class PartitionExtensions implements PartitionRuntime {
     );
     this.running.set(extension.id, extension);
     await this.calls.rules.add(extension);
-    const world = this.session.openWorld({
-      name: `extension ${extension.id}`,
-      script: await contextScript(extension, "content"),
-      receive: (text, place) => this.take(text, place, extension, "content"),
-    });
-    await extension.begin(world, this.documents);
-    await this.background.start(extension);
+    const openWorld = async (name: string, kind: ContextKind, hasChrome = true) =>
+      this.session.openWorld({
+        name: `${name} ${extension.id}`,
+        script: hasChrome ? await contextScript(extension, kind) : "",
+        receive: (text, place) => this.take(text, place, extension, kind),
+      });
+    const { documents } = this;
+    const world = await openWorld("extension", "content");
+    await extension.begin(
+      new ContentScripts(extension, world, documents),
+      new UserScripts(extension, documents, (worldId, hasMessages) =>
+        openWorld(`user ${worldId}`, "user", hasMessages),
+      ),
+    );
+    // Pages need its scripts, and whoever has a message for its worker waits for that.
+    this.background.start(extension);
   }
 
   async reloadExtension(extensionId: string) {
@@ -139,9 +153,7 @@ class PartitionExtensions implements PartitionRuntime {
   }
 
   setSiteAccess(extensionId: string, access: SiteAccess) {
-    const extension = this.find(extensionId);
-    extension.sites.access = access;
-    void extension.scripts.apply();
+    void this.find(extensionId).setAccess(access);
   }
 
   async pressAction(extensionId: string, tabId: number): Promise<string | null> {
@@ -186,10 +198,14 @@ class PartitionExtensions implements PartitionRuntime {
     return extension;
   }
 
-  private serve(request: SchemeRequest): Response | Promise<Response> {
+  private async serve(request: SchemeRequest): Promise<Response> {
     const { host } = new URL(request.url);
     const extension = this.running.get(host);
-    if (extension) return serveExtension(extension, request);
+    if (extension) {
+      const { page, isDocument, isFramed } = request;
+      if (page && isDocument && !isFramed) await this.takeRequests(page);
+      return serveExtension(extension, request);
+    }
     const isBackground = host === backgroundHost;
     const headers = { "Content-Type": "text/html" };
     return new Response(isBackground ? "<!doctype html>" : null, {
@@ -209,7 +225,7 @@ class PartitionExtensions implements PartitionRuntime {
     if (stage === "begun") this.documents.add(document);
     const { protocol, host } = URL.parse(document.url) ?? {};
     const isPage = protocol === "chrome-extension:" && this.running.has(host ?? "");
-    if (stage === "begun" && !document.parentFrameId) this.changeRequests(document.page, isPage);
+    if (stage === "begun" && !document.parentFrameId && !isPage) this.leaveRequests(document.page);
     if (protocol === "chrome-extension:") {
       // A document that has gone meanwhile needs nothing more.
       if (stage === "begun" && this.running.has(host ?? ""))
@@ -222,23 +238,23 @@ class PartitionExtensions implements PartitionRuntime {
       if (stage === "begun" && !document.parentFrameId) extension.sites.note(tab.id, document.url);
       this.calls.frames.tell(extension, document, stage, tab.id);
       if (stage === "loaded") continue;
-      extension.scripts.run(document, stage, tab.id).catch((error: Error) => {
+      extension.runScripts(document, stage, tab.id).catch((error: Error) => {
         log({ level: "info", source: extension.source.name, message: error.message });
       });
     }
   }
 
   /** An extension's page in a tab asks other hosts too. */
-  private changeRequests(page: WebContents, isPage: boolean) {
-    const known = this.requests.get(page);
-    if (!isPage) {
-      this.requests.delete(page);
-      void known?.end();
-    } else if (!known) {
-      const requests = new OwnRequests(page, this.running);
-      this.requests.set(page, requests);
-      void requests.begin();
-    }
+  private async takeRequests(page: WebContents) {
+    const requests = this.requests.get(page) ?? new OwnRequests(page, this.running);
+    this.requests.set(page, requests);
+    const late = new Promise((resolve) => setTimeout(resolve, longestWaitMs).unref());
+    await Promise.race([requests.begin(), late]);
+  }
+
+  private leaveRequests(page: WebContents) {
+    void this.requests.get(page)?.end();
+    this.requests.delete(page);
   }
 
   private take(text: string, place: WorldPlace, extension: RunningExtension, kind: ContextKind) {
@@ -250,10 +266,13 @@ class PartitionExtensions implements PartitionRuntime {
       case "ready":
         context.begin();
         if (kind === "worker") void extension.noteStart();
-        if (kind === "page") extension.notePage(place.document.url);
         return;
+      case "parsed":
+        return extension.notePage(place.document.url);
       case "listen":
-        return void context.listens.add(word[1]);
+        context.listens.add(word[1]);
+        if (word[1] === "cookies.onChanged") this.calls.cookies.watch();
+        return;
       case "unlisten":
         return void context.listens.delete(word[1]);
       case "answer":

@@ -11,7 +11,8 @@ export interface ExtensionInfo {
   namespaces: string[];
 }
 
-export type ContextKind = "worker" | "page" | "content";
+/** "user" is a script of the extension's users. */
+export type ContextKind = "worker" | "page" | "content" | "user";
 
 export interface LocaleMessage {
   message: string;
@@ -22,6 +23,8 @@ export interface LocaleMessage {
 export type ContextWord =
   /** Its first scripts have run. */
   | ["ready"]
+  /** All scripts have run that a page has of its own. */
+  | ["parsed"]
   | ["call", id: number, type: string, values: unknown[]]
   | ["listen", event: string]
   | ["unlisten", event: string]

@@ -1,22 +1,23 @@
 import { join } from "node:path";
 import type { SiteAccess } from "../../../shared/types/extensions.ts";
 import { schemeUrl, toPageUrl } from "../../../shared/url/scheme-url.ts";
-import type { World } from "../../desktop/contract.ts";
+import type { PageDocument } from "../../desktop/contract.ts";
 import type { ExtensionMenuItem } from "../contract.ts";
 import { Alarms } from "./alarms.ts";
 import apiContract from "./chrome-api-contract.json" with { type: "json" };
-import { ContentScripts } from "./content-scripts.ts";
+import type { ContentScripts } from "./content-scripts.ts";
 import type { ExtensionContext } from "./extension-context.ts";
 import { ExtensionStorage } from "./extension-storage.ts";
 import type { ReadExtension } from "./manifest.ts";
-import type { OpenDocuments } from "./open-documents.ts";
 import type { ContextKind, ExtensionInfo } from "./protocol.ts";
+import { asContentScript, type RegisteredScript } from "./registered-scripts.ts";
 import { ExtensionSites } from "./site-access.ts";
+import type { UserScripts } from "./user-scripts.ts";
 
 const permissionOf: Record<string, string | null> = apiContract;
 
 /** These alone are there for scripts in documents of sites. */
-const contentNamespaces = ["runtime", "extension", "i18n", "storage"];
+const siteNamespaces = { content: ["runtime", "extension", "i18n", "storage"], user: ["runtime"] };
 
 /** A worker that has not begun by then will hear nothing either. */
 const slowestStartMs = 10_000;
@@ -31,7 +32,10 @@ export class RunningExtension {
   readonly menuItems = new Map<string, ExtensionMenuItem>();
   /** Keys that the user has chosen in place of its own, by the names of its commands. */
   shortcuts: Record<string, string> = {};
+  /** By `chrome.scripting`. */
+  readonly registeredScripts = new Map<string, RegisteredScript>();
   scripts!: ContentScripts;
+  userScripts!: UserScripts;
   /** Events and messages wait for it: the worker has to listen first. */
   started: Promise<void> = Promise.resolve();
   private readonly awaited = new Map<string, () => void>();
@@ -49,6 +53,7 @@ export class RunningExtension {
       this.tell("storage.onChanged", [changes, area]);
       this.tell(`storage.${area}.onChanged`, [changes]);
     });
+    this.expectStart();
     this.alarms = new Alarms(this.storage.kept, (alarm) =>
       this.started.then(() => this.tell("alarms.onAlarm", [alarm])),
     );
@@ -58,12 +63,41 @@ export class RunningExtension {
     return this.source.id;
   }
 
-  async begin(world: World, documents: OpenDocuments) {
-    this.scripts = new ContentScripts(this, world, documents);
-    await this.scripts.begin();
-    await this.alarms.begin();
-    const { menuItems = [] } = await this.storage.kept.read();
+  async begin(scripts: ContentScripts, userScripts: UserScripts) {
+    this.scripts = scripts;
+    this.userScripts = userScripts;
+    const { menuItems = [], contentScripts = [] } = await this.storage.kept.read();
     for (const item of menuItems as ExtensionMenuItem[]) this.menuItems.set(item.id, item);
+    for (const script of contentScripts as RegisteredScript[]) {
+      this.registeredScripts.set(script.id, script);
+    }
+    await Promise.all([this.applyScripts(), userScripts.begin(), this.alarms.begin()]);
+  }
+
+  async saveScripts() {
+    const { kept } = this.storage;
+    const scripts = [...this.registeredScripts.values()];
+    (await kept.read()).contentScripts = scripts.filter(
+      ({ persistAcrossSessions }) => persistAcrossSessions !== false,
+    );
+    await Promise.all([kept.save(), this.applyScripts()]);
+  }
+
+  /** Whoever may act there now does from the next document on. */
+  async setAccess(access: SiteAccess) {
+    this.sites.access = access;
+    await Promise.all([this.scripts.apply(), this.userScripts.apply()]);
+  }
+
+  async runScripts(document: PageDocument, stage: "begun" | "parsed", tabId?: number) {
+    await this.scripts.run(document, stage, tabId);
+    await this.userScripts.run(document, stage, tabId);
+  }
+
+  private applyScripts() {
+    const { content_scripts = [] } = this.source.manifest;
+    const registered = Array.from(this.registeredScripts.values(), asContentScript);
+    return this.scripts.apply([...content_scripts, ...registered]);
   }
 
   async saveMenuItems() {
@@ -74,6 +108,8 @@ export class RunningExtension {
   end() {
     this.alarms.end();
     this.scripts.world.close();
+    this.userScripts.end();
+    this.tellStart();
   }
 
   get hasWorker(): boolean {
@@ -86,8 +122,17 @@ export class RunningExtension {
     this.isStarting = true;
     this.started = new Promise((resolve) => {
       this.tellStart = resolve;
-      setTimeout(resolve, slowestStartMs).unref();
     });
+  }
+
+  /** Its worker is on its way now. */
+  limitStart() {
+    const { tellStart } = this;
+    const giveUp = () => {
+      if (this.tellStart === tellStart) this.isStarting = false;
+      tellStart();
+    };
+    setTimeout(giveUp, slowestStartMs).unref();
   }
 
   /** Resolves when the scripts of a page have run that is about to open. */
@@ -129,7 +174,8 @@ export class RunningExtension {
   }
 
   mayUse(namespace: string, kind: ContextKind): boolean {
-    if (kind === "content" && !contentNamespaces.includes(namespace)) return false;
+    const isInSite = kind === "content" || kind === "user";
+    if (isInSite && !siteNamespaces[kind].includes(namespace)) return false;
     const permission = permissionOf[namespace];
     return permission === null || (permission !== undefined && this.has(permission));
   }
@@ -138,6 +184,10 @@ export class RunningExtension {
     const { id, manifest, messages, language } = this.source;
     const namespaces = Object.keys(permissionOf).filter((name) => this.mayUse(name, kind));
     return { id, baseUrl: this.baseUrl, manifest, messages, language, kind, namespaces };
+  }
+
+  listensTo(event: string): boolean {
+    return [...this.contexts].some(({ listens }) => listens.has(event));
   }
 
   /** To all that listen. */

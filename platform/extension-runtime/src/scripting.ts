@@ -1,8 +1,9 @@
 import type { PageDocument } from "../../desktop/contract.ts";
 import type { RuntimeTabs } from "../contract.ts";
-import { addStyle, type RegisteredScript, removeStyle } from "./content-scripts.ts";
+import { addStyle, removeStyle } from "./content-scripts.ts";
 import { frameNumberOf } from "./frame-numbers.ts";
 import type { OpenDocuments } from "./open-documents.ts";
+import { changeRegistered } from "./registered-scripts.ts";
 import type { RunningExtension } from "./running-extension.ts";
 
 interface Target {
@@ -29,33 +30,18 @@ export class Scripting {
   ) {}
 
   async call(extension: RunningExtension, method: string, [input]: unknown[]): Promise<unknown> {
-    const { scripts } = extension;
     switch (method) {
       case "executeScript":
         return this.execute(extension, input as Injection);
       case "insertCSS":
       case "removeCSS":
         return this.changeStyle(extension, input as Injection, method === "insertCSS");
-      case "getRegisteredContentScripts": {
-        const { ids } = (input ?? {}) as { ids?: string[] };
-        return [...scripts.registered.values()].filter(({ id }) => !ids || ids.includes(id));
-      }
-      case "registerContentScripts":
-      case "updateContentScripts":
-        for (const script of input as RegisteredScript[]) {
-          const known = scripts.registered.get(script.id);
-          const isNew = method === "registerContentScripts";
-          if (isNew === (known !== undefined)) {
-            throw new Error(`Script ID '${script.id}' is ${isNew ? "a duplicate" : "unknown"}`);
-          }
-          scripts.registered.set(script.id, { ...known, ...script });
-        }
-        return scripts.save();
-      case "unregisterContentScripts": {
-        const { ids = [...scripts.registered.keys()] } = (input ?? {}) as { ids?: string[] };
-        for (const id of ids) scripts.registered.delete(id);
-        return scripts.save();
-      }
+    }
+    if (
+      /RegisteredContentScripts$|^(un)?registerContentScripts$|^updateContentScripts$/.test(method)
+    ) {
+      const changed = changeRegistered(extension.registeredScripts, method, input);
+      return changed?.value ?? extension.saveScripts();
     }
     throw new Error(`chrome.scripting.${method} is not available`);
   }

@@ -6,7 +6,7 @@ import type { Manifest } from "./manifest.ts";
 export class ExtensionSites {
   /** Tabs in which the user has called it, each until it shows another site. */
   private readonly invoked = new Map<number, string>();
-  private readonly hosts: RegExp;
+  readonly hosts: RegExp;
   private readonly hasActiveTab: boolean;
 
   constructor(

@@ -12,14 +12,14 @@ export class TabGrants {
 
   /** What the extension has for such a page runs at once, unless it was let in before. */
   async grant(extension: RunningExtension, { id, url }: ChromeTab) {
-    const { sites, scripts } = extension;
+    const { sites } = extension;
     const wasOpen = sites.isOpen(url, id);
     sites.invoke(id, url);
     if (wasOpen) return;
     try {
       for (const document of this.documents.of(this.tabs.pageOf(id))) {
-        await scripts.run(document, "begun", id);
-        await scripts.run(document, "parsed", id);
+        await extension.runScripts(document, "begun", id);
+        await extension.runScripts(document, "parsed", id);
       }
     } catch (error) {
       // The tab has gone on meanwhile.

@@ -97,6 +97,16 @@ export function createChrome(link: RuntimeLink, info: ExtensionInfo): Members {
       executeScript: ({ func, ...injection }: { func?: unknown }, ...rest: unknown[]) =>
         call("scripting.executeScript", [{ ...injection, func: func && String(func) }, ...rest]),
     },
+    contextMenus: {
+      // It answers the item's id at once.
+      create: ({ id = crypto.randomUUID(), ...item }: { id?: string }, callback = () => {}) => {
+        call("contextMenus.create", [{ id, ...item }, callback]);
+        return id;
+      },
+    },
+    identity: {
+      getRedirectURL: (path = "") => new URL(path, `https://${info.id}.chromiumapp.org/`).href,
+    },
     tabs: {
       connect: (tabId: number, { name, frameId }: { name?: string; frameId?: number } = {}) =>
         connect({ tabId, frameId }, name),

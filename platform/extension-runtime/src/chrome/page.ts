@@ -14,4 +14,7 @@ findPort((port) => {
   port.onmessage = ({ data }) => link.receive(JSON.parse(data));
   link.open((text) => port.postMessage(text));
   link.tell("ready");
+  const tellParsed = () => link.tell("parsed");
+  if (document.readyState === "loading") addEventListener("DOMContentLoaded", tellParsed);
+  else tellParsed();
 });
