@@ -2,7 +2,6 @@ import { schemeUrl } from "../../../shared/url/scheme-url.ts";
 import type { DesktopHost, View, WebContents } from "../../desktop/contract.ts";
 import { backgroundHost, backgroundPath } from "./extension-files.ts";
 import { log } from "./logger.ts";
-import { OwnRequests } from "./own-requests.ts";
 import type { RunningExtension } from "./running-extension.ts";
 
 /** After it the next worker begins all the same. */
@@ -100,20 +99,19 @@ export class BackgroundPage {
       }, delay);
     };
     page.on("destroyed", () => reopen(0));
-    page.on("render-process-gone", ({ reason }) => {
-      log({
-        level: "warn",
-        source: "background",
-        message: `The extensions' process has ended: ${reason}`,
-      });
+    const fail = (message: string) => {
+      if (this.view !== view) return;
+      log({ level: "warn", source: "background", message });
       reopen(restartMs);
       page.close();
-    });
-    const begun = new OwnRequests(page, this.extensions).begin();
-    this.loaded = begun.then(() => page.loadURL(`chrome-extension://${backgroundHost}/`));
+    };
+    page.on("render-process-gone", ({ reason }) =>
+      fail(`The extensions' process has ended: ${reason}`),
+    );
+    this.loaded = page.loadURL(`chrome-extension://${backgroundHost}/`);
     this.loaded.then(
       () => this.tellProcess(page),
-      () => {},
+      ({ message }: Error) => fail(`The extensions' page did not open: ${message}`),
     );
   }
 

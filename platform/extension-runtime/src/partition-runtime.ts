@@ -200,12 +200,10 @@ class PartitionExtensions implements PartitionRuntime {
 
   private async serve(request: SchemeRequest): Promise<Response> {
     const { host } = new URL(request.url);
+    const { page, isDocument, isFramed } = request;
+    if (page && isDocument && !isFramed) await this.takeRequests(page);
     const extension = this.running.get(host);
-    if (extension) {
-      const { page, isDocument, isFramed } = request;
-      if (page && isDocument && !isFramed) await this.takeRequests(page);
-      return serveExtension(extension, request);
-    }
+    if (extension) return serveExtension(extension, request);
     const isBackground = host === backgroundHost;
     const headers = { "Content-Type": "text/html" };
     return new Response(isBackground ? "<!doctype html>" : null, {
@@ -223,15 +221,13 @@ class PartitionExtensions implements PartitionRuntime {
       return;
     }
     if (stage === "begun") this.documents.add(document);
-    const { protocol, host } = URL.parse(document.url) ?? {};
-    const isPage = protocol === "chrome-extension:" && this.running.has(host ?? "");
-    if (stage === "begun" && !document.parentFrameId && !isPage) this.leaveRequests(document.page);
+    const { protocol, host = "" } = URL.parse(document.url) ?? {};
     if (protocol === "chrome-extension:") {
       // A document that has gone meanwhile needs nothing more.
-      if (stage === "begun" && this.running.has(host ?? ""))
-        this.pages.enter(document).catch(() => {});
+      if (stage === "begun" && this.running.has(host)) this.pages.enter(document).catch(() => {});
       return;
     }
+    if (stage === "begun" && !document.parentFrameId) this.leaveRequests(document.page);
     const tab = this.options.tabs.of(document.page);
     if (!tab) return;
     for (const extension of this.running.values()) {
