@@ -3,7 +3,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { dirname, join } from "node:path";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import type { ForwardedCall } from "#platform/browser-engine/contract.ts";
 import type { WebContents } from "#platform/desktop/contract.ts";
 import { busyMs } from "#platform/desktop/contract-stages.ts";
@@ -37,6 +37,8 @@ beforeAll(async () => {
     requestTabCreate,
   });
 }, 60_000);
+
+afterEach(() => stage.uninstallAll());
 
 afterAll(async () => {
   site.close();

@@ -107,6 +107,14 @@ export async function startExtensionStage(hooks: Partial<BrowserEngineHooks["ext
       });
       if (!answer.ok) throw new Error(answer.message);
     },
+    async uninstallAll() {
+      const { extensions } = engine;
+      for (const partition of extensions.partitions) {
+        for (const { browserExtensionId } of extensions.listPartition(partition)) {
+          await extensions.uninstall(browserExtensionId, partition);
+        }
+      }
+    },
     async end() {
       host.app.quit();
       await ended;
