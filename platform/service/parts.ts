@@ -35,6 +35,7 @@ import { CloudComputers } from "./computers/hosted/cloud-computers.ts";
 import { HostedComputers } from "./computers/hosted/hosted-computers.ts";
 import { RemoteComputers } from "./computers/install/remote-computers.ts";
 import { LiveDesktops } from "./computers/screens/live-desktops.ts";
+import { AgentTerminals } from "./computers/terminals/agent-terminals.ts";
 import { OpenedShells } from "./computers/terminals/opened-shells.ts";
 import { Terminals } from "./computers/terminals/terminals.ts";
 import type { TimerClock } from "./contract.ts";
@@ -97,6 +98,7 @@ export interface ServiceParts extends ServiceBasis {
   appRuns: AppRuns;
   bookmarkRoots: BookmarkRoots;
   agentBrowsers: AgentBrowsers;
+  agentTerminals: AgentTerminals;
   broadcasts: Broadcasts;
   browserHistory: BrowserHistory;
   browsers: BrowserRows;
@@ -228,8 +230,20 @@ export function createParts(basis: ServiceBasis): ServiceParts {
   const pageUrl = `${settings.samplesUrl}/result.html`;
   const browsers = new BrowserRows(database, rows, clock, pageUrl);
   const tools = new ToolChannel(spaces, devices, clock);
+  const terminals = new Terminals({
+    ...basis,
+    callers,
+    computerLifecycle,
+    computers,
+    connectedComputers,
+    hostedComputers,
+    openedShells,
+    rows,
+    spaces,
+  });
   return {
     agentBrowsers: new AgentBrowsers({ browsers, connectedComputers, devices, rows, tools }),
+    agentTerminals: new AgentTerminals({ clock, rows, terminals }),
     ...basis,
     apiKeys: new ApiKeys({ clock, database, rows, spaces, vault }),
     appCatalog: new AppCatalog({ database, rows }),
@@ -337,17 +351,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     staged,
     streams: new SyncStreams(database, rows, callers, clock),
     supportConversations: new SupportConversations(database, clock),
-    terminals: new Terminals({
-      ...basis,
-      callers,
-      computerLifecycle,
-      computers,
-      connectedComputers,
-      hostedComputers,
-      openedShells,
-      rows,
-      spaces,
-    }),
+    terminals,
     tokens: new Tokens(database, clock, settings.tokenSeconds),
     tools,
     transcripts: new Transcripts(),

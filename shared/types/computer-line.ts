@@ -13,7 +13,7 @@ export const COMPUTER_PATH = "/ws/computer";
 export const COMPUTER_TOKEN_VARIABLE = "COMPUTER_TOKEN";
 
 /** Pages warn when the program speaks another version. */
-export const COMPUTER_PROTOCOL_VERSION = 8;
+export const COMPUTER_PROTOCOL_VERSION = 9;
 
 /** On both lines either side may call the other. */
 export interface ComputerCall {
@@ -262,7 +262,15 @@ export interface ComputerMethods {
   };
   /** Attaches to the shell too. Only for one that runs with this id already there is `data`, as for "terminal.attach". */
   "terminal.spawn": {
-    params: { sessionId?: string; cwd?: string; name?: string; shell?: string };
+    params: {
+      sessionId?: string;
+      cwd?: string;
+      name?: string;
+      shell?: string;
+      /** The shell carries it out, and ends with it. */
+      command?: string;
+      env?: Record<string, string>;
+    };
     result: { success: boolean; sessionId?: string; data?: string[]; error?: string };
   };
   /** `data` resets the emulator and draws the screen as it is now. */

@@ -30,6 +30,8 @@ const spawnParams = z.object({
   cwd: z.string().optional(),
   name: z.string().optional(),
   shell: z.string().optional(),
+  command: z.string().optional(),
+  env: z.record(z.string(), z.string()).optional(),
 });
 
 /** All shells of this computer, whoever has begun them. */
@@ -142,7 +144,7 @@ export class Shells {
 
   private async run(
     id: string,
-    { cwd = "", shell, name }: z.infer<typeof spawnParams>,
+    { cwd = "", shell, name, command, env }: z.infer<typeof spawnParams>,
   ): Promise<Shell> {
     const folder = this.places.resolve(cwd);
     const stats = await stat(folder).catch(() => null);
@@ -154,12 +156,15 @@ export class Shells {
     if (!program) throw new Error("This computer has no shell.");
 
     const { spawn } = await import("@lydell/node-pty");
+    // From here on nothing may wait: a command can end before anybody follows it.
+    const keptScreen = await this.keptScreens.read(id);
     // Programs on macOS start without what the user's profile sets.
-    const process = spawn(program, globalThis.process.platform === "darwin" ? ["-l"] : [], {
+    const options = globalThis.process.platform === "darwin" ? ["-l"] : [];
+    const process = spawn(program, command ? [...options, "-c", command] : options, {
       ...size,
       name: "xterm-256color",
       cwd: folder,
-      env: { LANG: "C.UTF-8", COLORTERM: "truecolor", ...this.environment },
+      env: { LANG: "C.UTF-8", COLORTERM: "truecolor", ...this.environment, ...env },
     });
     const started = new Shell(
       id,
@@ -173,7 +178,6 @@ export class Shells {
         this.noteChange();
       },
     );
-    const keptScreen = await this.keptScreens.read(id);
     if (keptScreen) started.beginBelow(keptScreen);
     this.running.set(id, started);
     this.noteChange();

@@ -24,8 +24,13 @@ export interface ShellStart {
   /** Empty for the computer's home. */
   cwd: string;
   shell: string;
+  /** In lists, in place of the shell's. */
+  name?: string;
   /** Whoever asks for it. */
   openedBy: string;
+  /** The shell carries it out, and ends with it. */
+  command?: string;
+  env?: Record<string, string>;
 }
 
 export interface SessionKeeper {
@@ -83,8 +88,8 @@ export class TerminalSession {
     const params = { ...(start && this.keeper.paramsFor(this, start)), sessionId: this.id };
     line.ask(start ? "terminal.spawn" : "terminal.attach", params, (answer) => {
       if (!answer) {
-        // The computer may come back.
-        if (isCurrent()) void this.join(page, start);
+        // The computer may come back. What it has begun it shall not do twice.
+        if (isCurrent()) void this.join(page, start?.command ? null : start);
       } else if ("error" in answer) {
         if (isCurrent()) this.refuse(page, answer.error);
       } else {

@@ -114,6 +114,12 @@ export class Terminals implements SessionKeeper {
     }
   }
 
+  /** Starts a shell on a computer of the page's space. */
+  start(page: MuxPage, id: string, computerId: string, start: Omit<ShellStart, "openedBy">): void {
+    const session = this.add(id, page.spaceId, computerId);
+    void session.join(page, { ...start, openedBy: page.identity });
+  }
+
   /** Its socket has closed. */
   remove(page: MuxPage): void {
     for (const session of this.sessions.values()) session.leave(page);
@@ -133,14 +139,15 @@ export class Terminals implements SessionKeeper {
 
   paramsFor({ computerId, spaceId }: TerminalSession, start: ShellStart): object {
     const { hostedComputers } = this.parts;
-    const { cwd, shell } = start;
-    const params = { cwd, shell, name: shell };
+    const { command, cwd, env, name, shell } = start;
+    const params = { cwd, shell, name: name ?? shell, command, env };
     if (!hostedComputers.has(computerId)) return params;
     return hostedComputers.paramsFor(computerId, spaceId, "terminal.spawn", params);
   }
 
-  onStarted(session: TerminalSession, { cwd, openedBy, shell }: ShellStart, line: ComputerLine) {
+  onStarted(session: TerminalSession, start: ShellStart, line: ComputerLine) {
     const { clock, openedShells, rows } = this.parts;
+    const { cwd, name, openedBy, shell } = start;
     const { id, spaceId, computerId } = session;
     this.ends.delete(id);
     const now = clock.now();
@@ -148,7 +155,7 @@ export class Terminals implements SessionKeeper {
       space_id: spaceId,
       computer_id: computerId,
       cwd: cwd || null,
-      shell,
+      shell: name ?? shell,
       owner_type: "user",
       created_at: now,
       updated_at: now,

@@ -2,6 +2,7 @@ import type { JsonRecord, TurnFailure } from "#shared/types/chat.ts";
 import type { KnownModel } from "../../../models/known-model.ts";
 import type { Models } from "../../../models/models.ts";
 import { parseJson } from "../../../parse-json.ts";
+import { Refusal } from "../../../refusal.ts";
 import type { Reply, ToolCall } from "../../turns/reply.ts";
 import type { Playing } from "../player.ts";
 import type { StepSource } from "../step-source.ts";
@@ -98,7 +99,13 @@ export class ModelSteps implements StepSource {
       this.reply.setInput(call, checked.input);
       this.reply.commitCall(call);
     }
-    return stepOfCall(call, checked, this.reply, this.around);
+    try {
+      return stepOfCall(call, checked, this.reply, this.around);
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      this.reply.failCall(call, error.message);
+      return null;
+    }
   }
 
   private writtenInput({ order }: ToolCall): unknown {

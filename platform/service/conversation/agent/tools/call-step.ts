@@ -1,10 +1,9 @@
 import type { JsonRecord, ToolOutput } from "#shared/types/chat.ts";
-import { callFields } from "../../../ai-safety/call-fields.ts";
-import { computerOf } from "../../../computers/refusals.ts";
 import { Refusal } from "../../../refusal.ts";
 import type { Reply, ToolCall } from "../../turns/reply.ts";
 import type { ToolStep } from "../steps.ts";
 import type { CallEffect, Surroundings } from "../surroundings.ts";
+import { computerFacts } from "./computer-facts.ts";
 import type { CallContext, ToolAction } from "./tool.ts";
 import { ToolResults } from "./tool-results.ts";
 
@@ -37,14 +36,6 @@ export function stepOfCall(
     isOnDevice: action.isOnDevice,
     carryOut: () => carryOut(action, input, context),
   };
-}
-
-/** Rules tell the agent's computers from those of users. */
-function computerFacts(name: string, input: JsonRecord, { service, message }: CallContext) {
-  const { computerId } = callFields(name, input);
-  const computer = computerOf(service, message.spaceId, String(computerId));
-  if (!computer) return {};
-  return { computerKind: computer.type === "device" ? "device" : "cloud" };
 }
 
 async function carryOut(

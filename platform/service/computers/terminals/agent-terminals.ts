@@ -1,0 +1,176 @@
+import { randomUUID } from "node:crypto";
+import { TERMINAL_CHANNEL, type TerminalNews } from "#shared/types/terminal.ts";
+import type { TimerClock } from "../../contract.ts";
+import type { ServiceParts } from "../../parts.ts";
+import type { MuxPage } from "../../realtime/tool-channel.ts";
+import { Refusal } from "../../refusal.ts";
+import { obstacleToCaller, requireReach } from "../current-caller.ts";
+import type { ShellStart } from "./terminal-session.ts";
+import { WrittenText } from "./written-text.ts";
+
+type Parts = Pick<ServiceParts, "clock" | "rows" | "terminals">;
+
+/** In whose name the agent acts, and where. */
+export interface TerminalUser {
+  userId: string;
+  spaceId: string;
+}
+
+export type AgentShellStart = Omit<ShellStart, "openedBy" | "shell">;
+
+/** Of shells that have ended, the agent may still read what they wrote. */
+const maxKnown = 50;
+
+/** A program is taken to wait for input when it has written nothing for so long. */
+const restMs = 400;
+
+/** The terminals that the agent has opened or looked at. It sees each as a page does, so users can watch the same. */
+export class AgentTerminals {
+  private readonly known = new Map<string, AgentTerminal>();
+  private readonly listeners: ((terminal: AgentTerminal) => void)[] = [];
+
+  constructor(private readonly parts: Parts) {}
+
+  /** Hears of each one that has ended. */
+  onEnd(listener: (terminal: AgentTerminal) => void): void {
+    this.listeners.push(listener);
+  }
+
+  start(user: TerminalUser, computerId: string, start: AgentShellStart): AgentTerminal {
+    requireReach();
+    const terminal = this.add(user, randomUUID(), computerId);
+    this.parts.terminals.start(terminal.page, terminal.id, computerId, { shell: "bash", ...start });
+    return terminal;
+  }
+
+  /** Any terminal of the space. */
+  find(user: TerminalUser, id: string): AgentTerminal {
+    requireReach();
+    const known = this.known.get(id);
+    if (known?.page.spaceId === user.spaceId) return known;
+    const row = this.parts.rows.read("terminal_sessions", id);
+    if (!row || row.space_id !== user.spaceId) {
+      throw new Refusal(404, `There is no terminal "${id}" any more.`);
+    }
+    const terminal = this.add(user, id, String(row.computer_id));
+    terminal.attach();
+    return terminal;
+  }
+
+  private add({ userId, spaceId }: TerminalUser, id: string, computerId: string): AgentTerminal {
+    const { clock, terminals } = this.parts;
+    const obstacle = obstacleToCaller();
+    const page: MuxPage = {
+      identity: userId,
+      spaceId,
+      obstacleToComputers: async () => obstacle,
+      send: (channel, news) =>
+        channel === TERMINAL_CHANNEL ? terminal.hear(news as TerminalNews) : Promise.resolve(),
+    };
+    const terminal = new AgentTerminal(id, computerId, page, {
+      clock,
+      ask: (request) => void terminals.receive(page, request),
+      onEnd: () => {
+        for (const listener of this.listeners) listener(terminal);
+      },
+    });
+    this.known.set(id, terminal);
+    const ended = [...this.known.values()].filter(({ hasEnded }) => hasEnded);
+    if (ended.length > maxKnown) this.known.delete(ended[0]?.id ?? "");
+    return terminal;
+  }
+}
+
+interface TerminalParts {
+  clock: TimerClock;
+  ask(request: object): void;
+  onEnd(): void;
+}
+
+/** One terminal, as the agent sees it. */
+export class AgentTerminal {
+  /** Null while it runs. */
+  exitCode: number | null = null;
+  /** Why it could not be opened. */
+  error: string | null = null;
+  private readonly written = new WrittenText();
+  private readonly waiting = new Set<() => void>();
+
+  constructor(
+    readonly id: string,
+    readonly computerId: string,
+    readonly page: MuxPage,
+    private readonly parts: TerminalParts,
+  ) {}
+
+  get hasEnded(): boolean {
+    return this.exitCode !== null || this.error !== null;
+  }
+
+  get text(): string {
+    return this.written.text;
+  }
+
+  attach(): void {
+    this.parts.ask({ type: "terminal:attach", sessionId: this.id });
+  }
+
+  type(data: string): void {
+    this.parts.ask({ type: "terminal:input", sessionId: this.id, data });
+  }
+
+  kill(): void {
+    this.parts.ask({ type: "terminal:kill", sessionId: this.id });
+  }
+
+  /** Settles when the condition holds or the terminal has ended, or else after the time. */
+  async until(isReached: () => boolean, ms: number, signal: AbortSignal): Promise<void> {
+    let isOver = false;
+    const cancel = this.parts.clock.after(ms, () => {
+      isOver = true;
+      this.wake();
+    });
+    signal.addEventListener("abort", this.wake);
+    while (!isOver && !signal.aborted && !this.hasEnded && !isReached()) {
+      await new Promise<void>((resolve) => this.waiting.add(resolve));
+    }
+    signal.removeEventListener("abort", this.wake);
+    cancel();
+  }
+
+  /** Settles when nothing was written for a moment. */
+  async rest(ms: number, signal: AbortSignal): Promise<void> {
+    const { clock } = this.parts;
+    let isQuiet = false;
+    let cancel = () => {};
+    const watch = () => {
+      if (isQuiet) return true;
+      cancel();
+      cancel = clock.after(restMs, () => {
+        isQuiet = true;
+        this.wake();
+      });
+      return false;
+    };
+    await this.until(watch, ms, signal);
+    cancel();
+  }
+
+  async hear(news: TerminalNews): Promise<void> {
+    if (news.type === "terminal:output") await this.written.add(news.data);
+    if (news.type === "terminal:replay") await this.written.add(news.data.join(""));
+    if (news.type === "terminal:exit" || news.type === "terminal:error") {
+      await this.written.add("");
+      if (this.hasEnded) return;
+      if (news.type === "terminal:exit") this.exitCode = news.exitCode;
+      else this.error = news.error;
+      this.parts.onEnd();
+    }
+    this.wake();
+  }
+
+  private readonly wake = () => {
+    for (const resolve of this.waiting) resolve();
+    this.waiting.clear();
+  };
+}

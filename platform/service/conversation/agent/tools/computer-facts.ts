@@ -1,0 +1,47 @@
+import type { JsonRecord } from "#shared/types/chat.ts";
+import { callFields } from "../../../ai-safety/call-fields.ts";
+import { requireReach } from "../../../computers/current-caller.ts";
+import { computerOf } from "../../../computers/refusals.ts";
+import { Refusal } from "../../../refusal.ts";
+import type { CallContext } from "./tool.ts";
+
+interface Address {
+  computerId?: string;
+  container_drive_item_id?: string;
+}
+
+/** Rules tell the agent's computers from those of users. A folder of the drive may lie on one, too. */
+export function computerFacts(name: string, input: JsonRecord, call: CallContext): JsonRecord {
+  const { computerId, container_drive_item_id, target_container_drive_item_id } = callFields(
+    name,
+    input,
+  );
+  const { deviceFolders } = call.service;
+  const mounted = [container_drive_item_id, target_container_drive_item_id].flatMap((id) => {
+    return deviceFolders.find(call.message.spaceId, String(id))?.computerId ?? [];
+  });
+  const facts = [computerId, ...mounted].map((id) => factsOfComputer(String(id), call));
+  return facts.find(({ computerKind }) => computerKind === "device") ?? facts[0] ?? {};
+}
+
+export function factsOfComputer(computerId: string, { service, message }: CallContext): JsonRecord {
+  const computer = computerOf(service, message.spaceId, computerId);
+  if (!computer) return {};
+  return { computerId, computerKind: computer.type === "device" ? "device" : "cloud" };
+}
+
+/** Where a command runs. No computer stands for the space's own, and no folder for the space's home there. */
+export function workplace(
+  { computerId, container_drive_item_id: containerId }: Address,
+  { service, message: { spaceId } }: CallContext,
+): { computerId?: string; folder: string } {
+  requireReach();
+  if (!containerId) return { computerId, folder: "" };
+  const mounted = service.deviceFolders.find(spaceId, containerId);
+  if (mounted) return { computerId: mounted.computerId, folder: mounted.root };
+  if (computerId && !service.hostedComputers.has(computerId)) {
+    throw new Refusal(422, "That computer does not have this part of the drive.");
+  }
+  const { folder } = service.containers.reach(spaceId, containerId);
+  return { computerId, folder };
+}

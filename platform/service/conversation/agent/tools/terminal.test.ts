@@ -1,0 +1,49 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { computerScript } from "../../../../../tests/helpers/programs.ts";
+import { ToolUser } from "./testing.ts";
+
+let anna: ToolUser;
+beforeAll(async () => {
+  anna = await ToolUser.start({ computerScript: await computerScript() });
+}, 60_000);
+afterAll(() => anna.close());
+
+const run = (command: string, more = {}) =>
+  anna.use("terminal", { action: "run", command, ...more });
+
+test("a command runs on the space's computer, and its whole output comes back", async () => {
+  const words = "x".repeat(200);
+  expect(await run(`echo ${words}; printf 'one\\rtwo\\n'; seq 300; exit 3`)).toBe(
+    `${words}\ntwo\n${Array.from({ length: 300 }, (_, n) => n + 1).join("\n")}\n\n[It has ended with the exit code 3.]`,
+  );
+  await anna.use("fs", { action: "write", path: "a/b.txt", content: "in the drive" });
+  const [main] = anna.service.select("SELECT id FROM drive_items WHERE type = 'storage'");
+  const container_drive_item_id = String(main?.id);
+  expect(await run("cat b.txt", { container_drive_item_id, cwd: "a" })).toBe("in the drive");
+}, 60_000);
+
+test("a shell stays open for several calls", async () => {
+  const opened = await anna.use("terminal", { action: "create" });
+  const [, sessionId] = /terminal ([\w-]+)\./.exec(opened) ?? [];
+  await anna.use("terminal", { action: "write", sessionId, input: "A=42; cat" });
+  await anna.use("terminal", { action: "ctrl", sessionId, signal: "EOF" });
+  await anna.use("terminal", { action: "write", sessionId, input: "echo is $A; exit" });
+  expect(await anna.use("terminal", { action: "wait", sessionId })).toMatch(/is 42\s/);
+  expect(await anna.use("terminal", { action: "list" })).toBe("No terminal is open.");
+}, 30_000);
+
+test("what takes long goes on in a terminal that others see, and a Stop ends what is waited for", async () => {
+  const told = await run("sleep 3; echo done", { timeout: 1 });
+  const [, sessionId] = /terminal ([\w-]+)\./.exec(told) ?? [];
+  expect(told).toMatch(/^\[This goes on/);
+  expect(await anna.use("terminal", { action: "wait", sessionId, pattern: "done" })).toMatch(
+    /^done/,
+  );
+
+  const line = await anna.thread.post('terminal {"action": "run", "command": "sleep 60"}');
+  const open = () => anna.service.select("SELECT shell FROM terminal_sessions");
+  await expect.poll(open).toContainEqual({ shell: "sleep 60" });
+  await anna.thread.stop();
+  await line.read();
+  await expect.poll(open).toEqual([]);
+}, 30_000);

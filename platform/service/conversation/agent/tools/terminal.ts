@@ -1,0 +1,189 @@
+import { z } from "zod";
+import { refuseOutOfReach } from "../../../computers/refusals.ts";
+import type { AgentTerminal } from "../../../computers/terminals/agent-terminals.ts";
+import { factsOfComputer, workplace } from "./computer-facts.ts";
+import { action, type CallContext, type Tool } from "./tool.ts";
+
+const where = {
+  computerId: z.string().optional().describe("Without it the space's own computer"),
+  cwd: z.string().default("").describe("The folder; without it the home of the space there"),
+  container_drive_item_id: z
+    .string()
+    .optional()
+    .describe("Begin in this container of the drive; `cwd` is a folder in it then"),
+};
+const description = z.string().optional().describe("What this is for, in a few words");
+const sessionId = z.string().describe("The terminal's id");
+const timeout = z.number().min(1).max(900);
+
+/** Nobody turns the pages of what is only read. */
+const environment = { PAGER: "cat", GIT_PAGER: "cat", GIT_TERMINAL_PROMPT: "0" };
+
+const signals = { SIGINT: "\x03", SIGTSTP: "\x1a", SIGQUIT: "\x1c", EOF: "\x04" } as const;
+const signalNames = Object.keys(signals) as (keyof typeof signals)[];
+
+const maxNameLength = 40;
+
+export const terminal: Tool = {
+  name: "terminal",
+  about:
+    "Commands on the computers of the space, in terminals that the user can open from the list of computers and watch.",
+  actions: {
+    run: action({
+      about:
+        "runs a command in a new terminal. When it takes longer than `timeout` it goes on, and `wait` and `read` hear more of it",
+      input: {
+        command: z.string().min(1).describe("For bash"),
+        description,
+        ...where,
+        timeout: timeout.default(120).describe("In seconds"),
+      },
+      facts: placeFacts,
+      async run({ command, timeout, ...place }, call) {
+        const terminal = open(place, call, { command, name: nameOf(command) });
+        await terminal.until(() => false, timeout * 1000, call.signal);
+        if (call.signal.aborted) terminal.kill();
+        return told(terminal);
+      },
+    }),
+
+    create: action({
+      about:
+        "opens a shell that stays, for programs that ask something and commands that build on each other",
+      input: { description, ...where },
+      facts: placeFacts,
+      async run(place, call) {
+        const terminal = open(place, call, {});
+        await terminal.rest(5_000, call.signal);
+        return told(terminal);
+      },
+    }),
+
+    write: action({
+      about: "types into a terminal and presses Enter, and answers what it shows then",
+      input: {
+        sessionId,
+        input: z.string(),
+        enter: z.boolean().default(true).describe("Press Enter behind it"),
+        description,
+      },
+      facts: sessionFacts,
+      async run({ sessionId, input, enter }, call) {
+        const terminal = call.service.agentTerminals.find(call.message, sessionId);
+        terminal.type(input + (enter ? "\r" : ""));
+        await terminal.rest(10_000, call.signal);
+        return told(terminal);
+      },
+    }),
+
+    ctrl: action({
+      about: "presses Ctrl+C (SIGINT), Ctrl+Z, Ctrl+\\ or Ctrl+D (EOF) in a terminal",
+      input: { sessionId, signal: z.enum(signalNames) },
+      facts: sessionFacts,
+      async run({ sessionId, signal }, call) {
+        const terminal = call.service.agentTerminals.find(call.message, sessionId);
+        terminal.type(signals[signal]);
+        await terminal.rest(5_000, call.signal);
+        return told(terminal);
+      },
+    }),
+
+    read: action({
+      about: "what a terminal shows, with the lines above its screen",
+      input: { sessionId },
+      facts: sessionFacts,
+      async run({ sessionId }, call) {
+        const terminal = call.service.agentTerminals.find(call.message, sessionId);
+        await terminal.rest(1_000, call.signal);
+        return told(terminal);
+      },
+    }),
+
+    wait: action({
+      about: "waits until a text stands in a terminal, or until its command has ended",
+      input: {
+        sessionId,
+        pattern: z.string().min(1).optional().describe("The text, as it will stand there"),
+        timeout: timeout.default(300).describe("In seconds"),
+      },
+      facts: sessionFacts,
+      async run({ sessionId, pattern, timeout }, call) {
+        const terminal = call.service.agentTerminals.find(call.message, sessionId);
+        const isThere = () => pattern !== undefined && terminal.text.includes(pattern);
+        await terminal.until(isThere, timeout * 1000, call.signal);
+        return told(terminal);
+      },
+    }),
+
+    delete: action({
+      about: "closes a terminal and ends what runs in it",
+      input: { sessionId },
+      facts: sessionFacts,
+      run({ sessionId }, call) {
+        call.service.agentTerminals.find(call.message, sessionId).kill();
+        return "Closed";
+      },
+    }),
+
+    list: action({
+      about: "the terminals of the space that are open, also those of its members",
+      input: {},
+      run(_, { service, message }) {
+        const found = service.database.all(
+          `SELECT id, computer_id, shell, cwd FROM terminal_sessions WHERE space_id = ?
+           ORDER BY created_at DESC LIMIT 100`,
+          [message.spaceId],
+        );
+        const lines = found.map(({ id, computer_id, shell, cwd }) => {
+          return `${id}: ${shell}${cwd ? ` in ${cwd}` : ""} on the computer ${computer_id}`;
+        });
+        return { content: lines.join("\n") || "No terminal is open.", total: lines.length };
+      },
+    }),
+  },
+};
+
+type Place = { computerId?: string; cwd: string; container_drive_item_id?: string };
+
+function open(
+  { cwd, ...place }: Place,
+  call: CallContext,
+  start: { command?: string; name?: string },
+): AgentTerminal {
+  const { agentTerminals, cloudComputers, hostedComputers } = call.service;
+  const { folder, ...found } = workplace(place, call);
+  const computerId = found.computerId ?? cloudComputers.ensure(call.message.spaceId);
+  // A computer of the service wakes for it.
+  if (!hostedComputers.has(computerId)) {
+    refuseOutOfReach(call.service, call.message.spaceId, computerId);
+  }
+  const path = folder && cwd ? `${folder}/${cwd}` : folder || cwd;
+  return agentTerminals.start(call.message, computerId, { ...start, cwd: path, env: environment });
+}
+
+function placeFacts(place: Omit<Place, "cwd">, call: CallContext) {
+  const { computerId } = workplace(place, call);
+  return computerId ? factsOfComputer(computerId, call) : { computerKind: "cloud" };
+}
+
+function sessionFacts({ sessionId }: { sessionId: string }, call: CallContext) {
+  const row = call.service.rows.read("terminal_sessions", sessionId);
+  return factsOfComputer(String(row?.computer_id), call);
+}
+
+/** By which lists of terminals tell it from others. */
+function nameOf(command: string): string {
+  const line = command.trim().split("\n")[0] ?? "";
+  return line.length > maxNameLength ? `${line.slice(0, maxNameLength)}…` : line;
+}
+
+function told({ id, text, exitCode, error }: AgentTerminal): string {
+  const state =
+    error ??
+    (exitCode === null
+      ? `This goes on in the terminal ${id}.`
+      : exitCode !== 0 && `It has ended with the exit code ${exitCode}.`);
+  return [text || (exitCode === 0 && "Done, without a word."), state && `[${state}]`]
+    .filter(Boolean)
+    .join("\n\n");
+}
