@@ -1,10 +1,11 @@
 // @vitest-environment happy-dom
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { InstalledExtension } from "#platform/browser-engine/contract.ts";
 import { pagesOf } from "../browser/testing.ts";
 import { servingShell } from "../testing.ts";
 import { ExtensionPopup, placeOf } from "./extension-popup.ts";
 import type { PopupWord } from "./popup-scripts.ts";
+import { pressExtensionAction } from "./press-action.ts";
 
 const button = { x: 600, y: 50, width: 28, height: 28 };
 const window = { width: 800, height: 500 };
@@ -38,6 +39,7 @@ test("a popup shows once its size is known, follows it, and goes with what the u
       extension: { extensionId: "a" } as InstalledExtension,
       url: "chrome-extension://a/popup.html",
       anchor: button,
+      onShow() {},
       onClose: () => closed.push("closed"),
     });
     const page = host.windows.pages().findLast(({ role }) => role === "extension");
@@ -54,6 +56,7 @@ test("a popup shows once its size is known, follows it, and goes with what the u
   first.size(300, 240);
   expect(first.view()?.getBounds()).toMatchObject({ width: 300, height: 240 });
   expect(host.windows.focusedPage()?.id).toBe(first.page?.id);
+  expect(shell.registry.fromWebContents(first.page)).toBe(shellWindow);
   first.tell({ type: "close" });
   expect([first.closed, first.page?.isDestroyed()]).toEqual([["closed"], true]);
 
@@ -64,4 +67,36 @@ test("a popup shows once its size is known, follows it, and goes with what the u
   expect(second.view()).toBeDefined();
   host.fire(shellWindow.window.page, "mouse-down");
   expect([second.closed, second.page?.isDestroyed()]).toEqual([["closed"], true]);
+});
+
+test("a double click opens one popup, and the next click closes it", async () => {
+  const { host, shell, openWindow } = servingShell();
+  const opened = await openWindow();
+  await pagesOf(opened).open("tab");
+  const url = "chrome-extension://a/popup.html";
+  const { extensions } = shell.browser.engine;
+  vi.spyOn(extensions, "handleActionClick").mockResolvedValue({
+    ok: true,
+    value: { popupUrl: url },
+  });
+  host.sessions
+    .fromPartition("persist:profile")
+    .handleScheme("chrome-extension", () => new Response("<p>Popup</p>"));
+  const placement = shell.browser.placements.placementFor("tab");
+  const extension = { browserExtensionId: "row", extensionId: "a" } as InstalledExtension;
+  const click = () => {
+    host.fire(opened.window.page, "mouse-down");
+    return pressExtensionAction(shell, placement, extension, button);
+  };
+  const popups = () => host.windows.pages().filter(({ role }) => role === "extension");
+
+  await Promise.all([click(), click()]);
+  expect(popups()).toHaveLength(1);
+  const size: PopupWord = { type: "size", width: 300, height: 200, isCanvasDark: false };
+  for (const page of popups()) host.fire(page, "told", JSON.stringify(size));
+  await click();
+  expect(popups()).toEqual([]);
+  host.clock.advance(1000);
+  await click();
+  expect(popups()).toHaveLength(1);
 });

@@ -21,12 +21,12 @@ interface PopupRequest {
   url: string;
   /** The button, in the window's page. */
   anchor: Rect;
+  onShow(): void;
   onClose(): void;
 }
 
 /** What an extension shows below its button, for as long as the user is at it. */
 export class ExtensionPopup {
-  readonly extension: InstalledExtension;
   private readonly view: View;
   private readonly disposers = new Disposers();
   private size: Size | null = null;
@@ -39,7 +39,6 @@ export class ExtensionPopup {
   ) {
     const { placement, extension, url } = request;
     const { shellWindow } = placement;
-    this.extension = extension;
     this.view = createExtensionView(shell, placement, extension.extensionId, {
       mainWorldScripts: [closeScript],
       besideScripts: [popupScript],
@@ -83,6 +82,7 @@ export class ExtensionPopup {
     this.view.setBounds(placeOf(anchor, this.size, window.getContentBounds()));
     if (this.isShown) return;
     this.isShown = true;
+    this.request.onShow();
     placement.shellWindow.addContentChild(this.view);
     this.disposers.add(
       focusReconciler.openExtensionPopup(this.view.page, placement.browserTabId, () =>

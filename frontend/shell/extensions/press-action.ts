@@ -9,7 +9,16 @@ import { ExtensionPopup } from "./extension-popup.ts";
 /** The press that begins a click has closed the popup already. */
 const samePressMs = 500;
 
-const popups = new WeakMap<ShellWindow, { popup: ExtensionPopup; closedAt?: number }>();
+interface Press {
+  browserExtensionId: string;
+  /** From the press on until there is something to see. */
+  isOpening: boolean;
+  popup: ExtensionPopup | null;
+  closedAt: number;
+}
+
+/** On the buttons of each window, the last one. */
+const presses = new WeakMap<ShellWindow, Press>();
 
 /** A second press on the button closes what the first has opened. */
 export async function pressExtensionAction(
@@ -18,35 +27,55 @@ export async function pressExtensionAction(
   extension: InstalledExtension,
   anchor: Rect,
 ) {
-  const { clock, browser } = shell;
-  const { partition, shellWindow, browserTabId } = placement;
-  const last = popups.get(shellWindow);
-  last?.popup.close();
-  const isSame = last?.popup.extension.browserExtensionId === extension.browserExtensionId;
-  if (isSame && clock.now - (last.closedAt ?? 0) < samePressMs) return;
+  const { clock, sidePanels } = shell;
+  const { shellWindow } = placement;
+  const { browserExtensionId } = extension;
+  const last = presses.get(shellWindow);
+  const isSame = last?.browserExtensionId === browserExtensionId;
+  // A double click means one.
+  if (isSame && last.isOpening) return;
+  last?.popup?.close();
+  if (isSame && clock.now - last.closedAt < samePressMs) return;
 
-  const { extensions } = browser.engine;
-  const click = { browserTabId };
-  const pressed = await extensions.handleActionClick(
-    partition,
-    extension.browserExtensionId,
-    click,
-  );
-  const { popupUrl: url } = unwrap(pressed);
-  if (!url) {
-    if (shell.sidePanels.opensOnActionClick(extension)) shell.sidePanels.open(placement, extension);
-    return;
-  }
-  const shown: { popup: ExtensionPopup; closedAt?: number } = {
-    popup: new ExtensionPopup(shell, {
+  const press: Press = {
+    browserExtensionId,
+    isOpening: true,
+    popup: null,
+    closedAt: Number.NEGATIVE_INFINITY,
+  };
+  presses.set(shellWindow, press);
+  const url = await askForPopup(shell, placement, browserExtensionId).catch((error) => {
+    press.isOpening = false;
+    throw error;
+  });
+  // The user may have pressed another one meanwhile.
+  if (url && presses.get(shellWindow) === press) {
+    press.popup = new ExtensionPopup(shell, {
       placement,
       extension,
       url,
       anchor,
-      onClose() {
-        shown.closedAt = clock.now;
+      onShow() {
+        press.isOpening = false;
       },
-    }),
-  };
-  popups.set(shellWindow, shown);
+      onClose() {
+        press.isOpening = false;
+        press.closedAt = clock.now;
+      },
+    });
+    return;
+  }
+  press.isOpening = false;
+  if (!url && sidePanels.opensOnActionClick(extension)) sidePanels.open(placement, extension);
+}
+
+/** Without a popup the extension hears of the press. */
+async function askForPopup(
+  { browser }: Shell,
+  { partition, browserTabId }: TabPlacement,
+  browserExtensionId: string,
+): Promise<string | null> {
+  const { extensions } = browser.engine;
+  const click = { browserTabId };
+  return unwrap(await extensions.handleActionClick(partition, browserExtensionId, click)).popupUrl;
 }

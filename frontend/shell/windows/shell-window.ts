@@ -190,7 +190,10 @@ export class ShellWindow {
 
   /** Whether a page is that of one of its views; its own is none. */
   ownsWebContents(id: number): boolean {
-    const views = this.viewManagers.flatMap((manager) => [...manager.views.values()]);
+    const managed = this.viewManagers.flatMap((manager) => [...manager.views.values()]);
+    // The popup of an extension comes and goes by itself.
+    const shown = this.window.isDestroyed() ? [] : this.window.content.children;
+    const views = [...managed, ...shown];
     const isInView = views.some(({ page }) => page.id === id && !page.isDestroyed());
     return isInView || this.overlays.host?.ownsWebContents(id) === true;
   }
