@@ -10,7 +10,7 @@ const keyCodes: Record<string, number> = {
 /** The Latin letters in whose places these lie. */
 const russianKeys: Record<string, string> = { с: "c", л: "k", д: "l", е: "t", ц: "w" };
 
-const modifierBits: Record<string, number> = { Control: 2, Shift: 8 };
+const modifierBits: Record<string, number> = { Alt: 1, Control: 2, Shift: 8 };
 
 /**
  * The driver types into a page of its choice. What is typed here goes to whichever page of the window has the keyboard,
@@ -44,8 +44,8 @@ export class DesktopKeyboard {
   }
 
   async down(chord: string) {
-    const [key = "", modifier] = chord.split("+").reverse();
-    const modifiers = modifierBits[modifier ?? ""] ?? 0;
+    const [key = "", ...held] = chord.split("+").reverse();
+    const modifiers = held.reduce((bits, name) => bits + (modifierBits[name] ?? 0), 0);
     const text = key.length === 1 && !modifiers ? key : undefined;
     await this.send({ type: text ? "keyDown" : "rawKeyDown", text, modifiers, ...describe(key) });
   }

@@ -3,6 +3,7 @@ import { recordOf, textOf } from "#shared/json.ts";
 import { browserTabIdForChromeTabId } from "#shared/types/chrome-tab-id.ts";
 import type { TabPlacement } from "../browser/tab-placements.ts";
 import type { Shell } from "../shell.ts";
+import type { SidePanel } from "./browser-side-panel.ts";
 
 type Fields = Record<string, unknown>;
 
@@ -48,8 +49,12 @@ export class SidePanels {
     placement.shellWindow.browserSidePanel.open({ placement, extension, path });
   }
 
-  /** What an extension has set goes with its data. */
+  /** What an extension has set goes with its data, and its pages would write that again. */
   forget(extensionId: string) {
+    for (const { placement, extension } of this.panels) {
+      if (extension.extensionId !== extensionId) continue;
+      placement.shellWindow.browserSidePanel.closePanel(placement.browserTabId);
+    }
     this.behavior.delete(extensionId);
     for (const key of this.options.keys()) {
       if (key.startsWith(extensionId)) this.options.delete(key);
@@ -59,10 +64,7 @@ export class SidePanels {
   /** For when extensions of a partition have set other pages, run anew or run no longer. */
   refresh(partition: string) {
     const running = this.shell.browser.engine.extensions.listPartition(partition);
-    const panels = this.shell.registry
-      .getAll()
-      .flatMap(({ browserSidePanel }) => browserSidePanel.panels)
-      .filter(({ placement }) => placement.partition === partition);
+    const panels = this.panels.filter(({ placement }) => placement.partition === partition);
     for (const { placement, extension: last } of panels) {
       const { browserSidePanel } = placement.shellWindow;
       const extension = running.find(
@@ -72,6 +74,10 @@ export class SidePanels {
       if (path) browserSidePanel.open({ placement, extension, path });
       else browserSidePanel.closePanel(placement.browserTabId);
     }
+  }
+
+  private get panels(): SidePanel[] {
+    return this.shell.registry.getAll().flatMap(({ browserSidePanel }) => browserSidePanel.panels);
   }
 
   private close({ browserTabId, shellWindow }: TabPlacement, { extensionId }: InstalledExtension) {

@@ -49,7 +49,11 @@ export const ExtensionSidePanelHost = observer(function ExtensionSidePanelHost({
     return current ? bindNativeView(current, panels.viewOf(browserTabId)) : undefined;
   }, [panels, browserTabId]);
   return (
-    <Dock aria-label={t`Extension side panel`}>
+    <Dock
+      aria-label={t`Extension side panel`}
+      data-region="side-panel"
+      data-allow-shell-tab-focus="true"
+    >
       <Header>
         {panels.getOpenSidePanelForTab(browserTabId)?.title}
         <ToolbarButton label={t`Close`} onClick={() => panels.closeSidePanel(browserTabId)}>
