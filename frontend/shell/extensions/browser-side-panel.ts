@@ -10,6 +10,7 @@ import { PAGE_COLOR_SCRIPT } from "../views/page-scripts.ts";
 import { ViewManager } from "../views/view-manager.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
 import { createExtensionView, extensionPageUrl } from "./extension-view.ts";
+import { closeScript, tellCloseScript } from "./popup-scripts.ts";
 
 /** The worker of an extension may still be starting, or its process has ended. */
 const MAX_LOAD_ATTEMPTS = 4;
@@ -66,7 +67,10 @@ export class BrowserSidePanelManager extends ViewManager {
     this.byTab.set(browserTabId, panel);
     if (!isSame) {
       const { extensionId } = panel.extension;
-      const view = createExtensionView(this.shell, panel.placement, extensionId);
+      const view = createExtensionView(this.shell, panel.placement, extensionId, {
+        mainWorldScripts: [closeScript],
+        besideScripts: [tellCloseScript],
+      });
       this.takePanelView(browserTabId, view);
       this.tellClient();
     }
@@ -116,8 +120,13 @@ export class BrowserSidePanelManager extends ViewManager {
       // The user is at the tab beside which it lies.
       browserTabs.sendToRenderer("browser:onPageFocused", { tabId: browserTabId }),
     );
+    const leave = () => focusReconciler.leave(`sidePanel:${browserTabId}`);
     care.add(
-      view.page.on("tab-end", () => focusReconciler.leave(`sidePanel:${browserTabId}`)),
+      view.page.on("tab-end", leave),
+      // It hands on no key any more.
+      view.page.on("unresponsive", leave),
+      // Its only word is that it closes.
+      view.page.on("told", () => this.closePanel(browserTabId)),
       view.page.on("dom-ready", () => void this.matchCanvas(browserTabId, view.page)),
       view.page.on("render-process-gone", () => {
         const panel = this.byTab.get(browserTabId);

@@ -10,6 +10,9 @@ const closeEvent = "tovane-close-popup";
 /** Chromium closes only what a script has opened. Runs among the scripts of the extension. */
 export const closeScript = `window.close = () => void dispatchEvent(new Event("${closeEvent}"));`;
 
+/** Tells of that alone. Runs beside them. */
+export const tellCloseScript = `addEventListener("${closeEvent}", () => tellProgram('{"type":"close"}'));`;
+
 /** Runs beside them. A popup is as large as its content, and goes by Escape unless it has a use for that. */
 export const popupScript = `(${watchPopup})("${closeEvent}", ${popupRadius})`;
 

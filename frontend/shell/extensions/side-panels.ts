@@ -86,12 +86,11 @@ export class SidePanels {
       shellWindow.browserSidePanel.closePanel(browserTabId);
   }
 
-  /** Without a tab of its own choice, the extension means that in which the user was last. */
+  /** Without a tab of its own choice, the extension means the active one. */
   private targetOf(partition: string, browserTabId: string | undefined): TabPlacement {
-    const { placements } = this.shell.browser;
-    const found = browserTabId
-      ? placements.find(browserTabId)
-      : placements.lastFocusedIn(partition);
+    const { browser, extensions } = this.shell;
+    const active = extensions.windowOf(partition)?.browserTabs.activeTabIdIn(partition);
+    const found = browser.placements.find(browserTabId ?? active ?? "");
     if (found?.partition !== partition) throw new Error("No tab is open for the side panel");
     return found;
   }

@@ -239,7 +239,7 @@ test("a page beside a tab is what its extension has set last, and stays with the
   await sync(extensions);
   const pages = pagesOf(first, "home");
   await pages.open("tab");
-  host.fire(pages.viewOf("tab").page, "focus");
+  await pages.show("tab");
   const call = (method: string, payload: unknown = {}) =>
     shell.extensionRequests.forward({
       partition,
@@ -274,7 +274,7 @@ test("a page beside a tab is what its extension has set last, and stays with the
   const tabId = chromeTabIdFor("tab");
   await call("setOptions", { tabId, enabled: false });
   expect(viewIn(second)).toBeUndefined();
-  await expect(call("open")).rejects.toThrow("no side panel");
+  await expect(call("open", { tabId })).rejects.toThrow("no side panel");
   await call("setOptions", { tabId, enabled: true });
   await call("open", { tabId });
   expect(await urlIn(second)).toBe("chrome-extension://a/panel.html");

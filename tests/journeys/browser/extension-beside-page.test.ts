@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { DesktopKeyboard } from "../../helpers/desktop-keyboard.ts";
 import { panelsOf } from "../../helpers/page/panels.ts";
-import { button, emptyThread, messageBox, send } from "../../helpers/page/thread-pane.ts";
+import { button, emptyThread, send } from "../../helpers/page/thread-pane.ts";
 import { openAddresses, siteOn, webPage } from "../../helpers/page/web-pages.ts";
 import { journey } from "../journey.ts";
 
@@ -29,9 +29,13 @@ journey(
     await button(page, "Extensions").waitFor();
     await keyboard.press("Alt+Shift+s");
 
+    await button(page, "Maximize work area").click();
     await button(page, "Extensions").click();
-    const menu = (await panelsOf(page)).getByRole("dialog", { name: "Extensions" });
-    await menu.getByRole("group", { name: "Shelf" }).getByRole("button", { name: "Open" }).click();
+    const panels = await panelsOf(page);
+    const shelf = panels.getByRole("group", { name: "Shelf" });
+    await shelf.getByRole("button", { name: "Pin extension" }).click();
+    await panels.keyboard.press("Escape");
+    await button(page, "Shelf").click();
     await (await ownPage("popup.html")).getByText("Show beside the page").click();
     const panel = await ownPage("panel.html");
     const kept = panel.getByRole("listitem");
@@ -43,8 +47,7 @@ journey(
 
     await open("/form");
     await dock.waitFor({ state: "hidden" });
-    await page.reload();
-    await messageBox(page).waitFor();
+    await page.evaluate(() => location.reload()).catch(() => {});
     await page.getByRole("tab").first().click();
     await dock.waitFor();
     expect(await search.inputValue()).toBe("nothing");
@@ -58,7 +61,7 @@ journey(
 
     await page.getByRole("tab").first().click();
     await dock.waitFor();
-    await send(page, "[mock:extensions,none]");
+    await dock.getByRole("button", { name: "Close" }).click();
     await dock.waitFor({ state: "detached" });
   },
 );
