@@ -1,6 +1,7 @@
 import { listOf } from "#shared/json.ts";
 import type { RendererFocusState } from "#shared/types/focus.ts";
 import type { Clock } from "../clock.ts";
+import type { ViewManager } from "../views/view-manager.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
 
 /** So long the client may take to draw what comes in the place of a view. */
@@ -11,8 +12,9 @@ const drawingMs = 200;
  * comes in the place of another before the client has drawn anything, and none stays that it has forgotten.
  */
 export class ReportedViews {
-  /** The client may not know that they are hidden. */
+  // The client may not know that they are hidden.
   private readonly hiddenPreviews = new Set<string>();
+  private readonly hiddenPanels = new Set<string>();
   private stopTimer: (() => void) | null = null;
 
   constructor(
@@ -21,12 +23,15 @@ export class ReportedViews {
   ) {}
 
   syncBrowserVisibilityFromRendererState(state: RendererFocusState) {
-    const { browserTabs, appTabs, focusReconciler } = this.shellWindow;
+    const { browserTabs, appTabs, browserSidePanel, focusReconciler } = this.shellWindow;
     const { views, visibleTabIds, boundsByTabId } = browserTabs;
     const coming = listOf(state.visibleBrowserTabIds)
       .map(String)
       .filter((id) => views.has(id) && boundsByTabId.has(id) && !visibleTabIds.has(id));
     for (const id of coming) browserTabs.showView(id);
+    for (const id of listOf(state.visibleBrowserTabIds).map(String)) {
+      if (this.hiddenPanels.delete(id)) browserSidePanel.showView(id);
+    }
     for (const id of listOf(state.visibleAppPreviewIds).map(String)) {
       if (this.hiddenPreviews.delete(id)) appTabs.showView(id);
     }
@@ -44,16 +49,21 @@ export class ReportedViews {
   }
 
   private hideOthers({ browserTabId, ...state }: RendererFocusState) {
-    const { browserTabs, appTabs } = this.shellWindow;
+    const { browserTabs, appTabs, browserSidePanel } = this.shellWindow;
     // The client hides the active one itself when something covers it.
     const active = state.activeTabKind === "browser" ? [browserTabId] : [];
     const pages = new Set([...listOf(state.visibleBrowserTabIds), ...active]);
     for (const id of [...browserTabs.visibleTabIds]) if (!pages.has(id)) browserTabs.hideView(id);
     const previews = new Set(listOf(state.visibleAppPreviewIds));
-    for (const id of [...appTabs.visibleTabIds]) {
-      if (previews.has(id)) continue;
-      this.hiddenPreviews.add(id);
-      appTabs.hideView(id);
-    }
+    hideAllBut(previews, appTabs, this.hiddenPreviews);
+    hideAllBut(pages, browserSidePanel, this.hiddenPanels);
+  }
+}
+
+function hideAllBut(shown: ReadonlySet<unknown>, views: ViewManager, hidden: Set<string>) {
+  for (const id of [...views.visibleTabIds]) {
+    if (shown.has(id)) continue;
+    hidden.add(id);
+    views.hideView(id);
   }
 }
