@@ -51,6 +51,8 @@ export interface TabSignalsBridge {
   tabLifecycle: {
     freeze(tabId: string): Promise<boolean>;
     unfreeze(tabId: string): Promise<boolean>;
+    /** While its page is covered, that paints where nobody sees it, and the client has a picture in its place. */
+    cover(tabId: string, isCovered: boolean): Promise<void>;
   };
   tabSignals: { sample(tabId: string): Promise<TabNativeSignals | null> };
   /** For whoever looks into the running program. */

@@ -44,6 +44,7 @@ export function createViewApis(transport: BridgeTransport): ShellBridge {
     tabLifecycle: {
       freeze: (tabId) => request(transport, "tab:freeze", tabId),
       unfreeze: (tabId) => request(transport, "tab:unfreeze", tabId),
+      cover: (tabId, isCovered) => request(transport, "tab:cover", { tabId, isCovered }),
     },
     tabSignals: { sample: (tabId) => request(transport, "tab:nativeSignals", tabId) },
     debug: {

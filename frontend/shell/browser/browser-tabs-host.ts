@@ -18,6 +18,7 @@ const canvasColors = { dark: "#FF121212", light: "#FFFFFFFF" };
 export class BrowserTabsHost extends ViewManager {
   /** It fills the window, whose own page lies beneath. */
   private htmlFullScreenTabId: string | null = null;
+  private readonly coveredTabIds = new Set<string>();
 
   constructor(shell: Shell) {
     super(shell, "browser");
@@ -62,6 +63,27 @@ export class BrowserTabsHost extends ViewManager {
     return this.htmlFullScreenTabId === browserTabId;
   }
 
+  isCovered(browserTabId: string): boolean {
+    return this.coveredTabIds.has(browserTabId);
+  }
+
+  setCovered(browserTabId: string, isCovered: boolean) {
+    if (isCovered) this.coveredTabIds.add(browserTabId);
+    else this.coveredTabIds.delete(browserTabId);
+    this.reapply(browserTabId);
+  }
+
+  override showView(browserTabId: string) {
+    // It lies where it did, but begins to paint.
+    if (this.isCovered(browserTabId)) this.appliedBoundsByTabId.delete(browserTabId);
+    super.showView(browserTabId);
+  }
+
+  override suspendForShellReload(reason: string) {
+    this.coveredTabIds.clear();
+    super.suspendForShellReload(reason);
+  }
+
   /** A page that is opened anew lies where the last one did. */
   attachView(browserTabId: string, view: View) {
     const { focusReconciler } = this.shellWindow;
@@ -85,6 +107,7 @@ export class BrowserTabsHost extends ViewManager {
   /** The tab is gone for good, or lives in another window. */
   override forgetTab(browserTabId: string) {
     super.forgetTab(browserTabId);
+    this.coveredTabIds.delete(browserTabId);
     if (this.fillsWindow(browserTabId)) this.htmlFullScreenTabId = null;
   }
 

@@ -79,4 +79,10 @@ export function registerTabSignalRoutes(shell: Shell) {
     owner?.reapply(String(tabId));
     return Boolean(owner);
   });
+  calls.registerWindowIpc<{ tabId?: string; isCovered?: boolean }>(
+    "tab:cover",
+    ({ browserTabs }, _, { tabId, isCovered = false } = {}) => {
+      if (tabId) browserTabs.setCovered(tabId, isCovered);
+    },
+  );
 }

@@ -21,6 +21,8 @@ export interface ReconcileHost {
   readonly appliedBoundsByTabId: Map<string, Rect>;
   /** Such a view stays mute also while it shows. */
   isMutedByUser?(tabId: string): boolean;
+  /** The client has a picture in the place of this view alone. */
+  isCovered?(tabId: string): boolean;
   /** It has the whole window, whatever place the client's page has for it. */
   fillsWindow?(tabId: string): boolean;
 }
@@ -52,15 +54,17 @@ function applyViewState(host: ReconcileHost, tabId: string, view: View) {
   shellWindow.focusReconciler.reapply("view-shown");
 }
 
-/** It goes on painting, and so is there at once when the sidebar has slid away. */
+/** It goes on painting, and so is there at once when what covers it has gone. */
 function isBrieflyCovered(host: ReconcileHost, tabId: string): boolean {
   const { activeViewMuteSources, activeViewSuspended, visibleTabIds } = host;
-  return activeViewSuspended && activeViewMuteSources.size === 0 && visibleTabIds.has(tabId);
+  const isPeekedOver = activeViewSuspended && activeViewMuteSources.size === 0;
+  return visibleTabIds.has(tabId) && (isPeekedOver || host.isCovered?.(tabId) === true);
 }
 
 function wantBounds(host: ReconcileHost, tabId: string, view: View) {
   const bounds = host.boundsByTabId.get(tabId);
-  const onScreen = !host.activeViewSuspended && host.visibleTabIds.has(tabId);
+  const isOpen = !host.activeViewSuspended && !host.isCovered?.(tabId);
+  const onScreen = isOpen && host.visibleTabIds.has(tabId);
   if (onScreen && host.fillsWindow?.(tabId)) return { rect: wholeWindow(host), onScreen };
   if (bounds && onScreen) return { rect: bounds, onScreen };
   return { rect: parkedBounds(bounds ?? view.getBounds()), onScreen: false };

@@ -14,8 +14,9 @@ export class Switches {
     // Windows that are not shown yet have to paint.
     ["disable-backgrounding-occluded-windows", undefined],
     ["enable-features", "IsolatedWebApps,IsolatedWebAppDevMode,ControlledFrame"],
-    // The process that it keeps ready suits no partition of ours, and delays those that do.
-    ["disable-features", "SpareRendererForSitePerProcess"],
+    // The process that it keeps ready suits no partition of ours, and delays those that do. And in each process a thread
+    // would look for hangs, also in those of pages at rest, to tell nobody.
+    ["disable-features", "SpareRendererForSitePerProcess,EnableHangWatcher"],
   ]);
 
   constructor() {

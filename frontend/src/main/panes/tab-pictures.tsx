@@ -5,7 +5,7 @@ import { TabRestoreCover } from "./tab-restore-cover.tsx";
 export function TabPictures(props: TabPictureProps) {
   return (
     <>
-      <TabRestoreCover tabId={props.tab.id} />
+      <TabRestoreCover {...props} />
       <PeekSnapshotBackdrop {...props} />
     </>
   );

@@ -1,7 +1,9 @@
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
+import { createPortal } from "react-dom";
 import styled from "styled-components";
 import { runtime } from "../../runtime.ts";
+import type { TabPictureProps } from "./peek-snapshot-backdrop.tsx";
 
 const Cover = styled.div`
   position: absolute;
@@ -16,20 +18,23 @@ const Cover = styled.div`
   }
 `;
 
-/** The last picture of a tab lies over it until its content is there again. */
-export const TabRestoreCover = observer(function TabRestoreCover({ tabId }: { tabId: string }) {
+/** The last picture of a tab stands for its content until that is there again. */
+export const TabRestoreCover = observer(function TabRestoreCover({ tab, layer }: TabPictureProps) {
   const { lifecycle, snapshots } = runtime.tabs;
-  const state = lifecycle?.getSubject(tabId)?.state;
+  const key = runtime.tabs.snapshotKeyForTab(tab);
+  const state = lifecycle?.getSubject(key)?.state;
   const isNeeded = state === "restoring" || state === "suspending" || state === "suspended";
   const [isDrawn, setDrawn] = useState(isNeeded);
   if (isNeeded && !isDrawn) setDrawn(true);
-  const uri = isDrawn && snapshots.get(tabId)?.uri;
+  const uri = isDrawn && snapshots.get(key)?.uri;
   if (!uri) return null;
-  return (
+  const cover = (
     <Cover
       data-leaving={!isNeeded || undefined}
       style={{ backgroundImage: `url("${uri}")` }}
       onTransitionEnd={() => setDrawn(false)}
     />
   );
+  const place = layer.current?.querySelector("[data-webcontents-host]");
+  return place ? createPortal(cover, place) : cover;
 });

@@ -1,15 +1,21 @@
+import { when } from "mobx";
 import type { TabMessage } from "../../../types/browser-engine.ts";
 import type { TabNativeSignals } from "../../../types/tab-signals.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { waitAtMost } from "../../ground/db/time-limit.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
 import { TabLifecycleSubject } from "../../workspace/tabs/lifecycle/tab-lifecycle-subject.ts";
 import type { TabSignals } from "../../workspace/tabs/lifecycle/tab-signals.ts";
+import { nextFrameScript } from "../page-scripts/signals-script.ts";
 import type { DocumentName } from "../page-scripts/watch-signals.ts";
 import type { DesktopBrowserStore } from "../pages/desktop-browser-store.ts";
-import { forgetKeptPage, giveBackPage, keepPage } from "./kept-pages.ts";
+import { arrivalMs, forgetKeptPage, giveBackPage, keepPage } from "./kept-pages.ts";
 
 /** There is a pause between two songs. */
 const recentlyAudibleWindowMs = 60_000;
+
+/** After that a page shows as far as it has come. */
+const longestCoverMs = 2000;
 
 /** Of a page that has told nothing yet. */
 const unknownPageKB = 100_000;
@@ -101,12 +107,31 @@ export class BrowserTabLifecycleSubject extends TabLifecycleSubject {
     return true;
   }
 
+  /** Until the page has painted as it was, its last picture stands in its place. */
   protected async doRestore(from: "suspended" | "crashed"): Promise<void> {
     const { browser, id, runtime } = this;
+    await browser.coverView(id, true);
+    let isBack = Promise.resolve();
+    try {
+      await this.openAgain(from);
+      isBack = giveBackPage(runtime, id).catch(() => {});
+      const hasPainted = isBack.then(() => browser.executeJS(id, nextFrameScript));
+      await waitAtMost(longestCoverMs, hasPainted).catch(() => {});
+    } finally {
+      await browser.coverView(id, false);
+    }
+    await isBack;
+  }
+
+  private async openAgain(from: "suspended" | "crashed") {
+    const { browser, id } = this;
+    const page = browser.viewTabs.get(id);
+    const lastGeneration = page?.navigationGeneration;
     if (from === "crashed") await browser.reload(id);
-    else await browser.restoreView(id, browser.viewTabs.get(id)?.url ?? "");
-    if (!browser.hasLiveView(id)) throw new Error("The page could not be opened.");
-    await giveBackPage(runtime, id).catch(() => {});
+    else await browser.restoreView(id, page?.url ?? "");
+    if (!page || !browser.hasLiveView(id)) throw new Error("The page could not be opened.");
+    const hasCome = () => page.navigationGeneration !== lastGeneration || page.failure !== null;
+    await when(hasCome, { timeout: arrivalMs }).catch(() => {});
   }
 
   /** Of a private page nothing is stored. */

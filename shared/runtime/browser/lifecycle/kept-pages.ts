@@ -12,7 +12,7 @@ const keptPageCapKB = 100;
 const answerMs = 10_000;
 
 /** So long a page may take to come to the address that something was kept of, by way of others. */
-const arrivalMs = 30_000;
+export const arrivalMs = 30_000;
 
 /** What the user would miss if the page were opened anew. Null for one that hangs. */
 export async function readPage(

@@ -24,12 +24,16 @@ async function openPages() {
 }
 
 test("a page is ended when it is unloaded, and comes back with its tab", async () => {
-  const { calls, id, lifecycle, page, pageTab, tabs } = await openPages();
+  const { calls, id, lifecycle, page, pageTab, requests, tabs, tell } = await openPages();
   expect(await lifecycle.forceDiscard(id)).toBe(true);
   expect([page.isLive, calls.at(-1)]).toEqual([false, "lifecycle.discard"]);
   tabs.setActiveTab(pageTab(0).id);
+  await vi.waitFor(() => expect(page.isLive).toBe(true));
+  const covers = () => requests.filter(({ name }) => name === "cover").length;
+  expect([lifecycle.getSubject(id)?.state, covers()]).toEqual(["restoring", 1]);
+  tell("onNavigated", { tabId: id, url: "https://a.test/", navigationGeneration: 2 });
   await vi.waitFor(() => expect(lifecycle.getSubject(id)?.state).toBe("live"));
-  expect(page.isLive).toBe(true);
+  expect(covers()).toBe(2);
   tabs.closeTab(pageTab(0).id, { force: true });
   await vi.waitFor(() => expect(lifecycle.getSubject(id)).toBeUndefined());
 });

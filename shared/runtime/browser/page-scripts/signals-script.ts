@@ -13,6 +13,10 @@ export const noteTypingScript = scriptFor((forms) => {
     document.addEventListener(type, ({ target }) => forms.noteTyping(target), true);
 }, null);
 
+/** Answers once what the page shows now has been painted. Out of sight none is. */
+export const nextFrameScript = `document.hidden || new Promise((resolve) =>
+  requestAnimationFrame(() => requestAnimationFrame(() => resolve(true))))`;
+
 /** Answers a `KeptPage`. */
 export const keepPageScript = scriptFor((forms) => forms.keep(), null);
 

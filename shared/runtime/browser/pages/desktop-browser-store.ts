@@ -317,6 +317,11 @@ export class DesktopBrowserStore extends WebPagesStore {
     this.views.get(browserTabId)?.showAgain();
   }
 
+  /** Meanwhile the page paints where nobody sees it. */
+  async coverView(browserTabId: string, isCovered: boolean): Promise<void> {
+    await this.bridge.cover?.(browserTabId, isCovered);
+  }
+
   /** The page goes. Its tab keeps where it has been. */
   async discardView(browserTabId: string): Promise<void> {
     await this.views.get(browserTabId)?.discard();
