@@ -33,6 +33,10 @@ export class InitialTabs {
       shellWindow.window.page.send("tab:genericAttached", payload);
   }
 
+  isHeardBy(shellWindow: ShellWindow): boolean {
+    return this.listening.has(shellWindow);
+  }
+
   flush(shellWindow: ShellWindow): TabAttachPayload[] {
     this.listening.add(shellWindow);
     return this.initialAttachedForWindow(shellWindow.id);

@@ -31,8 +31,7 @@ export function registerTabDragRoutes(shell: Shell) {
     return tabDrags.setDragTarget(window, target?.paneId);
   });
   calls.handle("tab:cancelDrag", () => tabDrags.cancelDrag());
-  // The source window still has the time to store them.
-  host.app.on("before-quit", () => tabDrags.cancelDrag());
+  host.app.on("before-quit", () => tabDrags.noteQuit());
 
   calls.handle("tab:flushPendingAttached", ({ sender }) => {
     const window = calls.resolveWindow(sender);

@@ -166,25 +166,27 @@ test("tabs return to their places when the drag is given up, or their page loads
   expect(await source.tabs.flushPendingAttached()).toMatchObject([restored]);
 });
 
-test("tabs in the user's hand outlast their window, with their pages", async () => {
-  const { shell, source, target, movePointer, drag } = await openWindows();
-  const { open, viewOf } = pagesOf(source);
-  await open("a");
-  const { page } = viewOf("a");
-  await drag(webTab("a"));
-  await movePointer(300, 110);
-  source.window.close();
-  const [, opened, ...others] = shell.registry.getAll();
-  expect([target.heard, others, page.isDestroyed()]).toEqual([[], [], false]);
-  expect(shell.initialTabs.initialAttachedForWindow(opened?.id ?? "")).toHaveLength(1);
-  // Nor do they go with one whose page has never loaded.
-  opened?.window.close();
-  expect(target.heard).toMatchObject([["attached", { tabs: [{ tovaneTabId: "tab a" }] }]]);
-  expect([target.shellWindow.browserTabs.views.has("a"), page.isDestroyed()]).toEqual([
-    true,
-    false,
-  ]);
-});
+test.each(["window", "program"])(
+  "tabs in the user's hand outlast their window, and the next one when that %s ends at once",
+  async (ending) => {
+    const { host, shell, source, target, movePointer, drag } = await openWindows();
+    const { open, viewOf } = pagesOf(source);
+    await open("a");
+    const { page } = viewOf("a");
+    await drag(webTab("a"));
+    await movePointer(300, 110);
+    source.window.close();
+    const [, opened, ...others] = shell.registry.getAll();
+    expect([target.heard, others, page.isDestroyed()]).toEqual([[], [], false]);
+    expect(shell.initialTabs.initialAttachedForWindow(opened?.id ?? "")).toHaveLength(1);
+    // Nor do they go with one whose page has never loaded.
+    if (ending === "window") opened?.window.close();
+    else host.app.quit();
+    expect(target.heard).toMatchObject([["attached", { tabs: [{ tovaneTabId: "tab a" }] }]]);
+    const hasPage = target.shellWindow.browserTabs.views.has("a") && !page.isDestroyed();
+    expect(hasPage).toBe(ending === "window");
+  },
+);
 
 test("a release that only the display sees ends the drag, and the next one brings its tabs back first", async () => {
   const { host, source, target, movePointer, drag } = await openWindows();

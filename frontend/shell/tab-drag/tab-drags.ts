@@ -101,15 +101,23 @@ export class TabDrags {
     this.passOn(shellWindow);
   }
 
-  /** A window may close before its page has loaded and taken its tabs. Another one of their space gets them. */
-  private passOn(closing: ShellWindow) {
+  /** What is on its way goes to windows whose pages still have the time to store it. */
+  noteQuit() {
+    this.cancelDrag();
     const { initialTabs, registry } = this.shell;
+    const [ready = [], opening = []] = [true, false].map((isReady) =>
+      registry.listByLastUse().filter((each) => initialTabs.isHeardBy(each) === isReady),
+    );
+    for (const shellWindow of opening) this.passOn(shellWindow, ready);
+  }
+
+  /** A window may close before its page has loaded and taken its tabs. Another one of their space gets them. */
+  private passOn(closing: ShellWindow, heirs = this.shell.registry.listByLastUse()) {
+    const { initialTabs } = this.shell;
     const { currentSpaceId, id } = closing;
-    const heir = registry
-      .listByLastUse()
-      .find(
-        (each) => each.currentSpaceId === currentSpaceId && !isOtherUser(this.shell, closing, each),
-      );
+    const heir = heirs.find(
+      (each) => each.currentSpaceId === currentSpaceId && !isOtherUser(this.shell, closing, each),
+    );
     if (!heir) return;
     for (const payload of initialTabs.takeBack(id)) {
       this.movePages(

@@ -1,4 +1,5 @@
 import type { PendingFileEdit } from "#shared/diff/edit-hunk.ts";
+import type { TextPlace } from "#shared/runtime/files/open-file/tab/file-tab.ts";
 import type { PictureGate } from "../../components/picture-gate.ts";
 
 /** A file that the document shows or names from now on, though it may still be on its way. */
@@ -9,6 +10,12 @@ export interface AddedFile {
   address: string;
   /** Answers whether it has come to its place. */
   arrival: Promise<boolean>;
+}
+
+export interface OpenDocument {
+  /** `edge` is where its view begins, in pixels from the top of the page. */
+  readPlace(edge: number): TextPlace;
+  showPlace(place: TextPlace): void;
 }
 
 export interface DocumentProps {
@@ -25,6 +32,8 @@ export interface DocumentProps {
   /** It is as high as its text, and stands in something that scrolls. */
   scrollWithParent?: boolean;
   onSave?(): void;
+  /** Null once it is closed. */
+  onOpened?(document: OpenDocument | null): void;
   /** What the agent has changed in the text. */
   pendingEdits?: readonly PendingFileEdit[];
   /** Leads to the conversation of such a change. */

@@ -3,6 +3,7 @@ import { Dropcursor, Gapcursor, Placeholder, TrailingNode, UndoRedo } from "@tip
 import { Fragment, type Node } from "@tiptap/pm/model";
 import { EditorState, TextSelection } from "@tiptap/pm/state";
 import { action, computed, observable, observableRef, runInAction } from "mobx";
+import type { TextPlace } from "#shared/runtime/files/open-file/tab/file-tab.ts";
 import { pickFiles } from "#shared/runtime/ground/page/pick-files.ts";
 import { type ChipSlot, mentionNode } from "../extensions/mention-node.ts";
 import type { MentionActions } from "../field.ts";
@@ -11,7 +12,7 @@ import { AgentEditMarks, drawnAgentEdits } from "./agent-edit-marks.ts";
 import { DocumentFiles } from "./document-files.ts";
 import { documentKeys, typeInEmptyLine } from "./document-keys.ts";
 import { documentPaste } from "./document-paste.ts";
-import { type DocumentProps, isEditable } from "./document-props.ts";
+import { type DocumentProps, isEditable, type OpenDocument } from "./document-props.ts";
 import { findHeading } from "./find-heading.ts";
 import { compareDocuments } from "./markdown/compare-documents.ts";
 import { documentNodes } from "./markdown/document-nodes.ts";
@@ -21,7 +22,7 @@ import { replaceDocument } from "./replace-document.ts";
 import { TaskItemWithCheckbox } from "./task-item.ts";
 
 /** A document that is open in an editor. It and the markdown text of its owner are always the same. */
-export class DocumentSession {
+export class DocumentSession implements OpenDocument {
   readonly chips = observable.set<ChipSlot>([], { deep: false });
   readonly popup = new MentionPopup(() => ({ mentionActions: this.mentionActions }));
   readonly editor: Editor;
@@ -120,10 +121,12 @@ export class DocumentSession {
   @action mount(element: HTMLElement) {
     this.editor.mount(element);
     this.isMounted = true;
+    this.props.onOpened?.(this);
   }
 
   @action unmount() {
     this.isMounted = false;
+    this.props.onOpened?.(null);
     this.marks.stop();
     this.editor.unmount();
   }
@@ -148,6 +151,25 @@ export class DocumentSession {
     view.dispatch(tr.setSelection(TextSelection.near(doc.resolve(position))));
     const element = view.nodeDOM(position);
     if (element instanceof Element) element.scrollIntoView({ block: "start" });
+  }
+
+  readPlace(edge: number): TextPlace {
+    const { view } = this.editor;
+    const { anchor, head } = view.state.selection;
+    const { left, width } = view.dom.getBoundingClientRect();
+    const top = view.posAtCoords({ left: left + width / 2, top: edge + 1 })?.pos ?? 0;
+    return { anchor, head, top };
+  }
+
+  showPlace({ anchor, head, top }: TextPlace) {
+    const { view } = this.editor;
+    const { doc, tr } = view.state;
+    const at = (position: number) => doc.resolve(Math.min(position, doc.content.size));
+    view.dispatch(tr.setSelection(TextSelection.between(at(anchor), at(head))));
+    const { node } = view.domAtPos(at(top).pos);
+    const element = node instanceof Element ? node : node.parentElement;
+    // At the very top lies the edge of the page too.
+    if (top > 0) element?.scrollIntoView({ block: "start" });
   }
 
   private get mentionActions(): MentionActions {

@@ -5,6 +5,7 @@ import styled from "styled-components";
 import { mergePendingEdits } from "#shared/diff/merge-pending-edits.ts";
 import type { FileTab } from "#shared/runtime/files/open-file/tab/file-tab.ts";
 import { useFindBar } from "../../components/find/use-find-bar.ts";
+import type { OpenDocument } from "../../editor/document/document-props.ts";
 import { runtime } from "../../runtime.ts";
 import { HtmlPreviewFinder } from "../find/html-preview-finder.ts";
 import { FileHeader } from "../header/file-header.tsx";
@@ -70,6 +71,12 @@ const FileDocument = observer(function FileDocument({ tab }: { tab: FileTab }) {
       tab.setFindAdapter(null);
     };
   }, [tab]);
+  const goOn = (document: OpenDocument | null) => {
+    tab.readPlace =
+      document && (() => document.readPlace(box.current?.getBoundingClientRect().top ?? 0));
+    if (document && tab.placeToShow) document.showPlace(tab.placeToShow);
+    tab.placeToShow = null;
+  };
   return (
     <Scroller ref={box} data-allow-shell-tab-focus="true">
       <Column>
@@ -81,6 +88,7 @@ const FileDocument = observer(function FileDocument({ tab }: { tab: FileTab }) {
           label={content.fileName}
           placeholder={t`Write markdown content...`}
           onSave={handleSave}
+          onOpened={goOn}
           pendingEdits={pendingEdits}
           onThreadOpen={openThread}
           heading={tab.headingTarget}

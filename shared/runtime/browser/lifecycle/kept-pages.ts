@@ -11,16 +11,30 @@ const keptPageCapKB = 100;
 /** A page that does not answer by then stands still, and has nothing to tell. */
 const answerMs = 10_000;
 
+/** The user already holds the tab. */
+const packingMs = 1000;
+
 /** So long a page may take to come to the address that something was kept of, by way of others. */
 export const arrivalMs = 30_000;
 
 /** What the user would miss if the page were opened anew. Null for one that hangs. */
-export async function readPage(
+async function readPage(
   { browser }: Pick<AppRuntime, "browser">,
   browserTabId: string,
+  longestMs = answerMs,
 ): Promise<KeptPage | null> {
-  const answer = await waitAtMost(answerMs, browser.executeJS(browserTabId, keepPageScript));
+  const answer = await waitAtMost(longestMs, browser.executeJS(browserTabId, keepPageScript));
   return answer.isLate ? null : (answer.value as KeptPage);
+}
+
+/** For a page that is about to leave its window. Of one that is not loaded, or hangs, it is what was kept last. */
+export async function packPage(
+  runtime: Pick<AppRuntime, "browser" | "db">,
+  browserTabId: string,
+): Promise<KeptPage | null> {
+  const isLive = runtime.browser.hasLiveView(browserTabId);
+  const page = isLive && (await readPage(runtime, browserTabId, packingMs).catch(() => null));
+  return page || findKeptPage(runtime, browserTabId);
 }
 
 /** Notes that for when the page is opened again. */
@@ -59,15 +73,23 @@ async function storePage(
 
 /** Once, and only to the address that it came from. Resolves when the page is as it was. */
 export async function giveBackPage(runtime: AppRuntime, browserTabId: string): Promise<void> {
-  const [row] = await runtime.db.getAll(...selectKeptPage(browserTabId));
-  if (!row) return;
-  const isOver = await enterKept(runtime, browserTabId, {
+  const kept = await findKeptPage(runtime, browserTabId);
+  const isOver = kept && (await enterKept(runtime, browserTabId, kept));
+  if (isOver) await forgetKeptPage(runtime, browserTabId);
+}
+
+async function findKeptPage(
+  { db }: Pick<AppRuntime, "db">,
+  browserTabId: string,
+): Promise<KeptPage | null> {
+  const [row] = await db.getAll(...selectKeptPage(browserTabId));
+  if (!row) return null;
+  return {
     url: String(row.url),
     scrollY: Number(row.scroll_y),
     fields: JSON.parse(String(row.form_values)),
     focused: row.active_element_selector as string | null,
-  });
-  if (isOver) await forgetKeptPage(runtime, browserTabId);
+  };
 }
 
 /** False when it is to be tried again the next time. */

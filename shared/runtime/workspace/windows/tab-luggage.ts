@@ -6,6 +6,7 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import type { KeptPage } from "../../browser/page-scripts/page-forms.ts";
 import type { EditorMode } from "../../files/open-file/file-content.ts";
 import type { TextPlace } from "../../files/open-file/tab/file-tab.ts";
+import { fetchCode } from "../../ground/page/fetch-code.ts";
 import type { OpenTab } from "../tabs/open-tab.ts";
 
 // Drafts and the unsaved text of files lie where all windows find them. This is for what only its tab has.
@@ -23,13 +24,14 @@ export async function packTabs(runtime: AppRuntime, tabs: readonly OpenTab[]): P
 }
 
 export async function packTab(runtime: AppRuntime, tab: OpenTab): Promise<TabLuggage> {
-  const list = runtime.panes.getTabStoreByTabId(tab.id);
-  if (list?.dormantTabIds.has(tab.id)) return { isDormant: true };
+  const isDormant = runtime.panes.getTabStoreByTabId(tab.id)?.dormantTabIds.has(tab.id);
   if (tab.type === "browser") {
     const text = tab.isAddressTyped ? tab.inputUrl : undefined;
     // One that has crashed would only let the user wait.
-    return { text, page: tab.showsPage ? await readWebPage(runtime, tab.browserTabId) : null };
+    const page = tab.showsPage ? await packWebPage(runtime, tab.browserTabId) : null;
+    return { isDormant, text, page };
   }
+  if (isDormant) return { isDormant };
   if (tab.type === "app") {
     return { page: await runtime.appViews?.readPage({ tabId: tab.id }) };
   }
@@ -65,10 +67,8 @@ export function unpackTab(runtime: AppRuntime, tab: OpenTab, luggage: TabLuggage
 /** Only the program has web pages, so no other client downloads this. */
 const loadPageCode = () => import("../../browser/lifecycle/kept-pages.ts");
 
-async function readWebPage(runtime: AppRuntime, browserTabId: string): Promise<KeptPage | null> {
-  // What one that is not loaded had is in the database.
-  if (!runtime.browser.hasLiveView(browserTabId)) return null;
-  return (await loadPageCode()).readPage(runtime, browserTabId).catch(() => null);
+async function packWebPage(runtime: AppRuntime, browserTabId: string): Promise<KeptPage | null> {
+  return (await fetchCode(loadPageCode)).packPage(runtime, browserTabId).catch(() => null);
 }
 
 async function unpackWebPage(runtime: AppRuntime, browserTabId: string, page: KeptPage) {

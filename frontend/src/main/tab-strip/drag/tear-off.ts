@@ -1,4 +1,5 @@
 import { observableRef, runInAction } from "mobx";
+import { failureText } from "#shared/runtime/ground/api/failure-text.ts";
 import { Disposers } from "#shared/runtime/ground/stores/disposers.ts";
 import type { OpenTab } from "#shared/runtime/workspace/tabs/open-tab.ts";
 import type { TabsStore } from "#shared/runtime/workspace/tabs/tabs-store.ts";
@@ -36,6 +37,7 @@ export class TearOff {
     const pointer = new PointerFollower(this.bridge);
     const hasLeft = await this.leave(tabs, drag.floating.current).catch((error) => {
       console.error("[tab-drag] the tabs stay in their window:", error);
+      runtime.toast.error(failureText(error));
       return false;
     });
     drag.abort();

@@ -48,9 +48,9 @@ export class FileTab extends SearchableTab implements AsksBeforeClosing {
   @observableRef accessor lineTarget: LineTarget | null = null;
   /** What a link calls the heading of a document that is to be shown next. */
   @observable accessor headingTarget: string | null = null;
-  /** Null while no code editor shows the file. */
+  /** Null while no editor shows the file. */
   readPlace: (() => TextPlace) | null = null;
-  /** Where the next code editor begins: the tab comes from another window. */
+  /** Where the next editor begins: the tab comes from another window. */
   placeToShow: TextPlace | null = null;
   @observable accessor pendingClose = false;
   /** Its folder has left the drive, so the text can't be saved there. */
