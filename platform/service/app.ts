@@ -151,6 +151,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   }
 
   const app = new Hono<ServiceEnv>();
+  parts.userRequests.answer = (request) => app.fetch(request);
   const fileHosts = fileHostApp(parts);
   const previews = previewHostApp(parts);
   const releasedApps = appHost(parts);

@@ -68,6 +68,7 @@ import { SupportConversations } from "./support/support-conversations.ts";
 import { Callers } from "./sync/callers.ts";
 import { SyncStreams } from "./sync/streams.ts";
 import { SyncedRows } from "./sync/synced-rows.ts";
+import { UserRequests } from "./user-requests.ts";
 import { Vault } from "./vault/vault.ts";
 
 /** What a service is given. */
@@ -154,6 +155,7 @@ export interface ServiceParts extends ServiceBasis {
   tools: ToolChannel;
   transcripts: Transcripts;
   trash: EntryTrash;
+  userRequests: UserRequests;
   users: Users;
   vault: Vault;
 }
@@ -229,6 +231,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
   });
   const pageUrl = `${settings.samplesUrl}/result.html`;
   const browsers = new BrowserRows(database, rows, clock, pageUrl);
+  const tokens = new Tokens(database, clock, settings.tokenSeconds);
   const tools = new ToolChannel(spaces, devices, clock);
   const terminals = new Terminals({
     ...basis,
@@ -352,10 +355,11 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     streams: new SyncStreams(database, rows, callers, clock),
     supportConversations: new SupportConversations(database, clock),
     terminals,
-    tokens: new Tokens(database, clock, settings.tokenSeconds),
+    tokens,
     tools,
     transcripts: new Transcripts(),
     trash,
+    userRequests: new UserRequests(tokens),
     users,
     vault,
   };

@@ -9,6 +9,7 @@ import type { CallEffect, SurroundingParts } from "../conversation/agent/surroun
 import type { UserMessage } from "../conversation/rows/message-rows.ts";
 import { refuseLongName } from "../long-names.ts";
 import { parseJson } from "../parse-json.ts";
+import { Refusal } from "../refusal.ts";
 import { type AutomationPrompt, automationPrompt } from "./automation-prompt.ts";
 import { changedAutomation, needsTime } from "./changed-automation.ts";
 
@@ -51,10 +52,10 @@ export class AutomationCalls {
   private create(input: CallInput): ToolOutput {
     const { clock, rows } = this.parts.service;
     const { id: messageId, spaceId, threadId, userId } = this.message;
-    if (!input.name) throw new Error("An automation needs a name.");
+    if (!input.name) throw new Refusal(422, "An automation needs a name.");
     refuseLongName(input.name);
     const schedule = this.scheduleOf(input);
-    if (!schedule) throw new Error("An automation needs a schedule.");
+    if (!schedule) throw new Refusal(422, "An automation needs a schedule.");
     const agentId = rows.read("threads", threadId)?.agent_id ?? null;
     // A step that is played again after a restart makes no second one.
     const id = deterministicUuid(messageId, `automation ${input.name}`);
@@ -87,7 +88,7 @@ export class AutomationCalls {
       ...(isRewritten && { config: configOf({ ...storedConfigOf(before), ...input.config }) }),
       updated_at: now,
     };
-    if (input.enabled && needsTime(after, now)) throw new Error(timeHasPassed);
+    if (input.enabled && needsTime(after, now)) throw new Refusal(422, timeHasPassed);
     const { userId } = this.message;
     rows.write("automations", String(before.id), changedAutomation({ userId, before, after, now }));
     return this.outputOf(String(before.id));
@@ -142,7 +143,7 @@ export class AutomationCalls {
        ORDER BY created_at DESC LIMIT 1`,
       [this.message.spaceId, id, id, name],
     );
-    if (!automation) throw new Error("There is no such automation.");
+    if (!automation) throw new Refusal(422, "There is no such automation.");
     return automation as SqlRow;
   }
 
@@ -150,13 +151,13 @@ export class AutomationCalls {
   private scheduleOf({ run_at, schedule, schedule_timezone }: CallInput): SqlRow | null {
     const now = this.parts.service.clock.now();
     if (run_at !== undefined) {
-      if (run_at <= now) throw new Error(timeHasPassed);
+      if (run_at <= now) throw new Refusal(422, timeHasPassed);
       return { schedule_kind: "once", schedule: "", run_at, schedule_timezone: null };
     }
     if (schedule === undefined) return null;
     const timezone = schedule_timezone ?? this.timezone;
     if (nextRunTime(schedule, now, timezone) === null) {
-      throw new Error(`"${schedule}" never comes due.`);
+      throw new Refusal(422, `"${schedule}" never comes due.`);
     }
     return { schedule_kind: "cron", schedule, run_at: null, schedule_timezone: timezone };
   }
@@ -182,7 +183,7 @@ function storedConfigOf({ config }: SqlRow): object | null {
 
 function promptOf(config: unknown): AutomationPrompt {
   const prompt = automationPrompt(config);
-  if (!prompt) throw new Error("An automation needs a prompt.");
+  if (!prompt) throw new Refusal(422, "An automation needs a prompt.");
   return prompt;
 }
 

@@ -16,6 +16,11 @@ export function obstacleToCaller(): string | null {
   return obstacles.getStore() ?? null;
 }
 
+/** Whether it has been found out who is being served. */
+export function hasKnownCaller(): boolean {
+  return obstacles.getStore() !== undefined;
+}
+
 /** For what somebody has asked of a computer. */
 export function requireReach(): void {
   const obstacle = obstacleToCaller();

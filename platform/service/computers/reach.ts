@@ -5,6 +5,7 @@ import type { ServiceEnv } from "../env.ts";
 import { isFromThisMachine } from "../origins.ts";
 import { Refusal } from "../refusal.ts";
 import { ownerOfPeer } from "./connection-owner.ts";
+import { hasKnownCaller, obstacleToCaller } from "./current-caller.ts";
 
 /** Who may reach computers by this service: callers on its machine, nobody, or every member from anywhere. */
 export const COMPUTER_ACCESS = ["local", "off", "anyone"] as const;
@@ -36,7 +37,11 @@ export async function obstacleToComputers(
 }
 
 export async function refuseOutsiders(access: ComputerAccess, c: Context<ServiceEnv>) {
-  const obstacle = await obstacleToComputers(access, c.env?.incoming);
+  // Without a connection of its own it is asked for somebody who is known.
+  const isKnown = !c.env?.incoming && hasKnownCaller();
+  const obstacle = isKnown
+    ? obstacleToCaller()
+    : await obstacleToComputers(access, c.env?.incoming);
   if (obstacle) throw new Refusal(403, obstacle);
 }
 

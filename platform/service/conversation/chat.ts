@@ -43,6 +43,7 @@ export function startChat(service: ServiceParts, follower: MessageFollower): Cha
     changes: new ChangeRecorder(service),
     search: new ThreadSearch(database, service.rows),
     post: (userId, message) => conversations.post(userId, message),
+    stop: (userId, threadId) => conversations.stop(userId, threadId),
     runEnd: (threadId) => recorder.nextEnd(threadId),
   };
   const queue = new TurnQueue({ around, recorder, timers }, rows, ledger);

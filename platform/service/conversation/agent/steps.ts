@@ -58,6 +58,8 @@ export interface ChildThread {
   message: string;
   /** A checklist in markdown. */
   taskPlan?: string;
+  /** In place of the agent that starts it. */
+  agentId?: string;
 }
 
 /** The turn ends as failed. When the user lets it go on, the steps after this one are played. */

@@ -42,6 +42,8 @@ export interface SurroundingParts {
   changes: ChangeRecorder;
   rows: ChatRows;
   search: ThreadSearch;
+  /** Ends what the agent does in a thread of this user. */
+  stop(userId: string, threadId: string): void;
   /** Posts a message as its user would. */
   post(userId: string, message: StreamRequestBody): void;
   /** Settles when the agent has answered in a thread, or asks there. */
@@ -126,12 +128,13 @@ export class Surroundings {
   }
 
   /** Answers the id of the new thread. */
-  startChild({ title, message, taskPlan }: ChildThread): string {
+  startChild({ title, message, taskPlan, agentId }: ChildThread): string {
     const childId = randomUUID();
     this.parts.service.database.transaction(() => {
       this.parts.rows.threads.createChild(this.message.threadId, childId, {
         title,
         task_plan: taskPlan ?? null,
+        ...(agentId && { agent_id: agentId }),
       });
       this.parts.post(this.message.userId, { threadId: childId, content: message });
     });

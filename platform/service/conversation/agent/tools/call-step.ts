@@ -23,6 +23,7 @@ export function stepOfCall(
     toolCallId,
     around,
     signal,
+    ask: (route, body) => parts.service.userRequests.ask(message.userId, route, body),
     tell: (meta) => {
       if (reply.openCall === call) reply.addMeta(call, meta);
     },

@@ -9,34 +9,34 @@ beforeAll(async () => {
 afterAll(() => anna.close());
 
 const run = (command: string, more = {}) =>
-  anna.use("terminal", { action: "run", command, ...more });
+  anna.ask("terminal", { action: "run", command, ...more });
 
 test("a command runs on the space's computer, and its whole output comes back", async () => {
   const words = "x".repeat(200);
   expect(await run(`echo ${words}; printf 'one\\rtwo\\n'; seq 300; exit 3`)).toBe(
     `${words}\ntwo\n${Array.from({ length: 300 }, (_, n) => n + 1).join("\n")}\n\n[It has ended with the exit code 3.]`,
   );
-  await anna.use("fs", { action: "write", path: "a/b.txt", content: "in the drive" });
+  await anna.ask("fs", { action: "write", path: "a/b.txt", content: "in the drive" });
   const [main] = anna.service.select("SELECT id FROM drive_items WHERE type = 'storage'");
   const container_drive_item_id = String(main?.id);
   expect(await run("cat b.txt", { container_drive_item_id, cwd: "a" })).toBe("in the drive");
 }, 60_000);
 
 test("a shell stays open for several calls", async () => {
-  const opened = await anna.use("terminal", { action: "create" });
+  const opened = await anna.ask("terminal", { action: "create" });
   const [, sessionId] = /terminal ([\w-]+)\./.exec(opened) ?? [];
-  await anna.use("terminal", { action: "write", sessionId, input: "A=42; cat" });
-  await anna.use("terminal", { action: "ctrl", sessionId, signal: "EOF" });
-  await anna.use("terminal", { action: "write", sessionId, input: "echo is $A; exit" });
-  expect(await anna.use("terminal", { action: "wait", sessionId })).toMatch(/is 42\s/);
-  expect(await anna.use("terminal", { action: "list" })).toBe("No terminal is open.");
+  await anna.ask("terminal", { action: "write", sessionId, input: "A=42; cat" });
+  await anna.ask("terminal", { action: "ctrl", sessionId, signal: "EOF" });
+  await anna.ask("terminal", { action: "write", sessionId, input: "echo is $A; exit" });
+  expect(await anna.ask("terminal", { action: "wait", sessionId })).toMatch(/is 42\s/);
+  expect(await anna.ask("terminal", { action: "list" })).toBe("No terminal is open.");
 }, 30_000);
 
 test("what takes long goes on in a terminal that others see, and a Stop ends what is waited for", async () => {
   const told = await run("sleep 3; echo done", { timeout: 1 });
   const [, sessionId] = /terminal ([\w-]+)\./.exec(told) ?? [];
   expect(told).toMatch(/^\[This goes on/);
-  expect(await anna.use("terminal", { action: "wait", sessionId, pattern: "done" })).toMatch(
+  expect(await anna.ask("terminal", { action: "wait", sessionId, pattern: "done" })).toMatch(
     /^done/,
   );
 

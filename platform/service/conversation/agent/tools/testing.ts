@@ -48,7 +48,7 @@ export class ToolUser {
   }
 
   /** Has the teammate make a call, and answers what came of it: a text, "asks: …" or "failed: …". */
-  async use(name: string, input: JsonRecord): Promise<string> {
+  async ask(name: string, input: JsonRecord): Promise<string> {
     await (await this.thread.post(`${name} ${JSON.stringify(input)}`)).read();
     return this.outcome;
   }
@@ -60,9 +60,9 @@ export class ToolUser {
     return this.outcome;
   }
 
-  /** As `use`, with all that is asked allowed. */
-  async useAllowed(name: string, input: JsonRecord): Promise<string> {
-    const outcome = await this.use(name, input);
+  /** As `ask`, with all that is asked allowed. */
+  async allow(name: string, input: JsonRecord): Promise<string> {
+    const outcome = await this.ask(name, input);
     return outcome.startsWith("asks: ") ? this.decide() : outcome;
   }
 

@@ -16,6 +16,8 @@ export interface CallContext {
   around: Surroundings;
   /** The user has stopped the turn. */
   signal: AbortSignal;
+  /** Asks a route such as "POST /spaces/…" in the name of the user. */
+  ask<Body>(route: string, body?: object): Promise<Body>;
   /** Tells the user's client something of a call that runs, such as the terminal that can be watched. */
   tell(meta: JsonRecord): void;
 }

@@ -1,0 +1,88 @@
+import { z } from "zod";
+import type { JsonRecord } from "#shared/types/chat.ts";
+import { AutomationCalls } from "../../../automations/automation-calls.ts";
+import { Refusal } from "../../../refusal.ts";
+import { action, type CallContext, type Tool, type ToolAction, type ToolAnswer } from "./tool.ts";
+
+const id = z.string().describe("The automation's id");
+const name = z.string().trim().min(1);
+const values = {
+  schedule: z.string().optional().describe('Five fields, as in "0 9 * * 1-5"'),
+  run_at: z
+    .string()
+    .optional()
+    .describe("In place of a schedule, for a single run: a time such as 2026-03-01T09:00:00+01:00"),
+  schedule_timezone: z.string().optional().describe("The user's, if it is left out"),
+};
+const config = z.object({
+  prompt: z.string().trim().min(1).describe("What a run asks, without this conversation to go by"),
+  quiet: z.boolean().optional().describe("Runs tell the user nothing unless there is need"),
+});
+
+function changing(about: string, values: JsonRecord): ToolAction {
+  return action({
+    about,
+    input: { id },
+    run: ({ id }, call) => carryOut({ ...values, id }, call),
+  });
+}
+
+export const automation: Tool = {
+  name: "automation",
+  about: "Prompts that run by themselves at set times.",
+  actions: {
+    create: action({
+      about: "makes one with a schedule or a `run_at`",
+      input: { name, ...values, config },
+      run: (input, call) => carryOut({ action: "create", ...input }, call),
+    }),
+    update: action({
+      about: "changes one",
+      input: { id, name: name.optional(), ...values, config: config.partial().optional() },
+      run: (input, call) => carryOut({ action: "update", ...input }, call),
+    }),
+    enable: changing("switches one on", { action: "update", enabled: true }),
+    disable: changing("switches one off", { action: "update", enabled: false }),
+    delete: changing("deletes one", { action: "delete" }),
+    run: changing("runs one now, and waits for its end", { action: "run" }),
+    list: action({
+      about: "all of the space",
+      input: {},
+      run(_, { service, message }) {
+        const found = service.database.all(
+          "SELECT * FROM automations WHERE space_id = ? ORDER BY name LIMIT 200",
+          [message.spaceId],
+        );
+        const lines = found.map(({ id, name, schedule, run_at, enabled }) => {
+          const time = schedule || new Date(Number(run_at)).toISOString();
+          return `${name} (${id}): ${time}${enabled === 0 ? ", off" : ""}`;
+        });
+        return { content: lines.join("\n") || "There is none.", total: lines.length };
+      },
+    }),
+    get: action({
+      about: "what one asks, and how its last run went",
+      input: { id },
+      run({ id }, { service, message }) {
+        const row = service.rows.read("automations", id);
+        if (row?.space_id !== message.spaceId) {
+          throw new Refusal(404, "There is no such automation.");
+        }
+        const { name, schedule, run_at, enabled, config, last_run_at, last_error } = row;
+        return JSON.stringify({ name, schedule, run_at, enabled, config, last_run_at, last_error });
+      },
+    }),
+  },
+};
+
+async function carryOut(
+  { run_at, ...input }: JsonRecord,
+  { around, message }: CallContext,
+): Promise<ToolAnswer> {
+  const time = run_at === undefined ? undefined : Date.parse(String(run_at));
+  if (Number.isNaN(time)) throw new Refusal(422, `"${run_at}" is no time.`);
+  const given = { ...input, ...(time !== undefined && { run_at: time }) };
+  const { error, output } = await new AutomationCalls(around.parts, message).carryOut(given);
+  if (error) throw new Refusal(422, error);
+  return output ?? {};
+}

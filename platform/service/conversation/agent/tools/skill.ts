@@ -1,0 +1,92 @@
+import { z } from "zod";
+import type { SqlRow } from "#shared/sync/engine.ts";
+import { SKILLS_FOLDER } from "../../../drive/skill-rows.ts";
+import { Refusal } from "../../../refusal.ts";
+import { fileHome } from "./file-home.ts";
+import { action, type CallContext, type Tool } from "./tool.ts";
+
+const name = z.string().trim().min(1);
+
+export const skill: Tool = {
+  name: "skill",
+  about: "Instructions of the space for jobs that come again.",
+  actions: {
+    load: action({
+      about: "reads one. Do so before you begin with what it is for",
+      input: { name },
+      async run({ name }, call) {
+        const { container_drive_item_id, file_path } = skillNamed(name, call);
+        const home = fileHome({ container_drive_item_id: String(container_drive_item_id) }, call);
+        const content = await home.read(String(file_path));
+        if (!content) throw new Refusal(404, `The file of "${name}" is missing.`);
+        return new TextDecoder().decode(content);
+      },
+    }),
+
+    create: action({
+      about: "writes down how a job is done",
+      input: {
+        name,
+        description: z.string().trim().min(1).describe("When to use it, in one sentence"),
+        content: z.string().trim().min(1).describe("The instructions, in markdown"),
+      },
+      async run({ name, description, content }, call) {
+        if (find(name, call)) throw new Refusal(409, `There is a skill "${name}" already.`);
+        const folder = name
+          .toLowerCase()
+          .replace(/[^\p{L}\p{N}]+/gu, "-")
+          .replace(/^-|-$/g, "");
+        const path = `${SKILLS_FOLDER}/${folder || "skill"}/SKILL.md`;
+        const home = fileHome({}, call);
+        if (await home.info(path)) throw new Refusal(409, `${path} is there already.`);
+        const head = ["name", name, "description", description].map((text) =>
+          text.replace(/\s+/g, " "),
+        );
+        const text = `---\n${head[0]}: ${head[1]}\n${head[2]}: ${head[3]}\n---\n\n${content}\n`;
+        return { content: `Wrote ${path}`, ...(await home.write(path, Buffer.from(text))) };
+      },
+    }),
+
+    list: action({
+      about: "all of them",
+      input: {},
+      run(_, call) {
+        const lines = all(call).map(({ name, description, enabled }) => {
+          return `${name}${enabled === 0 ? " (off)" : ""}: ${description}`;
+        });
+        return { content: lines.join("\n") || "There is none.", total: lines.length };
+      },
+    }),
+
+    delete: action({
+      about: "deletes one. The user finds it in the trash",
+      input: { name },
+      run({ name }, call) {
+        const { container_drive_item_id, file_path } = skillNamed(name, call);
+        call.service.entries.delete({
+          spaceId: call.message.spaceId,
+          containerId: String(container_drive_item_id),
+          path: String(file_path).replace(/\/[^/]+$/, ""),
+        });
+        return `Deleted ${name}`;
+      },
+    }),
+  },
+};
+
+function all({ service, message }: CallContext): SqlRow[] {
+  return service.database.all(
+    "SELECT * FROM skills WHERE space_id = ? AND deleted_at IS NULL ORDER BY name",
+    [message.spaceId],
+  ) as SqlRow[];
+}
+
+function find(name: string, call: CallContext): SqlRow | undefined {
+  return all(call).find((row) => String(row.name).toLowerCase() === name.toLowerCase());
+}
+
+function skillNamed(name: string, call: CallContext): SqlRow {
+  const found = find(name, call);
+  if (found) return found;
+  throw new Refusal(404, `There is no skill "${name}".`);
+}

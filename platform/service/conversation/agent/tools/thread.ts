@@ -1,0 +1,135 @@
+import { z } from "zod";
+import { Refusal } from "../../../refusal.ts";
+import type { OwnedThread } from "../../rows/thread-rows.ts";
+import { action, type CallContext, type Tool } from "./tool.ts";
+
+const threadId = z.string();
+const maxListed = 50;
+const maxRead = 50;
+
+export const thread: Tool = {
+  name: "thread",
+  about:
+    "Conversations of their own, in which you or another agent work on a part of the job at the same time.",
+  actions: {
+    create: action({
+      about: "begins one with a message that says all that has to be known there",
+      input: {
+        title: z.string().trim().min(1),
+        message: z.string().trim().min(1),
+        taskPlan: z.string().optional().describe("A markdown checklist, shown to the user"),
+        agentId: z.string().optional().describe("Another agent, in place of yourself"),
+      },
+      run(child, call) {
+        const agent = child.agentId && call.service.rows.read("agents", child.agentId);
+        if (child.agentId && (!agent || agent.space_id !== call.message.spaceId)) {
+          throw new Refusal(404, "There is no such agent in this space.");
+        }
+        const childThreadId = call.around.startChild(child);
+        call.tell({ childThreadId });
+        return `Begun as the thread ${childThreadId}. Its answer comes by "wait".`;
+      },
+    }),
+
+    send: action({
+      about: "writes a message into a conversation, where it is answered",
+      input: { threadId, message: z.string().trim().min(1) },
+      run({ threadId, message }, call) {
+        const { userId } = otherThread(threadId, call);
+        call.around.parts.post(userId, { threadId, content: message });
+        return "Sent";
+      },
+    }),
+
+    list: action({
+      about: "the conversations that were begun from this one",
+      input: {},
+      run(_, { service, message }) {
+        const found = service.database.all(
+          `SELECT id, title, status FROM threads WHERE parent_thread_id = ?
+           ORDER BY created_at DESC LIMIT ${maxListed}`,
+          [message.threadId],
+        );
+        const lines = found.map(({ id, title, status }) => `${title} (thread ${id}): ${status}`);
+        return { content: lines.join("\n") || "There is none.", total: lines.length };
+      },
+    }),
+
+    read: action({
+      about: "the newest messages of a conversation",
+      input: { threadId, limit: z.int().min(1).max(maxRead).default(10) },
+      run: ({ threadId, limit }, call) => newestMessages(otherThread(threadId, call), limit, call),
+    }),
+
+    wait: action({
+      about: "waits until a conversation has its answer, and reads that",
+      input: { threadId, timeout: z.int().min(1).max(1800).default(600).describe("In seconds") },
+      async run({ threadId, timeout }, call) {
+        const thread = otherThread(threadId, call);
+        const isRunning = () =>
+          call.service.rows.read("threads", threadId)?.desired_stream === "running" &&
+          call.service.rows.read("threads", threadId)?.status !== "awaiting_action";
+        if (isRunning()) await endOrTimeout(threadId, timeout, call);
+        const { status } = call.service.rows.read("threads", threadId) ?? {};
+        const state = isRunning() ? "is still at work" : `is "${status}"`;
+        return `${newestMessages(thread, 1, call)}\n\n[This conversation ${state}.]`;
+      },
+    }),
+
+    stop: action({
+      about: "ends what goes on in a conversation",
+      input: { threadId },
+      run({ threadId }, call) {
+        const { userId } = otherThread(threadId, call);
+        call.around.parts.stop(userId, threadId);
+        return "Stopped";
+      },
+    }),
+
+    delete: action({
+      about: "deletes a conversation with all in it",
+      input: { threadId },
+      async run({ threadId }, call) {
+        const { userId } = otherThread(threadId, call);
+        await call.service.userRequests.upload(userId, {
+          table: "threads",
+          op: "DELETE",
+          id: threadId,
+        });
+        return "Deleted";
+      },
+    }),
+  },
+};
+
+function otherThread(threadId: string, { around, message }: CallContext): OwnedThread {
+  if (threadId === message.threadId) throw new Refusal(422, "This is the conversation itself.");
+  const thread = around.parts.rows.threads.owned(message.userId, threadId);
+  const { visibility } = around.parts.rows.threads.read(threadId) ?? {};
+  if (thread.spaceId === message.spaceId && visibility !== "incognito") return thread;
+  throw new Refusal(404, "There is no such thread.");
+}
+
+function newestMessages({ threadId }: OwnedThread, count: number, { service }: CallContext) {
+  const found = service.database.all(
+    `SELECT m.role, group_concat(s.content ->> 'text', char(10) ORDER BY s."order") AS text
+     FROM messages m JOIN segments s ON s.message_id = m.id AND s.type = 'text'
+     WHERE m.thread_id = ? GROUP BY m.id ORDER BY m.turn_order DESC, m.role = 'user' LIMIT ?`,
+    [threadId, count],
+  );
+  const texts = found.reverse().map(({ role, text }) => `${role}: ${text}`);
+  return texts.join("\n\n") || "Nothing has been said there yet.";
+}
+
+function endOrTimeout(threadId: string, timeout: number, { around, service, signal }: CallContext) {
+  return new Promise<void>((resolve) => {
+    const cancel = service.clock.after(timeout * 1000, resolve);
+    const end = () => {
+      cancel();
+      resolve();
+    };
+    signal.addEventListener("abort", end);
+    // What was said last is in the rows only after this.
+    void around.parts.runEnd(threadId).then(() => service.clock.after(0, end));
+  });
+}

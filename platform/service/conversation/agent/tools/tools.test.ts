@@ -1,0 +1,81 @@
+import { afterAll, beforeAll, expect, test } from "vitest";
+import type { JsonRecord } from "#shared/types/chat.ts";
+import { ToolUser } from "./testing.ts";
+
+let anna: ToolUser;
+beforeAll(async () => {
+  anna = await ToolUser.start();
+});
+afterAll(() => anna.close());
+
+/** What a call is called with, and what comes of it once the user has allowed it. "$id" is what the last answer has named. */
+type Calls = [input: JsonRecord, outcome: string | RegExp][];
+
+const calls: Record<string, Calls> = {
+  skill: [
+    [{ action: "create", name: "Tea", description: "For tea: always", content: "Boil." }, /^Wrote/],
+    [{ action: "list" }, "Tea: For tea: always"],
+    [{ action: "load", name: "tea" }, /\n\nBoil\.\n$/],
+    [{ action: "create", name: "Tea", description: "x", content: "x" }, /failed: .* already/],
+    [{ action: "delete", name: "Tea" }, "Deleted Tea"],
+    [{ action: "load", name: "Tea" }, 'failed: There is no skill "Tea".'],
+  ],
+  plan: [
+    [{ action: "set", path: "notes.md", content: "x" }, /failed: .*\.plan\.md/s],
+    [{ action: "set", path: "Plans/a.plan.md", content: "- [ ] A" }, "The plan is set."],
+    [{ action: "set", path: "Plans/b.plan.md" }, /failed: There is no file/],
+  ],
+  agent: [
+    [{ action: "create", name: "Ada", instructions: "Count." }, /Created Ada \(agent (.+)\)/],
+    [{ action: "create", name: "ada", instructions: "" }, /failed: .* already exists/],
+    [{ action: "update", agentId: "$id", instructions: "Add.", enabled: false }, "Changed"],
+    [{ action: "read", agentId: "$id" }, "Ada\n\nAdd."],
+    [{ action: "list" }, /Ada \(agent .*, off\)/],
+    [{ action: "delete", agentId: "$id" }, "Deleted Ada"],
+    [{ action: "read", agentId: "$id" }, /failed: There is no such agent/],
+  ],
+  automation: [
+    [{ action: "create", name: "Daily", config: { prompt: "Hi" } }, /failed: .* needs a schedule/],
+    [
+      { action: "create", name: "Daily", schedule: "0 9 * * *", config: { prompt: "Hi" } },
+      /"id":"([^"]+)","name":"Daily"/,
+    ],
+    [{ action: "disable", id: "$id" }, /"enabled":false/],
+    [{ action: "update", id: "$id", run_at: "soon" }, 'failed: "soon" is no time.'],
+    [{ action: "list" }, /^Daily \(.*\): 0 9 \* \* \*, off$/],
+    [{ action: "run", id: "$id" }, /"outcome":"success"/],
+    [{ action: "get", id: "$id" }, /Hi/],
+    [{ action: "delete", id: "$id" }, /"name":"Daily"/],
+  ],
+  thread: [
+    [{ action: "create", title: "Part", message: "Count the sheep" }, /the thread ([\w-]+)\./],
+    [{ action: "wait", threadId: "$id" }, /You have written: Count the sheep.*"idle"/s],
+    [{ action: "send", threadId: "$id", message: "And the goats" }, "Sent"],
+    [{ action: "wait", threadId: "$id" }, /You have written: And the goats/],
+    [{ action: "read", threadId: "$id", limit: 3 }, /^assistant.*user: And the goats/s],
+    [{ action: "stop", threadId: "$id" }, "Stopped"],
+    [{ action: "delete", threadId: "$id" }, "Deleted"],
+    [{ action: "read", threadId: "$id" }, "failed: There is no such thread."],
+  ],
+  space_search: [
+    [{ action: "messages", query: "sheep" }, /\(message (\S+) in the thread/],
+    [{ action: "message", messageId: "$id" }, /sheep/],
+    [{ action: "threads", query: "SKILL" }, /\(thread /],
+  ],
+  notify: [[{ title: "Tea is ready" }, "Sent"]],
+  computer: [
+    [{ action: "create" }, /Created the computer (\S+)/],
+    [{ action: "list" }, /yours to work on/],
+  ],
+};
+
+test.each(Object.entries(calls))("%s", async (name, list) => {
+  let id = "";
+  for (const [input, expected] of list) {
+    const given = JSON.parse(JSON.stringify(input).replaceAll("$id", id));
+    const outcome = await anna.allow(name, given);
+    if (typeof expected === "string") expect(outcome).toBe(expected);
+    else expect(outcome).toMatch(expected);
+    id = (expected instanceof RegExp && expected.exec(outcome)?.[1]) || id;
+  }
+});
