@@ -58,6 +58,7 @@ import { measurePageMenu } from "./page-menu.ts";
 import { measurePageSnapshot } from "./page-snapshot.ts";
 import { measurePalette } from "./palette.ts";
 import { measurePanels } from "./panels.ts";
+import { measurePasswords } from "./passwords.ts";
 import { measurePreferences } from "./preferences.ts";
 import { measurePreviewedPage } from "./previewed-page.ts";
 import { measurePreviews } from "./previews.ts";
@@ -163,6 +164,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "page-snapshot": () => measurePageSnapshot(service),
   "ad-blocker": () => measureAdBlocker(service),
   panels: () => measurePanels(browser, service),
+  passwords: () => measurePasswords(service),
   "agent-page": () => measureAgentPage(service.url),
   automations: () => measureAutomations(browser),
   "automation-form": () => measureAutomationForm(service.url),

@@ -59,6 +59,12 @@ const Title = styled.h2`
   color: var(--text-primary);
   font-size: ${fontSizes.body}px;
   font-weight: 600;
+
+  /* It names the site, at its end. */
+  && {
+    overflow-wrap: anywhere;
+    white-space: normal;
+  }
 `;
 
 /** Of many logins, the half of one that shows says that there are more. */

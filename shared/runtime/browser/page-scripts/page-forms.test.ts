@@ -10,7 +10,7 @@ const form = `
   <input type="radio" name="way" value="foot" checked><input type="radio" name="way" value="bus">
   <input type="checkbox" name="saw" value="mill" checked><input type="checkbox" name="saw" value="bear">
   <input name="friend"><input name="friend"><select><option>One</option><option>Two</option></select>
-  <textarea id=":r1:">"Quoted"</textarea>`;
+  <textarea id=":r1:">"Quoted"</textarea><input id="shown" autocomplete="current-password">`;
 
 const run = (script: string) => new Function(`return ${script}`)();
 const fields = () => [...document.querySelectorAll<HTMLInputElement>("input, select, textarea")];
@@ -27,8 +27,8 @@ beforeEach(() => {
 });
 
 function fillIn() {
-  const [, key, card, token, , bus, mill, bear, , friend, choice, text] = fields();
-  for (const field of [key, card, token, friend, text]) if (field) field.value = "Anna";
+  const [, key, card, token, , bus, mill, bear, , friend, choice, text, shown] = fields();
+  for (const field of [key, card, token, friend, text, shown]) if (field) field.value = "Anna";
   if (choice) choice.value = "Two";
   for (const box of [bus, mill, bear]) box?.click();
 }
@@ -49,7 +49,7 @@ test("a page that is opened anew gets what the user has entered, each field its 
   expect(await run(giveBackScript({ ...kept, url: "https://other.test/" }))).toBe(false);
   const untouched = stateOf();
   expect(await run(giveBackScript(kept))).toBe(true);
-  const secret = [1, 2, 3];
+  const secret = [1, 2, 3, 12];
   expect(stateOf()).toEqual(
     entered.map((state, at) => (secret.includes(at) ? untouched[at] : state)),
   );

@@ -33,7 +33,9 @@ export function createPageForms() {
   /** Such a field is never kept, nor is one whose password the page shows for now. */
   const isSecret = (field: Element): boolean => {
     const kinds = (field.getAttribute("autocomplete") ?? "").split(/\s+/);
-    const isOne = field.matches("[type=password], [type=hidden]");
+    const names = ["name", "id", "autocomplete"].map((name) => field.getAttribute(name));
+    // The page may show a password from the beginning.
+    const isOne = field.matches("[type=password], [type=hidden]") || /password/i.test(`${names}`);
     if (isOne || kinds.some((kind) => secretKinds.includes(kind))) secretFields.add(field);
     return secretFields.has(field);
   };

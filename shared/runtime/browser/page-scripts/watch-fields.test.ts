@@ -6,6 +6,7 @@ import type { WebContents } from "#platform/desktop/contract.ts";
 import { busyMs } from "#platform/desktop/contract-stages.ts";
 import { startChromiumHost } from "#platform/desktop/index.ts";
 import { buildAutofillInpageScript, buildFieldDetectScript } from "./fields-script.ts";
+import { noteTypingScript } from "./signals-script.ts";
 import type { AskingField, SentForm } from "./watch-fields.ts";
 
 const userData = mkdtempSync(join(tmpdir(), "forms-"));
@@ -176,4 +177,18 @@ test("fields that nobody sees stay empty", async () => {
   const filled = `Array.from(document.querySelectorAll("input"))
     .flatMap(({ className, style, value }) => value ? className || style.cssText || value : [])`;
   expect(await inWorld(filled)).toEqual(["who", "seen"]);
+});
+
+test("the number of a card is no password, and its code stays in the page", async () => {
+  await open(`<form><input class="who" autocomplete="cc-number">
+    <input class="key" autocomplete="cc-csc">${go}</form>`);
+  // By it a page knows what is too secret to be kept for later.
+  await inWorld(noteTypingScript);
+  await press(".who");
+  await type("4242424242424242");
+  await press(".key");
+  await type("123");
+  await press(".go");
+  const { values } = await lastWord<SentForm>("formSent");
+  expect(values).toEqual({ "cc-number": "4242424242424242" });
 });

@@ -107,9 +107,14 @@ export function watchFields() {
     target instanceof HTMLSelectElement ||
     (target instanceof HTMLInputElement &&
       /^(text|email|tel|password|number|url|month)$/.test(target.type));
+  const passwordFields = new WeakSet<Element>();
+  /** It stays one while the page shows it. Cards are secret too, but no passwords. */
   const isPassword = (field: Field) => {
-    if (field.type === "password") secretFields.add(field);
-    return secretFields.has(field) && field.type !== "hidden";
+    if (field.type === "password") {
+      passwordFields.add(field);
+      secretFields.add(field);
+    }
+    return passwordFields.has(field) && field.type !== "hidden";
   };
   const wordsOf = (field: Field) =>
     [field.name, field.id, field.getAttribute("placeholder"), field.getAttribute("aria-label")]
@@ -348,9 +353,8 @@ export function watchFields() {
   };
 
   const lookForFields = () => {
-    const passwords = document.querySelectorAll("input[type=password]");
-    for (const field of passwords) secretFields.add(field);
-    if (passwords.length > 0) sendTabMessage("fieldsSeen", own());
+    const fields = [...document.querySelectorAll("input")].filter(isField);
+    if (fields.filter(isPassword).length > 0) sendTabMessage("fieldsSeen", own());
   };
   if (document.readyState === "loading") on("DOMContentLoaded" as "load", lookForFields);
   else lookForFields();

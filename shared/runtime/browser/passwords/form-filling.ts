@@ -68,6 +68,7 @@ export class FormFilling {
     for (const { id, generation } of pages) {
       if (this.toldPages.get(id) === generation) continue;
       this.toldPages.set(id, generation);
+      this.list.leave(id);
       if (generation !== null) this.run(id, this.script);
     }
     for (const id of this.toldPages.keys()) {
