@@ -37,15 +37,21 @@ function followPrompts(prompts: SavePrompts): Disposer {
   });
   const show = () => {
     const props = autofillOverlayProps(prompts.active);
-    const area = prompts.active && pageAreaOf(prompts.active.tabId)?.getBoundingClientRect();
-    if (!props || !area) return panel.close();
+    const element = prompts.active && pageAreaOf(prompts.active.tabId);
+    if (!props || !element) return panel.close();
+    if (element !== followed) {
+      sizes.disconnect();
+      sizes.observe(element);
+      followed = element;
+    }
+    const area = element.getBoundingClientRect();
     const width = Math.min(widest, Math.round(area.width) - 2 * margin);
     const x = Math.round(area.x + (area.width - width) / 2);
     panel.show({ x, y: Math.round(area.y) + margin, width, height: usualHeight }, props);
   };
+  let followed: Element | null = null;
+  const sizes = new ResizeObserver(() => show());
   const stopFollowing = autorun(show);
-  const sizes = new ResizeObserver(show);
-  sizes.observe(document.documentElement);
   return () => {
     stopFollowing();
     sizes.disconnect();

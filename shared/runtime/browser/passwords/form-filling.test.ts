@@ -186,3 +186,20 @@ test("a key that finds the list closed still reaches the page", async () => {
   list.pressKey("a", "Enter");
   expect(pressKey).toHaveBeenCalledWith("a", "Enter");
 });
+
+test("what was offered without the service changes the login that there was", async () => {
+  const { device, keep, payloadOf, prompts, send, vault } = await startFilling();
+  const kept = { url: "https://shop.test", username: "ada", password: "old", note: "My cat" };
+  const id = await keep(kept);
+  await until(() => vault.secrets.length === 1);
+  device.intercept.mockImplementation((route) =>
+    route.startsWith("GET /spaces") ? new Response(null, { status: 503 }) : undefined,
+  );
+  send({ username: "ada", password: "new" });
+  await until(() => prompts.active !== null);
+  expect(prompts.active?.title).toBe("Save password for shop.test?");
+  device.intercept.mockReset();
+  await prompts.confirmSave();
+  expect([prompts.active, await payloadOf(id)]).toEqual([null, { ...kept, password: "new" }]);
+  expect(vault.secrets).toHaveLength(1);
+});

@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { action, computed, observable, observableRef, runInAction } from "mobx";
 import type { AutofillFieldType } from "../../../types/secret.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { failureText } from "../../ground/api/failure-text.ts";
+import { outcomeOf } from "../../control/vault/outcome.ts";
 import type { FillableSecrets, FittingSecret } from "./fillable-secrets.ts";
 import { type FormValues, formValuesOf } from "./form-values.ts";
 import { changeEntry, keepNewEntry } from "./keep-entry.ts";
@@ -25,12 +25,11 @@ class SavePrompt implements PasswordSavePrompt {
   constructor(
     readonly tabId: string,
     readonly entry: SentEntry,
-    /** Those that it could change. The likely one comes first. */
-    private readonly known: readonly FittingSecret[],
-    candidate: FittingSecret | undefined,
+    /** Those that it could change, the likely one first. Null while the vault can't be read. */
+    readonly known: readonly FittingSecret[] | null,
   ) {
-    this.candidateId = candidate?.id ?? null;
-    const targets = known.map(({ id, name, identifier }) => ({
+    this.candidateId = candidateIn(known ?? [], entry)?.id ?? null;
+    const targets = (known ?? []).map(({ id, name, identifier }) => ({
       id,
       label: t`Update ${name}`,
       identifier: identifier ?? entry.identifier,
@@ -47,17 +46,17 @@ class SavePrompt implements PasswordSavePrompt {
   }
 
   get candidateName(): string | null {
-    return this.known.find(({ id }) => id === this.candidateId)?.name ?? null;
+    return this.known?.find(({ id }) => id === this.candidateId)?.name ?? null;
   }
 
   get title(): string {
     const { candidateName, entry, known } = this;
     const { host } = entry.site;
     if (candidateName !== null) return t`Update ${candidateName}?`;
-    if (known.length > 0) return t`Save or update password for ${host}?`;
-    if (entry.isChange) return t`Update password for ${host}?`;
     if (entry.kind === "card") return t`Save card?`;
-    return entry.kind === "login" ? t`Save password for ${host}?` : t`Save entry for ${host}?`;
+    if (entry.kind === "entry") return t`Save entry for ${host}?`;
+    if (known && known.length > 0) return t`Save or update password for ${host}?`;
+    return entry.isChange ? t`Update password for ${host}?` : t`Save password for ${host}?`;
   }
 }
 
@@ -82,18 +81,14 @@ export class SavePrompts {
 
   /** Unless the vault has it already. */
   async offer(tabId: string, entry: SentEntry): Promise<void> {
-    const known = await this.findKnown(entry);
-    if (!known) return;
-    const { identifier, kind } = entry;
-    const isSame = (other: FittingSecret) => other.identifier === identifier;
-    const sorted = [...known.filter(isSame), ...known.filter((other) => !isSame(other))];
-    const isCertain = kind !== "login" || !identifier ? known.length === 1 : known.some(isSame);
-    const prompt = new SavePrompt(tabId, entry, sorted, isCertain ? sorted[0] : undefined);
+    const found = await this.compare(entry).catch(() => null);
+    if (found?.isKept) return;
+    const prompt = new SavePrompt(tabId, entry, found?.known ?? null);
     // Whoever tries once more means the newer password.
     const isReplaced = (other: SavePrompt) =>
       other.tabId === tabId &&
       other.origin === entry.origin &&
-      other.identifier === identifier &&
+      other.identifier === entry.identifier &&
       !other.saving;
     runInAction(() => {
       this.waiting = [...this.waiting.filter((other) => !isReplaced(other)), prompt];
@@ -108,19 +103,11 @@ export class SavePrompts {
 
   /** One that fails stays, and says why. */
   async confirmSave(): Promise<void> {
-    const { active: prompt, runtime } = this;
+    const { active: prompt } = this;
     if (!prompt || prompt.saving) return;
-    const { candidateId, entry } = prompt;
     runInAction(() => Object.assign(prompt, { saving: true, error: null }));
-    let error: string | null = null;
-    try {
-      const outcome = await (candidateId
-        ? changeEntry(runtime, candidateId, entry)
-        : keepNewEntry(runtime, entry));
-      if (!outcome.ok) error = outcome.error;
-    } catch (failure) {
-      error = failureText(failure);
-    }
+    const outcome = await outcomeOf(() => this.save(prompt));
+    const error = outcome.ok ? null : outcome.error;
     runInAction(() => Object.assign(prompt, { saving: false, error }));
     if (error !== null) return;
     this.secrets.forget();
@@ -157,22 +144,37 @@ export class SavePrompts {
     this.waiting = this.waiting.filter((other) => other !== prompt);
   }
 
-  /** What the entry could change, or null when there is nothing new in it. */
-  private async findKnown(entry: SentEntry): Promise<FittingSecret[] | null> {
+  private async save({ candidateId, entry, known }: SavePrompt): Promise<void> {
+    const { runtime } = this;
+    let changedId = candidateId;
+    if (!known) {
+      const found = await this.compare(entry);
+      if (found.isKept) return;
+      changedId = candidateIn(found.known, entry)?.id ?? null;
+    }
+    const outcome = await (changedId
+      ? changeEntry(runtime, changedId, entry)
+      : keepNewEntry(runtime, entry));
+    if (!outcome.ok) throw new Error(outcome.error);
+  }
+
+  /** What the vault has of the kind. Fails when it can't be read. */
+  private async compare(
+    entry: SentEntry,
+  ): Promise<{ isKept: boolean; known: readonly FittingSecret[] }> {
     const { identifier, kind, site } = entry;
-    // Whoever can't ask now is asked to save all the same.
-    const secrets = await this.secrets.read().catch(() => null);
-    if (!secrets) return [];
+    const secrets = await this.secrets.read();
     const known = {
       login: () => secrets.loginsFor(site).filter(({ types }) => types.includes("password")),
       card: () => secrets.othersFor(site, "cc-number").filter((card) => isCard(card, entry)),
       entry: () => secrets.othersFor(site, "street"),
     }[kind]();
-    const isPossible = (secret: FittingSecret) =>
-      kind !== "login" || !identifier || secret.identifier === identifier;
-    for (const { id } of known.filter(isPossible).slice(0, mostCompared))
-      if (await this.hasAll(id, entry.values)) return null;
-    return kind === "entry" ? [] : known;
+    const isSame = (secret: FittingSecret) => secret.identifier === identifier;
+    const sorted = [...known.filter(isSame), ...known.filter((other) => !isSame(other))];
+    const possible = kind === "login" && identifier ? known.filter(isSame) : known;
+    for (const { id } of possible.slice(0, mostCompared))
+      if (await this.hasAll(id, entry.values)) return { isKept: true, known };
+    return { isKept: false, known: kind === "entry" ? [] : sorted };
   }
 
   private async hasAll(secretId: string, values: FormValues): Promise<boolean> {
@@ -184,6 +186,17 @@ export class SavePrompts {
       (type) => !values[type] || comparable(own[type]) === comparable(values[type]),
     );
   }
+}
+
+/** The one that the user means without doubt. */
+function candidateIn(
+  known: readonly FittingSecret[],
+  { identifier, kind }: SentEntry,
+): FittingSecret | undefined {
+  const [first, other] = known;
+  const isOnlyOne = first !== undefined && other === undefined;
+  if (kind !== "login" || !identifier) return isOnlyOne ? first : undefined;
+  return first?.identifier === identifier ? first : undefined;
 }
 
 const nothing = { secret: null, payload: {} };
