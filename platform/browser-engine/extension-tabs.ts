@@ -101,6 +101,8 @@ export class ExtensionTabs implements RuntimeTabs {
       case "windows.get":
       case "windows.getCurrent":
       case "windows.getLastFocused":
+      // The tab that an extension shows has brought its window to the front.
+      case "windows.update":
         return Promise.resolve({ ...window, tabs: this.all() });
       default:
         return null;

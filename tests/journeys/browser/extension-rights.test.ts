@@ -1,0 +1,57 @@
+import type { Page } from "playwright-core";
+import { button, emptyThread, send } from "../../helpers/page/thread-pane.ts";
+import { siteOn, webPage } from "../../helpers/page/web-pages.ts";
+import { journey } from "../journey.ts";
+
+journey(
+  "an extension keeps a link among the bookmarks, and pictures away from pages",
+  async ({ desktop, expect }) => {
+    await desktop.storeAccount();
+    const page = await desktop.start();
+    await emptyThread(page).waitFor();
+    const one = siteOn(desktop.serviceUrl);
+    const two = one.replace("one.", "two.");
+    const open = (url: string) =>
+      page.evaluate((url) => window.__TOVANE_RUNTIME__?.browser.openUrl({ url }), url);
+    await send(page, "[mock:extensions]");
+    await page.getByText("The browser has extensions now.").waitFor();
+
+    await open(`${one}/`);
+    const site = await webPage(page, `${one}/`);
+    await site.getByRole("link", { name: "Guest book" }).click({ button: "right" });
+    await desktop.chooseFromMenu("Put on the shelf");
+    const kept = () =>
+      page.evaluate(async () => {
+        const tree = await window.__TOVANE_RUNTIME__?.bookmarks.readTree();
+        return tree
+          ?.root("bar")
+          ?.children.flatMap((folder) =>
+            folder.children.map(({ row }) => [folder.row.title, row.title]),
+          );
+      });
+    await expect.poll(kept).toEqual([["Shelf", "Guest book"]]);
+
+    await page.evaluate(() => window.__TOVANE_RUNTIME__?.browser.adblock?.toggle());
+    await open(`${two}/`);
+    const neighbour = await webPage(page, `${two}/`);
+    const picture = neighbour.locator("main img").first();
+    await picture.waitFor();
+    const optionsUrl = await page.evaluate(() => {
+      const { extensionActions } = Object(window.__TOVANE_RUNTIME__).browser;
+      const shelf = extensionActions.find(({ title = "" }) => title === "Shelf");
+      return `chrome-extension://${shelf.extensionId}/${shelf.optionsPath}`;
+    });
+    await open(optionsUrl);
+    const isOptions = (each: Page) => each.url().endsWith(".extension.invalid/options.html");
+    await expect.poll(() => page.context().pages().some(isOptions)).toBe(true);
+    const options = page.context().pages().find(isOptions);
+    await options?.getByLabel("No pictures from two.localhost").check();
+    await page.getByRole("tab").nth(1).click();
+    const showsPicture = async () => {
+      await button(page, "Reload").click();
+      await neighbour.waitForLoadState();
+      return picture.isVisible();
+    };
+    await expect.poll(showsPicture).toBe(false);
+  },
+);
