@@ -46,7 +46,7 @@ beforeEach(() => {
 });
 
 /** Takes any folder for an extension, whose id is the name of the bundle. */
-function fakeRuntime(): Partial<PartitionRuntime> {
+function fakeRuntime({ partition }: { partition: string }): Partial<PartitionRuntime> {
   return {
     async bootstrapExtension(copy) {
       const manifest = JSON.parse(readFileSync(join(copy, "manifest.json"), "utf8"));
@@ -57,7 +57,22 @@ function fakeRuntime(): Partial<PartitionRuntime> {
     setSiteAccess: (id, { mode }) => steps.push(`${id} ${mode}`),
     unloadExtension: (id) => steps.push(`-${id}`),
     loadedExtensions: { list: () => [] },
-    commands: { list: () => [], setShortcuts() {}, fire() {} },
+    commands: {
+      list: () => [],
+      setShortcuts() {},
+      fire: (id, name, tab) => steps.push(`${id} ${name} in ${tab}`),
+    },
+    async pressAction(id) {
+      steps.push(`${id} pressed`);
+      return null;
+    },
+    omnibox: {
+      notifyInputStarted: (id) => steps.push(`${id} started`),
+      notifyInputChanged: async (_, text) => [{ content: text, description: text }],
+      notifyInputEntered: (id, text) => steps.push(`${id} got ${text} in ${partition}`),
+      notifyInputCancelled: (id) => steps.push(`${id} cancelled`),
+      getDefaultSuggestion: () => null,
+    },
     contextMenus: {
       register: (id, { id: item, ...fields }) => steps.push(`${id} ${item} ${Object.keys(fields)}`),
       template: (id, { clicked }) => [{ label: `${id} in ${clicked?.browserTabId}` }],
@@ -293,6 +308,31 @@ test("extensions hear once of what all windows of their space tell", async () =>
     await tovane.browser.fireChromeEventAll({ partition, events: [event] });
   }
   expect(broadcast).toHaveBeenCalledExactlyOnceWith(partition, event);
+});
+
+test("what is typed in a window is for the extensions of its own space", async () => {
+  const { openWindow } = serve();
+  const opened = await openWindow();
+  const { browser } = opened.tovane;
+  const other = await openWindow();
+  const work = { profileId: "work", partition: "persist:work" };
+  await other.tovane.browser.syncExtensions({ ...work, extensions: [extension("a")] });
+  await browser.syncExtensions({ ...home, extensions: [extension("a")] });
+  const pages = pagesOf(opened, "home");
+  await pages.open("tab");
+  await pages.show("tab");
+  steps = [];
+  const extensionId = "a";
+  browser.fireExtensionCommand({ extensionId, command: "keep", browserTabId: "tab" });
+  browser.fireExtensionCommand({ extensionId, command: "_execute_action", browserTabId: "tab" });
+  await vi.waitFor(() => expect(steps).toEqual(["a keep in tab", "a pressed"]));
+
+  steps = [];
+  await browser.omnibox.start({ extensionId });
+  const proposed = await browser.omnibox.change({ extensionId, text: "x" });
+  expect(proposed).toEqual([{ content: "x", description: "x" }]);
+  browser.omnibox.enter({ extensionId, text: "x", disposition: "currentTab" });
+  expect(steps).toEqual(["a started", "a got x in persist:home"]);
 });
 
 test("menu items of the client join those of the extensions that run", async () => {
