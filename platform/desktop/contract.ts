@@ -676,6 +676,11 @@ export interface Session {
    * answer, so null takes the rule back when there is nothing to refuse.
    */
   onBeforeRequest(refuses: RequestRule | null): void;
+  /**
+   * Changes the content policy with which a site sends a document. Null lets such a document pass as it is. One that is
+   * changed comes in one piece, and no longer piece by piece.
+   */
+  onDocumentPolicy(rule: PolicyRule | null): void;
   onPermissionRequest(decide: (request: PermissionRequest) => boolean): void;
   /** Of its pages, also of those that are open. Null ends it. */
   onDocument(listener: DocumentListener | null): void;
@@ -751,6 +756,12 @@ export interface SchemeRequest {
   isFramed: boolean;
   /** What asks, a document or a worker. For a document in a frame that around it. Empty when nobody knows. */
   askerUrl: string;
+}
+
+export interface PolicyRule {
+  /** Asked before the document is requested. */
+  concerns(url: string): boolean;
+  change(url: string, policy: string): string;
 }
 
 export type RequestRule = (request: PageRequest) => boolean | Promise<boolean>;

@@ -13,6 +13,9 @@ import { startExtensionStage } from "./testing.ts";
 let stage: Awaited<ReturnType<typeof startExtensionStage>>;
 
 const site = createServer(({ url = "", headers }, response) => {
+  if (url === "/strict") {
+    response.setHeader("Content-Security-Policy", "default-src 'none'; script-src 'unsafe-inline'");
+  }
   const [, next] = /^\/sign-in\?(.*)$/.exec(url) ?? [];
   if (next) return void response.writeHead(302, { Location: next }).end();
   if (url === "/greeting") return void response.end(`Hello ${headers.cookie ?? ""}`);
@@ -297,6 +300,16 @@ test("an extension's own pages lead to each other, and sites only to what is mea
   await page.loadURL(addressOf("/"));
   const follow = (path: string) =>
     page.executeJavaScript(`location.href = "${schemeUrl("chrome-extension", id, path)}"`);
+  const frame = `<iframe src="${schemeUrl("chrome-extension", id, "open.html")}"></iframe>`;
+  for (const path of ["/a", "/strict"]) {
+    await page.loadURL(addressOf(path));
+    await page.executeJavaScript(`document.body.insertAdjacentHTML("beforeend", \`${frame}\`)`);
+    await vi.waitFor(async () => expect(await page.frames()).toHaveLength(2), busyMs);
+    const shown = async () => (await page.frames())[1]?.executeJavaScript("document.title");
+    await vi.waitFor(async () => expect(await shown()).toBe("Open"), busyMs);
+  }
+
+  await page.loadURL(addressOf("/"));
   await follow("second.html");
   await follow("open.html");
   await isTitled("Open");

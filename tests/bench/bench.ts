@@ -37,6 +37,7 @@ import { measureDrawnReply } from "./drawn-reply.ts";
 import { measureDrive } from "./drive.ts";
 import { measureDriveDragging } from "./drive-dragging.ts";
 import { measureExtensionPopup } from "./extension-popup.ts";
+import { measureExtensions } from "./extensions.ts";
 import { measureFileEditor } from "./file-editor.ts";
 import { measureFind } from "./find.ts";
 import { measureFirstRows } from "./first-rows.ts";
@@ -163,6 +164,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "address-field": () => measureAddressField(service),
   "page-snapshot": () => measurePageSnapshot(service),
   "ad-blocker": () => measureAdBlocker(service),
+  extensions: () => measureExtensions(service),
   panels: () => measurePanels(browser, service),
   passwords: () => measurePasswords(service),
   "agent-page": () => measureAgentPage(service.url),

@@ -33,6 +33,11 @@ export class PartitionExtensions {
     this.wanted.set(shellWindow, partition);
     const actions = await this.inTurn(partition, async () => {
       const { browser } = this.shell;
+      const hasNone = extensions.length === 0 && !browser.extensionPartitions.includes(partition);
+      if (hasNone) {
+        await this.pruneCopies(partition, []);
+        return [];
+      }
       unwrap(await browser.ensureProfile({ profileId, partition }, shellWindow));
       await this.reconcile(partition, extensions);
       return this.describe(partition, extensions);

@@ -190,6 +190,10 @@ test("a window that closes leaves the copies for the next start, and an account 
   window.destroy();
   await vi.waitFor(() => expect(steps.at(-1)).toBe("-a"));
   expect(copies()).toEqual(["row-a"]);
+  // By the next start the space has none any more.
+  const next = await openWindow();
+  await next.tovane.browser.syncExtensions({ ...home, extensions: [] });
+  expect(copies()).toEqual([]);
   await shell.extensions.removePartition(partition);
   expect(existsSync(join(shell.host.app.getPath("userData"), "partitions/persist_home"))).toBe(
     false,

@@ -2,6 +2,7 @@ import type { Protocol } from "devtools-protocol";
 import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import { fromPageUrl } from "#shared/url/scheme-url.ts";
 import type { HeaderMap } from "../contract.ts";
+import { answerWithPolicy } from "./document-policy.ts";
 import type { Frame, Frames } from "./frames.ts";
 import { LargeAnswers } from "./large-answers.ts";
 import type { ChromiumPage } from "./page.ts";
@@ -75,7 +76,9 @@ export class Requests {
       if (change) return browser.tell("Fetch.continueResponse", { requestId, ...change });
       return browser.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
     }
+    const policyRule = paused.resourceType === "Document" ? session?.policyRule : null;
     if (paused.responseStatusCode !== undefined) {
+      if (policyRule && (await answerWithPolicy(browser, paused, policyRule))) return;
       return browser.tell("Fetch.continueResponse", {
         requestId,
         ...this.changeResponse(paused, session, owner),
@@ -116,7 +119,7 @@ export class Requests {
     browser.tell("Fetch.continueRequest", {
       requestId,
       ...(headers && { headers: toEntries(headers) }),
-      ...(isSaved && { interceptResponse: true }),
+      ...((isSaved || policyRule?.concerns(url)) && { interceptResponse: true }),
     });
   }
 

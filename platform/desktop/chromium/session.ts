@@ -6,6 +6,7 @@ import type {
   IncomingResponse,
   OutgoingRequest,
   PermissionRequest,
+  PolicyRule,
   RequestRule,
   SchemeRequest,
   Session,
@@ -40,6 +41,7 @@ export class ChromiumSession implements Session {
   beforeSend: HeaderRule<OutgoingRequest> | null = null;
   received: HeaderRule<IncomingResponse> | null = null;
   refuses: RequestRule | null = null;
+  policyRule: PolicyRule | null = null;
   private openPages = 0;
   private documentRule: DocumentRule | null = null;
   extensions: { id: string }[] = [];
@@ -104,6 +106,10 @@ export class ChromiumSession implements Session {
 
   async mayOpen(url: string): Promise<boolean> {
     return !this.documentRule?.matches(url) || this.documentRule.mayCome(url);
+  }
+
+  onDocumentPolicy(rule: PolicyRule | null) {
+    this.policyRule = rule;
   }
 
   onPermissionRequest(decide: (request: PermissionRequest) => boolean) {

@@ -69,6 +69,7 @@ export class MemorySession extends Noted implements Session {
   }
 
   onDocument() {}
+  onDocumentPolicy() {}
   onBeforeSendHeaders() {}
   onHeadersReceived() {}
   onServiceWorkerStatus() {}

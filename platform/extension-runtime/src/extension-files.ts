@@ -92,16 +92,23 @@ function answer(content: string | Buffer, type: string, { source }: RunningExten
 
 /** Whether what lies there is for whoever asks. */
 export function mayShow(extension: RunningExtension, url: string, askerUrl: string): boolean {
-  const { source, sites } = extension;
   const ownHosts = [extension.id, backgroundHost];
   if (ownHosts.some((host) => askerUrl.startsWith(`chrome-extension://${host}/`))) return true;
   const path = new URL(url).pathname;
+  return filesFor(extension, askerUrl).some((glob) =>
+    matchGlob(glob.replace(/^\/?/, "/")).test(path),
+  );
+}
+
+/** Whether pages there may have any of its files. */
+export const hasFilesFor = (extension: RunningExtension, siteUrl: string) =>
+  filesFor(extension, siteUrl).length > 0;
+
+function filesFor({ source, sites }: RunningExtension, siteUrl: string): string[] {
   const { web_accessible_resources: entries = [] } = source.manifest;
-  return entries.some(
-    ({ resources, matches = [] }) =>
-      matchPatterns(matches).test(withoutFragment(askerUrl)) &&
-      sites.isOpen(askerUrl) &&
-      resources.some((glob) => matchGlob(glob.replace(/^\/?/, "/")).test(path)),
+  if (entries.length === 0 || !sites.isOpen(siteUrl)) return [];
+  return entries.flatMap(({ resources, matches = [] }) =>
+    matchPatterns(matches).test(withoutFragment(siteUrl)) ? resources : [],
   );
 }
 

@@ -25,6 +25,7 @@ import {
   backgroundHost,
   backgroundPath,
   contextScript,
+  hasFilesFor,
   mayShow,
   serveExtension,
 } from "./extension-files.ts";
@@ -35,6 +36,7 @@ import { OpenDocuments } from "./open-documents.ts";
 import { OwnRequests } from "./own-requests.ts";
 import type { ContextKind, ContextWord } from "./protocol.ts";
 import { RunningExtension } from "./running-extension.ts";
+import { withOrigins } from "./site-policy.ts";
 import { UserScripts } from "./user-scripts.ts";
 
 /** A page opens all the same when its requests can't be had. */
@@ -103,6 +105,10 @@ class PartitionExtensions implements PartitionRuntime {
       },
     });
     this.session.onDocument((document, stage) => this.follow(document, stage));
+    this.session.onDocumentPolicy({
+      concerns: (url) => this.shownIn(url).length > 0,
+      change: (url, policy) => withOrigins(policy, this.shownIn(url)),
+    });
   }
 
   bootstrapExtension(folder: string): Promise<LoadedExtension> {
@@ -188,8 +194,15 @@ class PartitionExtensions implements PartitionRuntime {
   dispose() {
     for (const id of [...this.running.keys()]) this.unloadExtension(id);
     this.session.onDocument(null);
+    this.session.onDocumentPolicy(null);
     this.pages.close();
     this.background.close();
+  }
+
+  /** The origins of extensions that have something to show in pages there. */
+  private shownIn(url: string): string[] {
+    const showing = [...this.running.values()].filter((extension) => hasFilesFor(extension, url));
+    return showing.map(({ baseUrl }) => new URL(baseUrl).origin);
   }
 
   private find(extensionId: string): RunningExtension {
@@ -254,6 +267,8 @@ class PartitionExtensions implements PartitionRuntime {
   }
 
   private take(text: string, place: WorldPlace, extension: RunningExtension, kind: ContextKind) {
+    // Its scripts in open pages outlast it.
+    if (this.running.get(extension.id) !== extension) return;
     if (this.ended.has(place)) return;
     const context = this.contexts.get(place) ?? this.open(place, extension, kind);
     const word = JSON.parse(text) as ContextWord;

@@ -46,7 +46,7 @@ export class SpaceExtensions {
 
   init() {
     this.disposers.add(
-      whenIdle(() => this.follow()),
+      whenIdle(() => this.removeLeft()),
       this.bridge.onExtensionInstallRequested((request) => void this.requestInstall(request)),
     );
   }
@@ -88,9 +88,20 @@ export class SpaceExtensions {
     this.disposers.add(when(hasAny, () => void this.load()));
   }
 
+  /** Extensions that went while the program was closed have left their copies on this device. */
+  private removeLeft() {
+    this.follow();
+    this.disposers.add(
+      when(
+        () => this.browserExtensions.isRead,
+        () => this.load(),
+      ),
+    );
+  }
+
   private load() {
     const { runtime, browser, bridge } = this;
-    this.sync = import("./native-extension-sync.ts").then(({ NativeExtensionSync }) => {
+    this.sync ??= import("./native-extension-sync.ts").then(({ NativeExtensionSync }) => {
       const sync = new NativeExtensionSync(runtime, browser, bridge, this.browserExtensions);
       this.disposers.add(sync.start());
       return sync;

@@ -1,0 +1,43 @@
+import type { Protocol } from "devtools-protocol";
+import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
+import type { PolicyRule } from "../contract.ts";
+
+/** What tells how the body was sent, which is unpacked by now. */
+const transferHeaders = ["content-encoding", "content-length", "transfer-encoding"];
+
+/**
+ * Chromium takes another policy only with a whole answer of ours, so the document's text passes through the program.
+ * False when the site's own answer may come as it is.
+ */
+export async function answerWithPolicy(
+  browser: DevToolsSession,
+  {
+    requestId,
+    request,
+    responseHeaders = [],
+    responseStatusCode = 0,
+  }: Protocol.Fetch.RequestPausedEvent,
+  rule: PolicyRule,
+): Promise<boolean> {
+  const headerOf = (wanted: string) =>
+    responseHeaders.find(({ name }) => name.toLowerCase() === wanted)?.value;
+  const isPage = /^(text\/html|application\/xhtml)/i.test(headerOf("content-type") ?? "");
+  const isSaved = /^attachment/i.test(headerOf("content-disposition") ?? "");
+  const isMoved = responseStatusCode >= 300 && responseStatusCode < 400;
+  if (!headerOf("content-security-policy") || !isPage || isSaved || isMoved) return false;
+  const { body, base64Encoded } = await browser.send("Fetch.getResponseBody", { requestId });
+  const headers = responseHeaders
+    .filter(({ name }) => !transferHeaders.includes(name.toLowerCase()))
+    .map(({ name, value }) =>
+      name.toLowerCase() === "content-security-policy"
+        ? { name, value: rule.change(request.url, value) }
+        : { name, value },
+    );
+  browser.tell("Fetch.fulfillRequest", {
+    requestId,
+    responseCode: responseStatusCode,
+    responseHeaders: headers,
+    body: base64Encoded ? body : Buffer.from(body).toString("base64"),
+  });
+  return true;
+}

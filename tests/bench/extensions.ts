@@ -1,0 +1,236 @@
+import { generateKeyPairSync, randomBytes } from "node:crypto";
+import { mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Page } from "playwright-core";
+import { ask } from "#platform/service/test-requests.ts";
+import { extensionIdOf, packExtension } from "#platform/service/web-store/pack-extension.ts";
+import { DesktopProgram } from "../helpers/desktop-program.ts";
+import { emptyThread, messageBox, send } from "../helpers/page/thread-pane.ts";
+import { webPage } from "../helpers/page/web-pages.ts";
+import type { ServiceProcess } from "../helpers/service-process.ts";
+import type { Figure } from "./bench.ts";
+
+const idleExtensions = 20;
+const largeBytes = 50_000_000;
+const messages = 300;
+/** The best of several counts: other programs can only make one slower. */
+const loads = 12;
+const starts = 2;
+
+/** What extensions cost pages that they leave alone, the shell, and the next start. */
+export async function measureExtensions({ url, data }: ServiceProcess): Promise<Figure[]> {
+  const site = `http://one.localhost:${new URL(url).port}`;
+  const store = join(data, "web-store");
+  const program = new DesktopProgram(url, data);
+  const added: string[] = [];
+  try {
+    await program.storeAccount();
+    let page = await program.start();
+    await emptyThread(page).waitFor();
+    const startWithout = await timeStarts(program);
+    page = await program.start();
+    await messageBox(page).waitFor();
+    const pageWithout = await timeLoads(page, `${site}/form`);
+
+    mkdirSync(store, { recursive: true });
+    for (let index = 0; index < idleExtensions; index++) {
+      added.push(offer(store, `Idle ${index}`, idleFiles));
+    }
+    added.push(offer(store, "Asking", askingFiles(`${site}/dark`)));
+    await send(page, "[mock:extensions]");
+    await page.getByText("The browser has extensions now.").waitFor();
+    // The samples of the store act on every page.
+    await page.evaluate(() =>
+      window.__TOVANE_RUNTIME__?.db.update("browser_extensions", { enabled: 0 }, "name IN (?, ?)", [
+        "Reader",
+        "Shelf",
+      ]),
+    );
+    const message = await timeMessages(page, `${site}/dark`);
+    const call = await timeCalls(page);
+    const pageWith = await timeLoads(page, `${site}/form`);
+
+    const largeId = offer(store, "Large", { "large.bin": randomBytes(largeBytes) });
+    added.push(largeId);
+    const usual = await meanWait(page, () => new Promise((resolve) => setTimeout(resolve, 3000)));
+    const whileUnpacking = await meanWait(page, () =>
+      page.evaluate(
+        (extensionId) => window.tovane?.browser?.installChromeExtension?.({ extensionId }),
+        largeId,
+      ),
+    );
+
+    const failure = { method: "GET", path: "/service/update2/crx", status: 500, times: 1000 };
+    await ask(url, "POST /dev/faults", failure);
+    await program.quit();
+    const before = foldersOf(program.userData);
+    const startWith = await timeStarts(program);
+    page = await program.start();
+    await messageBox(page).waitFor();
+    // They run, though the store has answered nothing.
+    await timeMessages(page, `${site}/dark?again`);
+    const after = foldersOf(program.userData);
+    return [
+      {
+        name: `Time of a page with ${idleExtensions} idle extensions to that without`,
+        value: pageWith / pageWithout,
+        limit: 1.1,
+      },
+      {
+        name: "Time of a message to an extension's worker to that of a call to the shell",
+        value: message / call,
+        limit: 3,
+      },
+      {
+        name: "Wait for the shell while 50 MB are unpacked to the usual one",
+        value: whileUnpacking / usual,
+        limit: 2,
+      },
+      {
+        name: "Extensions that the next start has fetched or copied",
+        value: after.filter((folder) => !before.includes(folder)).length,
+        limit: 0,
+      },
+      {
+        name: "Time of a start with extensions to that without",
+        value: startWith / startWithout,
+        limit: 1.1,
+      },
+    ];
+  } finally {
+    for (const id of added) rmSync(join(store, `${id}.crx`), { force: true });
+    await program.remove();
+  }
+}
+
+type Files = Record<string, string | Uint8Array>;
+
+function offer(store: string, name: string, { manifest = "{}", ...files }: Files): string {
+  const { privateKey } = generateKeyPairSync("rsa", { modulusLength: 2048 });
+  const all = { manifest_version: 3, name, version: "1", ...JSON.parse(String(manifest)) };
+  const packed = Object.entries({ ...files, "manifest.json": JSON.stringify(all) }).map(
+    ([path, content]) => [path, Buffer.from(content)] as const,
+  );
+  const id = extensionIdOf(privateKey);
+  writeFileSync(join(store, `${id}.crx`), packExtension(Object.fromEntries(packed), privateKey));
+  return id;
+}
+
+const idleFiles: Files = {
+  manifest: JSON.stringify({
+    permissions: ["storage", "tabs"],
+    host_permissions: ["https://*.example/*"],
+    background: { service_worker: "worker.js" },
+    content_scripts: [{ matches: ["https://*.example/*"], js: ["page.js"] }],
+  }),
+  "worker.js": "chrome.runtime.onMessage.addListener(() => {});",
+  "page.js": "document.title = 'Changed';",
+};
+
+const askingFiles = (address: string): Files => ({
+  manifest: JSON.stringify({
+    background: { service_worker: "worker.js" },
+    content_scripts: [{ matches: [`${address.replace(/:\d+/, "")}*`], js: ["page.js"] }],
+  }),
+  "worker.js":
+    "chrome.runtime.onMessage.addListener((message, sender, answer) => answer(message));",
+  "page.js": `(async () => {
+    const times = [];
+    for (let count = 0; count < ${messages}; count++) {
+      const from = performance.now();
+      await chrome.runtime.sendMessage(count);
+      times.push(performance.now() - from);
+    }
+    document.documentElement.dataset.time = times.sort((a, b) => a - b)[${messages / 2}];
+  })()`,
+});
+
+async function open(page: Page, url: string): Promise<Page> {
+  await page.evaluate((url) => window.__TOVANE_RUNTIME__?.browser.openUrl({ url }), url);
+  return webPage(page, url);
+}
+
+async function timeMessages(page: Page, url: string): Promise<number> {
+  const asking = await open(page, url);
+  const document = asking.locator("html[data-time]");
+  await document.waitFor({ state: "attached" });
+  return Number(await document.getAttribute("data-time"));
+}
+
+/** The shell has nothing to do for an unknown partition. */
+function timeCalls(page: Page): Promise<number> {
+  return page.evaluate(async (messages) => {
+    const times: number[] = [];
+    for (let count = 0; count < messages; count++) {
+      const from = performance.now();
+      await window.tovane?.browser?.syncExtensionContextMenus?.({ partition: "none", items: [] });
+      times.push(performance.now() - from);
+    }
+    return times.sort((a, b) => a - b)[messages / 2] as number;
+  }, messages);
+}
+
+async function timeLoads(page: Page, url: string): Promise<number> {
+  const site = await open(page, url);
+  const times: number[] = [];
+  for (let load = 0; load < loads; load++) {
+    await site.reload({ waitUntil: "load" });
+    times.push(
+      await site.evaluate(() => {
+        const [entry] = performance.getEntriesByType("navigation");
+        return (entry as PerformanceNavigationTiming).loadEventStart;
+      }),
+    );
+  }
+  return Math.min(...times);
+}
+
+/** Of calls that come all the time, however late the answers to the ones before them. */
+async function meanWait(page: Page, work: () => Promise<unknown>): Promise<number> {
+  await page.evaluate(() => {
+    const waits: Promise<number>[] = [];
+    const timer = setInterval(() => {
+      const from = performance.now();
+      const menus = { partition: "none", items: [] };
+      const call = window.tovane?.browser?.syncExtensionContextMenus?.(menus);
+      waits.push(Promise.resolve(call).then(() => performance.now() - from));
+    }, 5);
+    Object.assign(window, {
+      async endCalls() {
+        clearInterval(timer);
+        const all = await Promise.all(waits);
+        return all.reduce((sum, wait) => sum + wait, 0) / all.length;
+      },
+    });
+  });
+  await work();
+  return page.evaluate(() => (window as unknown as { endCalls(): Promise<number> }).endCalls());
+}
+
+/** Until the client has painted first. Ends the program before and after. */
+async function timeStarts(program: DesktopProgram): Promise<number> {
+  const times: number[] = [];
+  for (let start = 0; start < starts; start++) {
+    await program.quit();
+    const from = Date.now();
+    const page = await program.start();
+    await emptyThread(page).or(messageBox(page)).first().waitFor();
+    const paintedAt = await page.evaluate(() => {
+      const paint = performance.getEntriesByName("first-contentful-paint")[0];
+      return performance.timeOrigin + (paint?.startTime ?? Number.NaN);
+    });
+    times.push(paintedAt - from);
+  }
+  await program.quit();
+  return Math.min(...times);
+}
+
+/** Packages and their copies, each with the moment in which it was made. */
+function foldersOf(userData: string): string[] {
+  const below = (folder: string) => readdirSync(folder).map((name) => join(folder, name));
+  const bundles = below(join(userData, "global/extension-bundles")).flatMap(below);
+  const copies = below(join(userData, "partitions")).flatMap((partition) =>
+    below(join(partition, "extension-runtime")),
+  );
+  return [...bundles, ...copies].map((folder) => `${folder} ${statSync(folder).ctimeMs}`);
+}
