@@ -4,6 +4,7 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { extensionIdOf, packExtension } from "#platform/service/web-store/pack-extension.ts";
+import type { DesktopBrowserStore } from "#shared/runtime/browser/pages/desktop-browser-store.ts";
 import { DesktopProgram } from "../helpers/desktop-program.ts";
 import { emptyThread, messageBox, send } from "../helpers/page/thread-pane.ts";
 import { webPage } from "../helpers/page/web-pages.ts";
@@ -170,19 +171,26 @@ function timeCalls(page: Page): Promise<number> {
   }, messages);
 }
 
-async function timeLoads(page: Page, url: string): Promise<number> {
-  const site = await open(page, url);
-  const times: number[] = [];
-  for (let load = 0; load < loads; load++) {
-    await site.reload({ waitUntil: "load" });
-    times.push(
-      await site.evaluate(() => {
-        const [entry] = performance.getEntriesByType("navigation");
-        return (entry as PerformanceNavigationTiming).loadEventStart;
-      }),
-    );
-  }
-  return Math.min(...times);
+function timeLoads(page: Page, url: string): Promise<number> {
+  return page.evaluate(
+    async ([url, loads]) => {
+      const browser = window.__TOVANE_RUNTIME__?.browser as DesktopBrowserStore;
+      const view = browser.ensureBrowserTab(String(await browser.openUrl({ url })));
+      await view.open();
+      const script = "performance.getEntriesByType('navigation')[0]?.loadEventStart";
+      const times: number[] = [];
+      for (let load = 0; load < loads; load++) {
+        await view.run("navigation.navigate", { url: `${url}?${load}`, waitUntil: "commit" });
+        for (let time = 0; !time; ) {
+          await new Promise((resolve) => setTimeout(resolve, 50));
+          time = Number(await view.run("page.runScript", { script }).catch(() => 0));
+          if (time) times.push(time);
+        }
+      }
+      return Math.min(...times);
+    },
+    [url, loads] as const,
+  );
 }
 
 /** Of calls that come all the time, however late the answers to the ones before them. */
