@@ -27,6 +27,9 @@ const keyboardReturnsMs = 500;
 /** A press in the page tells of itself meanwhile. */
 const longestEchoMs = 3000;
 
+/** A press tells of itself, besides the focus that it brings. */
+const lateFocusMs = 500;
+
 /** Only a page that the user has silenced, and that does nothing else, asks as often within a second. */
 const endlessQuestions = 50;
 
@@ -110,7 +113,7 @@ export class PageReports {
         break;
       case "focus":
         this.focus = { frame };
-        if (performance.now() > this.givenUntil) this.takeKeyboard();
+        if (performance.now() > this.givenUntil && !this.hasJustLostKeyboard) this.takeKeyboard();
         break;
       case "key":
         host.keys.receive(page, report);
@@ -139,6 +142,12 @@ export class PageReports {
       case "drag":
         page.place.window.drag(report);
     }
+  }
+
+  /** A window that comes to the front wakes the page that had the keyboard in it, which may tell of that too late. */
+  private get hasJustLostKeyboard(): boolean {
+    const { keyboardPage, keyboardGivenAt } = this.page.place.window;
+    return keyboardPage !== this.page && performance.now() - keyboardGivenAt < lateFocusMs;
   }
 
   /** By a press of the user. */

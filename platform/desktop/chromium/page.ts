@@ -237,6 +237,7 @@ export class ChromiumPage implements WebContents {
       window.layout.flush();
       this.reports.noteGiven(isElsewhere);
       window.keyboardPage = this;
+      window.keyboardGivenAt = performance.now();
       window.link.call("focus", this.id, isElsewhere);
     });
   }

@@ -31,6 +31,8 @@ export class ChromiumWindow implements Window {
   readonly views = new Set<ChromiumView>();
   /** Another may be meant to have it, whose document is still on its way. */
   keyboardPage: ChromiumPage | null = null;
+  /** When the program has last given it to a page. */
+  keyboardGivenAt = Number.NEGATIVE_INFINITY;
   private readonly listeners = new Listeners<WindowEvents>();
   private readonly opened: Promise<{ launched: HostWindow; window: SystemWindow }>;
   private readonly state: WindowState;
