@@ -251,8 +251,6 @@ export class ExtensionCalls {
       payload: payloadOf(type, values, extension.baseUrl),
       page: kind === "worker" ? undefined : page,
     });
-    const refusal = answer as { __ipcClientError?: boolean; message?: string } | undefined;
-    if (refusal?.__ipcClientError) throw new Error(refusal.message);
     return /^(tabs|windows)\./.test(type) ? asSeenBy(extension, answer) : answer;
   }
 }
