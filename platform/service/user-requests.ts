@@ -15,6 +15,11 @@ export class UserRequests {
 
   /** The route is a method and a path. What it refuses is thrown. */
   async ask<Body>(userId: string, route: string, body?: object): Promise<Body> {
+    return parseJson(await this.read(userId, route, body)) as Body;
+  }
+
+  /** As `ask`, for what is no JSON. */
+  async read(userId: string, route: string, body?: object): Promise<string> {
     const [method, path] = route.split(" ");
     const headers = { Authorization: `Bearer ${await this.tokens.sign(userId)}` };
     const init = { method, headers, body: body && JSON.stringify(body) };
@@ -22,9 +27,9 @@ export class UserRequests {
       this.answer(new Request(`http://service${path}`, init)),
     );
     const text = await response.text();
-    const answer = parseJson(text) as (Body & { message?: string }) | null;
-    if (!response.ok) throw new Refusal(422, answer?.message || text || "This was refused.");
-    return answer as Body;
+    if (response.ok) return text;
+    const answer = parseJson(text) as { message?: string } | null;
+    throw new Refusal(422, answer?.message || text || "This was refused.");
   }
 
   /** Writes rows as a client of the user does. */

@@ -44,6 +44,11 @@ export class AgentBrowsers {
     >,
   ) {}
 
+  /** Whether some device of the user has a browser for the agent. */
+  isThereFor(user: ToolUser): boolean {
+    return this.computerFor(user, {}) !== undefined;
+  }
+
   /** Whatever goes wrong is the result, in words for the agent. */
   async call(
     user: ToolUser,

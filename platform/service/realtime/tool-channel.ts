@@ -81,6 +81,10 @@ export class ToolChannel {
     return userId ? users.find((identity) => identity === userId) : users.at(-1);
   }
 
+  hasPageOf(spaceId: string, userId: string): boolean {
+    return this.pagesIn(spaceId).some(({ identity }) => identity === userId);
+  }
+
   receive(page: MuxPage, message: unknown) {
     const { data } = toolResponse.safeParse(message);
     if (data) this.waiting.get(keyOf(page, data.toolCallId))?.(data.response);

@@ -84,7 +84,7 @@ export class ModelSteps implements StepSource {
   /** Null when the call can't be run. The model learns why, and can mend it. */
   private stepOf(call: ToolCall): ToolStep | null {
     const { content } = call;
-    const tool = toolNamed(content.name, this.around);
+    const tool = toolNamed(content.name);
     const isNew = content.status === "pending";
     const written = isNew ? this.writtenInput(call) : content.input;
     const checked = tool

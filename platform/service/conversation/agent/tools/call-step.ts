@@ -1,6 +1,6 @@
-import type { JsonRecord, ToolOutput } from "#shared/types/chat.ts";
+import { type JsonRecord, REJECTED_TEXT, type ToolOutput } from "#shared/types/chat.ts";
 import { Refusal } from "../../../refusal.ts";
-import type { Reply, ToolCall } from "../../turns/reply.ts";
+import type { Reply, Segment, ToolCall } from "../../turns/reply.ts";
 import type { ToolStep } from "../steps.ts";
 import type { CallEffect, Surroundings } from "../surroundings.ts";
 import { computerFacts } from "./computer-facts.ts";
@@ -24,6 +24,7 @@ export function stepOfCall(
     around,
     signal,
     ask: (route, body) => parts.service.userRequests.ask(message.userId, route, body),
+    isTrusted: reply.segments.some((earlier) => earlier !== call && wasAllowed(earlier, name)),
     tell: (meta) => {
       if (reply.openCall === call) reply.addMeta(call, meta);
     },
@@ -32,11 +33,20 @@ export function stepOfCall(
     kind: "tool",
     name,
     input,
-    facts: { ...computerFacts(name, input, context), ...action.facts?.(input, context) },
+    facts: {
+      ...(!action.isOnDevice && computerFacts(name, input, context)),
+      ...action.facts?.(input, context),
+    },
     ask: action.question?.(input, context) ?? undefined,
     isOnDevice: action.isOnDevice,
     carryOut: () => carryOut(action, input, context),
   };
+}
+
+function wasAllowed(segment: Segment, name: string): boolean {
+  if (segment.type !== "tool_call" || segment.content.name !== name) return false;
+  const { errorText, meta } = segment.content;
+  return meta?.decision !== undefined && errorText !== REJECTED_TEXT;
 }
 
 async function carryOut(

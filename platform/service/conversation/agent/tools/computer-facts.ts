@@ -1,13 +1,19 @@
 import type { JsonRecord } from "#shared/types/chat.ts";
 import { callFields } from "../../../ai-safety/call-fields.ts";
-import { requireReach } from "../../../computers/current-caller.ts";
+import { obstacleToCaller, requireReach } from "../../../computers/current-caller.ts";
 import { computerOf } from "../../../computers/refusals.ts";
 import { Refusal } from "../../../refusal.ts";
+import type { Surroundings } from "../surroundings.ts";
 import type { CallContext } from "./tool.ts";
 
 interface Address {
   computerId?: string;
   container_drive_item_id?: string;
+}
+
+/** Whether the agent of this turn may reach any. */
+export function hasComputers({ parts: { service } }: Surroundings): boolean {
+  return service.computerScript !== undefined && obstacleToCaller() === null;
 }
 
 /** Rules tell the agent's computers from those of users. A folder of the drive may lie on one, too. */

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { hasComputers } from "./computer-facts.ts";
 import { action, type CallContext, type Tool, type ToolAction } from "./tool.ts";
 
 const computerId = z.string();
@@ -17,6 +18,7 @@ function operation(name: string, about: string): ToolAction {
 export const computer: Tool = {
   name: "computer",
   about: "The computers of the space. The terminal wakes one by itself.",
+  isOffered: hasComputers,
   actions: {
     list: action({
       about: "all of them",

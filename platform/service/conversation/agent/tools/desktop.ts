@@ -2,6 +2,7 @@ import { z } from "zod";
 import { requireReach } from "../../../computers/current-caller.ts";
 import { computerOf } from "../../../computers/refusals.ts";
 import { Refusal } from "../../../refusal.ts";
+import { hasComputers } from "./computer-facts.ts";
 import { action, type Tool } from "./tool.ts";
 
 const sessionId = z.string();
@@ -10,6 +11,7 @@ export const desktop: Tool = {
   name: "desktop",
   about:
     "The screen of a computer in the cloud, for the user to watch and use. You can't see it yourself.",
+  isOffered: hasComputers,
   actions: {
     live_session_create: action({
       about: "shows it below this call",

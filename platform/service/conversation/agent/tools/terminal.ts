@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { refuseOutOfReach } from "../../../computers/refusals.ts";
 import type { AgentTerminal } from "../../../computers/terminals/agent-terminals.ts";
-import { factsOfComputer, workplace } from "./computer-facts.ts";
+import { factsOfComputer, hasComputers, workplace } from "./computer-facts.ts";
 import { action, type CallContext, type Tool } from "./tool.ts";
 
 const where = {
@@ -28,6 +28,7 @@ export const terminal: Tool = {
   name: "terminal",
   about:
     "Commands on the computers of the space, in terminals that the user can open from the list of computers and watch.",
+  isOffered: hasComputers,
   actions: {
     run: action({
       about:

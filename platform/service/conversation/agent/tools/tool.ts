@@ -18,6 +18,8 @@ export interface CallContext {
   signal: AbortSignal;
   /** Asks a route such as "POST /spaces/…" in the name of the user. */
   ask<Body>(route: string, body?: object): Promise<Body>;
+  /** The user has allowed another call of this tool in this turn. */
+  isTrusted: boolean;
   /** Tells the user's client something of a call that runs, such as the terminal that can be watched. */
   tell(meta: JsonRecord): void;
 }

@@ -1,14 +1,19 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { JsonRecord } from "#shared/types/chat.ts";
+import { computerScript, postgresScript } from "../../../../../tests/helpers/programs.ts";
 import { ToolUser } from "./testing.ts";
 
 let anna: ToolUser;
 beforeAll(async () => {
-  anna = await ToolUser.start();
-});
+  const scripts = {
+    computerScript: await computerScript(),
+    postgresScript: await postgresScript(),
+  };
+  anna = await ToolUser.start(scripts);
+}, 60_000);
 afterAll(() => anna.close());
 
-/** What a call is called with, and what comes of it once the user has allowed it. "$id" is what the last answer has named. */
+/** What a call is called with, and what comes of it once the user has allowed it. "$id" is what an answer has named last. */
 type Calls = [input: JsonRecord, outcome: string | RegExp][];
 
 const calls: Record<string, Calls> = {
@@ -63,14 +68,50 @@ const calls: Record<string, Calls> = {
     [{ action: "threads", query: "SKILL" }, /\(thread /],
   ],
   notify: [[{ title: "Tea is ready" }, "Sent"]],
+  db: [
+    [{ action: "create", name: "shop" }, /\(database (.+)\)/],
+    [{ action: "exec", databaseId: "$id", sql: "CREATE TABLE tea (name text)" }, /^CREATE/],
+    [{ action: "exec", databaseId: "$id", sql: "INSERT INTO tea VALUES ('green')" }, /1 rows$/],
+    [{ action: "exec", databaseId: "$id", sql: "SELECT * FROM tea" }, '{"name":"green"}'],
+    [{ action: "exec", databaseId: "$id", sql: "SELECT nothing" }, /failed: .*nothing/],
+    [{ action: "delete", databaseId: "$id" }, "Deleted"],
+  ],
+  app: [
+    [{ action: "create", name: "Ideas" }, /appId, is (.+)\./],
+    [{ action: "list" }, /^Ideas/],
+  ],
+  git: [
+    [{ action: "branch", itemId: "$id", name: "next" }, "On the new branch next"],
+    [{ action: "status", itemId: "$id" }, /^On next, .* 0 changed files/],
+    [{ action: "commit", itemId: "$id", message: "Nothing" }, /failed: /],
+    [{ action: "switch", itemId: "$id", branch: "main" }, "On main"],
+  ],
+  appdev: [
+    [{ action: "draft_start", appId: "$id" }, /^Started/],
+    [{ action: "draft_status", appId: "$id" }, /Board: /],
+    [{ action: "publish", appId: "$id" }, /^succeeded: http/],
+    [{ action: "visibility", appId: "$id", isPublic: true }, /^Everybody/],
+    [{ action: "release_status", appId: "$id" }, /^succeeded: http/],
+    [{ action: "draft_logs", appId: "$id" }, /Sync:\n/],
+  ],
+  safety: [
+    [{ action: "set_policy", toolId: "notify", policy: "block" }, /the rule (.+)\./],
+    [{ action: "policies" }, /^Calls of "notify" are blocked/],
+    [{ action: "delete_policy", id: "$id" }, "Removed"],
+    [{ action: "set_limit", counterType: "tool_calls", threshold: 9 }, "This holds now."],
+    [{ action: "limits" }, "tool_calls: 9"],
+    [{ action: "delete_limit", counterType: "tool_calls" }, "Removed"],
+  ],
+  wait: [[{ seconds: 0.1 }, "0.1 seconds have passed."]],
   computer: [
     [{ action: "create" }, /Created the computer (\S+)/],
     [{ action: "list" }, /yours to work on/],
   ],
 };
 
-test.each(Object.entries(calls))("%s", async (name, list) => {
-  let id = "";
+let id = "";
+
+test.each(Object.entries(calls))("%s", { timeout: 120_000 }, async (name, list) => {
   for (const [input, expected] of list) {
     const given = JSON.parse(JSON.stringify(input).replaceAll("$id", id));
     const outcome = await anna.allow(name, given);

@@ -1,0 +1,120 @@
+import { z } from "zod";
+import type { AppLogLine } from "#shared/types/app-preview.ts";
+import { appHostUrl } from "#shared/url/app-address.ts";
+import { Refusal } from "../../../refusal.ts";
+import { appDomain } from "../../../settings.ts";
+import { hasComputers } from "./computer-facts.ts";
+import { action, type CallContext, type Tool } from "./tool.ts";
+
+const appId = z.string();
+const pollMs = 500;
+const releaseTimeoutMs = 10 * 60_000;
+
+export const appdev: Tool = {
+  name: "appdev",
+  about: "Runs and publishes apps of this space. Their files are changed by `fs`.",
+  isOffered: hasComputers,
+  actions: {
+    draft_start: action({
+      about: "starts the preview, which follows the files",
+      input: { appId },
+      async run({ appId }, call) {
+        const { spaceId } = call.message;
+        await call.ask(`POST /spaces/${spaceId}/apps/${encodeURIComponent(appId)}/start`);
+        return `Started. Show it to the user by the tool "tab": {"action": "open", "type": "app", "appId": "${appId}"}`;
+      },
+    }),
+    draft_status: action({
+      about: "how each part of the preview is, with its errors",
+      input: { appId },
+      run({ appId }, call) {
+        const lines = runtimesOf(appId, call).map(
+          ({ component_name, observed_state, error_detail }) =>
+            [component_name, observed_state, error_detail].filter(Boolean).join(": "),
+        );
+        return lines.join("\n") || "The preview has not been started.";
+      },
+    }),
+    draft_logs: action({
+      about: "what the parts of the preview have written",
+      input: { appId, componentName: z.string().optional() },
+      async run({ appId, componentName }, call) {
+        const found = runtimesOf(appId, call).filter(
+          ({ component_name }) => !componentName || component_name === componentName,
+        );
+        const logs = await Promise.all(
+          found.map(async ({ id, component_name }) => {
+            const text = await call.service.userRequests.read(
+              call.message.userId,
+              `GET /apps/${encodeURIComponent(appId)}/logs/${id}`,
+            );
+            return `${component_name}:\n${linesIn(text)}`;
+          }),
+        );
+        return logs.join("\n\n") || "The preview has not been started.";
+      },
+    }),
+    publish: action({
+      about: "brings what is committed to its users, and waits until it is there",
+      input: { appId },
+      async run({ appId }, call) {
+        const path = `/apps/${encodeURIComponent(appId)}/publish`;
+        const answer = await call.ask<{ deployJobId?: string; deployError?: string }>(
+          `POST ${path}`,
+        );
+        if (answer.deployError) throw new Refusal(409, answer.deployError);
+        const end = call.service.clock.now() + releaseTimeoutMs;
+        while (newestRelease(appId, call)?.finished_at === null && !call.signal.aborted) {
+          if (call.service.clock.now() > end) break;
+          await new Promise<void>((resolve) => void call.service.clock.after(pollMs, resolve));
+        }
+        return releaseText(appId, call);
+      },
+    }),
+    release_status: action({
+      about: "how the newest release went",
+      input: { appId },
+      run: ({ appId }, call) => releaseText(appId, call),
+    }),
+    visibility: action({
+      about: "opens the published app to everybody, or to members only",
+      input: { appId, isPublic: z.boolean() },
+      async run({ appId, isPublic }, call) {
+        await call.ask(`PATCH /apps/${encodeURIComponent(appId)}/visibility`, { isPublic });
+        return isPublic ? "Everybody can open it now." : "Only members can open it now.";
+      },
+    }),
+  },
+};
+
+function runtimesOf(appId: string, { service, message }: CallContext) {
+  return service.database.all(
+    `SELECT id, component_name, observed_state, error_detail FROM app_runtimes
+     WHERE drive_item_id = ? AND space_id = ? AND mode = 'preview' ORDER BY component_name`,
+    [appId, message.spaceId],
+  );
+}
+
+function newestRelease(appId: string, { service, message }: CallContext) {
+  const sql = `SELECT status, error, finished_at FROM deploy_jobs
+    WHERE drive_item_id = ? AND space_id = ? ORDER BY created_at DESC LIMIT 1`;
+  return service.database.all(sql, [appId, message.spaceId])[0];
+}
+
+function releaseText(appId: string, call: CallContext): string {
+  const release = newestRelease(appId, call);
+  const published = call.service.publishedApps.find(appId);
+  if (release?.status === "failed") throw new Refusal(422, `The release failed: ${release.error}`);
+  if (!release && !published) return "This app has not been published.";
+  const { url } = call.service.settings;
+  const address = published && appHostUrl(`local--${published.slug}.${appDomain}`, url);
+  return `${release?.status ?? "succeeded"}: ${address}`;
+}
+
+/** A log comes as events, each with a line. */
+function linesIn(events: string): string {
+  const lines = [...events.matchAll(/^data: (.*)$/gm)].map(([, json = ""]) => {
+    return (JSON.parse(json) as AppLogLine).message;
+  });
+  return lines.join("\n") || "(nothing)";
+}

@@ -1,0 +1,115 @@
+import { z } from "zod";
+import { hasComputers } from "./computer-facts.ts";
+import { action, type CallContext, type Tool } from "./tool.ts";
+
+const itemId = z.string().describe("The repository's container in the drive");
+
+interface Status {
+  ahead: number;
+  behind: number;
+  isMerging: boolean;
+  files: { path: string; status?: string }[];
+}
+
+export const git: Tool = {
+  name: "git",
+  about:
+    "The Git repositories of the drive. For all else, such as diffs, run `git` in the terminal, beginning in the repository's container.",
+  isOffered: hasComputers,
+  actions: {
+    connect: action({
+      about: "clones a repository into the drive",
+      input: {
+        repoUrl: z.string().min(1),
+        path: z.string().min(1).describe("The name that it gets in the drive"),
+        credentialId: z.string().optional().describe("A secret that opens it, if it is private"),
+        computerId: z.string().optional().describe("Where its files lie"),
+      },
+      async run({ repoUrl, path, credentialId, computerId }, call) {
+        const { cloudComputers } = call.service;
+        const { id } = await call.ask<{ id: string }>(
+          `POST /spaces/${call.message.spaceId}/git/connect`,
+          {
+            repoUrl,
+            path,
+            authMode: credentialId ? "credential" : "public",
+            credentialId,
+            checkoutComputerId: computerId ?? cloudComputers.ensure(call.message.spaceId),
+          },
+        );
+        return `${path} is being cloned, as the container ${id}.`;
+      },
+    }),
+    status: action({
+      about: "the branch, and how far it is from the remote one",
+      input: { itemId },
+      async run({ itemId }, call) {
+        const { ahead, behind, isMerging, files } = await statusOf(itemId, call, true);
+        const branch = call.service.rows.read("drive_items", itemId)?.branch;
+        const merge = isMerging ? ", in the middle of a merge" : "";
+        return `On ${branch}, ${ahead} commits ahead and ${behind} behind, ${files.length} changed files${merge}.`;
+      },
+    }),
+    files: action({
+      about: "the changed files",
+      input: { itemId },
+      async run({ itemId }, call) {
+        const { files } = await statusOf(itemId, call);
+        const lines = files.map((file) => JSON.stringify(file));
+        return { content: lines.join("\n") || "Nothing has changed.", total: lines.length };
+      },
+    }),
+    pull: action({
+      about: "brings what others have pushed",
+      input: { itemId },
+      run: async ({ itemId }, call) => JSON.stringify(await ask("POST", itemId, "pull", call)),
+    }),
+    commit: action({
+      about: "commits changed files, or all of them",
+      input: { itemId, message: z.string().trim().min(1), files: z.array(z.string()).optional() },
+      async run({ itemId, ...commit }, call) {
+        await ask("POST", itemId, "commit", call, commit);
+        return "Committed";
+      },
+    }),
+    push: action({
+      about: "sends the commits to the remote repository",
+      input: { itemId },
+      async run({ itemId }, call) {
+        await ask("POST", itemId, "push", call);
+        return "Pushed";
+      },
+    }),
+    branch: action({
+      about: "begins a new branch here",
+      input: { itemId, name: z.string().min(1) },
+      async run({ itemId, name }, call) {
+        await ask("POST", itemId, "switch", call, { branch: name, newBranch: name });
+        return `On the new branch ${name}`;
+      },
+    }),
+    switch: action({
+      about: "goes to another branch",
+      input: { itemId, branch: z.string().min(1) },
+      async run({ itemId, branch }, call) {
+        await ask("POST", itemId, "switch", call, { branch });
+        return `On ${branch}`;
+      },
+    }),
+  },
+};
+
+function statusOf(itemId: string, call: CallContext, asksRemote = false): Promise<Status> {
+  return ask("GET", itemId, `status${asksRemote ? "?fetch=1" : ""}`, call);
+}
+
+function ask<Answer>(
+  method: string,
+  itemId: string,
+  step: string,
+  { ask, message }: CallContext,
+  body?: object,
+): Promise<Answer> {
+  const place = `/spaces/${message.spaceId}/git/${encodeURIComponent(itemId)}`;
+  return ask(`${method} ${place}/${step}`, body);
+}

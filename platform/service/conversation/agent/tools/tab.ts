@@ -1,0 +1,34 @@
+import { z } from "zod";
+import { action, type Tool } from "./tool.ts";
+
+const tabId = z.string();
+
+export const tab: Tool = {
+  name: "tab",
+  about: "The tabs of the program that the user has open.",
+  isOffered: ({ message, parts }) => {
+    return parts.service.tools.hasPageOf(message.spaceId, message.userId);
+  },
+  actions: {
+    open: action({
+      about:
+        "shows the user something. A file needs filePath and containerId, all else the id that its type names",
+      isOnDevice: true,
+      input: {
+        type: z.enum(["file", "thread", "app", "browser", "terminal", "agent", "vault", "skills"]),
+        filePath: z.string().optional(),
+        containerId: z.string().optional().describe("The container in the drive"),
+        threadId: z.string().optional(),
+        appId: z.string().optional(),
+        browserTabId: z.string().optional(),
+        sessionId: z.string().optional().describe("Of a terminal"),
+        agentId: z.string().optional(),
+        pane: z.enum(["chat", "work"]).optional(),
+      },
+    }),
+    list: action({ about: "all that are open", isOnDevice: true, input: {} }),
+    activate: action({ about: "brings one to the front", isOnDevice: true, input: { tabId } }),
+    close: action({ about: "closes one", isOnDevice: true, input: { tabId } }),
+    screenshot: action({ about: "a picture of one", isOnDevice: true, input: { tabId } }),
+  },
+};
