@@ -18,8 +18,8 @@ const galleryUrl = inject("galleryUrl");
 const sharedBrowser = chromium.launch(journeyBrowser());
 
 interface OwnService extends ServiceProcess {
-  /** After a stop, with the same data at the same address. */
-  restart(): Promise<void>;
+  /** After a stop, with the same data at the same address, and perhaps other settings. */
+  restart(env?: Record<string, string>): Promise<void>;
 }
 
 interface Journey {
@@ -140,9 +140,9 @@ export const journey = base.extend<Journey>({
       data,
       pid,
       stop: (signal) => service.stop(signal),
-      async restart() {
+      async restart(env) {
         const port = Number(new URL(url).port);
-        service = await startService({ data, port, flags: quickStart });
+        service = await startService({ data, port, flags: quickStart, env });
       },
     });
     await service.stop();

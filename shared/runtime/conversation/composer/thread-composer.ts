@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { action, computed, reaction } from "mobx";
+import { action, compareShallow, computed, reaction } from "mobx";
 import type { ChatConfig } from "../../../types/chat.ts";
 import {
   explicitUrlFor,
@@ -35,8 +35,11 @@ export class ThreadComposer extends EditingComposer {
 
   setupModelSyncReaction(): Disposer {
     const { modelPreferences } = this.runtime;
-    const modelId = () => this.thread.threadRow?.model_id ?? modelPreferences.getDefaultModelId();
-    return reaction(modelId, () => this.syncInputConfigFromHierarchy());
+    return reaction(
+      () => [this.thread.threadRow?.model_id, modelPreferences.getDefaultModelId()],
+      () => this.syncInputConfigFromHierarchy(),
+      { equals: compareShallow },
+    );
   }
 
   setupModeSyncReaction(): Disposer {

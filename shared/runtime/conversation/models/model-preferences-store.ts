@@ -64,14 +64,14 @@ export class ModelPreferencesStore implements RuntimeModule {
     const find = (models: readonly ModelCatalogEntry[], wanted: OptionalText) =>
       models.find((model) => model.id === wanted);
     if (isAutoModelId(id)) return autoModelEntry(find(this.models, AUTO_MODEL_ID));
-    return find(this.models, id) ?? find(FALLBACK_MODELS, id) ?? null;
+    // A service may have none of the models that are known beforehand.
+    return find(this.models, id) ?? null;
   }
 
   /** The model that new composers start with. */
   getDefaultModelId(): string {
-    const id = this.modelForId(this.runtime.userPreferences.defaultModelId)?.id ?? DEFAULT_MODEL_ID;
-    // A service may have none of the models that are known beforehand.
-    return this.models.some((model) => model.id === id) ? id : AUTO_MODEL_ID;
+    const chosen = this.modelForId(this.runtime.userPreferences.defaultModelId);
+    return (chosen ?? this.modelForId(DEFAULT_MODEL_ID))?.id ?? AUTO_MODEL_ID;
   }
 
   persistDefaultModelId(id?: OptionalText) {
