@@ -53,6 +53,7 @@ import { measureLocalFilm } from "./local-film.ts";
 import { measureLongThread } from "./long-thread.ts";
 import { measureMarkdown } from "./markdown.ts";
 import { measureMenus } from "./menus.ts";
+import { measureModelTurns } from "./model-turns.ts";
 import { measureMovingScreen } from "./moving-screen.ts";
 import { measurePageKeys } from "./page-keys.ts";
 import { measurePageMenu } from "./page-menu.ts";
@@ -119,6 +120,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   frames: () => measureFrames(),
   accounts: () => measureAccounts(service.url),
   turns: () => measureTurns(),
+  "model-turns": () => measureModelTurns(),
   spaces: () => measureSpaces(service.url),
   "space-settings": () => measureSpaceSettings(service.url),
   "settings-page": () => measureSettingsPage(service.url),

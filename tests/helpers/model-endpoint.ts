@@ -1,7 +1,8 @@
+import { EventEmitter, once } from "node:events";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { json } from "node:stream/consumers";
-import { setTimeout as pause } from "node:timers/promises";
+import { setImmediate as immediate, setTimeout as pause } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 
 /** Kinds of endpoints, by what their streams look like. */
@@ -9,7 +10,8 @@ export type EndpointShape = "plain" | "signed" | "chatty";
 
 export interface ModelAnswer {
   thinking?: string;
-  text?: string;
+  /** A list may make each word at the moment that it is sent. */
+  text?: string | Iterable<string>;
   calls?: { name: string; input: unknown }[];
   /** The pause after each word. */
   wordMs?: number;
@@ -45,6 +47,8 @@ export interface ModelEndpoint {
   requests: AskedRequest[];
   /** These come first; then the answerer, or what `callsOf` makes of the message. */
   answers: ModelAnswer[];
+  /** Settles with the time (`performance.now()`) at which the next question comes. */
+  nextRequest(): Promise<number>;
   /** How many answers are on their way. */
   readonly open: number;
   close(): void;
@@ -64,6 +68,7 @@ export async function startModelEndpoint(options: EndpointOptions = {}): Promise
   const { answers = [], answer = obey, models = [{ id: "small" }, { id: "large" }] } = options;
   const requests: AskedRequest[] = [];
   const open = new Set<ServerResponse>();
+  const arrivals = new EventEmitter();
   const server = createServer(async (request, response) => {
     const { authorization } = request.headers;
     if (options.key && authorization !== `Bearer ${options.key}`) {
@@ -80,6 +85,7 @@ export async function startModelEndpoint(options: EndpointOptions = {}): Promise
     }
     const asked = { ...((await json(request)) as AskedRequest), authorization };
     requests.push(asked);
+    arrivals.emit("request", performance.now());
     const given = answers.shift() ?? answer(asked);
     if (given.refusal) return refuse(response, given.refusal);
     open.add(response);
@@ -92,6 +98,7 @@ export async function startModelEndpoint(options: EndpointOptions = {}): Promise
     url: `http://127.0.0.1:${port}/v1`,
     requests,
     answers,
+    nextRequest: async () => (await once(arrivals, "request"))[0],
     get open() {
       return open.size;
     },
@@ -132,7 +139,11 @@ export function textOf(message: AskedMessage | undefined): string {
 async function stream(response: ServerResponse, answer: ModelAnswer) {
   response.writeHead(200, { "Content-Type": "text/event-stream" });
   let sent = 0;
-  for (const event of eventsOf(answer)) {
+  const events = eventsOf(answer);
+  for (;;) {
+    await pause(answer.wordMs ?? 0);
+    const { value: event, done } = events.next();
+    if (done || response.destroyed) break;
     if (sent === answer.breakAfter) {
       // What was written before has to leave.
       await pause(20);
@@ -148,8 +159,7 @@ async function stream(response: ServerResponse, answer: ModelAnswer) {
     const bytes = Buffer.from(event);
     const middle = Math.floor(bytes.length / 2);
     response.write(bytes.subarray(0, middle));
-    await pause(answer.wordMs ?? 0);
-    if (response.destroyed) return;
+    await immediate();
     response.write(bytes.subarray(middle));
   }
   response.end("data: [DONE]\n\n");
@@ -166,7 +176,8 @@ function* eventsOf({ thinking = "", text = "", calls = [], shape = "plain" }: Mo
   const written = calls.map(({ name, input }, index) => {
     const id = `call_${index}_${Math.random().toString(36).slice(2, 8)}`;
     const json = typeof input === "string" ? input : JSON.stringify(input);
-    return { index, id, name, pieces: json.match(/.{1,12}/gsu) ?? [] };
+    const length = Math.max(12, Math.ceil(json.length / 50));
+    return { index, id, name, pieces: json.match(new RegExp(`.{1,${length}}`, "gsu")) ?? [] };
   });
   for (const { index, id, name } of written) {
     const signature = { extra_content: { google: { thought_signature: `signed-${id}` } } };
@@ -186,8 +197,8 @@ function* eventsOf({ thinking = "", text = "", calls = [], shape = "plain" }: Mo
   if (shape === "chatty") yield `data: {"id":"c","choices":[],"usage":{"total_tokens":9}}\n\n`;
 }
 
-function wordsOf(text: string): string[] {
-  return text.match(/\s*\S+\s*/g) ?? [];
+function wordsOf(text: string | Iterable<string>): Iterable<string> {
+  return typeof text !== "string" ? text : (text.match(/\s*\S+\s*/g) ?? []);
 }
 
 function refuse(

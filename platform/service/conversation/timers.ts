@@ -19,14 +19,20 @@ export class Timers implements TimerClock {
     };
     const cancelTimer = this.clock.after(ms, () => {
       this.pending.delete(cancel);
-      try {
-        callback();
-      } catch (error) {
-        this.report(error);
-      }
+      this.resume(callback);
     });
     this.pending.add(cancel);
     return cancel;
+  }
+
+  /** Calls back at once, for what has waited for something else than time. */
+  resume(callback: () => void): void {
+    if (this.isClosed) return;
+    try {
+      callback();
+    } catch (error) {
+      this.report(error);
+    }
   }
 
   report(error: unknown): void {

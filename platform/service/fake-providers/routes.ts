@@ -23,7 +23,8 @@ export function standInProviders(serviceUrl: string): IdentityProviders {
       keySetUrl: `${issuer}/keys`,
     };
   };
-  const desktopClientId = import.meta.env.GOOGLE_OAUTH_CLIENT_ID;
+  // A benchmark runs the service unbuilt.
+  const desktopClientId = import.meta.env?.GOOGLE_OAUTH_CLIENT_ID ?? "";
   return { google: { ...standIn("google"), desktopClientId }, apple: standIn("apple") };
 }
 

@@ -175,7 +175,7 @@ export class Turn {
       isCancelled = true;
     };
     void awaited.then(() => {
-      if (!isCancelled) this.cancelBeat = this.parts.timers.after(0, beat);
+      if (!isCancelled) this.parts.timers.resume(beat);
     });
   }
 

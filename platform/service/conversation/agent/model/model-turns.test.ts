@@ -209,3 +209,31 @@ test("a service that was killed goes on with the answer, and runs no call twice"
   const told = endpoint.requests.at(-1)?.messages.filter(({ role }) => role === "tool");
   expect(told?.map(textOf)).toEqual(["Wrote a", "Wrote b"]);
 });
+
+test("what a tool has answered at length can be read on, and an undone change is told", async () => {
+  const content = Array.from({ length: 9_000 }, (_, line) => `line ${line}`).join("\n");
+  const fs = (input: object) => ({ calls: [{ name: "fs", input }] });
+  endpoint.answers.push(fs({ action: "write", path: "long.txt", content }), {
+    ...fs({ action: "read", path: "long.txt", limit: 2_000, offset: 7_001 }),
+  });
+  endpoint.answers.push(fs({ action: "grep", pattern: "line [0-9]+$" }), { text: "Long." });
+  await ask("Read it");
+  const cut = textOf(endpoint.requests.at(-1)?.messages.at(-1));
+  const [, id, offset] = /id "(.+?)", offset (\d+)/.exec(cut) ?? [];
+  endpoint.answers.push(
+    { calls: [{ name: "result", input: { id, offset: Number(offset) } }] },
+    { text: "More." },
+  );
+  await ask("Go on");
+  const more = textOf(endpoint.requests.at(-1)?.messages.at(-1));
+  expect(more.slice(0, 2_000)).not.toBe(cut.slice(0, 2_000));
+  expect(more).toMatch(/line \d+\n/);
+
+  const [change] = thread.service.select("SELECT message_id FROM turn_changes");
+  const undo = `POST /spaces/${thread.user.spaceId}/changes/undo/${thread.id}/apply`;
+  const body = { messageId: change?.message_id };
+  expect((await thread.request(undo, body)).status).toBe(200);
+  await ask("And now?");
+  const told = JSON.stringify(endpoint.requests.at(-1)?.messages.at(-1)?.content);
+  expect(told).toContain("undone what you had changed in these files:\\n- long.txt");
+});
