@@ -91,4 +91,3 @@ export const BookmarkEditDialog = onDemand(
 export const BrowserImportDialog = onDemand(
   async () => (await import("./dialogs/browser-import-dialog.tsx")).BrowserImportDialog,
 );
-export { PasswordSavePromptHost as PasswordSavePrompt } from "./dialogs/store-dialog-hosts.tsx";

@@ -45,16 +45,6 @@ const UninstallApp = onDemand(
   () => true,
 );
 
-const PasswordSavePrompt = onDemand(
-  async () => (await import("../passwords/password-save-prompt.ts")).PasswordSavePrompt,
-  () => true,
-);
-
-export const PasswordSavePromptHost = observer(function PasswordSavePromptHost() {
-  const { filling } = runtime.passwordFill;
-  return filling && <PasswordSavePrompt filling={filling} />;
-});
-
 export const FileTrackingPromptHost = observer(function FileTrackingPromptHost() {
   return runtime.computerSettings.panel?.fileTracking.isPromptOpen && <FileTrackingPrompt />;
 });

@@ -51,7 +51,6 @@ export const UserShell = observer(function UserShell() {
       {automations.panel && <Place.AutomationModal />}
       {browserImport.isOpen && <Place.BrowserImportDialog />}
       {bookmarks.isAsking && <Place.BookmarkEditDialog />}
-      <Place.PasswordSavePrompt />
       {hasChrome && announcements.hostVisible && <Place.AnnouncementCards />}
     </ShellRow>
   );

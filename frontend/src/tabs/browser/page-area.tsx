@@ -8,6 +8,7 @@ import { runtime } from "../../runtime.ts";
 import { bindNativeView } from "../native-view/bind-native-view.ts";
 import { EmptyPage } from "./empty-page/empty-page.tsx";
 import { PageError } from "./page-error.tsx";
+import { usePasswordPanels } from "./passwords/use-password-panels.ts";
 import { useFocusOnShow } from "./use-focus-on-show.ts";
 
 const Area = styled.div`
@@ -42,6 +43,7 @@ export const PageArea = observer(function PageArea({ tab, area }: PageAreaProps)
   useFocusOnShow(tab, isShown);
   const takesKeys = () => isShown && panes.isActivePaneTab(tab.id);
   useFindBar(tab, { boxRef: place, name: t`Find in page`, takesKeys, isShown });
+  usePasswordPanels(tab, place);
   useLayoutEffect(() => {
     const view = browser.ensureBrowserTab(browserTabId);
     if (!view || !place.current) return;

@@ -8,8 +8,6 @@ import { replaceMembers } from "../../testing.ts";
 import type { FillRequest } from "../page-scripts/watch-fields.ts";
 import type { WebPagesStore } from "../pages/web-pages-store.ts";
 import { FormFilling } from "./form-filling.ts";
-import { type Choice, choicesOf } from "./proposal-list.ts";
-import type { Proposals } from "./proposals.ts";
 
 const place = { document: "d", url: "https://shop.test/sign-in" };
 
@@ -163,7 +161,7 @@ test("a login leaves the vault for a form once it is chosen in a list that was s
   ask("username", types);
   await until(() => list.shown !== null);
   expect(list.shown?.matches).toMatchObject([{ name: "Shop", identifier: "ada" }]);
-  const press = () => list.choose(choicesOf(list.shown as Proposals)[0] as Choice);
+  const press = () => list.chooseAt(0);
   await press();
   const seenAt = Date.now();
   list.noteSeen();

@@ -20,7 +20,7 @@ export interface ShownProposals extends Proposals {
 }
 
 /** Of a secret, or of the password that is suggested. */
-export type Choice = { secretId: string } | { password: string };
+type Choice = { secretId: string } | { password: string };
 
 /** The list under the field of a web page. The page learns nothing before something is chosen. */
 export class ProposalList {
@@ -84,23 +84,22 @@ export class ProposalList {
     // The list has closed while the key was on its way here.
     if (shown?.browserTabId !== browserTabId)
       return this.runtime.browser.pressKey(browserTabId, key);
-    const choices = choicesOf(shown);
-    const { length } = choices;
-    const chosen = choices[selectedIndex];
+    const { length } = choicesOf(shown);
     if (key === "ArrowDown") this.selectedIndex = (selectedIndex + 1) % length;
     if (key === "ArrowUp") this.selectedIndex = selectedIndex > 0 ? selectedIndex - 1 : length - 1;
     if (key === "Escape") this.close();
     if (key !== "Enter") return;
-    if (chosen) return void this.choose(chosen);
+    if (selectedIndex >= 0) return void this.chooseAt(selectedIndex);
     // The user has not led the list, and means the form.
     this.close();
     this.runtime.browser.pressKey(browserTabId, key);
   }
 
   /** Resolves once the form is filled, or will not be. */
-  async choose(choice: Choice): Promise<void> {
+  async chooseAt(index: number): Promise<void> {
     const { isFilling, seenSince, shown } = this;
-    if (!shown || isFilling || seenSince === null || Date.now() - seenSince < deafMs) return;
+    const choice = shown && choicesOf(shown)[index];
+    if (!choice || isFilling || seenSince === null || Date.now() - seenSince < deafMs) return;
     this.isFilling = true;
     try {
       const values = await this.valuesOf(choice, shown);
@@ -138,7 +137,7 @@ export class ProposalList {
 }
 
 /** In the order in which the list shows them. */
-export function choicesOf({ matches, suggestedPassword }: Proposals): Choice[] {
+function choicesOf({ matches, suggestedPassword }: Proposals): Choice[] {
   const choices: Choice[] = matches.map(({ id: secretId }) => ({ secretId }));
   return suggestedPassword ? [...choices, { password: suggestedPassword }] : choices;
 }

@@ -1,9 +1,7 @@
-import { tabInView } from "#shared/runtime/browser/passwords/tab-in-view.ts";
 import { getOverlayClient } from "#shared/runtime/ground/overlay/overlay-client.ts";
 import { makePanelId } from "#shared/runtime/ground/overlay/panel-id.ts";
 import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
 import { type OverlayEvent, PanelContentKey, type PanelRect } from "#shared/types/overlay.ts";
-import { runtime } from "../../runtime.ts";
 
 type PanelEvent = Extract<OverlayEvent, { panelId: string }>;
 
@@ -51,11 +49,4 @@ export class PagePanel {
     this.panelId = null;
     if (panelId) void this.client?.closePanel(panelId);
   }
-}
-
-/** Where a page in view lies. */
-export function pageAreaOf(browserTabId: string): HTMLElement | null {
-  const tab = tabInView(runtime, browserTabId);
-  const content = tab && runtime.browser.tabContentElement(tab.id);
-  return content?.querySelector<HTMLElement>("[data-webcontents-host]") ?? null;
 }

@@ -1,53 +1,57 @@
 import { autorun, reaction } from "mobx";
-import {
-  choicesOf,
-  type ProposalList,
-  type ShownProposals,
+import type {
+  ProposalList,
+  ShownProposals,
 } from "#shared/runtime/browser/passwords/proposal-list.ts";
+import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
 import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
 import type { PanelRect } from "#shared/types/overlay.ts";
-import type { PasswordProposalsProps } from "../../overlay/browser/password-proposals.tsx";
-import { proposalsHeight } from "../../overlay/browser/proposals-size.ts";
-import { runtime } from "../../runtime.ts";
-import { PagePanel, pageAreaOf } from "./page-panel.ts";
+import type { PasswordProposalsProps } from "../../../overlay/browser/password-proposals.tsx";
+import { proposalsHeight } from "../../../overlay/browser/proposals-size.ts";
+import { runtime } from "../../../runtime.ts";
+import { PagePanel } from "./page-panel.ts";
 
 const narrowest = 260;
 const widest = 420;
 const gap = 4;
 
-/** Keeps the list of proposals at the field of the web page that has asked for it. */
-export function followProposals(list: ProposalList): Disposer {
+/** Keeps the list of proposals at the field of this tab's page that has asked for it. */
+export function followProposals(tab: BrowserTab, area: HTMLElement): Disposer {
+  const { browser, panes, passwordFill } = runtime;
+  const listOfTab = (): ProposalList | undefined => {
+    const list = passwordFill.filling?.list;
+    const isHere = list?.shown?.browserTabId === tab.browserTabId && panes.isTabShown(tab.id);
+    return isHere ? list : undefined;
+  };
   const panel = new PagePanel("autofill-list", true, (event) => {
-    if (event.type === "panel:layout") list.noteSeen();
-    if (event.type === "panel:close") list.close();
-    if (event.type !== "panel:action" || !list.shown) return;
-    const choice = choicesOf(list.shown)[Number(event.action.index)];
-    if (choice) void list.choose(choice);
+    const list = listOfTab();
+    if (event.type === "panel:layout") list?.noteSeen();
+    if (event.type === "panel:close") list?.close();
+    if (event.type === "panel:action") void list?.chooseAt(Number(event.action.index));
   });
   const stopFollowing = autorun(() => {
-    const { selectedIndex, shown } = list;
-    const place = shown && placeOf(shown);
-    if (!place) return panel.close();
-    const { matches, suggestedPassword } = shown;
+    const list = listOfTab();
+    const place = list?.shown && placeIn(area, list.shown);
+    if (!list?.shown || !place) return panel.close();
+    const { matches, suggestedPassword } = list.shown;
     const props: PasswordProposalsProps = {
       type: "suggest",
       matches,
       suggestedPassword,
-      selectedIndex,
+      selectedIndex: list.selectedIndex,
     };
     panel.show(place, props);
   });
   const stopKeys = reaction(
-    () => list.shown?.browserTabId,
-    (browserTabId, last) => {
-      if (last) runtime.browser.setListKeys(last, false);
-      if (browserTabId) runtime.browser.setListKeys(browserTabId, true);
-    },
+    () => listOfTab() !== undefined,
+    (isShown) => browser.setListKeys(tab.browserTabId, isShown),
   );
   // The user has gone on to something beside the page.
-  const leave = () => list.close();
+  const leave = () => listOfTab()?.close();
   window.addEventListener("pointerdown", leave, true);
+  window.addEventListener("focus", leave);
   return () => {
+    window.removeEventListener("focus", leave);
     window.removeEventListener("pointerdown", leave, true);
     stopFollowing();
     stopKeys();
@@ -56,9 +60,8 @@ export function followProposals(list: ProposalList): Disposer {
 }
 
 /** Below the field, or above it where there is more room. */
-function placeOf({ browserTabId, field, ...proposals }: ShownProposals): PanelRect | null {
-  const area = pageAreaOf(browserTabId)?.getBoundingClientRect();
-  if (!area) return null;
+function placeIn(element: HTMLElement, { field, ...proposals }: ShownProposals): PanelRect | null {
+  const area = element.getBoundingClientRect();
   // The page has a size of its own.
   const scale = area.width / field.pageWidth;
   const left = area.x + field.place.x * scale;
