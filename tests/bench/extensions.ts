@@ -12,7 +12,8 @@ import type { ServiceProcess } from "../helpers/service-process.ts";
 import type { Figure } from "./bench.ts";
 
 const idleExtensions = 20;
-const largeBytes = 50_000_000;
+const largeFiles = 500;
+const largeFileBytes = 100_000;
 const messages = 300;
 /** The best of several counts: other programs can only make one slower. */
 const loads = 12;
@@ -31,7 +32,6 @@ export async function measureExtensions({ url, data }: ServiceProcess): Promise<
     const startWithout = await timeStarts(program);
     page = await program.start();
     await messageBox(page).waitFor();
-    const pageWithout = await timeLoads(page, `${site}/form`);
 
     mkdirSync(store, { recursive: true });
     for (let index = 0; index < idleExtensions; index++) {
@@ -49,9 +49,13 @@ export async function measureExtensions({ url, data }: ServiceProcess): Promise<
     );
     const message = await timeMessages(page, `${site}/dark`);
     const call = await timeCalls(page);
-    const pageWith = await timeLoads(page, `${site}/form`);
+    const loadTimes = await timeLoads(page, `${site}/form`);
 
-    const largeId = offer(store, "Large", { "large.bin": randomBytes(largeBytes) });
+    const files = Array.from({ length: largeFiles }, (_, index) => [
+      `file-${index}`,
+      randomBytes(largeFileBytes),
+    ]);
+    const largeId = offer(store, "Large", Object.fromEntries(files));
     added.push(largeId);
     const usual = await meanWait(page, () => new Promise((resolve) => setTimeout(resolve, 3000)));
     const whileUnpacking = await meanWait(page, () =>
@@ -74,7 +78,7 @@ export async function measureExtensions({ url, data }: ServiceProcess): Promise<
     return [
       {
         name: `Time of a page with ${idleExtensions} idle extensions to that without`,
-        value: pageWith / pageWithout,
+        value: loadTimes.with / loadTimes.without,
         limit: 1.1,
       },
       {
@@ -171,23 +175,31 @@ function timeCalls(page: Page): Promise<number> {
   }, messages);
 }
 
-function timeLoads(page: Page, url: string): Promise<number> {
+/** Incognito pages have no extensions. In turn, since other programs slow both. */
+function timeLoads(page: Page, url: string): Promise<{ with: number; without: number }> {
   return page.evaluate(
     async ([url, loads]) => {
       const browser = window.__TOVANE_RUNTIME__?.browser as DesktopBrowserStore;
-      const view = browser.ensureBrowserTab(String(await browser.openUrl({ url })));
-      await view.open();
+      const open = async (incognito: boolean) => {
+        const view = browser.ensureBrowserTab(String(await browser.openUrl({ url, incognito })));
+        await view.open();
+        return view;
+      };
+      const [plain, extended] = [await open(true), await open(false)];
       const script = "performance.getEntriesByType('navigation')[0]?.loadEventStart";
-      const times: number[] = [];
-      for (let load = 0; load < loads; load++) {
-        await view.run("navigation.navigate", { url: `${url}?${load}`, waitUntil: "commit" });
-        for (let time = 0; !time; ) {
-          await new Promise((resolve) => setTimeout(resolve, 50));
+      const load = async (view: typeof plain, address: string) => {
+        await view.run("navigation.navigate", { url: address, waitUntil: "commit" });
+        for (let time = 0; ; await new Promise((resolve) => setTimeout(resolve, 50))) {
           time = Number(await view.run("page.runScript", { script }).catch(() => 0));
-          if (time) times.push(time);
+          if (time) return time;
         }
+      };
+      const best = { with: Number.POSITIVE_INFINITY, without: Number.POSITIVE_INFINITY };
+      for (let count = 0; count < loads; count++) {
+        best.without = Math.min(best.without, await load(plain, `${url}?${count}`));
+        best.with = Math.min(best.with, await load(extended, `${url}?${count}`));
       }
-      return Math.min(...times);
+      return best;
     },
     [url, loads] as const,
   );
