@@ -176,7 +176,8 @@ function timeCalls(page: Page): Promise<number> {
 }
 
 /** Incognito pages have no extensions. In turn, since other programs slow both. */
-function timeLoads(page: Page, url: string): Promise<{ with: number; without: number }> {
+async function timeLoads(page: Page, url: string): Promise<{ with: number; without: number }> {
+  await page.evaluate("globalThis.__name = (value) => value");
   return page.evaluate(
     async ([url, loads]) => {
       const browser = window.__TOVANE_RUNTIME__?.browser as DesktopBrowserStore;
