@@ -47,7 +47,14 @@ journey(
 
     await open("/form");
     await dock.waitFor({ state: "hidden" });
-    await page.evaluate(() => location.reload()).catch(() => {});
+    const reload = () => {
+      document.documentElement.dataset.isOld = "";
+      location.reload();
+    };
+    await page.evaluate(reload).catch(() => {});
+    await page.locator("html:not([data-is-old])").waitFor();
+    // The program leads back to the tab that was used last before that.
+    await button(page, "Extensions").waitFor();
     await page.getByRole("tab").first().click();
     await dock.waitFor();
     expect(await search.inputValue()).toBe("nothing");
