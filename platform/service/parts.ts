@@ -69,6 +69,7 @@ import { Callers } from "./sync/callers.ts";
 import { SyncStreams } from "./sync/streams.ts";
 import { SyncedRows } from "./sync/synced-rows.ts";
 import { UserRequests } from "./user-requests.ts";
+import { AgentSecrets } from "./vault/agent-secrets.ts";
 import { Vault } from "./vault/vault.ts";
 
 /** What a service is given. */
@@ -99,6 +100,7 @@ export interface ServiceParts extends ServiceBasis {
   appRuns: AppRuns;
   bookmarkRoots: BookmarkRoots;
   agentBrowsers: AgentBrowsers;
+  agentSecrets: AgentSecrets;
   agentTerminals: AgentTerminals;
   broadcasts: Broadcasts;
   browserHistory: BrowserHistory;
@@ -246,6 +248,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
   });
   return {
     agentBrowsers: new AgentBrowsers({ browsers, connectedComputers, devices, rows, tools }),
+    agentSecrets: new AgentSecrets({ clock, database, rows, vault }),
     agentTerminals: new AgentTerminals({ clock, rows, terminals }),
     ...basis,
     apiKeys: new ApiKeys({ clock, database, rows, spaces, vault }),

@@ -422,4 +422,13 @@ export const schemaSteps: Record<string, string> = {
       text TEXT NOT NULL
     ) STRICT;
     CREATE INDEX tool_results_by_reply ON tool_results (reply_id);`,
+
+  // Secrets that agents have used. Their values are taken out of all that a model gets.
+  agent_secrets: `
+    CREATE TABLE agent_secrets (
+      secret_id TEXT NOT NULL,
+      field TEXT NOT NULL,
+      space_id TEXT NOT NULL,
+      PRIMARY KEY (secret_id, field)
+    ) STRICT, WITHOUT ROWID;`,
 };

@@ -84,6 +84,8 @@ export interface RequiredAction {
   assignee?: RequiredActionAssignee;
   timeoutMs?: number;
   expiresAt?: number;
+  /** What the service takes for allowed in the rest of the turn, beside this call. */
+  grant?: string;
 }
 
 export interface RequiredActionDecision {

@@ -3,6 +3,7 @@ import type { ClientToolResult } from "#shared/types/realtime.ts";
 import type { Reply, ToolCall } from "../turns/reply.ts";
 import type { TextStep, ToolStep } from "./steps.ts";
 import type { CallEffect, Surroundings } from "./surroundings.ts";
+import type { Question } from "./tools/tool.ts";
 
 /**
  * Writes into a reply, and yields the milliseconds to pause or what to wait for. Who stops asking has
@@ -78,11 +79,13 @@ function withIds(json: string, { segments }: Reply): string {
   }, json);
 }
 
+/** Plays the rest of a call. It stays open when the user has to allow something before. */
 export function* playCallResult(
   reply: Reply,
   call: ToolCall,
   step: ToolStep,
   surroundings: Surroundings,
+  ask: (question: Question) => void,
 ): Playing {
   if (step.isOnDevice) return yield* playOnDevice(reply, call, surroundings);
   const { ms = 0, result = {}, meta, error, child } = step;
@@ -99,6 +102,7 @@ export function* playCallResult(
   const effect = yield* effectOf(
     step.carryOut?.(surroundings) ?? surroundings.carryOut(call, output),
   );
+  if (effect.question) return ask(effect.question);
   if (effect.error) return reply.failCall(call, effect.error);
   if (effect.fileEdit) {
     const { containerDriveItemId } = effect.fileEdit;

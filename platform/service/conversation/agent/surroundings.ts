@@ -36,6 +36,7 @@ import type { ToolCall } from "../turns/reply.ts";
 import type { RunEnd } from "../turns/turn-recorder.ts";
 import type { ChildThread } from "./steps.ts";
 import type { ThreadSearch } from "./thread-search.ts";
+import type { Question } from "./tools/tool.ts";
 
 export interface SurroundingParts {
   service: ServiceParts;
@@ -53,6 +54,8 @@ export interface SurroundingParts {
 /** What has come of a call beside its result. */
 export interface CallEffect {
   error?: string;
+  /** What the user has to allow before. The call then runs anew. */
+  question?: Question;
   fileEdit?: FileEditInfo;
   /** In place of the result that the step names. */
   output?: ToolOutput;
@@ -114,7 +117,12 @@ export class Surroundings {
       ? agentBrowsers.call({ spaceId, userId }, request, signal)
       : tools.callUser(spaceId, userId, request, signal)
     ).catch((error: Error) => ({ content: error.message, isError: true }));
-    return signal.aborted ? result : this.withStoredFiles(result);
+    if (signal.aborted) return result;
+    const { agentSecrets } = this.parts.service;
+    return this.withStoredFiles({
+      ...result,
+      content: agentSecrets.blot(spaceId, result.content),
+    });
   }
 
   /** The user has stopped the turn: what devices still do for it ends. */

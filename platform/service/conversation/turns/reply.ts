@@ -40,6 +40,11 @@ export function segmentIdOfCall(toolCallId: string): string {
   return toolCallId.slice(callIdPrefix.length);
 }
 
+/** What the user has allowed for a call, where it had to ask for more than itself. */
+export function grantsOf({ content }: ToolCall): string[] {
+  return (content.meta?.granted as string[] | undefined) ?? [];
+}
+
 /**
  * The assistant message of a turn while it is made. Each change goes into the segment and into the log
  * at once, which is why the saved reply is the streamed one.
@@ -126,7 +131,11 @@ export class Reply {
 
   /** The reader learns of it with the end of the run. */
   askFor(call: ToolCall, requiredAction: RequiredAction): void {
-    this.change(call, { status: "awaiting_action", meta: { requiredAction } });
+    const granted = call.content.meta?.granted;
+    this.change(call, {
+      status: "awaiting_action",
+      meta: { requiredAction, ...(granted !== undefined && { granted }) },
+    });
   }
 
   /** No reader is told: the one who decided knows. */
@@ -136,7 +145,8 @@ export class Reply {
 
   allowCall(call: ToolCall): void {
     this.change(call, { status: "running" });
-    this.addMeta(call, {});
+    const grant = call.content.meta?.requiredAction?.grant;
+    this.addMeta(call, grant ? { granted: [...grantsOf(call), grant] } : {});
   }
 
   /** Readers take it only while the call runs. */

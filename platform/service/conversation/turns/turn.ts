@@ -208,7 +208,8 @@ export class Turn {
         }
         // Killed from here on, the service must not carry it out once more.
         if (steps.outlastsRestart) this.parts.recorder.keepDraft(this);
-        yield* playCallResult(reply, call, step, surroundings);
+        yield* playCallResult(reply, call, step, surroundings, (more) => this.ask(call, more));
+        if (this.requiredAction) return { outcome: null };
         if (call.content.status === "error") steps.noteFailure(step);
       }
       progress.step++;

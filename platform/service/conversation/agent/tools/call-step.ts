@@ -1,10 +1,10 @@
 import { type JsonRecord, REJECTED_TEXT, type ToolOutput } from "#shared/types/chat.ts";
 import { Refusal } from "../../../refusal.ts";
-import type { Reply, Segment, ToolCall } from "../../turns/reply.ts";
+import { grantsOf, type Reply, type Segment, type ToolCall } from "../../turns/reply.ts";
 import type { ToolStep } from "../steps.ts";
 import type { CallEffect, Surroundings } from "../surroundings.ts";
 import { computerFacts } from "./computer-facts.ts";
-import type { CallContext, ToolAction } from "./tool.ts";
+import { type CallContext, type ToolAction, Unanswered } from "./tool.ts";
 import { ToolResults } from "./tool-results.ts";
 
 /** The step that carries out a call whose input was checked. */
@@ -25,6 +25,12 @@ export function stepOfCall(
     signal,
     ask: (route, body) => parts.service.userRequests.ask(message.userId, route, body),
     isTrusted: reply.segments.some((earlier) => earlier !== call && wasAllowed(earlier, name)),
+    requireGrant: (question) => {
+      const calls = reply.segments.filter((segment) => segment.type === "tool_call");
+      if (!calls.some((one) => grantsOf(one).includes(question.grant))) {
+        throw new Unanswered(question);
+      }
+    },
     tell: (meta) => {
       if (reply.openCall === call) reply.addMeta(call, meta);
     },
@@ -54,16 +60,19 @@ async function carryOut(
   input: JsonRecord,
   context: CallContext,
 ): Promise<CallEffect> {
+  const { agentSecrets } = context.service;
+  const { spaceId } = context.message;
   try {
     const answer = (await action.run?.(input, context)) ?? {};
     const { fileEdit, ...output } = typeof answer === "string" ? { content: answer } : answer;
-    return { fileEdit, output: withinReach(output, context) };
+    return { fileEdit, output: withinReach(agentSecrets.blot(spaceId, output), context) };
   } catch (error) {
+    if (error instanceof Unanswered) return { question: error.question };
     const { message, stack } = error as Error;
     if (!(error instanceof Refusal) && !context.signal.aborted) {
       console.error(`A call of a tool failed: ${stack}`);
     }
-    return { error: message || "This failed." };
+    return { error: agentSecrets.blot(spaceId, message) || "This failed." };
   }
 }
 

@@ -1,7 +1,9 @@
 import { z } from "zod";
 import { refuseOutOfReach } from "../../../computers/refusals.ts";
 import type { AgentTerminal } from "../../../computers/terminals/agent-terminals.ts";
+import { skipOrAllow } from "../ordinary-script.ts";
 import { factsOfComputer, hasComputers, workplace } from "./computer-facts.ts";
+import { secretName } from "./secret.ts";
 import { action, type CallContext, type Tool } from "./tool.ts";
 
 const where = {
@@ -38,10 +40,15 @@ export const terminal: Tool = {
         description,
         ...where,
         timeout: timeout.default(120).describe("In seconds"),
+        secrets: z
+          .array(z.object({ ...secretName, variable: z.string().regex(/^[A-Za-z_]\w*$/) }))
+          .default([])
+          .describe("Environment variables whose values are in the vault. The user is asked first"),
       },
       facts: placeFacts,
-      async run({ command, timeout, ...place }, call) {
-        const terminal = open(place, call, { command, name: nameOf(command) });
+      async run({ command, timeout, secrets, ...place }, call) {
+        const env = secretVariables(command, secrets, call);
+        const terminal = open(place, call, { command, name: nameOf(command), env });
         await terminal.until(() => false, timeout * 1000, call.signal);
         if (call.signal.aborted) terminal.kill();
         return told(terminal);
@@ -110,7 +117,11 @@ export const terminal: Tool = {
       facts: sessionFacts,
       async run({ sessionId, pattern, timeout }, call) {
         const terminal = call.service.agentTerminals.find(call.message, sessionId);
-        const isThere = () => pattern !== undefined && terminal.text.includes(pattern);
+        const { agentSecrets } = call.service;
+        // By what is found a model could guess a secret, letter by letter.
+        const isThere = () =>
+          pattern !== undefined &&
+          agentSecrets.blot(call.message.spaceId, terminal.text).includes(pattern);
         await terminal.until(isThere, timeout * 1000, call.signal);
         return told(terminal);
       },
@@ -149,7 +160,7 @@ type Place = { computerId?: string; cwd: string; container_drive_item_id?: strin
 function open(
   { cwd, ...place }: Place,
   call: CallContext,
-  start: { command?: string; name?: string },
+  start: { command?: string; name?: string; env?: Record<string, string> },
 ): AgentTerminal {
   const { agentTerminals, cloudComputers, hostedComputers } = call.service;
   const { folder, ...found } = workplace(place, call);
@@ -159,7 +170,29 @@ function open(
     refuseOutOfReach(call.service, call.message.spaceId, computerId);
   }
   const path = folder && cwd ? `${folder}/${cwd}` : folder || cwd;
-  return agentTerminals.start(call.message, computerId, { ...start, cwd: path, env: environment });
+  const env = { ...environment, ...start.env };
+  return agentTerminals.start(call.message, computerId, { ...start, cwd: path, env });
+}
+
+function secretVariables(
+  command: string,
+  secrets: { name: string; field?: string; variable: string }[],
+  call: CallContext,
+): Record<string, string> {
+  if (secrets.length === 0) return {};
+  const names = secrets.map(({ name, field }) => `"${field ? `${name} (${field})` : name}"`);
+  call.requireGrant({
+    title: `Let a command use ${names.join(" and ")}?`,
+    description: `It would find the value in its environment:\n${command}`,
+    elements: skipOrAllow,
+    grant: `secret ${JSON.stringify([call.toolCallId, secrets])}`,
+  });
+  const { agentSecrets } = call.service;
+  return Object.fromEntries(
+    secrets.map(({ variable, ...secret }) => {
+      return [variable, agentSecrets.use(call.message.spaceId, secret)];
+    }),
+  );
 }
 
 function placeFacts(place: Omit<Place, "cwd">, call: CallContext) {

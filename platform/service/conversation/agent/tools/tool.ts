@@ -20,6 +20,8 @@ export interface CallContext {
   ask<Body>(route: string, body?: object): Promise<Body>;
   /** The user has allowed another call of this tool in this turn. */
   isTrusted: boolean;
+  /** Goes on only when the user has allowed this `grant`, in this turn. Ask before the call has done anything. */
+  requireGrant(question: Question & { grant: string }): void;
   /** Tells the user's client something of a call that runs, such as the terminal that can be watched. */
   tell(meta: JsonRecord): void;
 }
@@ -27,6 +29,13 @@ export interface CallContext {
 export type ToolAnswer = ToolOutput & { fileEdit?: FileEditInfo };
 
 export type Question = Omit<RequiredAction, "toolCallId" | "toolName" | "expiresAt">;
+
+/** Thrown to ask the user in the middle of a call. It runs anew when they allow it. */
+export class Unanswered extends Error {
+  constructor(readonly question: Question) {
+    super(question.title);
+  }
+}
 
 /** One thing that a tool does. What it throws is told to the model, as the failure of the call. */
 export interface ToolAction<Shape extends z.ZodRawShape = z.ZodRawShape> {

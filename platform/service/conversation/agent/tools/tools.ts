@@ -13,6 +13,7 @@ import { notify } from "./notify.ts";
 import { plan } from "./plan.ts";
 import { result } from "./result.ts";
 import { safety } from "./safety.ts";
+import { secret } from "./secret.ts";
 import { skill } from "./skill.ts";
 import { spaceSearch } from "./space-search.ts";
 import { tab } from "./tab.ts";
@@ -20,6 +21,7 @@ import { terminal } from "./terminal.ts";
 import { thread } from "./thread.ts";
 import type { Tool } from "./tool.ts";
 import { wait } from "./wait.ts";
+import { httpRequest, webFetch } from "./web.ts";
 
 /** All that the agent can use. A new tool is a file beside this one, and a name in this list. */
 const tools: readonly Tool[] = [
@@ -40,6 +42,9 @@ const tools: readonly Tool[] = [
   appdev,
   tab,
   browser,
+  webFetch,
+  httpRequest,
+  secret,
   safety,
   wait,
   result,

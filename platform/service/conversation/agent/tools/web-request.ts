@@ -1,0 +1,131 @@
+import { type IncomingHttpHeaders, request as requestHttp } from "node:http";
+import { request as requestHttps } from "node:https";
+import type { LookupFunction } from "node:net";
+import { brotliDecompressSync, gunzipSync, inflateSync } from "node:zlib";
+import { Refusal } from "../../../refusal.ts";
+import { skipOrAllow } from "../ordinary-script.ts";
+import { addressesOf, type HostAddress, isInnerAddress } from "./network-address.ts";
+import type { CallContext } from "./tool.ts";
+
+export interface WebRequest {
+  method: string;
+  url: string;
+  headers: Record<string, string>;
+  /** Only the first address gets them. */
+  secretHeaders?: Record<string, string>;
+  body?: string;
+}
+
+export interface WebAnswer {
+  url: string;
+  status: number;
+  headers: IncomingHttpHeaders;
+  body: Buffer;
+  isCut: boolean;
+}
+
+const timeoutMs = 30_000;
+const maxBytes = 10_000_000;
+const maxRedirects = 10;
+
+/** Asks a site as anybody on the Internet can. What lies in the own network is asked only when the user allows it. */
+export async function askWeb(request: WebRequest, call: CallContext): Promise<WebAnswer> {
+  let url = addressFrom(request.url);
+  const { origin } = url;
+  for (let count = 0; count <= maxRedirects; count++) {
+    const addresses = await allowedAddresses(url, call);
+    const secretHeaders = url.origin === origin ? request.secretHeaders : {};
+    const headers = { ...request.headers, ...secretHeaders };
+    const answer = await send(url, { ...request, headers }, addresses, call.signal);
+    const { location } = answer.headers;
+    // Any other request has done its work, and must not be sent twice.
+    const isLedOn = answer.status >= 300 && answer.status < 400 && location;
+    if (!isLedOn || !["GET", "HEAD"].includes(request.method)) return answer;
+    url = addressFrom(location, url);
+  }
+  throw new Refusal(422, "This address leads in a circle.");
+}
+
+export function addressFrom(text: string, base?: URL): URL {
+  const url = URL.canParse(text, base) ? new URL(text, base) : null;
+  if (!url || !/^https?:$/.test(url.protocol)) {
+    throw new Refusal(
+      422,
+      `"${text}" is no address of the web. It begins with https:// or http://`,
+    );
+  }
+  return url;
+}
+
+async function allowedAddresses(url: URL, call: CallContext): Promise<HostAddress[]> {
+  const addresses = await addressesOf(url.hostname).catch(() => {
+    throw new Refusal(422, `There is no host ${url.hostname}.`);
+  });
+  for (const inner of addresses.filter(isInnerAddress)) {
+    const place = `${url.origin} (${inner.address})`;
+    call.requireGrant({
+      title: "Allow an address of your own network?",
+      description: `${place} is no public site, but this machine or its network.`,
+      elements: skipOrAllow,
+      grant: `network ${place}`,
+    });
+  }
+  return addresses;
+}
+
+function send(
+  url: URL,
+  { method, headers, body }: WebRequest,
+  addresses: HostAddress[],
+  signal: AbortSignal,
+): Promise<WebAnswer> {
+  const lookup: LookupFunction = (_, { all }, callback) => {
+    const [first] = addresses;
+    if (all) callback(null, addresses);
+    else callback(null, first?.address ?? "", first?.family);
+  };
+  const request = url.protocol === "https:" ? requestHttps : requestHttp;
+  const accepted = { "Accept-Encoding": "gzip, deflate, br", "User-Agent": "Tovane" };
+  const options = {
+    method,
+    headers: { ...accepted, ...headers },
+    lookup,
+    signal: AbortSignal.any([signal, AbortSignal.timeout(timeoutMs)]),
+  };
+  return new Promise((resolve, reject) => {
+    const fail = (error: Error) => {
+      const reason = error.name === "AbortError" ? "it took too long" : error.message;
+      reject(new Refusal(422, `${url.host} did not answer: ${reason}.`));
+    };
+    const asking = request(url, options, (response) => {
+      const pieces: Buffer[] = [];
+      let length = 0;
+      const end = (isCut: boolean) => {
+        const { headers, statusCode: status = 0 } = response;
+        const body = decoded(Buffer.concat(pieces), headers["content-encoding"]);
+        resolve({ url: url.href, status, headers, body, isCut });
+      };
+      response.on("data", (piece: Buffer) => {
+        pieces.push(piece);
+        length += piece.length;
+        if (length <= maxBytes) return;
+        end(true);
+        response.destroy();
+      });
+      response.once("end", () => end(false));
+      response.once("error", fail);
+    });
+    asking.once("error", fail);
+    asking.end(body);
+  });
+}
+
+function decoded(body: Buffer, encoding = ""): Buffer {
+  const decode = { gzip: gunzipSync, deflate: inflateSync, br: brotliDecompressSync }[encoding];
+  if (!decode || body.length === 0) return body;
+  try {
+    return decode(body, { maxOutputLength: 5 * maxBytes });
+  } catch {
+    return Buffer.from("(This answer is damaged, or too long.)");
+  }
+}
