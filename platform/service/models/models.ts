@@ -70,7 +70,7 @@ export class Models {
       let effort: string | null = null;
       try {
         const { messages, summary, tools } = await question.write(model);
-        written = JSON.stringify(messages);
+        written = JSON.stringify([messages, tools]);
         if (summary) yield { kind: "summary", text: summary };
         effort = model.takesEffort ? question.effort : null;
         const request = {

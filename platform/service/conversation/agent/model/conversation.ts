@@ -6,7 +6,7 @@ import type { Surroundings } from "../surroundings.ts";
 import { definitionOf } from "../tools/tool.ts";
 import { offeredTools } from "../tools/tools.ts";
 import { type AnswerItems, AnswerRows } from "./answer-items.ts";
-import { shortened, sizeOf } from "./fitting.ts";
+import { fitting, shortened, sizeOf } from "./fitting.ts";
 import { type Content, showPictures } from "./pictures.ts";
 import { replyMessages } from "./reply-messages.ts";
 import { situation } from "./situation.ts";
@@ -53,9 +53,9 @@ export class Conversation {
   async write(model: KnownModel, answers: readonly AnswerItems[]): Promise<WrittenQuestion> {
     const { message, parts } = this.around;
     const { service } = parts;
-    const tools = offeredTools(this.around).map(definitionOf);
     const system = systemPrompt(service, message);
     const room = (model.contextWindow ?? CONTEXT_WINDOW) * charsPerToken;
+    const tools = fitting(offeredTools(this.around).map(definitionOf), room / 2);
     const free = Math.max(room - system.length - sizeOf(tools), leastRoom);
 
     const now: Content = [{ type: "text", text: situation(service, message) }];

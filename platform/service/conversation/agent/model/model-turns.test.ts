@@ -237,3 +237,19 @@ test("what a tool has answered at length can be read on, and an undone change is
   const told = JSON.stringify(endpoint.requests.at(-1)?.messages.at(-1)?.content);
   expect(told).toContain("undone what you had changed in these files:\\n- long.txt");
 });
+
+test("what a model does not take is learned from its refusal, and left out", async () => {
+  const refuse = (message: string) => ({ refusal: { status: 400, message } });
+  endpoint.answers.push(
+    refuse("This model does not support reasoning_effort."),
+    refuse("The prompt is too long: maximum context length is 8192 tokens."),
+    { text: "Now it fits." },
+  );
+  await (await thread.post("Hello", { effort: "high" })).read();
+  const [first, second, third] = endpoint.requests;
+  expect([first, second].map((asked) => asked?.reasoning_effort)).toEqual(["high", undefined]);
+  const names = [second, third].map((asked) => asked?.tools?.map((tool) => tool.function.name));
+  expect(names[1]?.[0]).toBe("fs");
+  expect(names[1]?.length).toBeLessThan(Number(names[0]?.length));
+  expect(thread.transcript.at(-1)).toBe("1 assistant: Now it fits.");
+});
