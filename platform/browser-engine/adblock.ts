@@ -61,6 +61,7 @@ export class EngineAdblock implements Adblock {
   }
 
   private refuses(request: PageRequest, allowed: Set<string>): boolean | Promise<boolean> {
+    if (request.type === "page") return false;
     // The page's address may still be that of the document before.
     const site = request.isMainFrame ? request.documentUrl : request.page.getURL();
     if (allowed.has(hostOf(site))) return false;

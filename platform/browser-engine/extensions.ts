@@ -178,7 +178,7 @@ export class EngineExtensions implements Extensions {
       storageFolder: extensions.storageFolder(partition),
       tabs,
       openTab: (tab) => void this.requestTab(partition, tab),
-      setRequestRule: (refuses) => this.rules.set(partition, "extensions", refuses),
+      setRequestRule: (rule) => this.rules.set(partition, "extensions", rule),
       answerCall: ({ page, ...call }) =>
         tabs.answer(call.type, call.payload, page) ??
         extensions.forwardUnknownApi({ partition, ...call }),

@@ -1,4 +1,9 @@
-import type { DesktopHost, PageRequest, RequestRule } from "#platform/desktop/contract.ts";
+import type {
+  DesktopHost,
+  PageRequest,
+  RequestDecision,
+  RequestRule,
+} from "#platform/desktop/contract.ts";
 import { RefusedElements } from "./refused-elements.ts";
 
 /** Whom a partition asks before its pages load anything. */
@@ -12,13 +17,13 @@ export class RequestRules {
   constructor(private readonly host: DesktopHost) {}
 
   /** Null takes the rule back: requests wait only while there is one. */
-  set(partition: string, owner: RuleOwner, refuses: RequestRule | null) {
+  set(partition: string, owner: RuleOwner, rule: RequestRule | null) {
     const rules = this.partitions.get(partition) ?? new Map<RuleOwner, RequestRule>();
     this.partitions.set(partition, rules);
-    if (refuses) rules.set(owner, refuses);
+    if (rule) rules.set(owner, rule);
     else rules.delete(owner);
     const session = this.host.sessions.fromPartition(partition);
-    session.onBeforeRequest(rules.size ? (request) => this.refuses(rules, request) : null);
+    session.onBeforeRequest(rules.size ? (request) => this.decide(rules, request) : null);
   }
 
   /** Its profile is gone. */
@@ -27,12 +32,19 @@ export class RequestRules {
     this.host.sessions.fromPartition(partition).onBeforeRequest(null);
   }
 
-  private async refuses(rules: Map<RuleOwner, RequestRule>, request: PageRequest) {
-    for (const refuses of rules.values()) {
-      if (!(await refuses(request))) continue;
-      this.elements.hide(request);
-      return true;
+  private async decide(
+    rules: Map<RuleOwner, RequestRule>,
+    request: PageRequest,
+  ): Promise<RequestDecision> {
+    let change: RequestDecision = false;
+    for (const rule of rules.values()) {
+      const decision = await rule(request);
+      if (decision === true) {
+        this.elements.hide(request);
+        return true;
+      }
+      change ||= decision;
     }
-    return false;
+    return change;
   }
 }

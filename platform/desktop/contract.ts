@@ -672,10 +672,10 @@ export interface Session {
   /** Asked before a document comes from such an address, whoever has begun its load; false blocks it. */
   onBeforeDocument(urls: string[], mayCome: (url: string) => Promise<boolean>): void;
   /**
-   * Asked before anything but a page's own document comes from the web. True refuses it. Each request waits for the
-   * answer, so null takes the rule back when there is nothing to refuse.
+   * Asked before anything comes from the web. Each request waits for the answer, so null takes the rule back when there
+   * is nothing to decide.
    */
-  onBeforeRequest(refuses: RequestRule | null): void;
+  onBeforeRequest(decide: RequestRule | null): void;
   /**
    * Changes the content policy with which a site sends a document. Null lets such a document pass as it is. One that is
    * changed comes in one piece, and no longer piece by piece.
@@ -764,17 +764,33 @@ export interface PolicyRule {
   change(url: string, policy: string): string;
 }
 
-export type RequestRule = (request: PageRequest) => boolean | Promise<boolean>;
+export type RequestRule = (request: PageRequest) => RequestDecision | Promise<RequestDecision>;
+
+/** True refuses the request, false lets it go as it is. */
+export type RequestDecision = boolean | RequestChange;
+
+export interface RequestChange {
+  /** The page is led there instead, and knows it. Then nothing else of this holds. */
+  redirectUrl?: string;
+  /** Cookies are not among them. What the browser adds itself goes with an empty value. */
+  changeHeaders?(headers: HeaderMap): HeaderMap;
+  /**
+   * Of the answer, whose cookies are kept already. The decision is asked for anew then. A document that is changed comes
+   * in one piece, and no longer piece by piece.
+   */
+  changeAnswer?(headers: HeaderMap): HeaderMap;
+}
 
 export interface PageRequest {
   url: string;
-  /** What it is for, in Chromium's words: "image", "script", "document" for a frame, "fetch". */
+  method: string;
+  /** What it is for, in Chromium's words: "image", "script", "document" for a frame, "fetch". "page" is a page's own document. */
   type: string;
   /** For a worker one of those that it serves. */
   page: WebContents;
   /** Whether the page's own document asks, and no document in a frame of it, nor a worker. */
   isMainFrame: boolean;
-  /** Of the document that asks. A site may name no more than its origin. */
+  /** Of the document that asks, or that has led to a page. Empty without one. A site may name no more than its origin. */
   documentUrl: string;
 }
 

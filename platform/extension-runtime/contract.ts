@@ -123,8 +123,8 @@ export interface RuntimeOptions {
   storageFolder: string;
   tabs: RuntimeTabs;
   openTab(tab: { url: string; active: boolean }): void;
-  /** Which requests of the partition's pages extensions refuse. Null while they refuse none. */
-  setRequestRule(refuses: RequestRule | null): void;
+  /** What extensions make of the requests of the partition's pages. Null while they have no rules. */
+  setRequestRule(rule: RequestRule | null): void;
   /** Calls that the runtime leaves to others. */
   answerCall(call: LeftCall): Promise<unknown>;
 }

@@ -18,6 +18,7 @@ const site = createServer(({ url = "", headers }, response) => {
   }
   const [, next] = /^\/sign-in\?(.*)$/.exec(url) ?? [];
   if (next) return void response.writeHead(302, { Location: next }).end();
+  if (url.startsWith("/headers")) return void response.end(JSON.stringify(headers));
   if (url === "/greeting") return void response.end(`Hello ${headers.cookie ?? ""}`);
   response.writeHead(200, { "Content-Type": "text/html" });
   const inner = addressOf("/inner", "two");
@@ -528,4 +529,103 @@ test("an extension keeps pages from loading what its rules name, for as long as 
   // It sets nothing this time.
   await stage.install("guarded", ...extension);
   expect(await loaded()).toBe("others");
+}, 60_000);
+
+test("an extension leads requests elsewhere, changes their headers, and hears what can't be", async () => {
+  const rule = (id: number, urlFilter: string, action: object, resourceTypes?: string[]) => ({
+    ...{ id, action },
+    condition: { urlFilter, resourceTypes },
+  });
+  const headers = (name: "requestHeaders" | "responseHeaders", ...edits: object[]) => ({
+    type: "modifyHeaders",
+    [name]: edits,
+  });
+  const page = ["main_frame"];
+  const rules = [
+    rule(1, "/old", { type: "redirect", redirect: { url: addressOf("/new", "two") } }, page),
+    rule(2, "/gone", { type: "block" }, page),
+    rule(
+      3,
+      "/strict",
+      headers("responseHeaders", { header: "content-security-policy", operation: "remove" }),
+      page,
+    ),
+    rule(
+      4,
+      "/headers",
+      headers(
+        "requestHeaders",
+        { header: "x-name", operation: "set", value: "a" },
+        ...["accept-language", "referer"].map((header) => ({ header, operation: "remove" })),
+      ),
+    ),
+    rule(
+      5,
+      "two.localhost",
+      headers("responseHeaders", {
+        ...{ header: "access-control-allow-origin", operation: "set", value: "*" },
+      }),
+    ),
+    rule(6, "/script", { type: "redirect", redirect: { extensionPath: "/own.js" } }),
+  ];
+  const [folder, id] = write(
+    "leader",
+    {
+      permissions: ["declarativeNetRequestWithHostAccess"],
+      host_permissions: ["<all_urls>"],
+      web_accessible_resources: [{ resources: ["own.js"], matches: ["<all_urls>"] }],
+      declarative_net_request: {
+        rule_resources: [{ id: "file", enabled: false, path: "file.json" }],
+      },
+    },
+    {
+      "own.js": "document.title = 'Led'",
+      "file.json": JSON.stringify([rule(1, "/file", { type: "block" })]),
+      "page.html": "<!doctype html>",
+    },
+  );
+  await stage.install("led", folder, id);
+  const own = await stage.open("led", schemeUrl("chrome-extension", id, "/page.html"));
+  const call = (method: string, input: object = {}) =>
+    own.executeJavaScript(
+      `chrome.declarativeNetRequest.${method}(${JSON.stringify(input)}).catch(({ message }) => message)`,
+    );
+  await vi.waitFor(async () => expect(await call("getSessionRules")).toEqual([]), busyMs);
+  await call("updateSessionRules", { addRules: rules });
+
+  const site = await stage.open("led", addressOf("/"));
+  const visit = async (path: string) => {
+    await site.loadURL(addressOf(path)).catch(() => {});
+    return site.getURL();
+  };
+  expect(await visit("/old")).toBe(addressOf("/new", "two"));
+  await expect(site.loadURL(addressOf("/gone"))).rejects.toThrow();
+  await visit("/strict");
+  const text = (path: string, name?: string) =>
+    site.executeJavaScript(
+      `fetch("${addressOf(path, name)}").then((answer) => answer.text(), () => "")`,
+    ) as Promise<string>;
+  const sent = JSON.parse(await text("/headers", "two"));
+  expect(sent).toMatchObject({ "x-name": "a", "accept-language": "" });
+  expect(sent).not.toHaveProperty("referer");
+  await site.executeJavaScript(`new Promise((resolve) => {
+    const script = document.createElement("script");
+    script.onload = script.onerror = resolve;
+    script.src = "/script";
+    document.head.append(script);
+  })`);
+  expect(site.getTitle()).toBe("Led");
+
+  expect(await text("/file")).not.toBe("");
+  await call("updateEnabledRulesets", { enableRulesetIds: ["file"] });
+  expect(await text("/file")).toBe("");
+  await call("updateStaticRules", { rulesetId: "file", disableRuleIds: [1] });
+  expect(await text("/file")).not.toBe("");
+
+  const wrong = [
+    rule(7, "a", headers("requestHeaders", { header: "Cookie", operation: "remove" })),
+  ];
+  expect(await call("updateSessionRules", { addRules: wrong })).toContain("Rule with id 7");
+  await call("updateSessionRules", { removeRuleIds: [1] });
+  expect(await visit("/old")).toBe(addressOf("/old"));
 }, 60_000);

@@ -1,8 +1,8 @@
 import type { Protocol } from "devtools-protocol";
 import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import { fromPageUrl } from "#shared/url/scheme-url.ts";
-import type { HeaderMap } from "../contract.ts";
-import { answerWithPolicy } from "./document-policy.ts";
+import type { HeaderMap, RequestDecision } from "../contract.ts";
+import { answerWhole } from "./document-answer.ts";
 import type { Frame, Frames } from "./frames.ts";
 import { LargeAnswers } from "./large-answers.ts";
 import type { ChromiumPage } from "./page.ts";
@@ -77,11 +77,17 @@ export class Requests {
       return browser.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
     }
     const policyRule = paused.resourceType === "Document" ? session?.policyRule : null;
+    if (paused.responseErrorReason) return browser.tell("Fetch.continueRequest", { requestId });
     if (paused.responseStatusCode !== undefined) {
-      if (policyRule && (await answerWithPolicy(browser, paused, policyRule))) return;
+      const { changeAnswer } = page ? await this.changesOf(paused, page, owner) : {};
+      const changed = changeAnswer && toEntries(changeAnswer(toMap(paused.responseHeaders ?? [])));
+      const answer = changed ? { ...paused, responseHeaders: changed } : paused;
+      const isOurs = paused.resourceType === "Document" && (policyRule || changed);
+      if (isOurs && (await answerWhole(browser, answer, policyRule, !!changed))) return;
       return browser.tell("Fetch.continueResponse", {
         requestId,
-        ...this.changeResponse(paused, session, owner),
+        ...(changed && { responseCode: paused.responseStatusCode, responseHeaders: changed }),
+        ...this.changeResponse(answer, session, owner),
       });
     }
     const { pathname } = new URL(request.url);
@@ -104,11 +110,14 @@ export class Requests {
       return browser.tell("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });
     }
     if (url !== request.url) return this.serve(browser, paused, url, page);
-    if (page && (await this.isRefused(paused, page, owner))) {
+    const decision = page ? await this.decide(paused, page, owner) : false;
+    if (decision === true) {
       return browser.tell("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });
     }
+    const { redirectUrl, changeHeaders, changeAnswer } = decision || {};
+    if (redirectUrl) return fulfill(browser, requestId, redirect(redirectUrl, request.headers));
 
-    const headers = session?.beforeSend?.matches(url)
+    const usual = session?.beforeSend?.matches(url)
       ? session.beforeSend.change({
           url,
           method: request.method,
@@ -116,28 +125,39 @@ export class Requests {
           page: owner?.page,
         })
       : undefined;
-    browser.tell("Fetch.continueRequest", {
-      requestId,
-      ...(headers && { headers: toEntries(headers) }),
-      ...((isSaved || policyRule?.concerns(url)) && { interceptResponse: true }),
-    });
+    const headers = changeHeaders ? changeHeaders(usual ?? { ...request.headers }) : usual;
+    const interceptResponse = isSaved || !!changeAnswer || !!policyRule?.concerns(url);
+    const usualWay = { requestId, ...(interceptResponse && { interceptResponse }) };
+    if (!headers) return browser.tell("Fetch.continueRequest", usualWay);
+    const changed = { ...usualWay, headers: toEntries(headers) };
+    // Chromium takes no request with a name or value that is none of a header.
+    await browser
+      .send("Fetch.continueRequest", changed)
+      .catch(() => browser.tell("Fetch.continueRequest", usualWay));
   }
 
-  private isRefused(
+  private decide(
     { request, resourceType }: PausedRequest,
     page: ChromiumPage,
     owner: FrameOwner | null,
-  ): boolean | Promise<boolean> {
-    const { refuses } = page.session;
+  ): RequestDecision | Promise<RequestDecision> {
+    const { requestRule } = page.session;
+    if (!requestRule) return false;
     const isDocument = resourceType === "Document";
-    if (!refuses || (isDocument && owner?.isMainFrame)) return false;
-    return refuses({
+    const isPage = isDocument && owner?.isMainFrame === true;
+    return requestRule({
       url: request.url,
-      type: resourceType.toLowerCase(),
+      method: request.method,
+      type: isPage ? "page" : resourceType.toLowerCase(),
       page,
       isMainFrame: !isDocument && owner?.isMainFrame === true,
-      documentUrl: request.headers.Referer ?? (owner?.url || page.getURL()),
+      documentUrl: request.headers.Referer ?? (isPage ? "" : owner?.url || page.getURL()),
     });
+  }
+
+  private async changesOf(paused: PausedRequest, page: ChromiumPage, owner: FrameOwner | null) {
+    const decision = await this.decide(paused, page, owner);
+    return typeof decision === "object" ? decision : {};
   }
 
   private isPrevented(paused: PausedRequest, owner: FrameOwner): boolean {
@@ -205,6 +225,17 @@ function isPageDocument(
   owner: FrameOwner | null,
 ): owner is FrameOwner {
   return resourceType === "Document" && owner?.isMainFrame === true;
+}
+
+/** Whoever may ask for the first address may go on to the second. */
+function redirect(url: string, { Origin: origin }: HeaderMap) {
+  const headers = {
+    Location: url,
+    "Cache-Control": "no-store",
+    "Access-Control-Allow-Origin": origin ?? "*",
+    ...(origin && { "Access-Control-Allow-Credentials": "true" }),
+  };
+  return new Response(null, { status: 307, headers });
 }
 
 const forAnyOrigin = {

@@ -40,7 +40,7 @@ export class ChromiumSession implements Session {
   readonly worlds = new SessionWorlds();
   beforeSend: HeaderRule<OutgoingRequest> | null = null;
   received: HeaderRule<IncomingResponse> | null = null;
-  refuses: RequestRule | null = null;
+  requestRule: RequestRule | null = null;
   policyRule: PolicyRule | null = null;
   private openPages = 0;
   private documentRule: DocumentRule | null = null;
@@ -87,15 +87,15 @@ export class ChromiumSession implements Session {
     this.documentRule = { matches: urlMatcher(urls), mayCome };
   }
 
-  onBeforeRequest(refuses: RequestRule | null) {
+  onBeforeRequest(decide: RequestRule | null) {
     const wasHeld = this.holdsRequests;
-    this.refuses = refuses;
+    this.requestRule = decide;
     if (this.holdsRequests !== wasHeld) this.changeRules();
   }
 
   /** Then all requests of the program wait, those of other sessions too. */
   get holdsRequests(): boolean {
-    return this.refuses !== null && this.openPages > 0;
+    return this.requestRule !== null && this.openPages > 0;
   }
 
   countPage(change: 1 | -1) {

@@ -168,8 +168,9 @@ export class Memory implements MemoryHost {
   }
 
   async load(page: WebContents, request: { url: string; type: string }) {
-    const asked = { ...request, page, isMainFrame: true, documentUrl: page.getURL() };
-    return !(await (page.session as MemorySession).refuses?.(asked));
+    const by = { page, isMainFrame: true, documentUrl: page.getURL() };
+    const { requestRule } = page.session as MemorySession;
+    return (await requestRule?.({ method: "GET", ...request, ...by })) !== true;
   }
 
   download(page: WebContents, url: string, fileName: string, text = "") {

@@ -21,7 +21,7 @@ export class MemorySession extends Noted implements Session {
   readonly cookies: Session["cookies"];
   readonly schemes = new Map<string, SchemeHandler>();
   mayOpen = async (_url: string) => true;
-  refuses: RequestRule | null = null;
+  requestRule: RequestRule | null = null;
   decidePermission: (request: PermissionRequest) => boolean = () => false;
   extensions: { id: string }[] = [];
 
@@ -54,8 +54,8 @@ export class MemorySession extends Noted implements Session {
     this.mayOpen = async (url) => !matches(url) || mayCome(url);
   }
 
-  onBeforeRequest(refuses: RequestRule | null) {
-    this.refuses = refuses;
+  onBeforeRequest(decide: RequestRule | null) {
+    this.requestRule = decide;
   }
 
   onPermissionRequest(decide: (request: PermissionRequest) => boolean) {

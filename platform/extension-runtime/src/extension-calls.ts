@@ -61,7 +61,7 @@ export class ExtensionCalls {
     this.grants = new TabGrants(options.tabs, documents);
     this.menus = new ContextMenus(extensions, options.tabs.describe, this.grants);
     this.omnibox = new Omnibox(extensions);
-    this.rules = new RequestRules(options.setRequestRule);
+    this.rules = new RequestRules(options.setRequestRule, options.tabs);
   }
 
   async answer(context: ExtensionContext, type: string, values: unknown[]): Promise<unknown> {

@@ -1,46 +1,17 @@
 import { getDomain } from "tldts";
-import type { PageRequest } from "../../desktop/contract.ts";
-
-/** As `chrome.declarativeNetRequest` has it. */
-export interface DeclarativeRule {
-  id: number;
-  priority?: number;
-  condition?: RuleCondition;
-  action: { type: string };
-}
-
-interface RuleCondition {
-  urlFilter?: string;
-  regexFilter?: string;
-  isUrlFilterCaseSensitive?: boolean;
-  domainType?: "firstParty" | "thirdParty";
-  initiatorDomains?: string[];
-  excludedInitiatorDomains?: string[];
-  requestDomains?: string[];
-  excludedRequestDomains?: string[];
-  resourceTypes?: string[];
-  excludedResourceTypes?: string[];
-}
-
-/** The others say something of a request that nobody knows here, so their rules hold for none. */
-const knownConditions: Record<keyof RuleCondition, true> = {
-  urlFilter: true,
-  regexFilter: true,
-  isUrlFilterCaseSensitive: true,
-  domainType: true,
-  initiatorDomains: true,
-  excludedInitiatorDomains: true,
-  requestDomains: true,
-  excludedRequestDomains: true,
-  resourceTypes: true,
-  excludedResourceTypes: true,
-};
-
-/** Among rules of the same priority the later one wins. */
-const actions = ["block", "allowAllRequests", "allow"];
+import type { PageRequest, WebContents } from "../../desktop/contract.ts";
+import {
+  type DeclarativeRule,
+  type HeaderEdit,
+  type RuleAction,
+  type RuleCondition,
+  ruleActions,
+} from "./declarative-rule.ts";
+import { targetOf } from "./rule-changes.ts";
 
 /** Chromium's words in those of the API. */
 const resourceTypes: Record<string, string> = {
+  page: "main_frame",
   document: "sub_frame",
   xhr: "xmlhttprequest",
   fetch: "xmlhttprequest",
@@ -51,35 +22,58 @@ const sameTypes = ["stylesheet", "image", "media", "font", "script", "ping", "we
 
 interface Asked {
   url: string;
+  method: string;
   host: string;
   type: string;
   /** Of the document that asks. */
   askerHost: string;
+  askerUrl: string;
+  page: WebContents;
 }
 
 interface Rule {
   /** Higher ones win. */
   rank: number;
-  isBlock: boolean;
+  action: RuleAction;
   matches(asked: Asked): boolean;
+  targetFor(url: string): string | null;
 }
 
-/** Which requests the rules of an extension refuse. There may be many thousands, most of them for a few hosts. */
+/** What the rules of an extension make of a request. */
+export interface RuleDecision {
+  isRefused?: boolean;
+  redirectUrl?: string;
+  /** Stronger ones first. */
+  requestHeaders: HeaderEdit[];
+  responseHeaders: HeaderEdit[];
+}
+
+/** Of the extension. */
+export interface RuleOwnerInfo {
+  baseUrl: string;
+  /** Whether it may do that there, and not only keep a page from loading it. */
+  mayAct(action: string, url: string, page: WebContents): boolean;
+  tabIdOf(page: WebContents): number;
+}
+
+/** There may be many thousand rules, most of them for a few hosts. */
 export class RuleMatcher {
   private readonly byHost = new Map<string, Rule[]>();
   private readonly anywhere: Rule[] = [];
   /** They leave alone whatever the documents ask for that they name. */
   private readonly forDocuments: Rule[] = [];
 
-  constructor(rules: readonly DeclarativeRule[]) {
+  constructor(
+    rules: readonly DeclarativeRule[],
+    private readonly owner: RuleOwnerInfo,
+  ) {
     for (const { action, priority = 1, condition = {} } of rules) {
-      const strength = actions.indexOf(action.type);
-      const isKnown = Object.keys(condition).every((name) => Object.hasOwn(knownConditions, name));
-      if (strength < 0 || !isKnown) continue;
-      const rule = {
-        rank: priority * actions.length + strength,
-        isBlock: action.type === "block",
-        matches: matcherOf(condition),
+      const pattern = patternOf(condition);
+      const rule: Rule = {
+        rank: priority * ruleActions.length + ruleActions.indexOf(action.type),
+        action,
+        matches: matcherOf(condition, pattern, owner),
+        targetFor: (url) => targetOf(action, url, pattern(), owner.baseUrl),
       };
       const hosts = hostsOf(condition);
       if (action.type === "allowAllRequests") this.forDocuments.push(rule);
@@ -88,21 +82,48 @@ export class RuleMatcher {
     }
   }
 
-  refuses({ url, type, documentUrl, isMainFrame, page }: PageRequest): boolean {
-    const kind = resourceTypes[type] ?? (sameTypes.includes(type) ? type : "other");
-    const asked = { url, host: hostOf(url), type: kind, askerHost: hostOf(documentUrl) };
+  /** Null when none of them has a word on it. */
+  decide(request: PageRequest): RuleDecision | null {
+    const asked = askedBy(request);
     let strongest: Rule | undefined;
+    const edits: Rule[] = [];
     for (const rule of this.rulesFor(asked.host)) {
-      if (rule.rank > (strongest?.rank ?? 0) && rule.matches(asked)) strongest = rule;
+      const isEdit = rule.action.type === "modifyHeaders";
+      if (!isEdit && rule.rank <= (strongest?.rank ?? 0)) continue;
+      if (!rule.matches(asked) || !this.mayAct(rule, asked)) continue;
+      if (isEdit) edits.push(rule);
+      else strongest = rule;
     }
-    if (!strongest?.isBlock) return false;
-    const { rank } = strongest;
-    const documents = isMainFrame
-      ? [documentAt(documentUrl, "main_frame")]
-      : [documentAt(page.getURL(), "main_frame"), documentAt(documentUrl, "sub_frame")];
-    return !this.forDocuments.some(
-      (rule) => rule.rank > rank && documents.some((document) => rule.matches(document)),
-    );
+    if (!strongest && edits.length === 0) return null;
+
+    const left = Math.max(0, ...this.ranksOf(documentsOf(request, asked)));
+    const isLeft = !strongest || strongest.action.type === "allow" || strongest.rank < left;
+    const decision: RuleDecision = { requestHeaders: [], responseHeaders: [] };
+    if (!isLeft && strongest?.action.type === "block") return { ...decision, isRefused: true };
+    const redirectUrl = isLeft ? null : strongest?.targetFor(asked.url);
+    if (redirectUrl) return { ...decision, redirectUrl };
+    const floor = Math.max(left, strongest?.rank ?? 0);
+    for (const { action } of edits
+      .filter(({ rank }) => rank > floor)
+      .sort((one, other) => other.rank - one.rank)) {
+      decision.requestHeaders.push(...(action.requestHeaders ?? []));
+      decision.responseHeaders.push(...(action.responseHeaders ?? []));
+    }
+    return decision;
+  }
+
+  private mayAct({ action, targetFor }: Rule, { url, type, askerUrl, page }: Asked): boolean {
+    const leadsOn = action.type === "redirect" || action.type === "upgradeScheme";
+    if (leadsOn && !targetFor(url)) return false;
+    const isDocument = type === "main_frame" || type === "sub_frame";
+    const concerned = isDocument || !askerUrl ? [url] : [url, askerUrl];
+    return concerned.every((one) => this.owner.mayAct(action.type, one, page));
+  }
+
+  private ranksOf(documents: Asked[]): number[] {
+    return this.forDocuments
+      .filter(({ matches }) => documents.some(matches))
+      .map(({ rank }) => rank);
   }
 
   private *rulesFor(host: string) {
@@ -117,6 +138,31 @@ export class RuleMatcher {
   }
 }
 
+function askedBy({ url, method, type, documentUrl, page }: PageRequest): Asked {
+  const kind = resourceTypes[type] ?? (sameTypes.includes(type) ? type : "other");
+  return {
+    url,
+    method: method.toLowerCase(),
+    host: hostOf(url),
+    type: kind,
+    askerHost: hostOf(documentUrl),
+    askerUrl: documentUrl,
+    page,
+  };
+}
+
+/** Those around what is asked for, and itself if it is one. */
+function documentsOf({ type, documentUrl, isMainFrame, page }: PageRequest, asked: Asked): Asked[] {
+  const documentAt = (url: string, kind: string): Asked => ({
+    ...{ url, host: hostOf(url), type: kind, page },
+    ...{ method: "get", askerHost: "", askerUrl: "" },
+  });
+  if (type === "page") return [asked];
+  if (isMainFrame) return [documentAt(documentUrl, "main_frame")];
+  const around = [documentAt(page.getURL(), "main_frame"), documentAt(documentUrl, "sub_frame")];
+  return type === "document" ? [asked, ...around] : around;
+}
+
 /** Null for a rule that may hold for any. */
 function hostsOf({ requestDomains, urlFilter = "" }: RuleCondition): string[] | null {
   if (requestDomains?.length) return requestDomains;
@@ -124,34 +170,43 @@ function hostsOf({ requestDomains, urlFilter = "" }: RuleCondition): string[] | 
   return host ? [host.toLowerCase()] : null;
 }
 
-function matcherOf(condition: RuleCondition): (asked: Asked) => boolean {
+function matcherOf(
+  condition: RuleCondition,
+  pattern: () => RegExp,
+  { tabIdOf }: RuleOwnerInfo,
+): (asked: Asked) => boolean {
   const { domainType, resourceTypes: types, excludedResourceTypes = ["main_frame"] } = condition;
+  const { requestMethods: methods, excludedRequestMethods: notMethods } = condition;
+  const { tabIds, excludedTabIds: notTabIds } = condition;
   const [to, notTo, from, notFrom] = [
     condition.requestDomains,
     condition.excludedRequestDomains,
     condition.initiatorDomains,
     condition.excludedInitiatorDomains,
   ].map((domains) => (domains?.length ? new Set(domains) : null));
-  let pattern: RegExp | undefined;
-  return ({ url, host, type, askerHost }) => {
+  return ({ url, method, host, type, askerHost, page }) => {
     if (types?.length ? !types.includes(type) : excludedResourceTypes.includes(type)) return false;
     if ((to && !isAmong(host, to)) || (notTo && isAmong(host, notTo))) return false;
     if ((from && !isAmong(askerHost, from)) || (notFrom && isAmong(askerHost, notFrom))) {
       return false;
     }
-    pattern ??= patternOf(condition);
-    if (!pattern.test(url)) return false;
+    if (methods?.includes(method) === false || notMethods?.includes(method)) return false;
+    if (!pattern().test(url)) return false;
+    if (tabIds?.includes(tabIdOf(page)) === false || notTabIds?.includes(tabIdOf(page))) {
+      return false;
+    }
     return !domainType || (siteOf(host) === siteOf(askerHost)) === (domainType === "firstParty");
   };
 }
 
-function patternOf({ urlFilter = "", regexFilter, ...condition }: RuleCondition): RegExp {
-  const flags = condition.isUrlFilterCaseSensitive ? "" : "i";
-  try {
-    return new RegExp(regexFilter ?? sourceOf(urlFilter), flags);
-  } catch {
-    return /(?!)/;
-  }
+/** Made when it is needed first. */
+function patternOf({ urlFilter = "", regexFilter, ...condition }: RuleCondition): () => RegExp {
+  let made: RegExp | undefined;
+  return () => {
+    const flags = condition.isUrlFilterCaseSensitive ? "" : "i";
+    made ??= new RegExp(regexFilter ?? sourceOf(urlFilter), flags);
+    return made;
+  };
 }
 
 /** `||` stands for the begin of a name in the host, `|` for that or the end of the address, `^` for what ends a name. */
@@ -163,10 +218,6 @@ function sourceOf(urlFilter: string): string {
     .replaceAll("*", ".*");
   const before = start === "||" ? "^[a-z][\\w+.-]*://(?:[^/?#]*\\.)?" : start && "^";
   return `${before ?? ""}${text}${end ? "$" : ""}`;
-}
-
-function documentAt(url: string, type: string): Asked {
-  return { url, host: hostOf(url), type, askerHost: "" };
 }
 
 function hostOf(url: string): string {

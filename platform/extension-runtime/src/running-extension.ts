@@ -177,7 +177,9 @@ export class RunningExtension {
     const isInSite = kind === "content" || kind === "user";
     if (isInSite && !siteNamespaces[kind].includes(namespace)) return false;
     const permission = permissionOf[namespace];
-    return permission === null || (permission !== undefined && this.has(permission));
+    if (permission === null || permission === undefined) return permission === null;
+    // The one for request rules has a second form.
+    return this.has(permission) || this.has(`${permission}WithHostAccess`);
   }
 
   infoFor(kind: ContextKind): ExtensionInfo {

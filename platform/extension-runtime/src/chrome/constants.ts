@@ -26,9 +26,31 @@ const words: Record<string, string[]> = {
     ...["USER_MEDIA", "DISPLAY_MEDIA", "WEB_RTC", "CLIPBOARD", "LOCAL_STORAGE", "WORKERS"],
     ...["BATTERY_STATUS", "MATCH_MEDIA", "GEOLOCATION"],
   ],
+  "declarativeNetRequest.RuleActionType": [
+    ...["block", "redirect", "allow", "upgradeScheme", "modifyHeaders", "allowAllRequests"],
+  ],
+  "declarativeNetRequest.HeaderOperation": ["append", "set", "remove"],
+  "declarativeNetRequest.DomainType": ["firstParty", "thirdParty"],
+  "declarativeNetRequest.ResourceType": [
+    ...["main_frame", "sub_frame", "stylesheet", "script", "image", "font", "object", "ping"],
+    ...["xmlhttprequest", "csp_report", "media", "websocket", "webtransport", "webbundle", "other"],
+  ],
+  "declarativeNetRequest.RequestMethod": [
+    ...["connect", "delete", "get", "head", "options", "patch", "post", "put", "other"],
+  ],
 };
 
-const numbers: Record<string, number> = {
+const values: Record<string, number | string> = {
+  "declarativeNetRequest.DYNAMIC_RULESET_ID": "_dynamic",
+  "declarativeNetRequest.SESSION_RULESET_ID": "_session",
+  "declarativeNetRequest.GUARANTEED_MINIMUM_STATIC_RULES": 30000,
+  "declarativeNetRequest.MAX_NUMBER_OF_STATIC_RULESETS": 100,
+  "declarativeNetRequest.MAX_NUMBER_OF_ENABLED_STATIC_RULESETS": 50,
+  "declarativeNetRequest.MAX_NUMBER_OF_DYNAMIC_RULES": 30000,
+  "declarativeNetRequest.MAX_NUMBER_OF_SESSION_RULES": 5000,
+  "declarativeNetRequest.MAX_NUMBER_OF_REGEX_RULES": 1000,
+  "declarativeNetRequest.MAX_NUMBER_OF_UNSAFE_DYNAMIC_RULES": 5000,
+  "declarativeNetRequest.MAX_NUMBER_OF_UNSAFE_SESSION_RULES": 5000,
   "tabs.TAB_ID_NONE": -1,
   "windows.WINDOW_ID_NONE": -1,
   "windows.WINDOW_ID_CURRENT": -2,
@@ -42,6 +64,7 @@ const numbers: Record<string, number> = {
 
 export function constantOf(path: string): unknown {
   const named = words[path];
-  if (!named) return numbers[path];
-  return Object.fromEntries(named.map((word) => [word.replace(/-/g, "_").toUpperCase(), word]));
+  if (!named) return values[path];
+  const nameOf = (word: string) => word.replace(/-|(?<=[a-z])(?=[A-Z])/g, "_").toUpperCase();
+  return Object.fromEntries(named.map((word) => [nameOf(word), word]));
 }

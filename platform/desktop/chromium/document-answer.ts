@@ -7,9 +7,9 @@ const transferHeaders = ["content-encoding", "content-length", "transfer-encodin
 
 /**
  * Chromium takes another policy only with a whole answer of ours, so the document's text passes through the program.
- * False when the site's own answer may come as it is.
+ * False when the answer may go on as it is.
  */
-export async function answerWithPolicy(
+export async function answerWhole(
   browser: DevToolsSession,
   {
     requestId,
@@ -17,19 +17,21 @@ export async function answerWithPolicy(
     responseHeaders = [],
     responseStatusCode = 0,
   }: Protocol.Fetch.RequestPausedEvent,
-  rule: PolicyRule,
+  rule: PolicyRule | null | undefined,
+  isChanged: boolean,
 ): Promise<boolean> {
   const headerOf = (wanted: string) =>
     responseHeaders.find(({ name }) => name.toLowerCase() === wanted)?.value;
   const isPage = /^(text\/html|application\/xhtml)/i.test(headerOf("content-type") ?? "");
   const isSaved = /^attachment/i.test(headerOf("content-disposition") ?? "");
   const isMoved = responseStatusCode >= 300 && responseStatusCode < 400;
-  if (!headerOf("content-security-policy") || !isPage || isSaved || isMoved) return false;
+  const hasPolicy = rule && headerOf("content-security-policy") !== undefined;
+  if (!(hasPolicy || isChanged) || !isPage || isSaved || isMoved) return false;
   const { body, base64Encoded } = await browser.send("Fetch.getResponseBody", { requestId });
   const headers = responseHeaders
     .filter(({ name }) => !transferHeaders.includes(name.toLowerCase()))
     .map(({ name, value }) =>
-      name.toLowerCase() === "content-security-policy"
+      rule && name.toLowerCase() === "content-security-policy"
         ? { name, value: rule.change(request.url, value) }
         : { name, value },
     );
