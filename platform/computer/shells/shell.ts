@@ -46,12 +46,13 @@ export class Shell {
     keepLastOutput(process);
     const closeToPrograms = keepFromPrograms(fd);
     process.onData((data) => this.take(data));
-    process.onExit(({ exitCode }) => {
+    process.onExit(({ exitCode, signal }) => {
       closeSync(shellsEnd);
       closeToPrograms();
       release();
       clearInterval(this.pause);
-      this.exitCode = exitCode;
+      // As shells say it. By itself the code of what was killed is that of a success.
+      this.exitCode = signal ? 128 + signal : exitCode;
       this.tellSoon();
     });
   }

@@ -205,7 +205,7 @@ export class AutomationRuns implements MessageFollower {
     if (!prompt) return this.finish(id, "This automation has no prompt.");
     const { isQuiet, ...request } = prompt;
     // The scripted agent never finds anything that is worth telling.
-    if (isQuiet) return this.finish(id, null);
+    if (isQuiet && !this.parts.models) return this.finish(id, null);
     const threadId = ensureMainThread(this.parts, { spaceId, userId }, agentId);
     const userMessageId = randomUUID();
     this.notes.write(id, { message_id: userMessageId });
@@ -254,5 +254,5 @@ function isHeld({ pause_kind }: SqlRow): boolean {
 }
 
 function isOff(row: SqlRow): boolean {
-  return row.enabled !== 1 || (row.paused_at !== null && !isHeld(row));
+  return row.enabled !== 1 || (Boolean(row.paused_at) && !isHeld(row));
 }

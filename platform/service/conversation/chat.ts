@@ -6,6 +6,7 @@ import { ThreadSearch } from "./agent/thread-search.ts";
 import { ChatUploads } from "./chat-uploads.ts";
 import { Conversations } from "./conversations.ts";
 import { type ChatRows, createChatRows } from "./rows/chat-rows.ts";
+import { Subscriptions } from "./subscriptions.ts";
 import { Timers } from "./timers.ts";
 import { Admission, type AdmissionParts } from "./turns/admission.ts";
 import { Departures } from "./turns/departures.ts";
@@ -52,6 +53,7 @@ export function startChat(service: ServiceParts, follower: MessageFollower): Cha
   const admission = new Admission(parts);
   const stops = new Stops(parts, admission);
   const conversations = new Conversations(parts, admission, stops);
+  new Subscriptions(service, parts, admission);
 
   new Departures(parts, service.spaces, service.callers).settle();
   queue.recover();

@@ -120,6 +120,11 @@ export class Terminals implements SessionKeeper {
     void session.join(page, { ...start, openedBy: page.identity });
   }
 
+  /** Of a shell that has ended a short while ago. */
+  exitCodeOf(id: string): number | undefined {
+    return this.ends.get(id);
+  }
+
   /** Its socket has closed. */
   remove(page: MuxPage): void {
     for (const session of this.sessions.values()) session.leave(page);

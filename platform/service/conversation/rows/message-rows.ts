@@ -27,6 +27,8 @@ export interface UserMessage extends OwnedThread {
   effort: string | null;
   /** Neither is a file of it still on its way, nor has its sending failed. */
   isReady: boolean;
+  /** The service has written it, for something that the agent wanted to hear of. */
+  isNotice: boolean;
 }
 
 /** The tables whose rows go with their message. */
@@ -52,7 +54,9 @@ export class MessageRows {
   /** Null also for one that lies in no thread of its sender. */
   userMessage(id: string): UserMessage | null {
     const row = this.parts.rows.read("messages", id);
-    const thread = row?.role === "user" && this.parts.rows.read("threads", String(row.thread_id));
+    const isNotice = row?.role === "system" && this.beginsTurn(id);
+    const isAsked = row?.role === "user" || isNotice;
+    const thread = isAsked && this.parts.rows.read("threads", String(row.thread_id));
     if (!row || !thread || thread.user_id !== row.user_id || row.turn_order === null) return null;
     return {
       id,
@@ -67,6 +71,7 @@ export class MessageRows {
       modelId: this.answeringModel((row.model_id ?? thread.model_id) as string | null),
       effort: parsed(chosenEffort, row.config)?.effort ?? null,
       isReady: !row.send_status || row.send_status === "ready",
+      isNotice,
     };
   }
 
@@ -167,26 +172,22 @@ export class MessageRows {
     });
   }
 
-  /** A system message at the end of a message's turn. */
+  /** A system message at the end of a turn, or behind all of them. Answers its id. */
   addNotice(
-    { threadId, spaceId, userId, turnOrder }: UserMessage,
+    { threadId, spaceId, userId, turnOrder }: OwnedThread & { turnOrder?: number },
     content: StoredTextContent,
-  ): void {
+  ): string {
     const { clock, rows } = this.parts;
     const id = randomUUID();
+    const numbers = this.nextNumbers(threadId);
     const shared = {
       thread_id: threadId,
       space_id: spaceId,
       user_id: userId,
-      turn_order: turnOrder,
+      turn_order: turnOrder ?? numbers.turn_order,
       created_at: clock.now(),
     };
-    rows.write("messages", id, {
-      ...this.nextNumbers(threadId),
-      ...shared,
-      role: "system",
-      segment_count: 1,
-    });
+    rows.write("messages", id, { ...numbers, ...shared, role: "system", segment_count: 1 });
     rows.write("segments", randomUUID(), {
       ...shared,
       message_id: id,
@@ -195,6 +196,7 @@ export class MessageRows {
       order: 0,
       is_recent: 1,
     });
+    return id;
   }
 
   markSeen(id: string): void {
@@ -230,6 +232,11 @@ export class MessageRows {
       [threadId],
     );
     return found ? this.userMessage(String(found.id)) : null;
+  }
+
+  /** Most system messages only tell the user something. */
+  private beginsTurn(id: string): boolean {
+    return this.parts.database.all("SELECT 1 FROM turns WHERE message_id = ?", [id]).length > 0;
   }
 
   private answeringModel(chosenId: string | null): string {

@@ -51,7 +51,10 @@ export class TurnLedger {
   }
 
   /** For whoever is being served. */
-  enter({ id, threadId, order }: UserMessage, state: TurnState): void {
+  enter(
+    { id, threadId, order }: Pick<UserMessage, "id" | "threadId" | "order">,
+    state: TurnState,
+  ): void {
     this.database.run(
       `INSERT OR REPLACE INTO turns (message_id, thread_id, place, state, obstacle)
        VALUES (?, ?, ?, ?, ?)`,

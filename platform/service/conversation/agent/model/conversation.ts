@@ -144,7 +144,7 @@ export class Conversation {
       if (role === "assistant") {
         const segments = parts.rows.replies.segmentsOf(lastId);
         turn.messages.push(...replyMessages(segments, answerRows.of(lastId)));
-      } else if (role === "user") {
+      } else {
         const asked = parts.rows.messages.userMessage(lastId);
         if (asked) turn.messages.push({ role: "user", content: userContent(asked) });
       }

@@ -2,7 +2,8 @@ import type { UserMessage } from "../../rows/message-rows.ts";
 import { type Content, pictureMark } from "./pictures.ts";
 
 /** What the user has written, with the names of the files that came along, and the pictures among them. */
-export function userContent({ files, text }: Pick<UserMessage, "files" | "text">): Content {
+export function userContent({ files, isNotice, text }: UserMessage): Content {
+  if (isNotice) return [{ type: "text", text: `<notification>\n${text}\n</notification>` }];
   const lines = files.map(({ containerId, fileName, path }) => {
     const place = containerId ? `${path} in the container ${containerId}` : path;
     return `- ${fileName ?? path} (${place})`;

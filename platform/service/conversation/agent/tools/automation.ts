@@ -16,7 +16,6 @@ const values = {
 };
 const config = z.object({
   prompt: z.string().trim().min(1).describe("What a run asks, without this conversation to go by"),
-  quiet: z.boolean().optional().describe("Runs tell the user nothing unless there is need"),
 });
 
 function changing(about: string, values: JsonRecord): ToolAction {

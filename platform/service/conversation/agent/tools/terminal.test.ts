@@ -47,3 +47,26 @@ test("what takes long goes on in a terminal that others see, and a Stop ends wha
   await line.read();
   await expect.poll(open).toEqual([]);
 }, 30_000);
+
+test("the end of a command, or of another thread, begins a new turn", async () => {
+  const [, sessionId] =
+    /terminal ([\w-]+)\./.exec(await run("sleep 4; exit 3", { timeout: 1 })) ?? [];
+  const wait = { action: "add", event: "terminal.exited", targetId: sessionId };
+  expect(await anna.ask("subscribe", wait)).toBe("Subscribed");
+  const last = () => anna.thread.transcript.at(-1);
+  await expect
+    .poll(last, { timeout: 10_000 })
+    .toMatch(/assistant: .*"sleep 4; exit 3" has ended with .* 3\./s);
+  expect(anna.thread.transcript.at(-2)).toMatch(/system: "sleep 4/);
+  expect(anna.thread.replies.at(-1)).toMatchObject({ turn_outcome: "completed" });
+  expect(await anna.ask("subscribe", { action: "list" })).toBe("Nothing.");
+  expect(await anna.ask("subscribe", wait)).toMatch(/failed: There is no such terminal/);
+
+  const calls = [
+    'thread {"action": "create", "title": "Part", "message": "wait {\\"seconds\\": 2}"}',
+  ];
+  await (await anna.thread.post(calls.join("\n"))).read();
+  const { childThreadId: targetId } = anna.call;
+  await anna.ask("subscribe", { action: "add", event: "thread.finished", targetId });
+  await expect.poll(last, { timeout: 10_000 }).toMatch(/assistant: .*"Part" has finished\./s);
+}, 60_000);

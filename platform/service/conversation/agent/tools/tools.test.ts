@@ -120,3 +120,13 @@ test.each(Object.entries(calls))("%s", { timeout: 120_000 }, async (name, list) 
     id = (expected instanceof RegExp && expected.exec(outcome)?.[1]) || id;
   }
 });
+
+test("an automation that the agent has made runs at its time, with the model", async () => {
+  const { clock } = anna.service;
+  const run_at = new Date(clock.time + 60_000).toISOString();
+  const prompt = 'fs {"action": "write", "path": "by-itself.md", "content": "x"}';
+  await anna.ask("automation", { action: "create", name: "Note", run_at, config: { prompt } });
+  clock.advance(60_000);
+  await expect.poll(() => anna.thread.service.select("SELECT name FROM automations")).toEqual([]);
+  expect(await anna.ask("fs", { action: "read", path: "by-itself.md" })).toBe("x");
+});

@@ -16,6 +16,7 @@ import { safety } from "./safety.ts";
 import { secret } from "./secret.ts";
 import { skill } from "./skill.ts";
 import { spaceSearch } from "./space-search.ts";
+import { subscribe } from "./subscribe.ts";
 import { tab } from "./tab.ts";
 import { terminal } from "./terminal.ts";
 import { thread } from "./thread.ts";
@@ -46,6 +47,7 @@ const tools: readonly Tool[] = [
   httpRequest,
   secret,
   safety,
+  subscribe,
   wait,
   result,
 ];

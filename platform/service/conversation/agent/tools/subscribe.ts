@@ -1,0 +1,81 @@
+import { z } from "zod";
+import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
+import { Refusal } from "../../../refusal.ts";
+import { SUBSCRIPTION_EVENTS, type SubscriptionEvent } from "../../subscriptions.ts";
+import { action, type CallContext, type Tool } from "./tool.ts";
+
+const subscription = {
+  event: z.enum(SUBSCRIPTION_EVENTS),
+  targetId: z.string().min(1).describe("The id of the terminal or thread"),
+};
+
+export const subscribe: Tool = {
+  name: "subscribe",
+  about:
+    "Has you hear of the end of a command or of another thread: it begins a new turn here. So you need not wait for what takes long.",
+  actions: {
+    add: action({
+      about: "tells you once",
+      input: subscription,
+      run({ event, targetId }, call) {
+        const { clock, rows } = call.service;
+        const { spaceId, threadId, userId } = call.message;
+        const label = labelOf(event, targetId, call);
+        rows.write("thread_subscriptions", idOf(event, targetId, call), {
+          thread_id: threadId,
+          space_id: spaceId,
+          user_id: userId,
+          event,
+          target_id: targetId,
+          label,
+          created_at: clock.now(),
+          updated_at: clock.now(),
+        });
+        return "Subscribed";
+      },
+    }),
+    remove: action({
+      about: "takes that back",
+      input: subscription,
+      run({ event, targetId }, call) {
+        call.service.rows.write("thread_subscriptions", idOf(event, targetId, call), null);
+        return "Unsubscribed";
+      },
+    }),
+    list: action({
+      about: "what you wait for in this conversation",
+      input: {},
+      run(_, { service, message }) {
+        const found = service.database.all(
+          "SELECT event, target_id, label FROM thread_subscriptions WHERE thread_id = ?",
+          [message.threadId],
+        );
+        const lines = found.map(
+          ({ event, target_id, label }) => `${event}: ${label} (${target_id})`,
+        );
+        return { content: lines.join("\n") || "Nothing.", total: lines.length };
+      },
+    }),
+  },
+};
+
+function idOf(event: SubscriptionEvent, targetId: string, { message }: CallContext): string {
+  return deterministicUuid(message.threadId, `${event} ${targetId}`);
+}
+
+/** What is over already would never be told. */
+function labelOf(event: SubscriptionEvent, targetId: string, call: CallContext): string {
+  const { spaceId, userId, threadId } = call.message;
+  const { rows } = call.service;
+  if (event === "terminal.exited") {
+    const row = rows.read("terminal_sessions", targetId);
+    if (row?.space_id === spaceId) return String(row.shell);
+    throw new Refusal(404, "There is no such terminal any more. The tool `terminal` reads it.");
+  }
+  const row = rows.read("threads", targetId);
+  if (row?.space_id !== spaceId || row.user_id !== userId || targetId === threadId) {
+    throw new Refusal(404, "There is no such other thread.");
+  }
+  if (row.desired_stream === "running") return String(row.title);
+  throw new Refusal(409, "This thread is not at work. The tool `thread` reads it.");
+}

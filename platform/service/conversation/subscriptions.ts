@@ -1,0 +1,82 @@
+import type { SqlRow } from "#shared/sync/engine.ts";
+import type { JsonRecord } from "#shared/types/chat.ts";
+import { workFor } from "../computers/current-caller.ts";
+import type { ServiceParts } from "../parts.ts";
+import type { RowWrite } from "../sync/synced-rows.ts";
+import type { Admission, AdmissionParts } from "./turns/admission.ts";
+
+/** What the agent can be told of. */
+export const SUBSCRIPTION_EVENTS = ["terminal.exited", "thread.finished"] as const;
+
+export type SubscriptionEvent = (typeof SUBSCRIPTION_EVENTS)[number];
+
+interface News {
+  text: string;
+  context: JsonRecord;
+}
+
+/** Begins a turn in a thread when something has ended that its agent wanted to hear of. */
+export class Subscriptions {
+  constructor(
+    private readonly service: ServiceParts,
+    private readonly parts: AdmissionParts,
+    private readonly admission: Admission,
+  ) {
+    service.rows.onChange((write) => write && this.follow(write));
+  }
+
+  private follow({ table, id, before, after }: RowWrite) {
+    if (table === "terminal_sessions" && before && !after) {
+      this.tell("terminal.exited", id, () => this.newsOfTerminal(id, before));
+    }
+    const hasEnded = before?.status === "streaming" && after?.status !== "streaming";
+    if (table === "threads" && hasEnded) {
+      this.tell("thread.finished", id, () => newsOfThread(id, after ?? before));
+    }
+  }
+
+  /** Later: the change is still being written. */
+  private tell(event: SubscriptionEvent, targetId: string, newsOf: () => News) {
+    const sql = "SELECT * FROM thread_subscriptions WHERE event = ? AND target_id = ?";
+    for (const row of this.service.database.all(sql, [event, targetId]) as SqlRow[]) {
+      this.parts.timers.after(0, () => this.wake(row, newsOf()));
+    }
+  }
+
+  private wake({ id, thread_id, user_id }: SqlRow, content: News) {
+    const { database, ledger, rows } = this.parts;
+    const threadId = String(thread_id);
+    // Its user may have taken it back.
+    if (!rows.synced.read("thread_subscriptions", String(id))) return;
+    const [last] = database.all(
+      "SELECT obstacle FROM turns WHERE thread_id = ? ORDER BY place DESC LIMIT 1",
+      [threadId],
+    );
+    // The agent may do no more than in the turn in which it has subscribed.
+    workFor((last?.obstacle as string | null) ?? null, () =>
+      database.transaction(() => {
+        rows.synced.write("thread_subscriptions", String(id), null);
+        const thread = rows.threads.owned(String(user_id), threadId);
+        const messageId = rows.messages.addNotice(thread, content);
+        const order = Number(rows.synced.read("messages", messageId)?.global_message_order);
+        ledger.enter({ id: messageId, threadId, order }, "unwanted");
+        const message = rows.messages.userMessage(messageId);
+        if (message) this.admission.admit(message, { isPatient: true });
+        rows.threads.updateBounds(threadId);
+      }),
+    );
+  }
+
+  private newsOfTerminal(sessionId: string, { computer_id, shell }: SqlRow): News {
+    const exitCode = this.service.terminals.exitCodeOf(sessionId);
+    const code = exitCode === undefined ? "" : ` with the exit code ${exitCode}`;
+    const context = { event: "terminal.exited", sessionId, computerId: computer_id };
+    return { text: `"${shell}" has ended${code}.`, context };
+  }
+}
+
+function newsOfThread(childThreadId: string, { status, title }: SqlRow): News {
+  const outcome = status === "awaiting_action" ? "asks something" : "has finished";
+  const context = { event: "thread.finished", childThreadId, title };
+  return { text: `"${title}" ${outcome}.`, context };
+}
