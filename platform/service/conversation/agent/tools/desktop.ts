@@ -15,11 +15,10 @@ export const desktop: Tool = {
   actions: {
     live_session_create: action({
       about: "shows it below this call",
-      input: { computerId: z.string().optional().describe("Without it the space's own") },
-      async run({ computerId: wanted }, { service, message: { spaceId } }) {
+      input: { computerId: z.string().describe("`computer` lists and makes them") },
+      async run({ computerId }, { service, message: { spaceId } }) {
         requireReach();
-        const { cloudComputers, liveDesktops } = service;
-        const computerId = wanted ?? cloudComputers.ensure(spaceId);
+        const { liveDesktops } = service;
         if (!computerOf(service, spaceId, computerId) || !liveDesktops.serves(computerId)) {
           throw new Refusal(422, "Only computers in the cloud have such a screen.");
         }
