@@ -10,3 +10,6 @@ export function isWebStoreUrl(url: string, apiBaseUrl: string): boolean {
   const store = new URL(originOf(import.meta.env.WEB_STORE_ORIGIN, apiBaseUrl));
   return URL.parse(url)?.host === store.host;
 }
+
+/** For a page of the store, whose button waits since it was pressed. */
+export const resetStoreButtonScript = "globalThis.__tovaneResetExtensionInstallButton?.()";

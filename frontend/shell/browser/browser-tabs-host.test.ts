@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { EngineEvent, EngineEventPayloads } from "#shared/types/browser-engine.ts";
 import { argumentsOf, servingShell, settle } from "../testing.ts";
 import { pagesOf, place } from "./testing.ts";
@@ -42,6 +42,18 @@ test("a page loads out of sight, and shows where the client has a place for its 
   await settle();
   await show("a");
   expect(viewOf("a").getBounds()).toEqual(place);
+});
+
+test("the store's button comes back when the client loads anew before its question is answered", async () => {
+  const { shell, window, open } = await openWindow();
+  await open("a");
+  await open("b");
+  const run = vi.spyOn(shell.browser.engine.page, "runScript");
+  const extension = { extensionId: "a".repeat(32), name: "Reader" };
+  shell.browser.handleEngineEvent(eventOf("extension_requested", extension));
+  window.page.reload();
+  await settle();
+  expect(run.mock.calls.map(([{ browserTabId }]) => browserTabId)).toEqual(["a"]);
 });
 
 test("one page in place of another touches these two, and an equal report none", async () => {

@@ -1,6 +1,7 @@
 import type { ContextMenuDetails, View, WebContents } from "#platform/desktop/contract.ts";
 import type { NewTabRequest } from "#shared/types/browser-bridge.ts";
 import type { EngineEvent, EngineTabIdentity } from "#shared/types/browser-engine.ts";
+import { resetStoreButtonScript } from "#shared/url/web-store.ts";
 import type { Shell } from "../shell.ts";
 import type { MemoryFigures } from "../views/memory-budget.ts";
 import { reconcile, sameBounds } from "../views/reconcile.ts";
@@ -19,6 +20,8 @@ export class BrowserTabsHost extends ViewManager {
   /** It fills the window, whose own page lies beneath. */
   private htmlFullScreenTabId: string | null = null;
   private readonly coveredTabIds = new Set<string>();
+  /** In the store of extensions, where the client was asked for one. */
+  private readonly askingTabIds = new Set<string>();
 
   constructor(shell: Shell) {
     super(shell, "browser");
@@ -81,6 +84,7 @@ export class BrowserTabsHost extends ViewManager {
 
   override suspendForShellReload(reason: string) {
     this.coveredTabIds.clear();
+    this.giveStoreButtonsBack();
     super.suspendForShellReload(reason);
   }
 
@@ -108,6 +112,7 @@ export class BrowserTabsHost extends ViewManager {
   override forgetTab(browserTabId: string) {
     super.forgetTab(browserTabId);
     this.coveredTabIds.delete(browserTabId);
+    this.askingTabIds.delete(browserTabId);
     if (this.fillsWindow(browserTabId)) this.htmlFullScreenTabId = null;
   }
 
@@ -123,6 +128,7 @@ export class BrowserTabsHost extends ViewManager {
   handleEngineEvent(placement: TabPlacement, event: EngineEvent) {
     const { browserTabId } = placement;
     const color = this.colorBehind(browserTabId);
+    if (event.type === "extension_requested") this.askingTabIds.add(browserTabId);
     if (event.type === "html_fullscreen_changed")
       this.setHtmlFullscreen(browserTabId, event.payload.isFullScreen);
     if (event.type === "adblock_blocked")
@@ -187,6 +193,16 @@ export class BrowserTabsHost extends ViewManager {
   reapply(browserTabId: string) {
     this.appliedBoundsByTabId.delete(browserTabId);
     reconcile(this);
+  }
+
+  /** The client's question has gone with its page. */
+  private giveStoreButtonsBack() {
+    const { page } = this.shell.browser.engine;
+    for (const browserTabId of this.askingTabIds) {
+      const context = this.contextFor(browserTabId);
+      page.runScript(context, { script: resetStoreButtonScript }).catch(() => {});
+    }
+    this.askingTabIds.clear();
   }
 
   private setHtmlFullscreen(browserTabId: string, entered: boolean) {

@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import { runInAction } from "mobx";
 import type { ExtensionInstallRequest, ExtensionsBridge } from "../../../types/extension-bridge.ts";
 import type { ChromeWebStoreBundle } from "../../../types/extensions.ts";
+import { resetStoreButtonScript } from "../../../url/web-store.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { insertSyncedRow } from "../../ground/db/synced-rows.ts";
 import type { BrowserExtensionsLayer, ExtensionInstallState } from "./browser-extensions-layer.ts";
@@ -123,8 +124,7 @@ export class ExtensionInstalls {
   private resetStoreButton() {
     const { browserTabId } = this.shown ?? {};
     if (!browserTabId || !this.browser.hasLiveView(browserTabId)) return;
-    const script = "globalThis.__tovaneResetExtensionInstallButton?.()";
-    this.browser.executeJS(browserTabId, script).catch(() => {});
+    this.browser.executeJS(browserTabId, resetStoreButtonScript).catch(() => {});
   }
 }
 
