@@ -87,10 +87,11 @@ export class ExtensionMenuActions {
     }
     await this.bridge.uninstallExtension({ browserExtensionId }).catch(() => {});
     const { db } = this.runtime;
+    // First that, since without them it would be wanted with other settings.
+    await db.delete("browser_extensions", "id = ?", [browserExtensionId]);
     await db.delete("browser_extension_preferences", "browser_extension_id = ?", [
       browserExtensionId,
     ]);
-    await db.delete("browser_extensions", "id = ?", [browserExtensionId]);
   }
 
   private async open(url: string) {
