@@ -174,13 +174,12 @@ function ExtensionCard({ extension, currentSiteLabel, onAction, onDismiss }: Ext
       </CardTitleRow>
       <CardTitleRow>
         <Button
-          disabled={!hasPopup}
           onClick={() => {
             send({ type: "openPopup", browserExtensionId });
             onDismiss();
           }}
         >
-          {t`Open`}
+          {hasPopup ? t`Open` : t`Run`}
         </Button>
         <Access>
           <Select
