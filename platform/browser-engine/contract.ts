@@ -11,6 +11,7 @@ import type {
   Window,
 } from "#platform/desktop/contract.ts";
 import type {
+  ActionOutcome,
   ExtensionRuntimeHandle,
   ExtensionRuntimeModules,
 } from "#platform/extension-runtime/contract.ts";
@@ -222,6 +223,12 @@ export interface Files {
   cleanupDownloads(): Promise<void>;
 }
 
+export interface ActionClick {
+  browserTabId: string;
+  /** The extension has a side panel for that tab. */
+  hasPanel?: boolean;
+}
+
 /**
  * Of each partition. An extension has two ids: `browserExtensionId` is that of its row, `extensionId` Chrome's, under which
  * it runs. Extensions reach the shell by the hooks alone.
@@ -236,14 +243,14 @@ export interface Extensions {
   /** Holds from the next document on, and until it is uninstalled. */
   setSiteAccess(partition: string, browserExtensionId: string, access: SiteAccess): void;
   /**
-   * The user has pressed its button beside a tab: there it may act until the tab goes to another site. Answers the page
-   * that the button opens. Without one the extension hears of the click.
+   * The user has pressed its button beside a tab: there it may act until the tab goes to another site. Answers what
+   * the button opens. When that is nothing, the extension hears of the click.
    */
   handleActionClick(
     partition: string,
     browserExtensionId: string,
-    click: { browserTabId: string },
-  ): Answer<{ popupUrl: string | null }>;
+    click: ActionClick,
+  ): Answer<ActionOutcome>;
   /** Ends it, and removes what it has stored. It may be installed or not. */
   clearData(partition: string, extensionId: string, reload: boolean): Promise<ClearedExtension>;
 

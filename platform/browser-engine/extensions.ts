@@ -4,6 +4,7 @@ import type { EngineEvent } from "#shared/types/browser-engine.ts";
 import { chromeTabIdFor } from "#shared/types/chrome-tab-id.ts";
 import type { ChromeEvent, SiteAccess } from "#shared/types/extensions.ts";
 import type {
+  ActionClick,
   BrowserEngineHooks,
   Extensions,
   InstalledExtension,
@@ -81,12 +82,12 @@ export class EngineExtensions implements Extensions {
   readonly handleActionClick = (
     partition: string,
     browserExtensionId: string,
-    { browserTabId }: { browserTabId: string },
+    { browserTabId, hasPanel = false }: ActionClick,
   ) =>
-    answer({}, async () => {
+    answer({}, () => {
       const { extensionId } = this.installedExtension(partition, browserExtensionId);
       const { runtime } = this.find(partition);
-      return { popupUrl: await runtime.pressAction(extensionId, chromeTabIdFor(browserTabId)) };
+      return runtime.pressAction(extensionId, chromeTabIdFor(browserTabId), hasPanel);
     });
 
   listPartition(partition: string): InstalledExtension[] {

@@ -99,13 +99,19 @@ export interface PartitionRuntime extends ExtensionRuntimeHandle {
   reloadExtension(extensionId: string): Promise<void>;
   unloadExtension(extensionId: string): void;
   setSiteAccess(extensionId: string, access: SiteAccess): void;
-  /** The user has pressed its button beside that tab. Answers the address that the button opens, if any. */
-  pressAction(extensionId: string, tabId: number): Promise<string | null>;
+  /** The user has pressed its button beside that tab, for which it may have a side panel. */
+  pressAction(extensionId: string, tabId: number, hasPanel: boolean): Promise<ActionOutcome>;
   /** Whether a page may lead its tab to that page of an extension. */
   mayLead(fromUrl: string, url: string): boolean;
   /** It ends, and may begin anew afterwards. Answers the folders that were removed. */
   clearData(extensionId: string, runsAgain: boolean): Promise<string[]>;
   dispose(): void;
+}
+
+/** What a press on the button of an extension opens. When that is nothing, the extension has heard of the press. */
+export interface ActionOutcome {
+  popupUrl: string | null;
+  opensPanel: boolean;
 }
 
 export interface LoadedExtension {

@@ -350,7 +350,7 @@ test("where the user calls an extension it acts, until the tab goes to another s
   expect(await textOf(page)).not.toContain("Read");
   expect(await extensions.handleActionClick("clicked", folder, { browserTabId })).toEqual({
     ok: true,
-    value: { popupUrl: null },
+    value: { popupUrl: null, opensPanel: false },
   });
   await shows(page, `Read ${addressOf("/a")} Clicked`);
   await page.loadURL(addressOf("/b"));
@@ -363,6 +363,34 @@ test("where the user calls an extension it acts, until the tab goes to another s
   await page.loadURL(addressOf("/empty"));
   await shows(page, "Read about:blank");
   expect(await page.executeJavaScript("[wasPrevented, ofExtension]")).toEqual([true, "undefined"]);
+});
+
+test("a press on the button opens the side panel of an extension that has once asked for it", async () => {
+  const [folder, id] = write(
+    "beside",
+    {
+      permissions: ["sidePanel"],
+      action: {},
+      background: { service_worker: "worker.js" },
+    },
+    {
+      "worker.js": `chrome.runtime.onInstalled.addListener(() =>
+        chrome.sidePanel.setPanelBehavior({ openPanelOnActionClick: true }));`,
+    },
+  );
+  const { extensions } = stage.engine;
+  await stage.install("beside", folder, id);
+  await stage.open("beside", addressOf("/a"));
+  const [{ browserTabId = "" } = {}] = await stage.tabsOf("beside");
+  const press = async (hasPanel: boolean) => {
+    const result = await extensions.handleActionClick("beside", folder, { browserTabId, hasPanel });
+    return result.ok && result.value.opensPanel;
+  };
+  await expect.poll(() => press(true)).toBe(true);
+  expect(await press(false)).toBe(false);
+  await extensions.uninstall(folder, "beside");
+  await stage.install("beside", folder, id);
+  expect(await press(true)).toBe(true);
 });
 
 test("an extension runs its users' scripts, hears of cookies, and talks to programs and other sites", async () => {

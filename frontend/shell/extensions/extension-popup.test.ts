@@ -77,13 +77,17 @@ test("a double click opens one popup, and the next click closes it", async () =>
   const { extensions } = shell.browser.engine;
   vi.spyOn(extensions, "handleActionClick").mockResolvedValue({
     ok: true,
-    value: { popupUrl: url },
+    value: { popupUrl: url, opensPanel: false },
   });
   host.sessions
     .fromPartition("persist:profile")
     .handleScheme("chrome-extension", () => new Response("<p>Popup</p>"));
   const placement = shell.browser.placements.placementFor("tab");
-  const extension = { browserExtensionId: "row", extensionId: "a" } as InstalledExtension;
+  const extension = {
+    browserExtensionId: "row",
+    extensionId: "a",
+    manifest: {},
+  } as InstalledExtension;
   const click = () => {
     host.fire(opened.window.page, "mouse-down");
     return pressExtensionAction(shell, placement, extension, button);

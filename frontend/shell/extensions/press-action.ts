@@ -44,10 +44,11 @@ export async function pressExtensionAction(
     closedAt: Number.NEGATIVE_INFINITY,
   };
   presses.set(shellWindow, press);
-  const url = await askForPopup(shell, placement, browserExtensionId).catch((error) => {
+  const opened = await tellOfPress(shell, placement, extension).catch((error) => {
     press.isOpening = false;
     throw error;
   });
+  const { popupUrl: url, opensPanel } = opened;
   // The user may have pressed another one meanwhile.
   if (url && presses.get(shellWindow) === press) {
     press.popup = new ExtensionPopup(shell, {
@@ -66,16 +67,15 @@ export async function pressExtensionAction(
     return;
   }
   press.isOpening = false;
-  if (!url && sidePanels.opensOnActionClick(extension)) sidePanels.open(placement, extension);
+  if (opensPanel) sidePanels.open(placement, extension);
 }
 
-/** Without a popup the extension hears of the press. */
-async function askForPopup(
-  { browser }: Shell,
+async function tellOfPress(
+  { browser, sidePanels }: Shell,
   { partition, browserTabId }: TabPlacement,
-  browserExtensionId: string,
-): Promise<string | null> {
+  extension: InstalledExtension,
+) {
+  const click = { browserTabId, hasPanel: sidePanels.isThereFor(extension, browserTabId) };
   const { extensions } = browser.engine;
-  const click = { browserTabId };
-  return unwrap(await extensions.handleActionClick(partition, browserExtensionId, click)).popupUrl;
+  return unwrap(await extensions.handleActionClick(partition, extension.browserExtensionId, click));
 }

@@ -11,14 +11,12 @@ type Fields = Record<string, unknown>;
 export class SidePanels {
   /** By the id under which the extension runs, and that of the tab if they are for one alone. */
   private readonly options = new Map<string, Fields>();
-  private readonly behavior = new Map<string, Fields>();
 
   constructor(private readonly shell: Shell) {}
 
   /** For a call of `chrome.sidePanel`. */
   answer(type: string, payload: unknown, partition: string, extension: InstalledExtension) {
     const fields = recordOf(payload);
-    const { extensionId } = extension;
     const browserTabId = browserTabIdForChromeTabId(Number(fields.tabId));
     switch (type) {
       case "sidePanel.setOptions":
@@ -26,10 +24,6 @@ export class SidePanels {
         return this.refresh(partition);
       case "sidePanel.getOptions":
         return { ...this.optionsOf(extension, browserTabId) };
-      case "sidePanel.setPanelBehavior":
-        return void this.behavior.set(extensionId, { ...fields });
-      case "sidePanel.getPanelBehavior":
-        return { openPanelOnActionClick: false, ...this.behavior.get(extensionId) };
       case "sidePanel.open":
         return this.open(this.targetOf(partition, browserTabId), extension);
       case "sidePanel.close":
@@ -38,8 +32,8 @@ export class SidePanels {
     throw new Error(`chrome.${type} is not available`);
   }
 
-  opensOnActionClick({ extensionId }: InstalledExtension): boolean {
-    return this.behavior.get(extensionId)?.openPanelOnActionClick === true;
+  isThereFor(extension: InstalledExtension, browserTabId: string): boolean {
+    return this.pathFor(extension, browserTabId) !== null;
   }
 
   /** Throws when the extension has nothing to show there. */
@@ -55,7 +49,6 @@ export class SidePanels {
       if (extension.extensionId !== extensionId) continue;
       placement.shellWindow.browserSidePanel.closePanel(placement.browserTabId);
     }
-    this.behavior.delete(extensionId);
     for (const key of this.options.keys()) {
       if (key.startsWith(extensionId)) this.options.delete(key);
     }

@@ -64,7 +64,7 @@ function fakeRuntime({ partition }: { partition: string }): Partial<PartitionRun
     },
     async pressAction(id) {
       steps.push(`${id} pressed`);
-      return null;
+      return { popupUrl: null, opensPanel: false };
     },
     omnibox: {
       notifyInputStarted: (id) => steps.push(`${id} started`),
@@ -275,7 +275,6 @@ test("a page beside a tab is what its extension has set last, and stays with the
     return viewIn(window)?.page.getURL();
   };
 
-  expect(await call("getPanelBehavior")).toEqual({ openPanelOnActionClick: false });
   expect(await call("getOptions")).toEqual({ path: "panel.html", enabled: true });
   await call("open");
   expect(await urlIn(first)).toBe("chrome-extension://a/panel.html");

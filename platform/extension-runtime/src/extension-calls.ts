@@ -1,5 +1,5 @@
 import { fromPageUrl, toPageUrl } from "../../../shared/url/scheme-url.ts";
-import type { ChromeTab, RuntimeOptions } from "../contract.ts";
+import type { ActionOutcome, ChromeTab, RuntimeOptions } from "../contract.ts";
 import { ActionStates } from "./action.ts";
 import { asSeenBy } from "./as-seen-by.ts";
 import type { BackgroundPage } from "./background-page.ts";
@@ -16,6 +16,7 @@ import { Notifications } from "./notifications.ts";
 import { OffscreenPages } from "./offscreen.ts";
 import { Omnibox } from "./omnibox.ts";
 import type { OpenDocuments } from "./open-documents.ts";
+import { panelBehaviorOf, setPanelBehavior } from "./panel-behavior.ts";
 import { payloadOf } from "./payload.ts";
 import type { ContextKind, PortTarget } from "./protocol.ts";
 import { RequestRules } from "./request-rules.ts";
@@ -117,6 +118,10 @@ export class ExtensionCalls {
         return this.rules.call(extension, method, values[0]);
       case "omnibox":
         return this.omnibox.call(extension, method, values);
+      case "sidePanel":
+        if (method === "getPanelBehavior") return panelBehaviorOf(extension);
+        if (method === "setPanelBehavior") return setPanelBehavior(extension, values[0]);
+        break;
       case "runtime":
         return this.answerRuntime(context, method, values);
       case "tabs":
@@ -126,15 +131,22 @@ export class ExtensionCalls {
   }
 
   /** The user has pressed its button. Answers the page that the button opens, or has the extension hear of it. */
-  async pressAction(extension: RunningExtension, tab: ChromeTab): Promise<string | null> {
+  async pressAction(
+    extension: RunningExtension,
+    tab: ChromeTab,
+    hasPanel: boolean,
+  ): Promise<ActionOutcome> {
+    const nothing = { popupUrl: null, opensPanel: false };
     const ask = (method: string) => this.actions.call(extension, method, [tab.id])?.value;
-    if (!ask("isEnabled")) return null;
+    if (!ask("isEnabled")) return nothing;
     await this.grants.grant(extension, tab);
     const popup = ask("getPopup") as string;
-    if (popup) return fromPageUrl(new URL(popup, extension.baseUrl).href);
+    if (popup) return { ...nothing, popupUrl: fromPageUrl(new URL(popup, extension.baseUrl).href) };
+    if (hasPanel && (await panelBehaviorOf(extension)).openPanelOnActionClick)
+      return { ...nothing, opensPanel: true };
     await extension.started;
     extension.tell("action.onClicked", [asSeenBy(extension, tab)]);
-    return null;
+    return nothing;
   }
 
   /** A command of the manifest. The user may be at no page that the extension knows. */

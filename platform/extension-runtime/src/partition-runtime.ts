@@ -162,10 +162,11 @@ class PartitionExtensions implements PartitionRuntime {
     void this.find(extensionId).setAccess(access);
   }
 
-  async pressAction(extensionId: string, tabId: number): Promise<string | null> {
+  async pressAction(extensionId: string, tabId: number, hasPanel: boolean) {
     const page = this.options.tabs.pageOf(tabId);
     const tab = page && this.options.tabs.of(page);
-    return tab && this.calls.pressAction(this.find(extensionId), tab);
+    if (!tab) return { popupUrl: null, opensPanel: false };
+    return this.calls.pressAction(this.find(extensionId), tab, hasPanel);
   }
 
   mayLead(fromUrl: string, url: string): boolean {
