@@ -127,6 +127,10 @@ test.each([
     "has the name in a form of its own",
     `<form><input class="who" name="login"></form><form>${key}${go}</form>`,
   ],
+  [
+    "has a link for its button",
+    `<form>${who}${key}</form><a class="go" href="http://127.0.0.1:1/" onclick="event.preventDefault()">Go</a>`,
+  ],
   ["has its button outside", `<form>${who}${key}</form>${go}`],
   [
     "has a button of its own making",
@@ -152,6 +156,19 @@ test.each([
   });
 });
 
+test("what the user has not sent is not offered to them", async () => {
+  const values = `${who.replace(">", ' value="eve">')}${key.replace(">", ' value="trap">')}`;
+  await open(`<form>${values}</form><a class="go" href="http://127.0.0.1:1/">Forgot?</a>`);
+  await page.executeJavaScript('document.querySelector("form").requestSubmit()');
+  expect(await lastWord<SentForm>("formSent")).toMatchObject({ isOfUser: false });
+  told.splice(0);
+  await press(".key");
+  await type("open sesame");
+  await press(".go");
+  await vi.waitFor(() => expect(page.getURL()).toContain("127.0.0.1"), 3000);
+  expect(told.map(([word]) => word)).not.toContain("formSent");
+});
+
 test("fields that nobody sees stay empty", async () => {
   const styles = [
     "display: none",
@@ -164,6 +181,10 @@ test("fields that nobody sees stay empty", async () => {
     "clip-path: inset(50%)",
     "position: absolute; clip: rect(0 0 0 0)",
     "position: absolute; z-index: -1; top: 10px",
+    "filter: opacity(0)",
+    "mask-image: linear-gradient(transparent, transparent)",
+    "position: absolute; top: 5000px; clip-path: inset(50%)",
+    "position: absolute; left: 9999px",
   ];
   const unseen = styles.map((style) => `<input autocomplete="tel" style="${style}">`).join("");
   await open(`<style>.who { width: 300px; height: 40px }</style><form>

@@ -23,6 +23,8 @@ export interface AskingField extends DocumentPlace {
 
 export interface SentForm extends DocumentPlace {
   values: Values;
+  /** They have pressed something just before. A page can send forms by itself. */
+  isOfUser: boolean;
 }
 
 export interface FillRequest extends DocumentPlace {
@@ -177,6 +179,7 @@ export function watchFields() {
   // ---- what the user sees
 
   const leastSize = 4;
+  const widestPage = 2000;
   const isSeen = (field: Field): boolean => {
     if (!field.checkVisibility({ visibilityProperty: true, opacityProperty: true })) return false;
     const { left, top, right, bottom, width, height } = field.getBoundingClientRect();
@@ -197,13 +200,29 @@ export function watchFields() {
     const hit = root.elementFromPoint((left + right) / 2, (top + bottom) / 2);
     return !hit || hit === field || hit.closest("label")?.control === field;
   };
-  const seenFieldsOf = (member: Field) => [...readForm(member)].filter(([field]) => isSeen(field));
+  /** What a page does to the field that the user has pressed, or to all around both, hides nothing. */
+  const isDisguised = (field: Field, pressed: Field): boolean => {
+    let box: Element | null = field;
+    while (box && !box.contains(pressed)) {
+      const { clip, clipPath, filter, maskImage } = getComputedStyle(box);
+      if (clip !== "auto" || [clipPath, filter, maskImage].some((each) => each !== "none"))
+        return true;
+      box = box.parentElement ?? (box.getRootNode() as Partial<ShadowRoot>).host ?? null;
+    }
+    // A page can make itself so wide that nobody gets there.
+    return field.getBoundingClientRect().left + scrollX > Math.max(innerWidth, widestPage);
+  };
+  const seenFieldsOf = (member: Field) =>
+    [...readForm(member)].filter(([field]) => isSeen(field) && !isDisguised(field, member));
 
   // ---- a field asks
 
   let asked: [Field, AutofillFieldType][] = [];
   let askingField: Field | null = null;
+  /** A site shows there what strangers have written, and keeps it from its own users. */
+  const isSandboxed = origin === "null" && /^https?:$/.test(location.protocol);
   const ask = (field: Field) => {
+    if (isSandboxed) return;
     roots.add(field.getRootNode() as Document | ShadowRoot);
     const seen = seenFieldsOf(field);
     const type = seen.find(([each]) => each === field)?.[1];
@@ -234,7 +253,7 @@ export function watchFields() {
 
   /** What was typed last of each. A site may ask for the name first, in a form of its own. */
   const typed: { name?: string; password?: Field } = {};
-  const send = (member: Field) => {
+  const read = (member: Field): SentForm => {
     const values: Values = {};
     for (const [{ value }, type] of readForm(member)) {
       // Nobody may keep the code of a card.
@@ -242,11 +261,14 @@ export function watchFields() {
     }
     const hasPassword = values.password || values["new-password"];
     if (hasPassword && typed.name && !values.email) values.username ??= typed.name;
-    const sent: SentForm = { ...own(), values };
-    if (Object.keys(values).length > 0) sendTabMessage("formSent", sent);
+    return { ...own(), values, isOfUser: navigator.userActivation.isActive };
   };
-  const sendTyped = () => {
-    if (typed.password?.isConnected && typed.password.value) send(typed.password);
+  const tell = (form: SentForm | null) => {
+    if (form && Object.keys(form.values).length > 0) sendTabMessage("formSent", form);
+  };
+  const readTyped = (): SentForm | null => {
+    const { password } = typed;
+    return password?.isConnected && password.value ? read(password) : null;
   };
 
   // ---- what happens
@@ -261,25 +283,30 @@ export function watchFields() {
   on("submit", (_, form) => {
     const elements = form instanceof HTMLFormElement ? Array.from(form.elements) : [];
     const member = elements.find(isField);
-    if (member) send(member);
-    else sendTyped();
+    tell(member ? read(member) : readTyped());
   });
-  on("click", ({ isTrusted }, target) => {
+  on("click", (event, target) => {
     if (!(target instanceof Element)) return;
     if (isField(target)) {
-      if (isTrusted && !(target instanceof HTMLSelectElement)) ask(target);
+      if (event.isTrusted && !(target instanceof HTMLSelectElement)) ask(target);
       return;
     }
     // Many forms are sent by a script, without telling, and by what only looks like a button.
     const isButton = target.closest("button, [type=submit], [type=button], [role=button], a");
-    if (isButton || getComputedStyle(target).cursor === "pointer") sendTyped();
+    if (!isButton && getComputedStyle(target).cursor !== "pointer") return;
+    const form = readTyped();
+    const link = target.closest<HTMLAnchorElement>("a[href]");
+    const leadsAway = link && /^https?:/.test(link.href) && !link.matches("[href^='#']");
+    // One that asks for a new password sends nothing, and a script that sends by a link stops it.
+    if (!leadsAway) tell(form);
+    else setTimeout(() => event.defaultPrevented && location.href !== link.href && tell(form));
   });
   on("keydown", (event, target) => {
     const { key, isTrusted } = event;
     const isChord = event.altKey || event.ctrlKey || event.metaKey || event.shiftKey;
     if (!isTrusted || isChord || !(target instanceof HTMLInputElement) || !isField(target)) return;
     if (key === "ArrowDown") ask(target);
-    if (key === "Enter" && !target.form && isPassword(target)) send(target);
+    if (key === "Enter" && !target.form && isPassword(target)) tell(read(target));
   });
   on("input", (_, target) => {
     leave();

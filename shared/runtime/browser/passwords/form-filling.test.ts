@@ -63,7 +63,8 @@ async function startFilling() {
   return {
     ...{ agentTabs, device, filled, filling, list, prompts, runtime, vault },
     show: (id: string) => runInAction(() => shown.set(id)),
-    send: (values: FillRequest["values"], id = "a") => tell(id, "formSent", { values }),
+    send: (values: FillRequest["values"], id = "a", isOfUser = true) =>
+      tell(id, "formSent", { values, isOfUser }),
     ask: (type: AutofillFieldType, types = [type], id = "a") =>
       tell(id, "fieldAsks", { type, types, maxLength: null, pageWidth: 800, place: {} }),
     payloadOf: (id: string) => vault.api.reveal(id),
@@ -130,13 +131,14 @@ test("an offer that can't be kept says why, and waits in its own tab", async () 
 test("a site that shall never ask does not, unless that is undone", async () => {
   const { prompts, runtime, send } = await startFilling();
   const login = { username: "ada", password: "one" };
+  send(login, "b", false);
   send(login);
   await until(() => prompts.active !== null);
   prompts.addNeverSaveCurrentOrigin();
   send(login);
   send(login, "private");
   await new Promise((resolve) => setTimeout(resolve, 1000));
-  expect([prompts.active, prompts.has("private")]).toEqual([null, false]);
+  expect([prompts.active, prompts.has("private"), prompts.has("b")]).toEqual([null, false, false]);
   runtime.toast.messages[0]?.onUndo?.();
   expect(prompts.active?.identifier).toBe("ada");
   prompts.dismissUi();

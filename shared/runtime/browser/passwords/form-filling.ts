@@ -89,8 +89,9 @@ export class FormFilling {
   }
 
   private async awaitSuccess(id: string, form: SentForm): Promise<void> {
-    const { browser, passwordFill } = this.runtime;
+    const { browser, passwordFill, tabs } = this.runtime;
     if (browser.viewTabs.get(id)?.incognito !== false) return;
+    if (!form.isOfUser && !tabs.lifecycle?.isUsedByAgent(id)) return;
     this.users.note(form.url, form.values.username ?? form.values.email);
     const entry = entryIn(form, this.users.of(form.url));
     if (!entry || passwordFill.preferences.kept.neverSave?.includes(entry.origin)) return;
