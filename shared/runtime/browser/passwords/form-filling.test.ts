@@ -5,9 +5,12 @@ import { startConversation } from "../../../../tests/helpers/thread-device.ts";
 import type { AutofillFieldType, SecretValues } from "../../../types/secret.ts";
 import { vaultOf } from "../../control/vault/vault-store.ts";
 import { replaceMembers } from "../../testing.ts";
+import { packTab, unpackTab } from "../../workspace/windows/tab-luggage.ts";
 import type { FillRequest } from "../page-scripts/watch-fields.ts";
 import type { WebPagesStore } from "../pages/web-pages-store.ts";
+import type { BrowserTab } from "../tab/browser-tab.ts";
 import { FormFilling } from "./form-filling.ts";
+import { PasswordFillStore } from "./password-fill-store.ts";
 
 const place = { document: "d", url: "https://shop.test/sign-in" };
 
@@ -24,6 +27,7 @@ async function startFilling() {
       return tabs();
     },
     isTabShown: () => true,
+    getTabStoreByTabId: () => null,
   };
   const agentTabs = new Set<string>();
   const lifecycle = { isUsedByAgent: (id: string) => agentTabs.has(id) };
@@ -128,12 +132,26 @@ test("an offer that can't be kept says why, and waits in its own tab", async () 
   expect([prompts.active, await payloadOf(id)]).toEqual([null, { ...kept, password: "new" }]);
 });
 
+test("an offer goes along with its tab to another window", async () => {
+  const [source, target] = [await startFilling(), await startFilling()];
+  source.send({ username: "ada", password: "one" });
+  await until(() => source.prompts.active !== null);
+  const tab = { type: "browser", browserTabId: "a" } as BrowserTab;
+  source.runtime.passwordFill = { filling: source.filling } as PasswordFillStore;
+  const luggage = structuredClone(await packTab(source.runtime, tab));
+  target.runtime.passwordFill = new PasswordFillStore(target.runtime);
+  onTestFinished(() => target.runtime.passwordFill.close());
+  unpackTab(target.runtime, tab, luggage);
+  await until(() => target.runtime.passwordFill.filling?.prompts.active?.identifier === "ada");
+});
+
 test("a site that shall never ask does not, unless that is undone", async () => {
   const { prompts, runtime, send } = await startFilling();
   const login = { username: "ada", password: "one" };
   send(login, "b", false);
+  send({ username: "ben", password: "two" }, "b");
   send(login);
-  await until(() => prompts.active !== null);
+  await until(() => prompts.active !== null && prompts.has("b"));
   prompts.addNeverSaveCurrentOrigin();
   send(login);
   send(login, "private");

@@ -6,6 +6,7 @@ import { LatePart } from "../../ground/stores/late-part.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
 import { FillPreferences } from "./fill-preferences.ts";
 import type { FormFilling } from "./form-filling.ts";
+import type { SentEntry } from "./sent-entry.ts";
 
 /** Signs in to web pages with what the vault has, and keeps new logins there. Its code comes with the first page. */
 export class PasswordFillStore implements RuntimeModule {
@@ -50,6 +51,12 @@ export class PasswordFillStore implements RuntimeModule {
   /** Null while no web page is open, and where nothing is to be filled in. */
   get filling(): FormFilling | null {
     return this.late.current;
+  }
+
+  /** What a tab from another window has not been answered yet. No storage knows it. */
+  async takeOverOffers(browserTabId: string, entries: readonly SentEntry[]): Promise<void> {
+    const filling = this.enabled && (await this.late.open().catch(() => null));
+    if (filling) for (const entry of entries) await filling.prompts.offer(browserTabId, entry);
   }
 
   /** Has what was read from the vault forgotten when the window goes out of sight. */

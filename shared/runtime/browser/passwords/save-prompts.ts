@@ -79,6 +79,11 @@ export class SavePrompts {
     return this.waiting.some((prompt) => prompt.tabId === tabId);
   }
 
+  /** For another window to offer. */
+  entriesOf(tabId: string): SentEntry[] {
+    return this.waiting.filter((prompt) => prompt.tabId === tabId).map(({ entry }) => entry);
+  }
+
   /** Unless the vault has it already. */
   async offer(tabId: string, entry: SentEntry): Promise<void> {
     const found = await this.compare(entry).catch(() => null);
@@ -126,11 +131,13 @@ export class SavePrompts {
     const { host } = prompt.entry.site;
     const others = () => (preferences.kept.neverSave ?? []).filter((each) => each !== origin);
     preferences.change({ neverSave: [...others(), origin] });
-    this.remove(prompt);
+    // Other tabs may ask the same.
+    const refused = this.waiting.filter((each) => each.origin === origin && !each.saving);
+    for (const each of refused) this.remove(each);
     runtime.toast.undo(t`Passwords for ${host} will never be saved`, () => {
       preferences.change({ neverSave: others() });
       runInAction(() => {
-        this.waiting = [...this.waiting, prompt];
+        this.waiting = [...this.waiting, ...refused];
       });
     });
   }

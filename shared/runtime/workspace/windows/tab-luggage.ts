@@ -4,6 +4,7 @@ import { isRecord, textOf } from "../../../json.ts";
 import type { TabLuggage } from "../../../types/tab-drag.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { KeptPage } from "../../browser/page-scripts/page-forms.ts";
+import type { SentEntry } from "../../browser/passwords/sent-entry.ts";
 import type { EditorMode } from "../../files/open-file/file-content.ts";
 import type { TextPlace } from "../../files/open-file/tab/file-tab.ts";
 import { fetchCode } from "../../ground/page/fetch-code.ts";
@@ -29,7 +30,8 @@ export async function packTab(runtime: AppRuntime, tab: OpenTab): Promise<TabLug
     const text = tab.isAddressTyped ? tab.inputUrl : undefined;
     // One that has crashed would only let the user wait.
     const page = tab.showsPage ? await packWebPage(runtime, tab.browserTabId) : null;
-    return { isDormant, text, page };
+    const offers = runtime.passwordFill.filling?.prompts.entriesOf(tab.browserTabId);
+    return { isDormant, text, page, offers };
   }
   if (isDormant) return { isDormant };
   if (tab.type === "app") {
@@ -49,6 +51,8 @@ export function unpackTab(runtime: AppRuntime, tab: OpenTab, luggage: TabLuggage
   if (tab.type === "browser") {
     if (text) tab.takeOverTypedAddress(text);
     if (page) void unpackWebPage(runtime, tab.browserTabId, page);
+    const offers = Array.isArray(luggage.offers) ? (luggage.offers as SentEntry[]) : [];
+    if (offers.length > 0) void runtime.passwordFill.takeOverOffers(tab.browserTabId, offers);
   } else if (tab.type === "app") {
     if (page) void runtime.appViews?.takeOverPage({ tabId: tab.id, page });
   } else if (tab.type === "terminal") {
