@@ -169,6 +169,23 @@ test("what the user has not sent is not offered to them", async () => {
   expect(told.map(([word]) => word)).not.toContain("formSent");
 });
 
+test.each<[attributes: string, length: number, sign: string]>([
+  ["", 20, "-"],
+  ['maxlength="16"', 16, "-"],
+  ['pattern="[A-Za-z0-9]{8,12}"', 12, ""],
+  ['pattern="(?=.*[!@#$%])[A-Za-z0-9!@#$%]+"', 20, "!"],
+  [
+    'passwordrules="minlength: 8; maxlength: 15; required: lower; required: digit; allowed: [a+_]"',
+    15,
+    "+",
+  ],
+  ['passwordrules="required: lower; required: upper; required: digit"', 20, ""],
+])("a new password is proposed that fits a field with %s", async (attributes, length, sign) => {
+  await open(`<form>${key.replace(">", ` autocomplete="new-password" ${attributes}>`)}</form>`);
+  await press(".key");
+  expect((await lastWord<AskingField>("fieldAsks")).newPassword).toEqual({ length, sign });
+});
+
 test("fields that nobody sees stay empty", async () => {
   const styles = [
     "display: none",

@@ -9,13 +9,19 @@ export interface DocumentPlace {
   url: string;
 }
 
+/** What a site takes as a new password besides letters and digits, and how long it may be. */
+export interface PasswordLimits {
+  length: number;
+  sign: string;
+}
+
 /** The user wants to know what the vault has for a field. */
 export interface AskingField extends DocumentPlace {
   type: AutofillFieldType;
   /** All that the user sees of its form. */
   types: AutofillFieldType[];
-  /** Of a new password. */
-  maxLength: number | null;
+  /** Null where nobody asks for one. */
+  newPassword: PasswordLimits | null;
   /** In the lengths of the page, which is so wide. */
   place: { x: number; y: number; width: number; height: number };
   pageWidth: number;
@@ -215,6 +221,37 @@ export function watchFields() {
   const seenFieldsOf = (member: Field) =>
     [...readForm(member)].filter(([field]) => isSeen(field) && !isDisguised(field, member));
 
+  // ---- what a new password may be
+
+  const longestPassword = 20;
+  /** Of all signs, most sites take these. */
+  const usualSigns = ["-", "!", ""];
+  const limitsOf = (fields: Field[]): PasswordLimits | null => {
+    const inputs = fields.filter((field) => field instanceof HTMLInputElement);
+    const [first] = inputs;
+    if (!first) return null;
+    const rules = first.getAttribute("passwordrules") ?? "";
+    const allowed = rules.match(/(allowed|required):[^;]*/g)?.join() ?? "special";
+    const listed = /\[[^\]]*?([^\]\w\s])/.exec(allowed)?.[1] ?? "";
+    const signs = /special|printable|unicode/.test(allowed) ? usualSigns : [listed];
+    const limits = [
+      ...inputs.map(({ maxLength }) => maxLength),
+      Number(/maxlength: *(\d+)/.exec(rules)?.[1]),
+    ];
+    const length = Math.min(longestPassword, ...limits.filter((limit) => limit > 0));
+    // A pattern may hold another limit. The page itself tries it.
+    const probe = document.createElement("input");
+    probe.pattern = first.pattern;
+    const possible = [length, 16, 12, 10, 8].flatMap((each) =>
+      each <= length ? signs.map((sign) => ({ length: each, sign })) : [],
+    );
+    const fits = ({ length, sign }: PasswordLimits) => {
+      probe.value = `${sign}aB3`.repeat(length).slice(0, length);
+      return !probe.validity.patternMismatch;
+    };
+    return possible.find(fits) ?? { length, sign: signs[0] ?? "" };
+  };
+
   // ---- a field asks
 
   let asked: [Field, AutofillFieldType][] = [];
@@ -229,15 +266,12 @@ export function watchFields() {
     if (!type) return;
     asked = seen;
     askingField = field;
-    const lengths = seen.flatMap(([each, type]) =>
-      type === "new-password" && "maxLength" in each && each.maxLength > 0 ? each.maxLength : [],
-    );
     const { x, y, width, height } = field.getBoundingClientRect();
     const asking: AskingField = {
       ...own(),
       type,
       types: [...new Set(seen.map(([, type]) => type))],
-      maxLength: lengths.length > 0 ? Math.min(...lengths) : null,
+      newPassword: limitsOf(seen.flatMap(([each, type]) => (type === "new-password" ? each : []))),
       place: { x, y, width, height },
       pageWidth: innerWidth,
     };

@@ -70,7 +70,7 @@ async function startFilling() {
     send: (values: FillRequest["values"], id = "a", isOfUser = true) =>
       tell(id, "formSent", { values, isOfUser }),
     ask: (type: AutofillFieldType, types = [type], id = "a") =>
-      tell(id, "fieldAsks", { type, types, maxLength: null, pageWidth: 800, place: {} }),
+      tell(id, "fieldAsks", { type, types, newPassword: null, pageWidth: 800, place: {} }),
     payloadOf: (id: string) => vault.api.reveal(id),
     async keep(payload: SecretValues) {
       const types = { url: "url", username: "username", password: "password", note: "note" };

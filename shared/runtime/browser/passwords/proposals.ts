@@ -17,16 +17,14 @@ export interface Proposals {
   suggestedPassword?: string;
 }
 
-const longestPassword = 20;
-
 export function proposalsFor(
-  { type, types, maxLength }: Pick<AskingField, "maxLength" | "type" | "types">,
+  { type, types, newPassword }: Pick<AskingField, "newPassword" | "type" | "types">,
   page: Site,
   secrets: SecretIndex,
 ): Proposals {
   if (type === "new-password") {
-    const length = Math.min(maxLength ?? longestPassword, longestPassword);
-    return { matches: [], suggestedPassword: generatePassword({ length }) };
+    const { length, sign } = newPassword ?? {};
+    return { matches: [], suggestedPassword: generatePassword({ length, symbols: sign }) };
   }
   const fitting = isForAccount(type, types)
     ? secrets.loginsFor(page).filter((login) => hasAnyOf(login, accountTypes(type, types)))

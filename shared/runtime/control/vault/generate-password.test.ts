@@ -10,4 +10,5 @@ test("has every kind of character in each password, and none that was left out",
   // The sets are mixed: no place belongs to one of them.
   expect(new Set(passwords.map(([first]) => first)).size).toBeGreaterThan(26);
   expect(generatePassword({ length: 12, symbols: false, digits: false })).toMatch(/^[A-Za-z]{12}$/);
+  expect(generatePassword({ symbols: "-" })).toMatch(/^(?=.*-)[A-Za-z\d-]{20}$/);
 });

@@ -7,14 +7,17 @@ const characterSets = {
 
 type CharacterSet = keyof typeof characterSets;
 
-/** Sites differ in what they accept: false leaves a set out. */
-type PasswordOptions = Partial<Record<CharacterSet, boolean>> & { length?: number };
+/** Sites differ in what they accept: false leaves a set out, and a text takes its place. */
+type PasswordOptions = Partial<Record<CharacterSet, boolean | string>> & { length?: number };
 
 /** Has at least one character of each set, since many sites ask for that. */
 export function generatePassword({ length = 20, ...chosen }: PasswordOptions = {}): string {
   const sets = (Object.keys(characterSets) as CharacterSet[])
-    .filter((name) => chosen[name] !== false)
-    .map((name) => characterSets[name]);
+    .map((name) => {
+      const set = chosen[name] ?? true;
+      return set === true ? characterSets[name] : set || "";
+    })
+    .filter(Boolean);
   const all = sets.join("");
   return Array.from({ length }, (_, index) => oneOf(sets[index] ?? all))
     .map((character) => ({ character, place: randomNumber() }))
