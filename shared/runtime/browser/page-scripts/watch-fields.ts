@@ -287,6 +287,9 @@ export function watchFields() {
 
   /** What was typed last of each. A site may ask for the name first, in a form of its own. */
   const typed: { name?: string; password?: Field } = {};
+  /** Some sites check a form before they send it. */
+  const longestPressMs = 5000;
+  let pressedAt = -longestPressMs;
   const read = (member: Field): SentForm => {
     const values: Values = {};
     for (const [{ value }, type] of readForm(member)) {
@@ -295,7 +298,7 @@ export function watchFields() {
     }
     const hasPassword = values.password || values["new-password"];
     if (hasPassword && typed.name && !values.email) values.username ??= typed.name;
-    return { ...own(), values, isOfUser: navigator.userActivation.isActive };
+    return { ...own(), values, isOfUser: performance.now() - pressedAt < longestPressMs };
   };
   const tell = (form: SentForm | null) => {
     if (form && Object.keys(form.values).length > 0) sendTabMessage("formSent", form);
@@ -314,6 +317,10 @@ export function watchFields() {
     const listen = (event: WindowEventMap[Type]) => listener(event, event.composedPath()[0]);
     addEventListener(type, listen, { capture: true, passive: true, signal: listening.signal });
   };
+  for (const type of ["pointerdown", "keydown"] as const)
+    on(type, ({ isTrusted, timeStamp }) => {
+      if (isTrusted) pressedAt = timeStamp;
+    });
   on("submit", (_, form) => {
     const elements = form instanceof HTMLFormElement ? Array.from(form.elements) : [];
     const member = elements.find(isField);
