@@ -1,7 +1,12 @@
-import type { Point } from "#platform/desktop/contract.ts";
+import type { Point, Rect, Screen } from "#platform/desktop/contract.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
 
 const TAB_BAR_HEIGHT = 38;
+
+const newWindowSize = { width: 1200, height: 800 };
+
+/** Where the release lies in a new window: at its tab bar. */
+const newWindowGrip = { x: 400, y: 40 };
 
 /** The window whose tab bar lies at the point. `windows` are those in question, the one used last first. */
 export function hitTestWindows(windows: ShellWindow[], { x, y }: Point): ShellWindow | null {
@@ -13,4 +18,15 @@ export function hitTestWindows(windows: ShellWindow[], { x, y }: Point): ShellWi
   });
   // What lies below it is out of sight there.
   return topmost && y - topmost.window.getBounds().y <= TAB_BAR_HEIGHT ? topmost : null;
+}
+
+/** At the point, but not past the right edge of the display, where a window has its tabs and buttons. */
+export function newWindowAt(screen: Screen, { x, y }: Point): Rect {
+  const { workArea } = screen.displayMatching({ x, y, width: 1, height: 1 });
+  const rightmost = workArea.x + workArea.width - newWindowSize.width;
+  return {
+    x: Math.max(workArea.x, Math.min(x - newWindowGrip.x, rightmost)),
+    y: y - newWindowGrip.y,
+    ...newWindowSize,
+  };
 }

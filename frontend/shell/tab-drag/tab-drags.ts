@@ -4,13 +4,9 @@ import type { TabDragStart, TabLuggage } from "#shared/types/tab-drag.ts";
 import { isOtherUser } from "../browser/move-tab-to-window.ts";
 import type { Shell } from "../shell.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
+import { newWindowAt } from "./drop-target.ts";
 import { idOfPage } from "./initial-tabs.ts";
 import { TabDrag } from "./tab-drag.ts";
-
-const newWindowSize = { width: 1200, height: 800 };
-
-/** Where the release lies in a new window: at its tab bar. */
-const newWindowGrip = { x: 400, y: 40 };
 
 type Refusal = { ok: false; error: string };
 type Done = { ok: true };
@@ -168,12 +164,11 @@ export class TabDrags {
   private promoteDrag(drag: TabDrag): ShellWindow {
     const { registry, initialTabs } = this.shell;
     const { source, start, pointer } = drag;
-    const { x, y } = pointer.point;
     const target = registry.create({
       tovaneEnv: source.tovaneEnv,
       userId: this.shell.getAccountsRegistry().getUserForWindow(source.id),
       currentSpaceId: start.sourceSpaceId,
-      bounds: { x: x - newWindowGrip.x, y: y - newWindowGrip.y, ...newWindowSize },
+      bounds: newWindowAt(this.shell.host.screen, pointer.point),
     });
     try {
       this.movePages(drag.browserTabIds, target, false);
