@@ -51,6 +51,16 @@ export class InitialTabs {
     return this.byWindow.get(windowId) ?? [];
   }
 
+  /** For the next start: without private tabs, and without what was typed in the others. */
+  storableFor(windowId: string): TabAttachPayload[] {
+    return this.initialAttachedForWindow(windowId).flatMap((payload) => {
+      const tabs = payload.tabs.flatMap(({ luggage: _, ...tab }) =>
+        "incognito" in tab.config && tab.config.incognito ? [] : [tab],
+      );
+      return tabs.length > 0 ? [{ ...payload, tabs }] : [];
+    });
+  }
+
   ackInitialAttached(windowId: string, pendingAttachId: string | undefined) {
     const queued = this.initialAttachedForWindow(windowId);
     const left = queued.filter((payload) => payload.pendingAttachId !== pendingAttachId);

@@ -11,7 +11,7 @@ interface ScreenPoint {
 }
 
 export function registerTabDragRoutes(shell: Shell) {
-  const { calls, initialTabs, tabDrags, host } = shell;
+  const { calls, initialTabs, tabDrags, windowSessions } = shell;
   calls.handle<TabDragStart>("tab:startDrag", ({ sender }, start) => {
     const source = calls.resolveWindow(sender);
     if (!source || !start) return { ok: false, error: "source window not found" };
@@ -31,7 +31,6 @@ export function registerTabDragRoutes(shell: Shell) {
     return tabDrags.setDragTarget(window, target?.paneId);
   });
   calls.handle("tab:cancelDrag", () => tabDrags.cancelDrag());
-  host.app.on("before-quit", () => tabDrags.noteQuit());
 
   calls.handle("tab:flushPendingAttached", ({ sender }) => {
     const window = calls.resolveWindow(sender);
@@ -41,7 +40,10 @@ export function registerTabDragRoutes(shell: Shell) {
   });
   calls.registerWindowIpc<{ pendingAttachId?: string }>(
     "tab:ackPendingAttached",
-    ({ id }, _, ack) => initialTabs.ackInitialAttached(id, ack?.pendingAttachId),
+    ({ id }, _, ack) => {
+      initialTabs.ackInitialAttached(id, ack?.pendingAttachId);
+      windowSessions.scheduleSave();
+    },
   );
 }
 

@@ -2,6 +2,7 @@
 import { expect, test } from "vitest";
 import type { DraggedTab, TabAttachPayload } from "#shared/types/tab-drag.ts";
 import { pagesOf } from "../browser/testing.ts";
+import { followProgramEnd } from "../start/program-end.ts";
 import { argumentsOf, servingShell, settle } from "../testing.ts";
 
 const frameMs = 16;
@@ -22,6 +23,7 @@ const threadTab = (id: string, sourceTabIndex?: number): DraggedTab => ({
 async function openWindows({ userId = "anna", spaceId = "home" } = {}) {
   const serving = servingShell();
   const { host, shell } = serving;
+  followProgramEnd(shell);
   const open = async (user: string, currentSpaceId: string | null, x: number) => {
     const bounds = { x, y: 100, width: 800, height: 600 };
     const opened = await serving.openWindow({ userId: user, currentSpaceId, bounds });
@@ -84,6 +86,14 @@ test("a tab that is dropped on the desktop gets a window there, which is offered
   expect(await tabs.flushPendingAttached()).toEqual(offered);
   await tabs.ackPendingAttached({ pendingAttachId: offered[0]?.pendingAttachId ?? "" });
   expect(await tabs.flushPendingAttached()).toEqual([]);
+});
+
+test("a window for a tab that is dropped near the edge of the display has its tabs and buttons in sight", async () => {
+  const { shell, source, movePointer, drag } = await openWindows();
+  await drag(threadTab("a"));
+  await movePointer(1900, 440);
+  await source.tabs.endDrag();
+  expect(shell.registry.getAll().at(-1)?.window.getBounds()).toMatchObject({ x: 720, y: 400 });
 });
 
 test("a group goes to the pane that the other window names, with all that it takes along", async () => {

@@ -164,6 +164,29 @@ test("a list that can't be written is told of, and the windows go on", () => {
   expect(lines).toEqual([expect.stringMatching(/^\[window-session\] Save failed: /)]);
 });
 
+test("tabs that a window has not taken when the program ends wait for it at the next start", () => {
+  const first = start();
+  signIn(first, "anna");
+  const opened = first.shell.openWindow({ id: "new", userId: "anna", currentSpaceId: "home" });
+  const page = { type: "browser", url: "https://a.example/" } as const;
+  const luggage = { text: "half a word" };
+  first.shell.initialTabs.handOver(opened, {
+    tabs: [
+      { config: page, luggage },
+      { config: { ...page, incognito: true }, luggage },
+    ],
+    targetPaneId: "work",
+    sourceSpaceId: "home",
+  });
+  first.host.app.quit();
+
+  const second = start();
+  second.open();
+  expect(second.shell.registry.windows.get("new")?.currentSpaceId).toBe("home");
+  const [offered] = second.shell.initialTabs.initialAttachedForWindow("new");
+  expect(offered?.tabs).toEqual([{ config: page }]);
+});
+
 test("a window whose display is gone, or whose head is out of reach, lies on one", () => {
   const { file, open } = start();
   const size = { width: 1000, height: 700 };

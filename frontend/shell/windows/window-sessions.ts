@@ -4,6 +4,7 @@ import { attempt } from "#shared/attempt.ts";
 import { listOf, parseJson, recordOf, textOf } from "#shared/json.ts";
 import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
 import { toError } from "#shared/to-error.ts";
+import type { TabAttachPayload } from "#shared/types/tab-drag.ts";
 import { FIRST_WINDOW_ID } from "#shared/types/windows.ts";
 import type { Shell } from "../shell.ts";
 import type { ShellWindow } from "./shell-window.ts";
@@ -15,6 +16,8 @@ export interface WindowSession {
   bounds: Partial<Rect>;
   isMaximized?: boolean;
   userId?: string;
+  /** The page of a window that has just opened may never have come to take them. */
+  waitingTabs?: TabAttachPayload[];
 }
 
 /** Who drags a window moves it many times a second. */
@@ -45,9 +48,14 @@ export class WindowSessions {
         .map(({ id }) => id),
     );
     const windows: ShellWindow[] = [];
-    for (const { userId = "", ...place } of saved) {
+    for (const { userId = "", waitingTabs = [], ...place } of saved) {
       const user = known.has(userId) ? userId : null;
-      windows.push(shell.openWindow({ ...place, userId: user, opensAfter: windows.at(-1)?.shown }));
+      const opensAfter = windows.at(-1)?.shown;
+      const waiting = user ? waitingTabs : [];
+      const currentSpaceId = waiting[0]?.sourceSpaceId;
+      const opened = shell.openWindow({ ...place, userId: user, currentSpaceId, opensAfter });
+      for (const tabs of waiting) shell.initialTabs.handOver(opened, tabs);
+      windows.push(opened);
     }
     return windows[0] ?? shell.openWindow({ id: FIRST_WINDOW_ID });
   }
@@ -63,23 +71,37 @@ export class WindowSessions {
   loadSessions(): WindowSession[] {
     const saved = parseJson(attempt(() => readFileSync(this.file, "utf8")));
     return listOf(saved).flatMap((value) => {
-      const { id, bounds, isMaximized, userId } = recordOf(value);
+      const { id, bounds, isMaximized, userId, waitingTabs } = recordOf(value);
       if (typeof id !== "string" || typeof recordOf(bounds).width !== "number") return [];
       const place = { bounds: recordOf(bounds), isMaximized: isMaximized === true };
-      return { id, ...place, userId: textOf(userId) };
+      const tabs = listOf(waitingTabs) as TabAttachPayload[];
+      return {
+        id,
+        ...place,
+        userId: textOf(userId),
+        ...(tabs.length > 0 && { waitingTabs: tabs }),
+      };
     });
   }
 
   collectSessions(): WindowSession[] {
+    const { initialTabs, registry } = this.shell;
     const accounts = this.shell.getAccountsRegistry();
-    return this.shell.registry
+    return registry
       .getAll()
       .filter(({ window }) => !window.isDestroyed())
       .map(({ id, window, isMaximized }) => {
         if (!isMaximized && !window.isFullScreen()) this.noteNormalBounds(window);
         const { x, y, width, height } = this.normalBounds.get(window) ?? window.getBounds();
         const userId = accounts.getUserForWindow(id) ?? undefined;
-        return { id, bounds: { x, y, width, height }, ...(isMaximized && { isMaximized }), userId };
+        const waitingTabs = initialTabs.storableFor(id);
+        return {
+          id,
+          bounds: { x, y, width, height },
+          ...(isMaximized && { isMaximized }),
+          userId,
+          ...(waitingTabs.length > 0 && { waitingTabs }),
+        };
       });
   }
 
