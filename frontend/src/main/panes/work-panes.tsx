@@ -65,8 +65,8 @@ export const WorkPanes = observer(function WorkPanes({ isShown = true }: { isSho
   const { tabs, maximized } = panes.work;
   const activate = () => panes.setActivePane("work");
   const hasItems = tabs.tabCount > 0 || tabs.visiblePinnedItems.length > 0;
-  // The last tab may come back, and the strip has the pointer that drags it.
-  const hasStrip = hasItems || panes.tearOffActive;
+  // The last tab may come back, and the strip has the pointer that drags it. Tabs that come see where they are to stand.
+  const hasStrip = hasItems || panes.tearOffActive || panes.isDraggedOver;
   return (
     <PaneColumn
       aria-label={t`Work area`}

@@ -1,4 +1,4 @@
-import { when } from "mobx";
+import { action, when } from "mobx";
 import type { TabAttachPayload } from "../../../types/tab-drag.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { type Disposer, Disposers } from "../../ground/stores/disposers.ts";
@@ -14,8 +14,13 @@ export function installTabDragHandlers(runtime: AppRuntime): Disposer | null {
     const { pendingAttachId } = payload;
     if (pendingAttachId) void bridge.ackPendingAttached({ pendingAttachId });
   };
+  const noteHover = action((isOver: boolean) => {
+    runtime.panes.isDraggedOver = isOver;
+  });
   const disposers = new Disposers();
   disposers.add(
+    bridge.onDragHover(() => noteHover(true)),
+    bridge.onDragLeave(() => noteHover(false)),
     bridge.onGenericDetached(({ tabs }) => travel.depart(tabs)),
     bridge.onTearOffEnded(() => travel.end()),
     when(

@@ -34,6 +34,8 @@ export class PaneStore implements RuntimeModule {
   @observable accessor openScope: string | null = null;
   /** A tab is being dragged out to another window. */
   @observable accessor tearOffActive = false;
+  /** Tabs, of this window or another, are held over its tab bar. */
+  @observable accessor isDraggedOver = false;
 
   private readonly background: LatePart<BackgroundSessions>;
   private readonly disposers = new Disposers();
