@@ -5,11 +5,14 @@ import styled from "styled-components";
 import { runtime } from "../../runtime.ts";
 import type { TabPictureProps } from "./peek-snapshot-backdrop.tsx";
 
-const Cover = styled.div`
+const Cover = styled.img`
   position: absolute;
   inset: 0;
   z-index: 10;
-  background: top / cover no-repeat;
+  width: 100%;
+  height: 100%;
+  object-fit: cover;
+  object-position: top;
   pointer-events: none;
 
   &[data-leaving] {
@@ -31,7 +34,10 @@ export const TabRestoreCover = observer(function TabRestoreCover({ tab, layer }:
   const cover = (
     <Cover
       data-leaving={!isNeeded || undefined}
-      style={{ backgroundImage: `url("${uri}")` }}
+      src={uri}
+      alt=""
+      // It is there in the first frame of the tab. A background would come some frames later.
+      decoding="sync"
       onTransitionEnd={() => setDrawn(false)}
     />
   );
