@@ -383,7 +383,11 @@ describe.each([
     const id = await openTab();
     const run = (script: string) => valueIn(engine.page.runScript(contextOf(id), { script }));
     await run("globalThis.ticks = 0; setInterval(() => ticks++, 10)");
+    // A busy page may still be photographed by then.
+    const picture = pageOf(id).capturePage();
     await valueIn(engine.lifecycle.freezeTab(contextOf(id)));
+    await picture;
+    await new Promise((resolve) => setTimeout(resolve, 300));
     const [frame] = await pageOf(id).frames();
     const readTicks = () => frame?.executeJavaScript("ticks");
     const ticks = await readTicks();

@@ -15,7 +15,6 @@ import type { BrowserEngineHooks, NewTab } from "./contract.ts";
 import type { EngineFiles } from "./files.ts";
 import { ConsoleLog } from "./observe.ts";
 import { aborted, cancellation, notArrived, Refusal } from "./operations.ts";
-import { protocolOf } from "./protocol.ts";
 import { TabEvents } from "./tab-events.ts";
 
 /** A page is enlarged by this much from one level to the next. */
@@ -167,13 +166,13 @@ export class EngineTab {
   async freeze(): Promise<void> {
     if (!this.hasPage) return;
     this.isFrozen = true;
-    await this.setLifecycleState("frozen");
+    await this.setPageFrozen(true);
   }
 
   async wake(): Promise<void> {
     if (!this.isFrozen) return;
     this.isFrozen = false;
-    await this.setLifecycleState("active");
+    await this.setPageFrozen(false);
   }
 
   /** Its page is gone, the tab stays. */
@@ -191,11 +190,8 @@ export class EngineTab {
   }
 
   /** A page that has gone meanwhile needs no rest. */
-  private async setLifecycleState(state: "active" | "frozen") {
-    if (!this.view) return;
-    await protocolOf(this.view.page)
-      .send("Page.setWebLifecycleState", { state })
-      .catch(() => {});
+  private async setPageFrozen(on: boolean) {
+    await this.view?.page.setFrozen(on).catch(() => {});
   }
 
   /** From a page that is gone nothing leads on. */

@@ -197,6 +197,8 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
     this.fire("input-event", type, x, y);
   }
 
+  async setFrozen() {}
+
   async capturePage(rect?: Rect): Promise<Image> {
     return blankImage(rect ?? this.place.getSize());
   }
