@@ -157,7 +157,8 @@ export class PageView {
     this.page.update({
       isLive,
       url,
-      title,
+      // One of an earlier start has its title before its page has come.
+      title: title || this.page.title,
       isLoading: loading,
       canGoBack,
       canGoForward,
