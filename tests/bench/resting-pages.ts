@@ -36,8 +36,8 @@ export async function measureRestingPages({ url, data }: ServiceProcess): Promis
     await runInPages(page, busy, neverStop);
     const before = await processorTime(page, busy);
     await tick(page, { freezeIdleMs: 0 });
-    // Each ends what it has begun.
-    await page.waitForTimeout(1000);
+    // Each ends what it has begun, and Chromium gives back its memory some seconds later.
+    await page.waitForTimeout(10_000);
     const after = await processorTime(page, busy);
     await closePages(page, busy);
 
