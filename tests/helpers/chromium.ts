@@ -27,11 +27,11 @@ const withoutFeatures = `--disable-features=${[
   "ThirdPartyStoragePartitioning",
 ]}`;
 
-/** Flags by which pages get a microphone that beeps, without being asked. */
-export const fakeMicrophone = [
-  "--use-fake-device-for-media-stream",
-  "--use-fake-ui-for-media-stream",
-];
+/** A microphone that beeps. */
+export const beeps = "--use-fake-device-for-media-stream";
+
+/** Flags by which pages get it without being asked. */
+export const fakeMicrophone = [beeps, "--use-fake-ui-for-media-stream"];
 
 /** The browser of the tests: `CHROMIUM_PATH`, else the first one on the PATH. */
 export function findChromium(): string | undefined {

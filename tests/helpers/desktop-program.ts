@@ -11,7 +11,7 @@ import { attempt } from "#shared/attempt.ts";
 import { findBrowser } from "#shared/device/chromium/browser-process.ts";
 import { authFilePath, readStore, writeStore } from "#shared/local-auth/auth-file.ts";
 import { upsertIdentity } from "#shared/local-auth/local-auth.ts";
-import { quickScripts } from "./chromium.ts";
+import { beeps, quickScripts } from "./chromium.ts";
 import { chooseInHostPages, connectToDesktopPages } from "./desktop-pages.ts";
 import { packagedFor } from "./packaged-program.ts";
 import { notePanelsOf } from "./page/panels.ts";
@@ -51,7 +51,7 @@ for flag; do
   case "$flag" in --disable-features=*) flag="$flag,ScriptStreaming" ;; esac
   set -- "$@" "$flag"
 done
-exec "${findBrowser()}" "$@" "${quickScripts}"
+exec "${findBrowser()}" "$@" ${beeps} "${quickScripts}"
 `;
     writeFileSync(browser, starter, { mode: 0o755 });
     this.env = {

@@ -1,4 +1,4 @@
-import { textFields } from "../components/field/text-fields.ts";
+import { textFields } from "#shared/runtime/ground/page/text-fields.ts";
 import { followArrowKeys } from "./keyboard/arrow-keys.ts";
 import { enterWebPage } from "./keyboard/enter-web-page.ts";
 import { regionWalk } from "./keyboard/region-walk.ts";

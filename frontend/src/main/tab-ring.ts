@@ -1,4 +1,4 @@
-import { textFields } from "../components/field/text-fields.ts";
+import { textFields } from "#shared/runtime/ground/page/text-fields.ts";
 
 /** For a page that covers others: Tab leads into it from anywhere else, and then goes round in it. */
 export const tabRing = { "data-allow-shell-tab-focus": "true", "data-tab-ring": "" } as const;

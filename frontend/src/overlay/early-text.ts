@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef } from "react";
+import { textFields } from "#shared/runtime/ground/page/text-fields.ts";
 import { isInteractivePanel, type PanelSpec } from "#shared/types/overlay.ts";
-import { textFields } from "../components/field/text-fields.ts";
 import { useEarlyKeys } from "../components/overlay/use-early-keys.ts";
 
 /** A menu has a use of its own for letters. */

@@ -1,10 +1,10 @@
 import { reaction } from "mobx";
 import { KeyRelay } from "#shared/runtime/ground/overlay/key-relay.ts";
 import { isFocusNowhere } from "#shared/runtime/ground/page/focus.ts";
+import { textFields } from "#shared/runtime/ground/page/text-fields.ts";
 import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import { type Disposer, Disposers } from "#shared/runtime/ground/stores/disposers.ts";
 import { takesKeyboard } from "#shared/types/overlay.ts";
-import { textFields } from "../components/field/text-fields.ts";
 import type { OpenPanels } from "./open-panels.ts";
 
 /** Where panels have a page of their own, what is typed there for the client goes to that, and so do its chords. */

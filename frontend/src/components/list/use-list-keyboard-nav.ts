@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from "react";
-import { textFields } from "../field/text-fields.ts";
+import { textFields } from "#shared/runtime/ground/page/text-fields.ts";
 
 interface ListKeyboardNavOptions<Item> {
   items: readonly Item[];

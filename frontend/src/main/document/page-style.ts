@@ -1,6 +1,6 @@
 import { errorScreenStyle } from "#shared/error-screen/error-screen-style.ts";
+import { textFields } from "#shared/runtime/ground/page/text-fields.ts";
 import { bootLogoStyle } from "../../components/boot-logo/boot-logo.tsx";
-import { textFields } from "../../components/field/text-fields.ts";
 import { GlobalThemeStyle } from "../../components/global-style/global-theme-style.ts";
 import { tint } from "../../components/tokens/colors.ts";
 import { documentLayers } from "../../components/tokens/layers.ts";

@@ -1,5 +1,5 @@
+import { textFields } from "#shared/runtime/ground/page/text-fields.ts";
 import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
-import { textFields } from "../../components/field/text-fields.ts";
 import { tabStopsIn } from "../tab-ring.ts";
 import { placeTowards } from "./arrow-steps.ts";
 

@@ -1,5 +1,5 @@
 import { type FocusPlace, focusPlace, returnFocusTo } from "#shared/runtime/ground/page/focus.ts";
-import { textFields } from "../../components/field/text-fields.ts";
+import { textFields } from "#shared/runtime/ground/page/text-fields.ts";
 import { isReachable, tabStopsIn } from "../tab-ring.ts";
 
 const arrowList = "[data-arrow-list]";

@@ -1,6 +1,6 @@
 import { useEffect } from "react";
 import { catchFirstWords } from "#shared/runtime/ground/page/first-words.ts";
-import { isStrayLetter } from "../../components/field/use-stray-letters.ts";
+import { isStrayLetter } from "#shared/runtime/ground/page/stray-letter.ts";
 import { runtime } from "../../runtime.ts";
 
 /** Who goes on writing while the work area has all the room gets the chat back, with what was typed. */

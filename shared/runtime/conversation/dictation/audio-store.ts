@@ -35,7 +35,7 @@ export interface FailedDictation {
 
 /** The state of the page's dictation, and the way from a recording to its text. It records nothing itself. */
 export class AudioStore implements RuntimeModule {
-  /** Long enough to get back to it. */
+  /** Long enough to get back to it. What has no box to get back to is offered until the user has decided. */
   static readonly retryOfferMs = 30_000;
   /** The first question about a permission takes a third as long as the start of all stores. */
   static readonly warmAfterMs = 3_000;
@@ -104,7 +104,8 @@ export class AudioStore implements RuntimeModule {
     this.failures.delete(input);
   }
 
-  async start(_ownerId?: string): Promise<void> {}
+  /** @param _target for an owner without a registered one. */
+  async start(_ownerId?: string, _target?: TranscriptTarget): Promise<void> {}
 
   /** Ends the recording and has it transcribed. */
   stop() {}
@@ -270,7 +271,7 @@ export class AudioStore implements RuntimeModule {
     this.runtime.toast.custom({
       message,
       type: "error",
-      duration: AudioStore.retryOfferMs,
+      duration: dictation.target?.onTranscript ? Number.POSITIVE_INFINITY : AudioStore.retryOfferMs,
       actions: [{ id: "retry", label: t`Try again`, primary: true, onClick: tryAgain }],
     });
   }

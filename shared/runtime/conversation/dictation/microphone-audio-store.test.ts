@@ -3,24 +3,7 @@ import { memoryStorage, testAuth, testRuntime } from "../../testing.ts";
 import { ComposerInput } from "../composer/composer-input.ts";
 import { levelOf, type Microphone } from "./microphone.ts";
 import { MicrophoneAudioStore } from "./microphone-audio-store.ts";
-
-function fakeMicrophone() {
-  const microphone = {
-    isOpen: true,
-    /** Ends the recording without anybody having asked. */
-    unplug() {},
-    readLevel: () => 0.5,
-    record: () =>
-      new Promise<Blob>((resolve) => {
-        microphone.unplug = () => resolve(new Blob(["hum"]));
-      }),
-    release() {
-      microphone.isOpen = false;
-      microphone.unplug();
-    },
-  };
-  return microphone;
-}
+import { fakeMicrophone } from "./testing.ts";
 
 /** @param stored local storage, and the files that pages keep. */
 function setUp(stored = { storage: memoryStorage(), files: new Map<string, string | Blob>() }) {

@@ -37,11 +37,14 @@ export class MicrophoneAudioStore extends AudioStore {
     return this.hasCheckedMicrophonePermission && !this.isRecordingSessionVisible;
   }
 
-  @action override async start(ownerId?: string): Promise<void> {
+  @action override async start(
+    ownerId?: string,
+    target = this.targetOf(ownerId ?? null),
+  ): Promise<void> {
     if (this.isRecordingSessionVisible) return;
     this.activeOwnerId = ownerId ?? null;
     this.isPending = true;
-    const dictation = { ownerId: this.activeOwnerId, target: this.targetOf(this.activeOwnerId) };
+    const dictation = { ownerId: this.activeOwnerId, target };
     this.opening = dictation;
     const microphone = await this.open().catch(() => null);
     if (this.opening === dictation) this.record(dictation, microphone);

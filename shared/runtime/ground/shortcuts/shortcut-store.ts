@@ -135,7 +135,7 @@ export class ShortcutStore implements RuntimeModule {
   }
 
   /** Has keys that a view handles by itself in the list of shortcuts. Answers what takes them out again. */
-  @action listKeys(scope: string, names: Readonly<Record<string, string>>): Disposer {
+  @action listKeys(scope: string | undefined, names: Readonly<Record<string, string>>): Disposer {
     const items = Object.entries(names).map(([written, name]) => {
       return { key: normalizeShortcutKey(written), name, scope };
     });

@@ -11,6 +11,7 @@ import { DesktopComputer } from "../../computers/device/desktop-computer.ts";
 import { DesktopLiveSessionStore } from "../../computers/live-session/desktop-live-session-store.ts";
 import { DesktopTerminalStore } from "../../computers/terminal/desktop-terminal-store.ts";
 import { DesktopUpdatesStore } from "../../computers/updates/desktop-updates-store.ts";
+import { DesktopAmbientStore } from "../../conversation/ambient/desktop-ambient-store.ts";
 import { DesktopToolExecutor } from "../../conversation/tool-calls/desktop-tool-executor.ts";
 import { KeyRelay, type RelayedPage } from "../../ground/overlay/key-relay.ts";
 import { FocusReporter } from "../../ground/page/focus-reporter.ts";
@@ -65,6 +66,7 @@ export class DesktopAppRuntime extends PageRuntime {
         updates: (runtime) => new DesktopUpdatesStore(runtime),
         toolExecutor: (runtime) => new DesktopToolExecutor(runtime),
         windows: (runtime) => new DesktopWindowsStore(runtime),
+        ambient: (runtime) => new DesktopAmbientStore(runtime),
         memoryPressure: () => new MemoryPressureStore(bridge().memory),
         ...tabsService(),
         ...browserStores(),

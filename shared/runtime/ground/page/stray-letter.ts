@@ -1,0 +1,26 @@
+import { hasInteractivePanel } from "../overlay/overlay-client.ts";
+import { textFields } from "./text-fields.ts";
+
+/** What has keys of its own, also for letters. A dialog keeps them, a mere popover only for a field in it. */
+const takesLetters = [
+  textFields,
+  "select, iframe, [data-web-page], [role=menu], [role=listbox], [role=dialog][data-tab-ring]",
+  `[role=dialog]:has(${textFields})`,
+].join(", ");
+
+/** Whether nothing else has a use for the letter. */
+export function isStrayLetter(event: KeyboardEvent): boolean {
+  const target = event.target instanceof Element ? event.target : null;
+  if (event.defaultPrevented || !isLetter(event) || target?.closest(takesLetters)) return false;
+  const isInPopover = target?.closest("[role=dialog]");
+  return isInPopover != null || !hasInteractivePanel();
+}
+
+/** A blank presses the focused button, or scrolls. "Dead" begins an accent. */
+function isLetter(event: KeyboardEvent): boolean {
+  const { key } = event;
+  if (event.isComposing || event.metaKey) return false;
+  // On some layouts the right Alt key types signs, and counts as both.
+  if ((event.ctrlKey || event.altKey) && !event.getModifierState("AltGraph")) return false;
+  return key === "Dead" || (key !== " " && [...key].length === 1);
+}
