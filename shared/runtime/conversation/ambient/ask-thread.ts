@@ -14,45 +14,71 @@ export function ambientThreadIdKey(env: string, userId: string, spaceId: string)
   return `ambient.threadId.${env}.${userId}.${spaceId}`;
 }
 
+function keyOf({ env, session, space }: AppRuntime): string | null {
+  const [userId, spaceId] = [session.user?.id, space.currentSpaceId];
+  return userId && spaceId ? ambientThreadIdKey(env, userId, spaceId) : null;
+}
+
+export function keptAskThread(runtime: AppRuntime): string | null {
+  const key = keyOf(runtime);
+  return key && runtime.baseStorage.get(key);
+}
+
+export function keepAskThread(runtime: AppRuntime, threadId: string) {
+  const key = keyOf(runtime);
+  if (key) runtime.baseStorage.set(key, threadId);
+}
+
+export function forgetAskThread(runtime: AppRuntime) {
+  const key = keyOf(runtime);
+  if (key) runtime.baseStorage.remove(key);
+}
+
 /**
- * The conversation that the voice assistant sends requests to. It opens in the background, and another takes its place
- * once the user has deleted or archived it.
+ * The conversation that the voice assistant sends requests to. Another takes its place once the user has deleted or
+ * archived it.
  */
 export async function ensureAmbientAskThread(runtime: AppRuntime): Promise<Thread> {
-  const { agents, baseStorage, db, env, panes, session, space, thread } = runtime;
-  const { openScope } = panes;
+  const { agents, db, session, space } = runtime;
   const [userId, spaceId, agent] = [session.user?.id, space.currentSpaceId, agents.spaceAssistant];
   if (!userId || !spaceId || !agent) throw new Error(t`Tovane is still syncing`);
-  const key = ambientThreadIdKey(env, userId, spaceId);
-  const readRow = async (id: string | null) => {
-    const [row] = id ? await db.getAll(...(selectThreadById(id) as Statement)) : [];
-    return row;
-  };
+  const keptId = keptAskThread(runtime);
+  const kept = keptId && (await openThreadInBackground(runtime, keptId));
+  if (kept) return kept;
 
-  let row = await readRow(baseStorage.get(key));
-  if (!row || row.archived_at !== null) {
-    const id = crypto.randomUUID();
-    const named = { id, title: DEFAULT_THREAD_TITLE, spaceId, userId, agentId: agent.id };
-    const { modelId } = agent;
-    // Before its tab, which closes when it finds no row.
-    await writeAll(db, [insertSidebarThread({ ...named, modelId, time: Date.now() })]);
-    baseStorage.set(key, id);
-    row = await readRow(id);
-  }
-  const isSameScope = () => openScope === panes.openScope;
-  if (!row || !isSameScope()) throw new Error(t`Something went wrong`);
+  const id = crypto.randomUUID();
+  const { id: agentId, modelId } = agent;
+  const named = { id, title: DEFAULT_THREAD_TITLE, spaceId, userId, agentId, modelId };
+  // Before its tab, which closes when it finds no row.
+  await writeAll(db, [insertSidebarThread({ ...named, time: Date.now() })]);
+  keepAskThread(runtime, id);
+  const thread = await openThreadInBackground(runtime, id);
+  if (!thread) throw new Error(t`Something went wrong`);
+  return thread;
+}
 
-  const config = threadTabConfig(String(row.id), String(row.title));
-  const tab =
-    thread.findThreadTab(config.threadId) ??
-    panes.navigation.openResource({ target: "chat", config, activate: false });
-  const opened = await panes.chat.tabs.openThreadContent(tab);
-  if (!isSameScope()) throw new Error(t`Something went wrong`);
-  runInAction(() => {
-    if (opened.threadRow) return;
-    // It watches nothing before it is shown, and its row names the model.
-    opened.threadRow = toThreadRow(row);
-    opened.composer.syncInputConfigFromHierarchy();
+/** Leaves the user where they are. Null for a thread that has gone. */
+export async function openThreadInBackground(
+  runtime: AppRuntime,
+  threadId: string,
+): Promise<Thread | null> {
+  const { db, panes, thread } = runtime;
+  const { openScope } = panes;
+  const [row] = await db.getAll(...(selectThreadById(threadId) as Statement));
+  if (!row || row.archived_at !== null) return null;
+  await panes.chat.tabs.loadThreads();
+  if (openScope !== panes.openScope) throw new Error(t`Something went wrong`);
+  return runInAction(() => {
+    const config = threadTabConfig(threadId, String(row.title));
+    const tab =
+      thread.findThreadTab(threadId) ??
+      panes.navigation.openResource({ target: "chat", config, activate: false });
+    const opened = panes.chat.tabs.openThreadContent(tab);
+    if (!opened.threadRow) {
+      // It watches nothing before it is shown, and its row names the model.
+      opened.threadRow = toThreadRow(row);
+      opened.composer.syncInputConfigFromHierarchy();
+    }
+    return opened;
   });
-  return opened;
 }

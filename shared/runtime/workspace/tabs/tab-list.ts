@@ -139,11 +139,13 @@ export abstract class TabList {
     await this.loadingThreads;
   }
 
-  /** Also for a thread in the background. It watches nothing until it is shown. */
-  async openThreadContent(tab: ThreadTab): Promise<Thread> {
-    await this.loadThreads();
-    if (this.loadError) throw this.loadError;
-    return tab.content ?? this.makeContent(tab);
+  /** Also for a thread in the background, which watches nothing until it is shown. Needs `loadThreads`. */
+  openThreadContent(tab: ThreadTab): Thread {
+    if (tab.content) return tab.content;
+    if (!this.ThreadClass) throw this.loadError;
+    const thread = new this.ThreadClass(() => tab.threadId, this.runtime);
+    tab.bindContent(thread);
+    return thread;
   }
 
   /** Takes a tab out of the list. When it was the active one, the one nearest to it in use follows. */
@@ -185,13 +187,6 @@ export abstract class TabList {
     if (!tab) return;
     if (tab.content) return tab.content.resume();
     if (!this.ThreadClass) return void this.loadThreads();
-    this.makeContent(tab).init();
-  }
-
-  private makeContent(tab: ThreadTab): Thread {
-    if (!this.ThreadClass) throw new Error("The code of threads has not come");
-    const thread = new this.ThreadClass(() => tab.threadId, this.runtime);
-    tab.bindContent(thread);
-    return thread;
+    this.openThreadContent(tab).init();
   }
 }
