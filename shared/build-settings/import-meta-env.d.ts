@@ -29,6 +29,7 @@ interface ImportMetaEnv {
   readonly WEB_STORE_ORIGIN: string;
   readonly WEB_STORE_UPDATE_ORIGIN: string;
   readonly ADBLOCK_LISTS: string;
+  readonly AMBIENT_OVERLAY_ENABLED: string;
   readonly UPDATE_FEED_URL: string;
   /** Of packaged builds alone. */
   readonly UPDATE_PUBLIC_KEY: string;

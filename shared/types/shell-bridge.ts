@@ -1,4 +1,5 @@
 import type { AccountsBridge } from "./accounts.ts";
+import type { AmbientBridge } from "./ambient.ts";
 import type { RuntimeErrorsBridge } from "./analytics.ts";
 import type { AppViewsBridge } from "./app-view.ts";
 import type { BrowserBridge, BrowserTabMove, SiteInfoBridge } from "./browser-bridge.ts";
@@ -40,6 +41,8 @@ export interface ShellBridge extends ShellShortcuts, Partial<TabSignalsBridge> {
   window?: HostWindow;
   windowOps?: { newWindow(): void; closeFocused(): void };
   accounts?: AccountsBridge;
+  /** Where the voice assistant has a window of its own. */
+  ambient?: AmbientBridge;
   apps?: {
     setIdentityToken(installId: string, token: string, expiresAtMs: number): Promise<void>;
     /** Without an id every token goes. */

@@ -13,6 +13,11 @@ export class DesktopAmbientStore implements RuntimeModule {
 
   constructor(private readonly runtime: AppRuntime) {
     this.assistant = new LatePart(async () => {
+      const window = globalThis.window.tovane?.ambient;
+      if (import.meta.env.AMBIENT_OVERLAY_ENABLED && window) {
+        const { AmbientOverlayStore } = await import("./overlay/ambient-overlay-store.ts");
+        return new AmbientOverlayStore(runtime, window);
+      }
       const { AmbientStore } = await import("./ambient-store.ts");
       return new AmbientStore(runtime);
     });

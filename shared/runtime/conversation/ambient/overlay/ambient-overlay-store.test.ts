@@ -1,0 +1,53 @@
+import { expect, onTestFinished, test } from "vitest";
+import { startPages } from "../../../../../tests/helpers/thread-device.ts";
+import type {
+  AmbientAction,
+  AmbientLivePatch,
+  AmbientSnapshot,
+} from "../../../../types/ambient.ts";
+import { AmbientOverlayStore } from "./ambient-overlay-store.ts";
+
+/** A page whose assistant has a window, and what that is told. */
+async function startPage() {
+  const pages = await startPages();
+  const runtime = await pages.openPage();
+  const snapshots: AmbientSnapshot[] = [];
+  const patches: AmbientLivePatch[] = [];
+  const acts: ((action: AmbientAction) => void)[] = [];
+  const assistant = new AmbientOverlayStore(runtime, {
+    pushSnapshot: (snapshot) => void snapshots.push(structuredClone(snapshot)),
+    pushLive: (patch) => void patches.push(structuredClone(patch)),
+    onAction: (act) => {
+      acts.push(act);
+      return () => {};
+    },
+  });
+  onTestFinished(() => assistant.close());
+  const told = (isWanted: (snapshot: AmbientSnapshot) => unknown) =>
+    pages.workUntil(() => {
+      const last = snapshots.at(-1);
+      return last && isWanted(last);
+    });
+  return { ...pages, assistant, patches, runtime, snapshots, told, act: acts[0] ?? (() => {}) };
+}
+
+test("the window follows a request through a question to its answer", async () => {
+  const { act, assistant, snapshots, told } = await startPage();
+  expect(snapshots[0]).toMatchObject({ mode: "idle", display: null, threadTitle: "" });
+  act({ type: "enterText" });
+  act({ type: "composerDraft", text: "do it" });
+  await told(({ composerDraft }) => composerDraft === "do it");
+  act({ type: "submit", text: "do it [mock:approval]" });
+  await told(({ mode, showStop }) => mode === "work" && showStop);
+  await told(({ approval }) => approval?.primaryId);
+  const { approval, composerDraft, display } = assistant.snapshot;
+  expect([composerDraft, display?.messages.length]).toEqual(["", 2]);
+  act({
+    type: "approve",
+    elementId: approval?.primaryId ?? "",
+    toolCallId: approval?.toolCallId ?? "",
+  });
+  await told(({ mode, showStop }) => mode === "text" && !showStop);
+  act({ type: "dismiss" });
+  await told(({ mode, display }) => mode === "idle" && !display);
+});

@@ -1,0 +1,223 @@
+import { action, computed, observable, reaction } from "mobx";
+import type { AmbientAction, AmbientBridge, AmbientSnapshot } from "../../../../types/ambient.ts";
+import type { AppRuntime } from "../../../app-runtime.ts";
+import { DEFAULT_NEGATIVE_ELEMENT_ID } from "../../thread/operations/required-action.ts";
+import { threadTabConfig } from "../../thread/tab/thread-tab-config.ts";
+import type { Thread } from "../../thread/thread.ts";
+import { AmbientStore, ownerId } from "../ambient-store.ts";
+import {
+  forgetAskThread,
+  keepAskThread,
+  keptAskThread,
+  openThreadInBackground,
+} from "../ask-thread.ts";
+import { buildAmbientShelf, buildAmbientSnapshot } from "./ambient-snapshot.ts";
+import { linkAmbientWindow } from "./link-ambient-window.ts";
+import { type PushToTalkEvent, RELEASED, reducePushToTalk } from "./push-to-talk.ts";
+
+/** One bar of the meter each. */
+export const AMBIENT_LEVEL_BARS = 48;
+
+/** The voice assistant with a window of its own: what that shows, and what the user does there. */
+export class AmbientOverlayStore extends AmbientStore {
+  @observable accessor composerDraft = "";
+  /** Listens on without a key being held. */
+  @observable accessor latched = false;
+  /** The conversation in the window, to which requests go. */
+  @observable accessor threadId: string | null = null;
+
+  /** The agent has begun with the last request. */
+  private workStarted = false;
+  private voiceKey = RELEASED;
+  private voiceKeyTimer?: ReturnType<typeof setTimeout>;
+
+  constructor(runtime: AppRuntime, bridge: AmbientBridge) {
+    super(runtime);
+    this.disposers.add(
+      reaction(
+        () => runtime.panes.openScope,
+        action(() => {
+          this.threadId = keptAskThread(runtime);
+        }),
+        { fireImmediately: true },
+      ),
+      reaction(
+        () => [this.mode !== "idle", this.threadId, !this.thread, this.thread?.isActiveTab].join(),
+        () => this.keepThreadAwake(),
+        { fireImmediately: true },
+      ),
+      reaction(
+        () => this.turnState,
+        (state) => this.followTurn(state),
+      ),
+      linkAmbientWindow(runtime, this, bridge),
+    );
+  }
+
+  override close() {
+    clearTimeout(this.voiceKeyTimer);
+    super.close();
+  }
+
+  @computed get thread(): Thread | null {
+    const { threadId } = this;
+    return (threadId && this.runtime.thread.findThreadTab(threadId)?.content) || null;
+  }
+
+  /** Put together anew whenever it is asked for. */
+  get snapshot(): AmbientSnapshot {
+    const { mode, composerDraft, latched, thread, threadId, runtime } = this;
+    const { audio } = runtime;
+    return buildAmbientSnapshot({
+      mode,
+      composerDraft,
+      latched,
+      thread,
+      transcribing: audio.isTranscribingFor(ownerId),
+      voiceError: audio.activeOwnerId === ownerId ? audio.error : null,
+      shelf: buildAmbientShelf(runtime.thread.list.threads, threadId),
+    });
+  }
+
+  toggleText() {
+    if (this.mode === "idle") this.enterText();
+    else this.dismiss();
+  }
+
+  @action enterText() {
+    this.mode = "text";
+  }
+
+  @action override enterListen() {
+    super.enterListen();
+    if (this.isOwnDictation) this.runtime.audio.setLevels(Array(AMBIENT_LEVEL_BARS).fill(0));
+  }
+
+  /** The window shows that a text is awaited. */
+  @action override finishListen() {
+    const isSpeaking = this.isOwnDictation;
+    const { mode } = this;
+    this.releaseVoiceKey();
+    super.finishListen();
+    this.mode = isSpeaking ? "listen" : mode === "listen" ? "text" : mode;
+  }
+
+  @action override dismiss() {
+    this.releaseVoiceKey();
+    this.composerDraft = "";
+    super.dismiss();
+  }
+
+  @action setComposerDraft(text: string) {
+    this.composerDraft = text;
+  }
+
+  /** The next request begins another conversation. */
+  @action newThread() {
+    forgetAskThread(this.runtime);
+    this.threadId = null;
+    this.composerDraft = "";
+    this.mode = "text";
+  }
+
+  @action selectThread(threadId: string) {
+    keepAskThread(this.runtime, threadId);
+    this.threadId = threadId;
+    const item = this.runtime.thread.list.itemOf(threadId);
+    const isWorking = item?.status === "streaming" || item?.status === "waiting";
+    this.workStarted = isWorking;
+    this.mode = item?.status === "awaiting_action" ? "confirm" : isWorking ? "work" : "text";
+  }
+
+  @action openThreadInApp(threadId: string) {
+    keepAskThread(this.runtime, threadId);
+    this.threadId = threadId;
+    const config = threadTabConfig(threadId, this.runtime.thread.list.itemOf(threadId)?.title);
+    this.runtime.panes.navigation.openResource({ target: "chat", config });
+  }
+
+  async handleAction(action: AmbientAction): Promise<void> {
+    const { thread } = this;
+    switch (action.type) {
+      case "submit":
+        return this.submit(action.text);
+      case "cancel":
+        return void thread?.stream.cancel();
+      case "approve":
+      case "deny": {
+        const elementId =
+          action.elementId || (action.type === "deny" ? DEFAULT_NEGATIVE_ELEMENT_ID : "");
+        if (!elementId) return;
+        return thread?.operations.respondToRequiredAction(elementId, undefined, action.toolCallId);
+      }
+      case "composerDraft":
+        return this.setComposerDraft(action.text);
+      case "selectThread":
+        return this.selectThread(action.threadId);
+      case "openThread":
+        return this.openThreadInApp(action.threadId);
+      case "dismiss":
+      case "enterText":
+      case "enterListen":
+      case "finishListen":
+      case "newThread":
+        return this[action.type]();
+    }
+  }
+
+  /** For the key that speaks in any program. */
+  handleVoiceKey(event: PushToTalkEvent) {
+    const { state, intent, armTimeout } = reducePushToTalk(this.voiceKey, event, Date.now());
+    clearTimeout(this.voiceKeyTimer);
+    this.voiceKey = state;
+    if (intent === "startListen") this.enterListen();
+    if (intent === "latch") this.setLatched(true);
+    if (intent === "send") this.finishListen();
+    if (intent === "cancel") this.dismiss();
+    if (armTimeout === undefined) return;
+    this.voiceKeyTimer = setTimeout(() => this.handleVoiceKey("timeout"), armTimeout);
+  }
+
+  @action protected override noteRequest(thread: Thread) {
+    this.threadId = thread.threadId;
+    this.composerDraft = "";
+    this.workStarted = false;
+    this.mode = "work";
+  }
+
+  @action private setLatched(latched: boolean) {
+    this.latched = latched;
+  }
+
+  private releaseVoiceKey() {
+    clearTimeout(this.voiceKeyTimer);
+    this.voiceKey = RELEASED;
+    this.latched = false;
+  }
+
+  private get turnState(): "asks" | "works" | "rests" {
+    const { operations, stream } = this.thread ?? {};
+    if (operations?.pendingRequiredActionTool) return "asks";
+    const phase = stream?.session.connection;
+    return phase === "streaming" || phase === "connecting" ? "works" : "rests";
+  }
+
+  @action private followTurn(state: AmbientOverlayStore["turnState"]) {
+    if (this.mode !== "work" && this.mode !== "confirm") return;
+    if (state === "rests" && !this.workStarted) return;
+    this.workStarted = state !== "rests";
+    this.mode = state === "asks" ? "confirm" : state === "works" ? "work" : "text";
+  }
+
+  /** A conversation rests while its tab is in the background, but not while this window shows it. */
+  private keepThreadAwake() {
+    const { mode, runtime, thread, threadId } = this;
+    const isShown = mode !== "idle";
+    if (thread && !thread.isActiveTab) {
+      if (isShown) thread.resume();
+      else thread.suspend();
+    }
+    if (isShown && threadId && !thread)
+      void openThreadInBackground(runtime, threadId).catch(() => {});
+  }
+}

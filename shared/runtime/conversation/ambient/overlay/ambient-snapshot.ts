@@ -1,0 +1,109 @@
+import type {
+  AmbientApproval,
+  AmbientMode,
+  AmbientShelfItem,
+  AmbientSnapshot,
+  AmbientTriggerBadge,
+} from "../../../../types/ambient.ts";
+import { isRejection } from "../../../../types/chat.ts";
+import type { ThreadListItem } from "../../thread/list/thread-list-item.ts";
+import { buttonsOf, DEFAULT_NEGATIVE_ELEMENT_ID } from "../../thread/operations/required-action.ts";
+import type { Thread } from "../../thread/thread.ts";
+import { buildAmbientDisplay } from "./ambient-display.ts";
+import { ambientLiveLine } from "./ambient-status-line.ts";
+
+export interface AmbientSnapshotInput {
+  mode: AmbientMode;
+  composerDraft: string;
+  latched: boolean;
+  transcribing: boolean;
+  voiceError: string | null;
+  thread: Thread | null;
+  shelf: AmbientShelfItem[];
+}
+
+export const NEUTRAL_AMBIENT_BADGE: AmbientTriggerBadge = {
+  tone: "none",
+  spinning: false,
+  count: 0,
+};
+
+export const ambientShowsColumn = (mode: AmbientMode) => mode !== "idle";
+export const ambientShowsComposer = (mode: AmbientMode) => mode === "text" || mode === "confirm";
+
+/** The whole state of the assistant's window. Another process gets a copy, so it is plain data. */
+export function buildAmbientSnapshot(input: AmbientSnapshotInput): AmbientSnapshot {
+  const { mode, shelf } = input;
+  const showColumn = ambientShowsColumn(mode);
+  const thread = showColumn ? input.thread : null;
+  const isListening = mode === "listen";
+  const live = mode === "work" && thread ? ambientLiveLine(thread) : null;
+  const display = thread && buildAmbientDisplay(thread);
+  const title = shelf.find(({ focused }) => focused)?.title?.trim() || thread?.threadRow?.title;
+  return {
+    mode,
+    latched: isListening && input.latched,
+    transcribing: isListening && input.transcribing,
+    voiceError: isListening ? input.voiceError : null,
+    showColumn,
+    showComposer: ambientShowsComposer(mode),
+    showStop: mode === "work" && Boolean(live?.liveLine || display?.tree.isStreamingTail),
+    composerDraft: showColumn ? input.composerDraft : "",
+    display,
+    liveLine: live?.liveLine ?? null,
+    liveKey: live?.liveKey ?? null,
+    approval: mode === "confirm" && thread ? buildAmbientApproval(thread) : null,
+    shelf,
+    threadTitle: showColumn ? (title?.trim() ?? "") : "",
+    attentionCount: ambientAttentionCount(shelf),
+    triggerBadge: ambientTriggerBadge(shelf),
+  };
+}
+
+/** Only yes or no is answered in the window: of several answers it would give one that nobody sees. */
+export function buildAmbientApproval({ operations }: Thread): AmbientApproval | null {
+  const call = operations.pendingRequiredActionTool;
+  const question = call?.meta?.requiredAction;
+  if (!call || !question) return null;
+  const { title, description: subtitle = "" } = question;
+  const [yes, ...others] = buttonsOf(question).filter(
+    (button) => !isRejection(buttonAnswer(button)),
+  );
+  const isYesOrNo = yes && others.length === 0 && operations.canRunRequiredActionButton(yes.id);
+  return {
+    title,
+    subtitle,
+    toolCallId: call.id,
+    primaryId: isYesOrNo ? yes.id : null,
+    secondaryId: DEFAULT_NEGATIVE_ELEMENT_ID,
+  };
+}
+
+const buttonAnswer = ({ id: elementId, input }: ReturnType<typeof buttonsOf>[number]) => ({
+  elementId,
+  input,
+});
+
+export function buildAmbientShelf(
+  threads: readonly ThreadListItem[],
+  focusedId: string | null,
+): AmbientShelfItem[] {
+  return threads.map(({ id, title, status }) => ({
+    id,
+    title,
+    needsReview: status === "awaiting_action",
+    streaming: status === "streaming" || status === "waiting",
+    focused: id === focusedId,
+  }));
+}
+
+export function ambientAttentionCount(shelf: readonly AmbientShelfItem[]): number {
+  return shelf.filter(({ needsReview }) => needsReview).length;
+}
+
+export function ambientTriggerBadge(shelf: readonly AmbientShelfItem[]): AmbientTriggerBadge {
+  const count = ambientAttentionCount(shelf);
+  const spinning = shelf.some(({ streaming }) => streaming);
+  if (count > 0) return { tone: "blue", spinning, count };
+  return spinning ? { tone: "gray", spinning, count } : NEUTRAL_AMBIENT_BADGE;
+}

@@ -1,0 +1,67 @@
+/** Milliseconds. */
+export const PUSH_TO_TALK_TIMING = {
+  /** Nobody has said anything in less. */
+  holdMinMs: 250,
+  doubleTapMs: 350,
+};
+
+export interface PushToTalkState {
+  listening: boolean;
+  /** A second tap has it listen on without the key. */
+  latched: boolean;
+  downAt: number | null;
+  lastTapAt: number | null;
+}
+
+export const RELEASED: PushToTalkState = {
+  listening: false,
+  latched: false,
+  downAt: null,
+  lastTapAt: null,
+};
+
+export type PushToTalkEvent = "down" | "up" | "timeout" | "esc";
+export type PushToTalkIntent = "startListen" | "send" | "latch" | "cancel";
+
+interface Step {
+  state: PushToTalkState;
+  intent?: PushToTalkIntent;
+  /** "timeout" is to follow after so long. */
+  armTimeout?: number;
+}
+
+/**
+ * Held, the key sends what was said while it was. Tapped twice, it listens until the next press. Tapped once, it sends
+ * once no second tap has come.
+ */
+export function reducePushToTalk(
+  state: PushToTalkState,
+  event: PushToTalkEvent,
+  time: number,
+  { holdMinMs, doubleTapMs } = PUSH_TO_TALK_TIMING,
+): Step {
+  const { listening, latched, downAt, lastTapAt } = state;
+  switch (event) {
+    case "down": {
+      const isNew = !latched && !listening;
+      const pressed = { ...state, listening: listening || isNew, downAt: time };
+      return { state: pressed, intent: isNew ? "startListen" : undefined };
+    }
+    case "up": {
+      if (downAt === null) return { state };
+      const isTap = time - downAt < holdMinMs;
+      if (latched || !isTap) return { state: RELEASED, intent: "send" };
+      if (lastTapAt !== null && time - lastTapAt <= doubleTapMs) {
+        return { state: { ...RELEASED, listening: true, latched: true }, intent: "latch" };
+      }
+      const tapped = { ...RELEASED, listening: true, lastTapAt: time };
+      return { state: tapped, armTimeout: doubleTapMs };
+    }
+    case "timeout": {
+      const isOver = listening && !latched && downAt === null && lastTapAt !== null;
+      return isOver ? { state: RELEASED, intent: "send" } : { state };
+    }
+    case "esc":
+      return listening || latched ? { state: RELEASED, intent: "cancel" } : { state };
+  }
+}
