@@ -248,7 +248,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
   });
   return {
     agentBrowsers: new AgentBrowsers({ browsers, connectedComputers, devices, rows, tools }),
-    agentSecrets: new AgentSecrets({ clock, database, rows, vault }),
+    agentSecrets: new AgentSecrets({ clock, database, rows, vault }, settings.model?.key),
     agentTerminals: new AgentTerminals({ clock, rows, terminals }),
     ...basis,
     apiKeys: new ApiKeys({ clock, database, rows, spaces, vault }),

@@ -6,6 +6,9 @@ import { Secrets } from "./secrets.ts";
 
 const mark = "[secret]";
 
+/** Programs of this machine take any word as their key, such as their own name. */
+const minKeyLength = 20;
+
 /** Names a value: a secret often has only one. */
 export interface NamedValue {
   name: string;
@@ -17,7 +20,16 @@ export class AgentSecrets {
   /** By space. Also those that the vault has no more, or another value for. */
   private readonly patterns = new Map<string, Map<string, RegExp | null>>();
 
-  constructor(private readonly parts: SecretParts) {}
+  /** Commands run as the user of the service, so they can find its key for the model. */
+  private readonly modelKey: RegExp | null;
+
+  constructor(
+    private readonly parts: SecretParts,
+    modelKey: string | null = null,
+  ) {
+    const isSecret = modelKey && modelKey.length >= minKeyLength;
+    this.modelKey = isSecret ? patternOfSecret(modelKey) : null;
+  }
 
   /** Only for where the user has allowed it. */
   use(spaceId: string, { name, field }: NamedValue): string {
@@ -38,7 +50,7 @@ export class AgentSecrets {
     return value;
   }
 
-  /** Takes the used values out of all texts in there. */
+  /** Takes the used values, and the key for the model, out of all texts in there. */
   blot<Value>(spaceId: string, value: Value): Value {
     const patterns = this.patternsIn(spaceId);
     return patterns.length > 0 ? (blotted(value, patterns) as Value) : value;
@@ -62,7 +74,8 @@ export class AgentSecrets {
         this.note(spaceId, this.parts.vault.read(String(secret_id))?.[String(field)]);
       }
     }
-    return [...(this.patterns.get(spaceId)?.values() ?? [])].flatMap((pattern) => pattern ?? []);
+    const used = this.patterns.get(spaceId)?.values() ?? [];
+    return [this.modelKey, ...used].flatMap((pattern) => pattern ?? []);
   }
 
   private note(spaceId: string, value: unknown) {

@@ -8,6 +8,7 @@ import { ask } from "../../../test-requests.ts";
 import { ToolUser } from "./testing.ts";
 
 const value = "sk-7ff2:Größe/9+";
+const modelKey = "sk-of-the-model-5150-0407";
 const codes = [value, encodeURIComponent(value), Buffer.from(value).toString("base64")];
 
 let anna: ToolUser;
@@ -31,6 +32,7 @@ beforeAll(async () => {
   const scripts = {
     computerScript: await computerScript(),
     postgresScript: await postgresScript(),
+    env: { MODEL_KEY: modelKey },
   };
   anna = await ToolUser.start(scripts);
   await new Promise<void>((resolve) => site.listen(0, "127.0.0.1", resolve));
@@ -127,6 +129,11 @@ test("a command finds a secret in its environment once it was allowed, and what 
   expect(await anna.ask("terminal", { action: "run", command: "cat kept.txt" })).toBe("[secret]");
   expect(await anna.ask("secret", { action: "list" })).toBe("Shop (api_key)");
   expectUntold();
+}, 60_000);
+
+test("no command tells the key for the model, wherever it was found", async () => {
+  const command = `echo MODEL_KEY=${modelKey.slice(0, 9)}"${modelKey.slice(9)}"`;
+  expect(await anna.ask("terminal", { action: "run", command })).toBe("MODEL_KEY=[secret]");
 }, 60_000);
 
 test("a rule can't allow the agent to change the rules", async () => {
