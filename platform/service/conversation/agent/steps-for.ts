@@ -7,7 +7,7 @@ import { namedScript, scriptFor } from "./scripts.ts";
 import type { StepSource } from "./step-source.ts";
 import type { Surroundings } from "./surroundings.ts";
 
-/** A model answers what names no script, if the settings name one. */
+/** A model answers what names no script, if the settings name one. Notices quote what others have written. */
 export function stepsFor(
   message: UserMessage,
   progress: TurnProgress,
@@ -16,7 +16,7 @@ export function stepsFor(
 ): StepSource {
   const { models, settings } = around.parts.service;
   const prompt = { ...message, samplesUrl: settings.samplesUrl };
-  const script = models ? namedScript(prompt) : scriptFor(prompt);
-  if (!models || script) return new ScriptSteps(script ?? [], progress);
+  const script = models ? !message.isNotice && namedScript(prompt) : scriptFor(prompt);
+  if (!models || script) return new ScriptSteps(script || [], progress);
   return new ModelSteps(models, reply, around);
 }

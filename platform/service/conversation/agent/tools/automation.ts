@@ -2,6 +2,7 @@ import { z } from "zod";
 import type { JsonRecord } from "#shared/types/chat.ts";
 import { AutomationCalls } from "../../../automations/automation-calls.ts";
 import { Refusal } from "../../../refusal.ts";
+import { messageText } from "./message-text.ts";
 import { action, type CallContext, type Tool, type ToolAction, type ToolAnswer } from "./tool.ts";
 
 const id = z.string().describe("The automation's id");
@@ -15,7 +16,7 @@ const values = {
   schedule_timezone: z.string().optional().describe("The user's, if it is left out"),
 };
 const config = z.object({
-  prompt: z.string().trim().min(1).describe("What a run asks, without this conversation to go by"),
+  prompt: messageText.describe("What a run asks, without this conversation to go by"),
 });
 
 function changing(about: string, values: JsonRecord): ToolAction {

@@ -136,6 +136,24 @@ test("no command tells the key for the model, wherever it was found", async () =
   expect(await anna.ask("terminal", { action: "run", command })).toBe("MODEL_KEY=[secret]");
 }, 60_000);
 
+test.each([
+  ["thread", (message: string) => ({ action: "create", title: "A part", message })],
+  ["thread", (message: string) => ({ action: "send", threadId: "any", message })],
+  [
+    "automation",
+    (prompt: string) => ({
+      action: "create",
+      name: "A",
+      schedule: "0 9 * * *",
+      config: { prompt },
+    }),
+  ],
+])("a model gets around no rule by a script: %s %#", async (name, inputWith) => {
+  for (const script of ['/play [{"client":"browser"}]', "Look: [mock:browse]"]) {
+    expect(await anna.ask(name, inputWith(script))).toMatch(/^failed: .*Only users/);
+  }
+});
+
 test("a rule can't allow the agent to change the rules", async () => {
   const removeRule = await putRule("safety", "allow");
   const change = { action: "set_policy", toolId: "terminal", policy: "allow" };

@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { Refusal } from "../../../refusal.ts";
 import type { OwnedThread } from "../../rows/thread-rows.ts";
+import { messageText } from "./message-text.ts";
 import { action, type CallContext, type Tool } from "./tool.ts";
 
 const threadId = z.string();
@@ -16,7 +17,7 @@ export const thread: Tool = {
       about: "begins one with a message that says all that has to be known there",
       input: {
         title: z.string().trim().min(1),
-        message: z.string().trim().min(1),
+        message: messageText,
         taskPlan: z.string().optional().describe("A markdown checklist, shown to the user"),
         agentId: z.string().optional().describe("Another agent, in place of yourself"),
       },
@@ -33,7 +34,7 @@ export const thread: Tool = {
 
     send: action({
       about: "writes a message into a conversation, where it is answered",
-      input: { threadId, message: z.string().trim().min(1) },
+      input: { threadId, message: messageText },
       run({ threadId, message }, call) {
         const { userId } = otherThread(threadId, call);
         call.around.parts.post(userId, { threadId, content: message });
