@@ -6,7 +6,7 @@ import {
 } from "#shared/types/tool-policy.ts";
 import { skipOrAllow } from "../conversation/agent/ordinary-script.ts";
 import type { Reply, ToolCall } from "../conversation/turns/reply.ts";
-import { flatInput } from "./call-fields.ts";
+import { callFields, flatInput } from "./call-fields.ts";
 import { decidingRule } from "./deciding-rule.ts";
 import type { SpacePolicies } from "./space-policies.ts";
 
@@ -73,17 +73,18 @@ export class CallGuard {
     }
     if (exceeded.length > 0) {
       const reached = exceeded.map((counter) => `${limitOf(counter)} ${limitedThings[counter]}`);
-      return ask("Go on beyond the limit?", `A response may have ${reached.join(" and ")}.`);
+      return ask(call, "Go on beyond the limit?", `A response may have ${reached.join(" and ")}.`);
     }
     const isOwnRule = rule !== undefined && rules.includes(rule);
     if (facts?.computerKind === "device" && !isOwnRule) {
       return ask(
+        call,
         "Allow this on your own device?",
         "No rule of this space allows it without asking.",
       );
     }
     if (rule?.policy !== "ask") return { kind: "run" };
-    return ask("Allow this?", `A rule of this space asks first: ${nameOf(rule)}.`);
+    return ask(call, "Allow this?", `A rule of this space asks first: ${nameOf(rule)}.`);
   }
 
   /** Counts the calls before this one, each once. */
@@ -103,7 +104,11 @@ export class CallGuard {
   }
 }
 
-function ask(title: string, description: string): Verdict {
+/** Says what would run: the row of a call may show only how the agent describes it. */
+function ask({ content }: ToolCall, title: string, reason: string): Verdict {
+  const { command, input, sql } = callFields(content.name, content.input);
+  const code = [command, input, sql].filter((text) => typeof text === "string");
+  const description = [reason, ...code].join("\n");
   return { kind: "ask", question: { title, description, elements: skipOrAllow } };
 }
 

@@ -136,23 +136,21 @@ test("no command tells the key for the model, wherever it was found", async () =
   expect(await anna.ask("terminal", { action: "run", command })).toBe("MODEL_KEY=[secret]");
 }, 60_000);
 
-test.each([
-  ["thread", (message: string) => ({ action: "create", title: "A part", message })],
-  ["thread", (message: string) => ({ action: "send", threadId: "any", message })],
-  [
-    "automation",
-    (prompt: string) => ({
-      action: "create",
-      name: "A",
-      schedule: "0 9 * * *",
-      config: { prompt },
-    }),
-  ],
-])("a model gets around no rule by a script: %s %#", async (name, inputWith) => {
-  for (const script of ['/play [{"client":"browser"}]', "Look: [mock:browse]"]) {
-    expect(await anna.ask(name, inputWith(script))).toMatch(/^failed: .*Only users/);
+test("a model gets around no rule by a script", async () => {
+  for (const text of ['/play [{"client":"browser"}]', "Look: [mock:browse]"]) {
+    const automation = { name: "A", schedule: "0 9 * * *", config: { prompt: text } };
+    const calls = [
+      { name: "thread", input: { action: "create", title: "A part", message: text } },
+      { name: "thread", input: { action: "send", threadId: "any", message: text } },
+      { name: "automation", input: { action: "create", ...automation } },
+    ];
+    for (const call of calls) {
+      anna.endpoint.answers.push({ calls: [call] });
+      await (await anna.thread.post("Go on")).read();
+      expect(anna.call.errorText).toContain("Only users");
+    }
   }
-});
+}, 30_000);
 
 test("a rule can't allow the agent to change the rules", async () => {
   const removeRule = await putRule("safety", "allow");
@@ -187,6 +185,7 @@ test("the user's own device asks, unless a rule of the space allows it", async (
   const run = () =>
     anna.ask("terminal", { action: "run", command: "ls", computerId: id, computerKind: "cloud" });
   expect(await run()).toBe("asks: Allow this on your own device?");
+  expect(anna.call.requiredAction?.description).toMatch(/\nls$/);
   await anna.decide("reject");
   const removeRule = await putRule("terminal", "allow", [
     { field: "computerId", op: "eq", value: id },
