@@ -129,6 +129,13 @@ export class Models {
     return { code: "content_policy", text };
   }
 
+  /** It calls what does not exist, or in a wrong way, and learns nothing from being told so. */
+  get lostModel(): TurnFailure {
+    const text =
+      "The model keeps using its tools in a wrong way. Try again, or choose another model.";
+    return { code: "unexpected", text };
+  }
+
   private async find(chosenId: string): Promise<KnownModel> {
     if (this.known.length === 0) await this.list();
     const id = this.answering(chosenId);

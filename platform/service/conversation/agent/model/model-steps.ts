@@ -1,4 +1,5 @@
-import type { JsonRecord, TurnFailure } from "#shared/types/chat.ts";
+import { z } from "zod";
+import type { TurnFailure } from "#shared/types/chat.ts";
 import type { KnownModel } from "../../../models/known-model.ts";
 import type { Models } from "../../../models/models.ts";
 import { parseJson } from "../../../parse-json.ts";
@@ -20,6 +21,11 @@ import { Conversation } from "./conversation.ts";
 const maxBreaks = 3;
 const pauseAfterBreakMs = 500;
 
+const anyRecord = z.record(z.string(), z.unknown()).catch({});
+
+/** After so many answers without a call that can be run, a model gets no further by itself. */
+const maxLostAnswers = 10;
+
 /** Asks a model what to do next: it answers with words, with calls of tools, or with both. */
 export class ModelSteps implements StepSource {
   readonly outlastsRestart = true;
@@ -30,6 +36,7 @@ export class ModelSteps implements StepSource {
   private unsaved: AnswerItems | null = null;
   private hasAnswered = false;
   private failure: FailStep | null = null;
+  private lostAnswers = 0;
 
   constructor(
     private readonly models: Models,
@@ -43,6 +50,7 @@ export class ModelSteps implements StepSource {
   beginRun(): void {
     this.hasAnswered = false;
     this.failure = null;
+    this.lostAnswers = 0;
   }
 
   next(): Step | null {
@@ -51,6 +59,7 @@ export class ModelSteps implements StepSource {
       const step = call && this.stepOf(call);
       if (step) return step;
       if (call || this.waiting) continue;
+      if (this.lostAnswers >= maxLostAnswers) this.fail(this.models.lostModel);
       if (this.failure) return this.failure;
       return this.hasAnswered ? null : { kind: "answer", read: () => this.ask() };
     }
@@ -91,10 +100,12 @@ export class ModelSteps implements StepSource {
       ? checkInput(tool, written)
       : { obstacle: `There is no tool "${content.name}".` };
     if (checked.obstacle !== undefined) {
-      this.reply.setInput(call, (written ?? {}) as JsonRecord);
+      // It goes back to the endpoint, and some read it as strictly as this.
+      this.reply.setInput(call, anyRecord.parse(written));
       this.reply.failCall(call, checked.obstacle);
       return null;
     }
+    this.lostAnswers = 0;
     if (isNew) {
       this.reply.setInput(call, checked.input);
       this.reply.commitCall(call);
@@ -150,6 +161,7 @@ export class ModelSteps implements StepSource {
     const { rest } = reading;
     this.hasAnswered = rest.items.length === 0;
     if (this.hasAnswered) return;
+    this.lostAnswers++;
     this.answers.push(rest);
     this.unsaved = rest;
   }

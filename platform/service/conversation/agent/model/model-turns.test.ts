@@ -60,6 +60,7 @@ test("calls of one answer run one after another, and what came of them leads to 
       { name: "fs", input: { action: "write", path: "a.md", content: "Äpfel\n" } },
       { name: "fs", input: { write: { path: "b.md", content: "B\n" } } },
       { name: "fs", input: '{"action": "read", "pa' },
+      { name: "fs", input: "[1]" },
       { name: "fs", input: { action: "read" } },
       { name: "spoon", input: {} },
     ],
@@ -70,10 +71,11 @@ test("calls of one answer run one after another, and what came of them leads to 
     ["fs", { action: "write", path: "a.md", content: "Äpfel\n" }, "success"],
     ["fs", { action: "write", path: "b.md", content: "B\n" }, "success"],
     ["fs", {}, "error"],
+    ["fs", {}, "error"],
     ["fs", { action: "read" }, "error"],
     ["spoon", {}, "error"],
   ]);
-  const [said, ...results] = endpoint.requests[1]?.messages.slice(-6) ?? [];
+  const [said, ...results] = endpoint.requests[1]?.messages.slice(-7) ?? [];
   expect(said).toMatchObject({
     role: "assistant",
     content: "I write two files.",
@@ -90,9 +92,19 @@ test("calls of one answer run one after another, and what came of them leads to 
     "Wrote a.md",
     "Wrote b.md",
     expect.stringContaining("JSON"),
+    expect.stringContaining("JSON"),
     expect.stringContaining("path"),
     expect.stringContaining("no tool"),
   ]);
+});
+
+test("a model that never makes a call that can be run is not asked for ever", async () => {
+  const lost = () => ({ calls: [{ name: "spoon", input: {} }] });
+  endpoint.answers.push(...Array.from({ length: 30 }, lost));
+  const asked = endpoint.requests.length;
+  const line = await ask("Bend it");
+  expect(line.all("stream_error")[0]?.text).toContain("its tools in a wrong way");
+  expect(endpoint.requests.length - asked).toBe(10);
 });
 
 test("a question and a restart lie between the calls of one answer, and none runs twice", async () => {
