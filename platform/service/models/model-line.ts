@@ -20,7 +20,9 @@ export class ModelLine {
   /** Ends without a piece of the kind "end" when the line has broken. */
   async *ask(request: ModelRequest, signal: AbortSignal): AsyncGenerator<AnswerPiece> {
     const client = await this.open();
-    const chunks = await client.chat.completions.create({ ...request, stream: true }, { signal });
+    // The library never lets go of a signal, and one may serve a hundred questions.
+    const options = { signal: AbortSignal.any([signal]) };
+    const chunks = await client.chat.completions.create({ ...request, stream: true }, options);
     try {
       for await (const chunk of chunks) yield* piecesOf(chunk);
     } catch (error) {
