@@ -7,7 +7,7 @@ import { Secrets } from "./secrets.ts";
 const mark = "[secret]";
 
 /** Programs of this machine take any word as their key, such as their own name. */
-const minKeyLength = 20;
+const minKeyLength = 16;
 
 /** Names a value: a secret often has only one. */
 export interface NamedValue {
