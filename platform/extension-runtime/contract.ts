@@ -41,8 +41,6 @@ export interface RuntimeLogEvent {
 /** The extensions of one partition. Each is named by the id under which it was loaded, which is Chrome's. */
 export interface ExtensionRuntimeHandle {
   contextMenus: {
-    /** Adds an item. What the extension has named itself stays as it has left that. */
-    register(extensionId: string, item: ExtensionMenuItem): void;
     /** Empty when nothing fits. A click on an item reaches the extension. */
     template(extensionId: string, options: MenuTemplateOptions): MenuItem[];
   };

@@ -250,13 +250,7 @@ test("an extension's pages call what the runtime, the engine and the client's pa
     busyMs,
   );
 
-  const payload = { id: "item", title: "Read" };
-  expect(forwardUnknownApi).toHaveBeenCalledWith(
-    expect.objectContaining({ type: "contextMenus.create", payload }),
-  );
   await run(`chrome.contextMenus.remove("item")`);
-  // The client's page has not heard of the removal yet.
-  contextMenus.register(id, payload);
   expect(menu()).toEqual([]);
 
   expect(await run("chrome.bookmarks.search('x')")).toEqual(["bookmarks.search", { query: "x" }]);

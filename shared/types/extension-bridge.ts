@@ -21,10 +21,6 @@ export interface ExtensionsBridge {
   syncExtensions(sync: ExtensionSync): Promise<ExtensionAction[]>;
   /** The window shows it no longer. */
   deactivatePartition(profile: { profileId: string; partition: string }): Promise<void>;
-  syncExtensionContextMenus(menus: {
-    partition: string;
-    items: ExtensionContextMenuItem[];
-  }): Promise<unknown>;
   /** The user has pressed the button of an extension. */
   toggleExtensionPopup(press: ExtensionPress): Promise<void>;
   showExtensionActionContextMenu(request: ExtensionMenuRequest): Promise<void>;
@@ -140,20 +136,6 @@ export interface ExtensionAction {
   commands: ExtensionCommand[];
   /** Begins a text for it in the address field. */
   keyword?: string;
-}
-
-export interface ExtensionContextMenuItem {
-  browserExtensionId: string;
-  menuId: string;
-  /** In place of `menuId`. */
-  id?: string;
-  title: string;
-  contexts: string[];
-  parentId?: string | null;
-  type?: string | null;
-  enabled?: boolean | null;
-  visible?: boolean | null;
-  checked?: boolean | null;
 }
 
 /** A call of an extension that only the client's page can answer. */

@@ -162,13 +162,13 @@ async function timeMessages(page: Page, url: string): Promise<number> {
   return Number(await document.getAttribute("data-time"));
 }
 
-/** The shell has nothing to do for an unknown partition. */
+/** The shell has next to nothing to do for them. */
 function timeCalls(page: Page): Promise<number> {
   return page.evaluate(async (messages) => {
     const times: number[] = [];
     for (let count = 0; count < messages; count++) {
       const from = performance.now();
-      await window.tovane?.browser?.syncExtensionContextMenus?.({ partition: "none", items: [] });
+      await window.tovane?.browser?.sidePanel?.list();
       times.push(performance.now() - from);
     }
     return times.sort((a, b) => a - b)[messages / 2] as number;
@@ -212,8 +212,7 @@ async function meanWait(page: Page, work: () => Promise<unknown>): Promise<numbe
     const waits: Promise<number>[] = [];
     const timer = setInterval(() => {
       const from = performance.now();
-      const menus = { partition: "none", items: [] };
-      const call = window.tovane?.browser?.syncExtensionContextMenus?.(menus);
+      const call = window.tovane?.browser?.sidePanel?.list();
       waits.push(Promise.resolve(call).then(() => performance.now() - from));
     }, 5);
     Object.assign(window, {

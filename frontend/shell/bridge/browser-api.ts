@@ -47,7 +47,6 @@ export function createBrowserApi(
     showExtensionActionContextMenu: ask("browser:showExtensionActionContextMenu"),
     resetExtensionData: ask("browser:resetExtensionData"),
     uninstallExtension: ask("browser:uninstallExtension"),
-    syncExtensionContextMenus: ask("browser:syncExtensionContextMenus"),
     resolveExtensionipcClientRequest: ask("browser:resolveExtensionipcClientRequest"),
     fireChromeEventAll: ask("browser:fireChromeEventAll"),
     omnibox: {

@@ -74,7 +74,6 @@ function fakeRuntime({ partition }: { partition: string }): Partial<PartitionRun
       getDefaultSuggestion: () => null,
     },
     contextMenus: {
-      register: (id, { id: item, ...fields }) => steps.push(`${id} ${item} ${Object.keys(fields)}`),
       template: (id, { clicked }) => [{ label: `${id} in ${clicked?.browserTabId}` }],
     },
     dispose() {},
@@ -338,23 +337,10 @@ test("what is typed in a window is for the extensions of its own space", async (
   expect(steps).toEqual(["a started", "a got x in persist:home"]);
 });
 
-test("menu items of the client join those of the extensions that run", async () => {
+test("the menu of a page has what extensions add to it", async () => {
   const { host, openWindow } = serve();
   const opened = await openWindow();
-  const { browser } = opened.tovane;
-  const item = { menuId: "m", title: "Keep", contexts: ["all"], parentId: null };
-  const items = [
-    { ...item, browserExtensionId: "row-a" },
-    { ...item, browserExtensionId: "row-b" },
-    { ...item, browserExtensionId: "row-a", id: "own" },
-  ];
-  const push = () => browser.syncExtensionContextMenus({ partition, items });
-  expect(await push()).toEqual({ ok: false, reason: "profile_inactive", registered: 0 });
-  await browser.syncExtensions({ ...home, extensions: [extension("a")] });
-  expect(await push()).toEqual({ ok: true, registered: 2 });
-  const fields = "menuId,title,contexts,browserExtensionId";
-  expect(steps.slice(1)).toEqual([`a m ${fields}`, `a own ${fields}`]);
-
+  await opened.tovane.browser.syncExtensions({ ...home, extensions: [extension("a")] });
   const pages = pagesOf(opened, "home");
   await pages.open("tab");
   host.fire(pages.viewOf("tab").page, "context-menu", { linkURL: "", mediaType: "none" } as never);

@@ -1,10 +1,5 @@
-import type {
-  ExtensionContextMenuItem,
-  ExtensionProductAnswer,
-  ExtensionSync,
-} from "#shared/types/extension-bridge.ts";
+import type { ExtensionProductAnswer, ExtensionSync } from "#shared/types/extension-bridge.ts";
 import type { ChromeEvent } from "#shared/types/extensions.ts";
-import { syncExtensionContextMenusIntoRuntime } from "../extensions/context-menu-sync.ts";
 import type { Shell } from "../shell.ts";
 
 /** By which a window's client has the extensions of its space run in web pages, and answers what they ask. */
@@ -59,11 +54,6 @@ export function registerExtensionRoutes(shell: Shell) {
     },
   );
 
-  calls.registerWindowIpc<{ partition: string; items: ExtensionContextMenuItem[] }>(
-    "browser:syncExtensionContextMenus",
-    (_, __, { partition = "", items = [] } = {} as never) =>
-      syncExtensionContextMenusIntoRuntime(browser.engine.extensions, partition, items),
-  );
   calls.registerWindowIpc<ExtensionProductAnswer>(
     "browser:resolveExtensionipcClientRequest",
     (_, __, answer) => extensionRequests.resolve(answer ?? { requestId: "" }),

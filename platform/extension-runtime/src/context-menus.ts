@@ -15,7 +15,6 @@ type Clicked = NonNullable<MenuTemplateOptions["clicked"]>;
 /** The items that extensions add to menus. Most make them once, when they are installed, so they are kept. */
 export class ContextMenus {
   readonly handle: ExtensionRuntimeHandle["contextMenus"];
-  private readonly named = new WeakMap<RunningExtension, Set<string>>();
 
   constructor(
     private readonly extensions: ReadonlyMap<string, RunningExtension>,
@@ -23,13 +22,6 @@ export class ContextMenus {
     private readonly grants: TabGrants,
   ) {
     this.handle = {
-      register: (extensionId, item) => {
-        const extension = this.extensions.get(extensionId);
-        // The client's page may know an older state of what the extension has named itself.
-        if (extension && !this.namesOf(extension).has(item.id)) {
-          extension.menuItems.set(item.id, item);
-        }
-      },
       template: (extensionId, options) => {
         const extension = this.extensions.get(extensionId);
         return extension ? this.itemsBelow(extension, options) : [];
@@ -39,8 +31,6 @@ export class ContextMenus {
 
   async call(extension: RunningExtension, method: string, [first, second]: unknown[]) {
     const { menuItems } = extension;
-    const names = this.namesOf(extension);
-    for (const id of menuItems.keys()) names.add(id);
     switch (method) {
       case "create": {
         const item = { ...(first as ExtensionMenuItem) };
@@ -49,7 +39,6 @@ export class ContextMenus {
           throw new Error(`Cannot create item with duplicate id ${item.id}`);
         }
         menuItems.set(item.id, item);
-        names.add(item.id);
         break;
       }
       case "update": {
@@ -69,12 +58,6 @@ export class ContextMenus {
         throw new Error(`chrome.contextMenus.${method} is not available`);
     }
     await extension.saveMenuItems();
-  }
-
-  private namesOf(extension: RunningExtension): Set<string> {
-    const known = this.named.get(extension) ?? new Set(extension.menuItems.keys());
-    this.named.set(extension, known);
-    return known;
   }
 
   private remove(items: Map<string, ExtensionMenuItem>, id: string) {

@@ -110,10 +110,7 @@ export class ExtensionCalls {
         if (method === "getAll") return commandsOf(extension);
         break;
       case "contextMenus":
-        await this.menus.call(extension, method, values);
-        // The client's page only hears of it.
-        this.leave(context, type, values).catch(() => {});
-        return undefined;
+        return this.menus.call(extension, method, values);
       case "declarativeNetRequest":
         return this.rules.call(extension, method, values[0]);
       case "omnibox":

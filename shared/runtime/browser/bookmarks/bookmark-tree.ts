@@ -41,7 +41,7 @@ export class BookmarkTree {
     this.gatherStrays(all);
   }
 
-  root(kind: BookmarkRootKind): BookmarkNode | null {
+  root(kind: BookmarkRootKind | undefined): BookmarkNode | null {
     return this.roots.find(({ row }) => row.root_kind === kind) ?? null;
   }
 

@@ -4,7 +4,6 @@ import type { ExtensionCommand, SiteAccessMode } from "../../../types/extensions
 import type { PanelRect } from "../../../types/overlay.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { BrowserStore } from "../pages/browser-store.ts";
-import { BrowserContentScriptsStore } from "./content-scripts-store.ts";
 import { ExtensionPreferencesStore } from "./extension-preferences-store.ts";
 import type { SidePanels } from "./side-panels.ts";
 
@@ -50,7 +49,6 @@ export interface ExtensionInstallState {
 
 /** What a browser keeps of its extensions. Here none can be installed. */
 export class BrowserExtensionsLayer extends BrowserStore {
-  readonly contentScripts = new BrowserContentScriptsStore();
   readonly extensionPreferences: ExtensionPreferencesStore;
   @observableRef accessor extensionInstallState: ExtensionInstallState | null = null;
   /** Null until the space has an extension. */

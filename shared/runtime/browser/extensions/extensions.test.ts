@@ -3,7 +3,6 @@ import { expect, onTestFinished, test } from "vitest";
 import { until } from "#platform/sync-engine/testing.ts";
 import { startConversation } from "../../../../tests/helpers/thread-device.ts";
 import { BrowserExtensionsLayer } from "./browser-extensions-layer.ts";
-import { BrowserContentScriptsStore } from "./content-scripts-store.ts";
 
 test("an extension gets into the sites that the user lets it into, on all devices", async () => {
   const { openDevice } = await startConversation();
@@ -39,16 +38,4 @@ test("an extension gets into the sites that the user lets it into, on all device
   await there.setExtensionSiteAccessMode(id, "on-click");
   await until(() => !here.isExtensionAllowedOnUrl(id, site));
   expect(here.extensionActions).toMatchObject([{ allowedSites: [], pinned: true }]);
-});
-
-test("a menu entry that comes again moves to the end, and a change leaves out what it lacks", () => {
-  const store = new BrowserContentScriptsStore();
-  for (const id of ["a", "b", "a"]) store.addContextMenu("x", { id, title: id });
-  store.addContextMenu("y", { id: "a", title: "Other" });
-  store.updateContextMenu("x", "a", { title: null as unknown as string, enabled: false });
-  expect(store.getContextMenuItems()).toMatchObject([
-    { menuId: "b", contexts: ["all"] },
-    { appId: "x", menuId: "a", title: "a", enabled: false },
-    { appId: "y", title: "Other" },
-  ]);
 });

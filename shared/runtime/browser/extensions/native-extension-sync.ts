@@ -2,11 +2,7 @@ import { compareStructural, computed, observableRef, reaction, runInAction, when
 import { textOf } from "../../../json.ts";
 import { toError } from "../../../to-error.ts";
 import type { BrowserBridge } from "../../../types/browser-bridge.ts";
-import type {
-  ExtensionAction,
-  ExtensionContextMenuItem,
-  ExtensionSyncEntry,
-} from "../../../types/extension-bridge.ts";
+import type { ExtensionAction, ExtensionSyncEntry } from "../../../types/extension-bridge.ts";
 import type { SiteAccess } from "../../../types/extensions.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { waitAtMost } from "../../ground/db/time-limit.ts";
@@ -90,11 +86,6 @@ export class NativeExtensionSync {
         (actions) => this.browser.setExtensionActions(actions),
         { equals: compareStructural, fireImmediately: true },
       ),
-      reaction(
-        () => this.contextMenuItems,
-        () => this.pushExtensionContextMenus(),
-        { equals: compareStructural },
-      ),
       new ExtensionMenuActions(this.runtime, this.browser, this.bridge).start(),
       this.requests.start(),
       new ExtensionEvents(this.runtime, this.browser, this.bridge, this.browserExtensions).start(),
@@ -160,14 +151,6 @@ export class NativeExtensionSync {
     });
   }
 
-  @computed private get contextMenuItems(): ExtensionContextMenuItem[] {
-    const enabled = new Set(this.browserExtensions.enabledRows.map(({ id }) => id));
-    return this.browser.contentScripts
-      .getContextMenuItems()
-      .filter(({ appId }) => enabled.has(appId))
-      .map(({ appId, ...item }) => ({ ...item, browserExtensionId: appId }));
-  }
-
   private async runPasses() {
     do {
       this.nativeExtensionSyncQueued = false;
@@ -191,7 +174,6 @@ export class NativeExtensionSync {
       runInAction(() => {
         this.running = running;
       });
-      this.pushExtensionContextMenus();
     } catch (error) {
       console.warn("[browser-extension] sync failed", { error: toError(error).message });
     }
@@ -244,12 +226,5 @@ export class NativeExtensionSync {
       await this.runtime.db.update("browser_extensions", changes, "id = ?", [id]);
     }
     return bundle;
-  }
-
-  private pushExtensionContextMenus() {
-    const { active, contextMenuItems: items } = this;
-    if (!active || items.length === 0) return;
-    const menus = { partition: active.partition, items };
-    this.bridge.syncExtensionContextMenus(menus).catch(() => {});
   }
 }

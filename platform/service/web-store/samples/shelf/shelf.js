@@ -1,9 +1,8 @@
 const isShelf = ({ title, url }) => title === "Shelf" && !url;
 
 async function bookmarksBar() {
-  const tree = await chrome.bookmarks.getTree();
-  // Some browsers have a root above the bar and the other folders.
-  const [bar] = tree.length > 1 ? tree : tree[0].children;
+  const [root] = await chrome.bookmarks.getTree();
+  const [bar] = root.children;
   return bar;
 }
 

@@ -22,8 +22,10 @@ async function start() {
 
 test("an extension reads and changes the bookmarks as they are at that moment", async () => {
   const { ask, titles } = await start();
-  const [bar, other] = await ask("getTree");
-  const folder = await ask("create", { parentId: bar?.id, title: "Shelf" });
+  const tree = await ask("getTree");
+  expect(tree).toMatchObject([{ id: "0", children: [{ parentId: "0" }, {}, { index: 2 }] }]);
+  const [bar, other] = tree[0]?.children ?? [];
+  const folder = await ask("create", { parentId: "1", title: "Shelf" });
   const parentId = folder.id;
   for (const name of ["a", "b", "c"]) {
     await ask("create", { parentId, title: name.toUpperCase(), url: `https://${name}.test/` });
@@ -46,9 +48,9 @@ test("an extension reads and changes the bookmarks as they are at that moment", 
   expect(await titles("getRecent", { numberOfItems: 1 })).toEqual(["https://d.test/"]);
 
   await expect(ask("remove", { id: parentId })).rejects.toThrow("Can't remove non-empty folder");
-  await expect(ask("create", { parentId: found?.id, title: "In a page" })).rejects.toThrow(
-    "No parent for bookmark",
-  );
+  for (const id of [found?.id, "0"]) {
+    await expect(ask("create", { parentId: id })).rejects.toThrow("No parent for bookmark");
+  }
   await ask("removeTree", { id: parentId });
   await ask("removeTree", { id: bar?.id });
   expect(await titles("getChildren", { id: bar?.id })).toEqual([]);

@@ -1,6 +1,7 @@
 import { textOf } from "../../../../json.ts";
 import {
   type BookmarkNode,
+  type BookmarkRootKind,
   type BookmarkTree,
   withAllBelow,
 } from "../../bookmarks/bookmark-tree.ts";
@@ -8,17 +9,20 @@ import type { ChromeApiContext, ChromeCalls } from "./chrome-call.ts";
 
 const recentItems = 10;
 
+/** Extensions know that folder by its number, and the ones below it too: "1" is the bar. */
+const topId = "0";
+const rootKinds: BookmarkRootKind[] = ["bar", "other", "mobile"];
+
 /** What is shown may lag behind, so each reads what the database has. */
 export const bookmarkCalls: ChromeCalls = {
-  "bookmarks.getTree": async (_, context) =>
-    (await readTree(context)).roots.map(toChromeBookmarkTree),
+  "bookmarks.getTree": async (_, context) => (await find(context, topId)).map(toChromeBookmarkTree),
 
   "bookmarks.getSubTree": async ({ id }, context) =>
     (await find(context, id)).map(toChromeBookmarkTree),
 
   "bookmarks.get": async ({ idOrIdList }, context) => {
     const tree = await readTree(context);
-    const nodes = [idOrIdList].flat().flatMap((id) => tree.find(textOf(id)) ?? []);
+    const nodes = [idOrIdList].flat().flatMap((id) => nodeOf(tree, id) ?? []);
     return nodes.map(toChromeBookmarkNode);
   },
 
@@ -49,8 +53,9 @@ export const bookmarkCalls: ChromeCalls = {
     const { bookmarks } = context.runtime;
     const tree = await readTree(context);
     const usual = tree.root("other") ?? tree.root("bar");
-    const parent = parentId === undefined ? usual : tree.find(textOf(parentId));
-    if (parent?.row.kind !== "folder") throw new Error("No parent for bookmark");
+    const parent = parentId === undefined ? usual : nodeOf(tree, parentId);
+    if (parent?.row.kind !== "folder" || parent.row.id === topId)
+      throw new Error("No parent for bookmark");
     const fields = { parentId: parent.row.id, title: textOf(title) ?? "" };
     const address = textOf(url);
     const id = await (address
@@ -61,8 +66,9 @@ export const bookmarkCalls: ChromeCalls = {
   },
 
   "bookmarks.move": async ({ id, parentId, index }, context) => {
+    const [parent] = await find(context, parentId);
     const place = {
-      parentId: textOf(parentId),
+      parentId: parent?.row.id ?? textOf(parentId),
       index: index === undefined ? index : Number(index),
     };
     await context.runtime.bookmarks.move(String(id), place);
@@ -88,13 +94,15 @@ export const bookmarkCalls: ChromeCalls = {
 
 export function toChromeBookmarkNode(node: BookmarkNode) {
   const { row, parent } = node;
+  const rootIndex = row.root_kind ? rootKinds.indexOf(row.root_kind) : 0;
+  const parentId = row.root_kind ? topId : parent?.row.id;
   return {
     id: row.id,
     title: row.title ?? "",
     dateAdded: row.date_added,
     /** Its place in its folder. */
-    index: parent?.children.indexOf(node) ?? 0,
-    ...(parent && { parentId: parent.row.id }),
+    index: parent?.children.indexOf(node) ?? rootIndex,
+    ...(parentId && { parentId }),
     ...(row.kind === "item" && row.url && { url: row.url }),
   };
 }
@@ -116,8 +124,29 @@ function readTree({ runtime }: ChromeApiContext): Promise<BookmarkTree> {
 }
 
 async function find(context: ChromeApiContext, id: unknown): Promise<BookmarkNode[]> {
-  const node = (await readTree(context)).find(textOf(id));
+  const node = nodeOf(await readTree(context), id);
   return node ? [node] : [];
+}
+
+function nodeOf(tree: BookmarkTree, id: unknown): BookmarkNode | null {
+  const wanted = textOf(id) ?? "";
+  return wanted === topId
+    ? topOf(tree)
+    : (tree.find(wanted) ?? tree.root(rootKinds[Number(wanted) - 1]));
+}
+
+/** No row stands for it. */
+function topOf({ roots }: BookmarkTree): BookmarkNode {
+  const nothing = { parent_id: null, root_kind: null, url: null, favicon_url: null };
+  const row = {
+    ...nothing,
+    id: topId,
+    kind: "folder" as const,
+    title: "",
+    position: 0,
+    date_added: 0,
+  };
+  return { row, parent: null, children: roots };
 }
 
 async function describe(context: ChromeApiContext, id: unknown) {
