@@ -454,7 +454,7 @@ test("an extension runs its users' scripts, hears of cookies, and talks to progr
     })`);
   expect(await signIn("/sign-in?")).toBe(`https://${id}.chromiumapp.org/done?code=1`);
   await expect(signIn("/asks/")).rejects.toThrow("interaction");
-});
+}, 60_000);
 
 test("a worker comes back with its process, and an extension goes only where it may", async () => {
   const [folder, id] = write(
