@@ -65,6 +65,7 @@ export class EngineExtensions implements Extensions {
         bundleHash,
       });
       await runtime.registerLoadedExtension(loaded, extension.siteAccess ?? onClick);
+      this.reviveTabs(partitionOrStoreId, loaded.id);
     });
 
   readonly uninstall = (browserExtensionId: string, partition: string) =>
@@ -159,6 +160,17 @@ export class EngineExtensions implements Extensions {
     const found = this.active.get(partition);
     if (!found) throw new Error(`No extension runs in the partition ${partition}`);
     return found;
+  }
+
+  /** What tabs show of an extension came without it, or ended with it. */
+  private reviveTabs(partition: string, extensionId: string) {
+    for (const tab of this.tabs.all) {
+      const { profileId, url } = tab.status;
+      const isOwn = url.startsWith(`chrome-extension://${extensionId}/`);
+      if (!tab.view || !isOwn || this.profiles.partitionOf(profileId) !== partition) continue;
+      // One that is closed meanwhile needs nothing.
+      tab.move(0).catch(() => {});
+    }
   }
 
   private async activate(partition: string): Promise<Partition> {

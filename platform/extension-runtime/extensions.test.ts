@@ -312,7 +312,16 @@ test("an extension's own pages lead to each other, and sites only to what is mea
     addressOf("/"),
     `chrome-extension://${id}/open.html`,
   ]);
-});
+
+  await stage.engine.extensions.uninstall(folder, "pages");
+  await stage.install("pages", folder, id);
+  const answers = async (page: WebContents) =>
+    expect(await page.executeJavaScript("chrome.runtime.getPlatformInfo()")).toBeTruthy();
+  await vi.waitFor(() => answers(page), busyMs);
+  const early = await stage.open("late", `chrome-extension://${id}/second.html`);
+  await stage.install("late", folder, id);
+  await vi.waitFor(() => answers(early), busyMs);
+}, 60_000);
 
 test("where the user calls an extension it acts, until the tab goes to another site", async () => {
   const everywhere = { matches: ["http://*/*"] };
