@@ -30,12 +30,17 @@ function watchPopup(closeEventName: string, radius: number) {
   /** A width that the page has not chosen is that of its longest word, as in all browsers. */
   const measure = () => {
     const { documentElement: root } = document;
+    // Others are part of a size that it has already.
+    const leastOf = (size: string) => (size.endsWith("px") ? size : "0");
+    const { minWidth, minHeight } = getComputedStyle(root);
+    const least = `min-width: ${leastOf(minWidth)} !important; min-height: ${leastOf(minHeight)} !important;`;
     const sheet = new CSSStyleSheet();
     const others = [...document.adoptedStyleSheets];
     document.adoptedStyleSheets = [...others, sheet];
     const sizeWith = (width: string) => {
-      sheet.replaceSync(`:root { width: ${width} !important; height: min-content !important;
-        min-width: 0 !important; min-height: 0 !important; }`);
+      sheet.replaceSync(
+        `:root { width: ${width} !important; height: min-content !important; ${least} }`,
+      );
       const { width: w, height } = root.getBoundingClientRect();
       return { width: Math.ceil(w), height: Math.ceil(height) };
     };
