@@ -82,7 +82,7 @@ export class ExtensionRules {
       case "updateStaticRules":
         return this.switchRules(input as { enableRuleIds?: number[] });
       case "getAvailableStaticRuleCount":
-        return mostFileRules - (await this.fileRules()).length;
+        return Math.max(0, mostFileRules - (await this.fileRules()).length);
       case "isRegexSupported": {
         const isSupported = isRegex(String((input as { regex?: string } | undefined)?.regex));
         return isSupported ? { isSupported } : { isSupported, reason: "syntaxError" };

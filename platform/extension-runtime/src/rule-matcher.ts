@@ -59,6 +59,8 @@ export interface RuleOwnerInfo {
 /** There may be many thousand rules, most of them for a few hosts. */
 export class RuleMatcher {
   private readonly byHost = new Map<string, Rule[]>();
+  /** By letters that stand in each address for which they hold. */
+  private readonly byLetters = new Map<string, Rule[]>();
   private readonly anywhere: Rule[] = [];
   /** They leave alone whatever the documents ask for that they name. */
   private readonly forDocuments: Rule[] = [];
@@ -77,8 +79,12 @@ export class RuleMatcher {
       };
       const hosts = hostsOf(condition);
       if (action.type === "allowAllRequests") this.forDocuments.push(rule);
-      else if (!hosts) this.anywhere.push(rule);
-      else for (const host of hosts) this.addFor(host, rule);
+      else if (hosts) for (const host of hosts) add(this.byHost, host, rule);
+      else {
+        const letters = lettersOf(condition);
+        if (letters) add(this.byLetters, letters, rule);
+        else this.anywhere.push(rule);
+      }
     }
   }
 
@@ -87,7 +93,7 @@ export class RuleMatcher {
     const asked = askedBy(request);
     let strongest: Rule | undefined;
     const edits: Rule[] = [];
-    for (const rule of this.rulesFor(asked.host)) {
+    for (const rule of this.rulesFor(asked)) {
       const isEdit = rule.action.type === "modifyHeaders";
       if (!isEdit && rule.rank <= (strongest?.rank ?? 0)) continue;
       if (!rule.matches(asked) || !this.mayAct(rule, asked)) continue;
@@ -126,16 +132,21 @@ export class RuleMatcher {
       .map(({ rank }) => rank);
   }
 
-  private *rulesFor(host: string) {
+  private *rulesFor({ host, url }: Asked) {
     yield* this.anywhere;
+    if (this.byLetters.size) {
+      const text = url.toLowerCase();
+      const all = Array.from(text, (_, index) => text.slice(index, index + lettersLength));
+      for (const letters of new Set(all)) yield* this.byLetters.get(letters) ?? [];
+    }
     for (const domain of domainsAround(host)) yield* this.byHost.get(domain) ?? [];
   }
+}
 
-  private addFor(host: string, rule: Rule) {
-    const known = this.byHost.get(host);
-    if (known) known.push(rule);
-    else this.byHost.set(host, [rule]);
-  }
+function add(rules: Map<string, Rule[]>, key: string, rule: Rule) {
+  const known = rules.get(key);
+  if (known) known.push(rule);
+  else rules.set(key, [rule]);
 }
 
 function askedBy({ url, method, type, documentUrl, page }: PageRequest): Asked {
@@ -168,6 +179,15 @@ function hostsOf({ requestDomains, urlFilter = "" }: RuleCondition): string[] | 
   if (requestDomains?.length) return requestDomains;
   const [, host] = /^\|\|([^*^/|]+)[/^]/.exec(urlFilter) ?? [];
   return host ? [host.toLowerCase()] : null;
+}
+
+const lettersLength = 5;
+
+/** The last ones of the longest text in a pattern, which few addresses share. Null for a pattern that is too short. */
+function lettersOf({ urlFilter = "", regexFilter }: RuleCondition): string | null {
+  if (regexFilter !== undefined) return null;
+  const [longest = ""] = urlFilter.split(/[|^*]/).sort((a, b) => b.length - a.length);
+  return longest.length < lettersLength ? null : longest.slice(-lettersLength).toLowerCase();
 }
 
 function matcherOf(
