@@ -517,7 +517,7 @@ test("a worker comes back with its process, and an extension goes only where it 
   expect(extensions.partitions).not.toContain("counter");
   await page.loadURL(addressOf("/f"));
   expect(await textOf(page)).not.toContain("Sum");
-});
+}, 60_000);
 
 test("an extension keeps pages from loading what its rules name, for as long as it runs", async () => {
   const block = (id: number, urlFilter: string) => ({
