@@ -10,7 +10,7 @@ import { callFields } from "./call-fields.ts";
 
 const pathFields = ["path", "source_path", "target_path"];
 
-const strictness: Record<PolicyDecision, number> = { allow: 0, ask: 1, block: 2 };
+export const strictness: Record<PolicyDecision, number> = { allow: 0, ask: 1, block: 2 };
 
 /**
  * Among the rules that cover a call, the one with the most conditions decides; among equals a stored one,

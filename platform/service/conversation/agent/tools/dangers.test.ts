@@ -162,6 +162,21 @@ test("a rule can't allow the agent to change the rules", async () => {
   await removeRule();
 });
 
+test("a tool that the user has blocked by a word stays blocked, until another word", async () => {
+  const set = (policy: string) =>
+    anna.allow("safety", { action: "set_policy", toolId: "terminal", policy });
+  const run = () => anna.ask("terminal", { action: "run", command: "echo here" });
+  expect(await set("block")).toMatch(/^This holds now/);
+  expect(await run()).toMatch(/^failed: A rule of this space/);
+  await set("allow");
+  for (const { id } of anna.service.select("SELECT id FROM tool_policies WHERE policy = 'block'")) {
+    await anna.allow("safety", { action: "delete_policy", id });
+  }
+  expect(await run()).toBe("here");
+  const [{ id } = {}] = anna.service.select("SELECT id FROM tool_policies");
+  await anna.allow("safety", { action: "delete_policy", id });
+}, 60_000);
+
 test("the service judges SQL and computers itself, whatever the model writes", async () => {
   const [, databaseId] =
     /database (.+)\)/.exec(await anna.ask("db", { action: "create", name: "shop" })) ?? [];

@@ -1,10 +1,24 @@
 import { randomUUID } from "node:crypto";
+import { isDeepStrictEqual } from "node:util";
 import { z } from "zod";
 import type { SyncUploadOp } from "#shared/sync/upload.ts";
-import { AI_LIMIT_COUNTERS } from "#shared/types/tool-policy.ts";
+import {
+  AI_LIMIT_COUNTERS,
+  DEFAULT_TOOL_POLICIES,
+  type PolicyCondition,
+  type PolicyDecision,
+  type PolicyRule,
+} from "#shared/types/tool-policy.ts";
+import { strictness } from "../../../ai-safety/deciding-rule.ts";
 import { Refusal } from "../../../refusal.ts";
 import { skipOrAllow } from "../ordinary-script.ts";
 import { action, type CallContext, type Question, type Tool } from "./tool.ts";
+
+interface NewRule {
+  toolId: string;
+  policy: PolicyDecision;
+  conditions: readonly PolicyCondition[];
+}
 
 const decisions = { allow: "run unasked", ask: "ask first", block: "are blocked" };
 
@@ -58,22 +72,11 @@ export const safety: Tool = {
       },
       question: (rule) => ask(describe({ ...rule, tool_id: rule.toolId })),
       async run({ toolId, policy, conditions }, call) {
-        const now = call.service.clock.now();
-        const id = randomUUID();
-        await upload(call, {
-          table: "tool_policies",
-          op: "PUT",
-          id,
-          data: {
-            space_id: call.message.spaceId,
-            tool_id: toolId,
-            policy,
-            conditions: conditions.length > 0 ? JSON.stringify(conditions) : null,
-            created_at: now,
-            updated_at: now,
-          },
-        });
-        return `This holds now, as the rule ${id}.`;
+        const ids = [];
+        for (const covered of [conditions, ...exceptionsTo({ toolId, policy, conditions })]) {
+          ids.push(await putRule({ toolId, policy, conditions: covered }, call));
+        }
+        return `This holds now, as ${ids.length > 1 ? "the rules" : "the rule"} ${ids.join(", ")}. Of all rules the one with the most conditions decides.`;
       },
     }),
     delete_policy: action({
@@ -121,6 +124,40 @@ export const safety: Tool = {
 
 function ask(description: string): Question {
   return { title: "Change what the AI may do?", description, elements: skipOrAllow };
+}
+
+/** What built-in rules would go on to allow, since they have more conditions. */
+function exceptionsTo({ toolId, policy, conditions }: NewRule) {
+  return Object.values<PolicyRule>(DEFAULT_TOOL_POLICIES).flatMap((rule) => {
+    const others = rule.conditions ?? [];
+    const isPart =
+      rule.toolId === toolId &&
+      others.length > conditions.length &&
+      conditions.every((one) => others.some((other) => isDeepStrictEqual(one, other)));
+    return isPart && strictness[rule.policy] < strictness[policy] ? [others] : [];
+  });
+}
+
+/** In place of one for the same calls. Answers its id. */
+async function putRule({ toolId, policy, conditions }: NewRule, call: CallContext) {
+  const now = call.service.clock.now();
+  const text = conditions.length > 0 ? JSON.stringify(conditions) : null;
+  const known = rulesOf(call).find((row) => row.tool_id === toolId && row.conditions === text);
+  const id = String(known?.id ?? randomUUID());
+  await upload(call, {
+    table: "tool_policies",
+    op: "PUT",
+    id,
+    data: {
+      space_id: call.message.spaceId,
+      tool_id: toolId,
+      policy,
+      conditions: text,
+      created_at: Number(known?.created_at ?? now),
+      updated_at: now,
+    },
+  });
+  return id;
 }
 
 function rulesOf({ service, message }: CallContext) {
