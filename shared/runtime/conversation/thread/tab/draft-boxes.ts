@@ -143,8 +143,10 @@ export class DraftBoxes {
     for (const file of own.filter(isPrepared)) {
       if (!files.some(({ id }) => id === file.id)) input.removeFile(file.id);
     }
-    const added = files.filter((file) => !own.some(({ id }) => id === file.id));
-    for (const file of this.attachmentsOf({ text, files: added })) input.addFile(file);
+    // Also of those that are shown already: without their uploads the box would hold another draft.
+    for (const file of this.attachmentsOf({ text, files })) {
+      if (!own.some(({ id }) => id === file.id)) input.addFile(file);
+    }
   }
 }
 

@@ -28,7 +28,7 @@ function openWindows() {
       input.reset();
       return text;
     };
-    return { input, send, close };
+    return { input, send, close, runtime };
   };
   const [one, other] = [open(), open()];
   const windows = [one, other];
@@ -95,4 +95,20 @@ test("texts that two windows write and do not send stand together, also when one
     rest();
     expect(one.input.text).toBe(isClosed ? "other\n\none" : "");
   }
+});
+
+test("a message whose file was uploaded after the other window had shown it leaves both boxes", () => {
+  const { one, tellAll, rest, texts } = openWindows();
+  const file = { id: "f", name: "boat.png", mimeType: "image/png", fileType: "image" as const };
+  one.input.addFile({ ...file, uri: "blob:boat", status: "ready", progress: 100 });
+  tellAll();
+  rest();
+  one.runtime.files.registerResult("f", { path: "uploads/boat.png" } as never);
+  one.input.setText("Look");
+  tellAll();
+  vi.advanceTimersByTime(1000);
+  one.input.setText("Look at this");
+  one.send();
+  rest();
+  expect(texts()).toEqual(["", ""]);
 });
