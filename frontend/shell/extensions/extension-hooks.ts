@@ -1,5 +1,4 @@
 import { randomUUID } from "node:crypto";
-import { join } from "node:path";
 import type { ExtensionHooks } from "#platform/browser-engine/contract.ts";
 import type { NewTabRequest } from "#shared/types/browser-bridge.ts";
 import { isWebStoreUrl } from "#shared/url/web-store.ts";
@@ -29,7 +28,7 @@ export function extensionHooks(shell: Shell): ExtensionHooks {
         runtimeVersion: getRuntimeVersion(),
       });
     },
-    storageFolder: (partition) => join(appData.partition.root(partition), "extension-storage"),
+    storageFolder: appData.partition.extensionStorageRoot,
     forwardUnknownApi: extensionRequests.forward,
     activeTabId: (partition) =>
       shell.extensions.windowOf(partition)?.browserTabs.activeTabIdIn(partition) ?? null,

@@ -1,4 +1,5 @@
-import { rm } from "node:fs/promises";
+import { mkdir, readFile, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import type { InstalledExtension } from "#platform/browser-engine/contract.ts";
 import { recordOf, textOf } from "#shared/json.ts";
 import { Turns } from "#shared/runtime/ground/stores/turns.ts";
@@ -121,10 +122,27 @@ export class PartitionExtensions {
       });
       // The others run all the same.
       if (!result.ok) refusals.push(new Error(result.message));
+      else await this.dropFormerData(partition, entry.chromeExtensionId, browserExtensionId, ids);
     }
     this.shell.sidePanels.refresh(partition);
     if (refusals[0]) throw refusals[0];
     await this.pruneCopies(partition, ids);
+  }
+
+  /** Removed on another device, an extension has left its data on this one. They are not for the next one of its kind. */
+  private async dropFormerData(
+    partition: string,
+    extensionId: string,
+    browserExtensionId: string,
+    wantedIds: ReadonlySet<string>,
+  ) {
+    const folder = join(this.shell.appData.partition.extensionStorageRoot(partition), extensionId);
+    const file = join(folder, "installed-as");
+    const former = await readFile(file, "utf8").catch(() => null);
+    if (former === browserExtensionId) return;
+    if (former && !wantedIds.has(former)) await this.clearData(partition, extensionId, true);
+    await mkdir(folder, { recursive: true });
+    await writeFile(file, browserExtensionId);
   }
 
   private describe(partition: string, wanted: ExtensionSyncEntry[]): ExtensionAction[] {

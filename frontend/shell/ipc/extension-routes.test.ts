@@ -57,6 +57,10 @@ function fakeRuntime({ partition }: { partition: string }): Partial<PartitionRun
     setSiteAccess: (id, { mode }) => steps.push(`${id} ${mode}`),
     unloadExtension: (id) => steps.push(`-${id}`),
     loadedExtensions: { list: () => [] },
+    async clearData(id) {
+      steps.push(`${id} cleared`);
+      return [];
+    },
     commands: {
       list: () => [],
       setShortcuts() {},
@@ -124,6 +128,21 @@ test("a partition runs what its windows want, from copies of its own", async () 
   expect(steps).toEqual(["-a", "-b", "+d all-sites"]);
   await sync();
   expect(copies()).toEqual([]);
+});
+
+test("an extension that was removed elsewhere and installed again finds none of its old data", async () => {
+  const { openWindow } = serve();
+  const { browser } = (await openWindow()).tovane;
+  const first = extension("a");
+  for (const extensions of [[first], [], [first], []])
+    await browser.syncExtensions({ ...home, extensions });
+  expect(steps).toEqual(["+a all-sites", "-a", "+a all-sites", "-a"]);
+  steps = [];
+  await browser.syncExtensions({
+    ...home,
+    extensions: [{ ...first, browserExtensionId: "row-new" }],
+  });
+  expect(steps).toEqual(["+a all-sites", "a cleared"]);
 });
 
 test("the client hears what a manifest says of button and keyword", async () => {

@@ -78,6 +78,8 @@ export class AppData {
     },
     rpcPortsFile: (partition: string): string =>
       join(this.partition.root(partition), "rpc-ports.json"),
+    extensionStorageRoot: (partition: string): string =>
+      join(this.partition.root(partition), "extension-storage"),
     extensionRuntimeRoot: (partition: string): string =>
       folder(this.partition.root(partition), "extension-runtime"),
     extensionRuntimeDir: (partition: string, browserExtensionId: string): string => {
