@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import type { Page } from "playwright-core";
+import { tabLifecycleConfig } from "#shared/runtime/workspace/tabs/lifecycle/lifecycle-config.ts";
 import { DesktopProgram } from "../helpers/desktop-program.ts";
 import { emptyThread } from "../helpers/page/thread-pane.ts";
 import type { ServiceProcess } from "../helpers/service-process.ts";
@@ -11,6 +12,9 @@ const busyPages = 20;
 const busyMs = 3000;
 const idleTabs = 50;
 const atOnce = 10;
+
+/** Else a check that comes while pages are opened unloads those that are to be measured. */
+const keepAll = { ...tabLifecycleConfig, warmPoolSize: 100, memoryPressureKB: Infinity };
 
 /** What web pages cost that nobody has looked at for a while. */
 export async function measureRestingPages({ url, data }: ServiceProcess): Promise<Figure[]> {
@@ -26,8 +30,10 @@ export async function measureRestingPages({ url, data }: ServiceProcess): Promis
     const port = new URL(url).port;
     const siteAt = (place: number) => `http://site${place + 1}.localhost:${port}`;
 
+    await page.waitForFunction(() => window.__TOVANE_RUNTIME__?.tabs.lifecycle);
+    await tick(page, keepAll);
     const idle = await openPages(page, idleTabs, () => `${siteAt(0)}/dark`);
-    await tick(page, { warmPoolSize: idleTabs + 1 });
+    await tick(page);
     await waitForLateViews(page);
     const drawn = await rendersOf(page, () => tick(page));
     await closePages(page, idle);
@@ -41,11 +47,11 @@ export async function measureRestingPages({ url, data }: ServiceProcess): Promis
     const after = await processorTime(page, busy);
     await closePages(page, busy);
 
-    await tick(page, { freezeIdleMs: 300_000, warmPoolSize: 20 });
+    await tick(page, keepAll);
     const open = await openPages(page, sites, (place) => `${siteAt(place)}/long`);
     const pids = await processesOf(page, open);
     const full = await memoryOf(page, pids);
-    await tick(page);
+    await tick(page, tabLifecycleConfig);
     await page.waitForTimeout(3000);
     return [
       {
