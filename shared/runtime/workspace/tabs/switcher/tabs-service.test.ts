@@ -42,7 +42,7 @@ test("the menu offers what fits the tab's place, kind and selection", async () =
   expect(moveBrowserTabToWindow).toHaveBeenCalledWith({
     tabId: page.browserTabId,
     targetWindowId: "w",
-    luggage: { page: null },
+    luggage: { page: null, isDormant: false },
   });
   tabs.selectRange(id("A"));
   expect(menu(page.id)).toBe("Close 2 Tabs, Close Unselected, Close all");
