@@ -197,10 +197,10 @@ export class BrowserTabsHost extends ViewManager {
 
   /** The client's question has gone with its page. */
   private giveStoreButtonsBack() {
-    const { page } = this.shell.browser.engine;
+    const { browser } = this.shell;
     for (const browserTabId of this.askingTabIds) {
       const context = this.contextFor(browserTabId);
-      page.runScript(context, { script: resetStoreButtonScript }).catch(() => {});
+      browser.engine.page.runScript(context, { script: resetStoreButtonScript }).catch(() => {});
     }
     this.askingTabIds.clear();
   }

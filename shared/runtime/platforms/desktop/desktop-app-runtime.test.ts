@@ -64,6 +64,8 @@ test("links from outside reach the intake, and the shell's menus hear of sign-in
 test("the tab that a window was opened for waits for a space, and is acknowledged once it is open", async () => {
   const pending = { targetPaneId: "work", sourceSpaceId: "s", pendingAttachId: "p" };
   const tabs: Partial<TabsBridge> = {
+    onDragHover: () => () => {},
+    onDragLeave: () => () => {},
     onGenericDetached: () => () => {},
     onGenericAttached: () => () => {},
     onTearOffEnded: () => () => {},

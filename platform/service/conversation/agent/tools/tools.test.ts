@@ -95,7 +95,7 @@ const calls: Record<string, Calls> = {
     [{ action: "draft_logs", appId: "$id" }, /Sync:\n/],
   ],
   safety: [
-    [{ action: "set_policy", toolId: "notify", policy: "block" }, /the rule (.+)\./],
+    [{ action: "set_policy", toolId: "notify", policy: "block" }, /the rules? ([^\s,.]+)/],
     [{ action: "policies" }, /^Calls of "notify" are blocked/],
     [{ action: "delete_policy", id: "$id" }, "Removed"],
     [{ action: "set_limit", counterType: "tool_calls", threshold: 9 }, "This holds now."],
