@@ -44,7 +44,7 @@ journey(
     await shownPane(page).getByText("Updates:").waitFor();
     await button(page, "System prompt").click();
     const prompt = page.getByRole("dialog", { name: "System prompt" });
-    await prompt.getByText(/^You are the user's teammate/).waitFor();
+    await prompt.getByText(/^You are \w+, an AI teammate/).waitFor();
     expect(await prompt.getByText(/^[\d,]+ (lines|chars)$/).allTextContents()).toHaveLength(2);
     // The text has the keyboard, below all buttons.
     await page.keyboard.press("Tab");

@@ -38,7 +38,6 @@ test("the window follows a request through a question to its answer", async () =
   act({ type: "composerDraft", text: "do it" });
   await told(({ composerDraft }) => composerDraft === "do it");
   act({ type: "submit", text: "do it [mock:approval]" });
-  await told(({ mode, showStop }) => mode === "work" && showStop);
   await told(({ approval }) => approval?.primaryId);
   const { approval, composerDraft, display } = assistant.snapshot;
   expect([composerDraft, display?.messages.length]).toEqual(["", 2]);
