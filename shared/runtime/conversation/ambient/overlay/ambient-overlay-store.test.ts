@@ -47,6 +47,10 @@ test("the window follows a request through a question to its answer", async () =
     toolCallId: approval?.toolCallId ?? "",
   });
   await told(({ mode, showStop }) => mode === "text" && !showStop);
+  // Long enough to be seen at work.
+  act({ type: "submit", text: "[mock:text-only,60000]" });
+  await told(({ mode, showStop }) => mode === "work" && showStop);
+  await told(({ mode, showStop }) => mode === "text" && !showStop);
   act({ type: "dismiss" });
   await told(({ mode, display }) => mode === "idle" && !display);
 });
