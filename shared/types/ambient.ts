@@ -59,11 +59,12 @@ export interface AmbientLivePatch {
   levels: readonly number[];
 }
 
-/** What the user does in the assistant's window. */
+/** What the user does in the assistant's window. "openThread" and "openLink" bring the program's own window forward. */
 export type AmbientAction =
   | { type: "submit" | "composerDraft"; text: string }
   | { type: "approve" | "deny"; elementId?: string; toolCallId: string }
   | { type: "selectThread" | "openThread"; threadId: string }
+  | { type: "openLink"; url: string }
   | { type: "cancel" | "dismiss" | "enterText" | "enterListen" | "finishListen" | "newThread" };
 
 /** The key that speaks in any program. */

@@ -156,6 +156,8 @@ export class AmbientOverlayStore extends AmbientStore {
         return this.selectThread(action.threadId);
       case "openThread":
         return this.openThreadInApp(action.threadId);
+      case "openLink":
+        return void this.runtime.panes.navigation.smartOpenUrl(action.url);
       case "dismiss":
       case "enterText":
       case "enterListen":
