@@ -99,6 +99,7 @@ function readBridgeScripts(environment: ShellEnvironment): BridgeScripts {
   return {
     client: `${code}\npageBridge.installBridge(${scope});`,
     overlay: `${code}\npageBridge.installOverlayBridge(${scope});`,
+    ambient: `${code}\npageBridge.installAmbientBridge(${scope});`,
   };
 }
 

@@ -40,6 +40,7 @@ import { WindowSessions } from "./windows/window-sessions.ts";
 export interface BridgeScripts {
   client: string;
   overlay: string;
+  ambient: string;
 }
 
 /** What there is once in the program. Every part of the shell gets it, and keeps no state in its module. */

@@ -22,7 +22,7 @@ import { PageServer } from "./windows/loading/page-server.ts";
 import type { ShellWindowOptions } from "./windows/shell-window.ts";
 
 /** Tests run the bridges themselves. */
-const noBridges = { client: "", overlay: "" };
+const noBridges = { client: "", overlay: "", ambient: "" };
 
 /** A shell on the host's twin, without windows or routes: a local, unpackaged one unless told. */
 export function testShell({

@@ -1,0 +1,19 @@
+import type { BridgeScope } from "#platform/desktop/contract.ts";
+import type { AmbientPageBridge } from "#shared/types/ambient-page.ts";
+import { subscribe } from "./calls.ts";
+
+/** Gives the page of the voice assistant's window its few calls, and nothing else of the program. */
+export function installAmbientBridge({
+  transport,
+  expose,
+}: Pick<BridgeScope, "transport" | "expose">) {
+  expose("ambient", {
+    onSnapshot: (listener) => subscribe(transport, "ambient:snapshot", listener),
+    onLive: (listener) => subscribe(transport, "ambient:live", listener),
+    onHotkey: (listener) => subscribe(transport, "ambient:hotkey", listener),
+    action: (action) => transport.message("ambient:action", action),
+    setInteractive: (overChrome, focusable) =>
+      transport.message("ambient:setInteractive", { overChrome, focusable }),
+    setPieces: (pieces) => transport.message("ambient:setPieces", pieces),
+  } satisfies AmbientPageBridge);
+}
