@@ -81,11 +81,15 @@ function finishDescriptors() {
                 "Here a text is translated once, before the language is known: use msg, and translate it when it is shown.",
               );
             },
-            ObjectProperty({ node, parent }) {
+            ObjectProperty(property) {
+              const { node, parent } = property;
               const isMessage = parent.leadingComments?.some(({ value }) => value === "i18n");
               if (!isMessage || !types.isStringLiteral(node.value)) return;
               const { value } = node.value;
-              if (types.isIdentifier(node.key, { name: "id" })) {
+              // The id is made of the text and the context, which has no other use in the page.
+              if (types.isIdentifier(node.key, { name: "context" })) {
+                property.remove();
+              } else if (types.isIdentifier(node.key, { name: "id" })) {
                 node.value = types.stringLiteral(messageId(value));
               } else if (types.isIdentifier(node.key, { name: "message" })) {
                 node.value = types.valueToNode(compileMessage(value));
