@@ -41,20 +41,6 @@ export function shortTrimmed(value: unknown, max = SHORT_LABEL_CHARS): string | 
   return truncateLabel(labelText(value).trim(), max) || undefined;
 }
 
-export function computerSuffix(input: JsonRecord, context?: ToolLabelContext): string {
-  const label = nameOf(input.computerId, context?.computerLabels);
-  return label ? ` on ${label}` : "";
-}
-
-export function describeElementTarget(input: JsonRecord): string {
-  const quoted = labelText(input.text) || labelText(input.selector);
-  if (quoted) return `"${quoted}"`;
-  const ref = labelText(input.ref);
-  if (ref) return `element ${ref}`;
-  const [x, y] = [labelText(input.x), labelText(input.y)];
-  return x && y ? `at (${x}, ${y})` : "element";
-}
-
 /** The programs that a command line runs, each once: "cd, make, tee". */
 export function commandNamesSummary(commandLine: string, limit = 4): string {
   const names = new Set<string>();
@@ -78,7 +64,7 @@ export function displayFilePath(path: string): string {
   return lastPathSegment(path).replace(/^\d{10,}-/, "");
 }
 
-export function pathLabel(input: JsonRecord, fallback = "file", names?: NameLookup): string {
+export function pathLabel(input: JsonRecord, fallback: string, names?: NameLookup): string {
   const path = labelText(input.path);
   if (!path) return fallback;
   const shown = displayFilePath(path);

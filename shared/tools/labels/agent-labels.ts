@@ -8,7 +8,7 @@ import {
   type ToolLabelContext,
   trimmedText,
 } from "../label-text.ts";
-import { about, byAction } from "./label-table.ts";
+import { about, byAction, otherAction } from "./label-table.ts";
 
 const thread = about((input, context) => {
   const title = nameOf(input.threadId, context?.threadTitles)?.trim();
@@ -25,7 +25,7 @@ export const threadActionLabel = byAction(
     wait: thread((thread) => t`Wait for thread ${thread}`),
     stop: thread((thread) => t`Stop thread ${thread}`),
   },
-  (input) => t`Thread: ${labelText(input.action)}`,
+  otherAction((action) => t`Thread: ${action}`),
 );
 
 const skill = about((input, context) =>
@@ -63,7 +63,7 @@ export const automationActionLabel = byAction(
     get: automation((name) => (name ? t`Get automation ${name}` : t`Get automation`)),
     run: automation((name) => (name ? t`Run automation ${name}` : t`Run automation`)),
   },
-  (input) => t`Automation: ${labelText(input.action)}`,
+  otherAction((action) => t`Automation: ${action}`),
 );
 
 export const spaceSearchActionLabel = byAction(
@@ -72,12 +72,12 @@ export const spaceSearchActionLabel = byAction(
     threads: msg`Search space threads`,
     message: msg`Get message`,
   },
-  (input) => t`Search space: ${labelText(input.action)}`,
+  otherAction((action) => t`Search space: ${action}`),
 );
 
 export const planActionLabel = byAction(
   { set: msg`Set plan`, unset: msg`Unset plan` },
-  (input) => t`Plan: ${labelText(input.action)}`,
+  otherAction((action) => t`Plan: ${action}`),
 );
 
 const event = about((input) => labelText(input.event));
@@ -88,7 +88,7 @@ export const subscribeActionLabel = byAction(
     remove: event((event) => (event ? t`Unsubscribe from ${event}` : t`Unsubscribe`)),
     list: msg`List subscriptions`,
   },
-  (input) => t`Subscribe: ${labelText(input.action)}`,
+  otherAction((action) => t`Subscribe: ${action}`),
 );
 
 export const agentActionLabel = byAction(

@@ -1,55 +1,80 @@
 import { msg, t } from "@lingui/core/macro";
 import { textOf } from "../../json.ts";
+import { type MessageDescriptor, translate } from "../../locale/i18n.ts";
 import type { JsonRecord } from "../../types/chat.ts";
 import { inputContainerLabel, labelText, truncateLabel } from "../label-text.ts";
 import { byAction, type Label, type LabelBuilder, optional } from "./label-table.ts";
 
-export const AI_ACTION_LABELS = {
-  list: { present: "List models", past: "Listed models", noun: "models" },
-  image_generate: { present: "Generate image", past: "Generated image", noun: "image" },
-  audio_synthesize: { present: "Synthesize speech", past: "Synthesized speech", noun: "speech" },
-  audio_transcribe: { present: "Transcribe audio", past: "Transcribed audio", noun: "transcript" },
-  video_generate: { present: "Generate video", past: "Generated video", noun: "video" },
+interface MediaTexts {
+  present: MessageDescriptor;
+  past: MessageDescriptor;
+  failed: (target: string) => string;
+  /** Stands for the file until its path is known. */
+  noun: MessageDescriptor;
+}
+
+const MEDIA_TEXTS: Record<string, MediaTexts> = {
+  image_generate: {
+    present: msg`Generate image`,
+    past: msg`Generated image`,
+    failed: (target) => t`Failed to generate image: ${target}`,
+    noun: msg`image`,
+  },
+  audio_synthesize: {
+    present: msg`Synthesize speech`,
+    past: msg`Synthesized speech`,
+    failed: (target) => t`Failed to synthesize speech: ${target}`,
+    noun: msg`speech`,
+  },
+  audio_transcribe: {
+    present: msg`Transcribe audio`,
+    past: msg`Transcribed audio`,
+    failed: (target) => t`Failed to transcribe audio: ${target}`,
+    noun: msg`transcript`,
+  },
+  video_generate: {
+    present: msg`Generate video`,
+    past: msg`Generated video`,
+    failed: (target) => t`Failed to generate video: ${target}`,
+    noun: msg`video`,
+  },
 };
 
-type Wording = (texts: { present: string; past: string }, target: string) => string;
-
 /** A row for each action, which says what is done to which file. */
-function rowsOf(wording: Wording): Record<string, Label> {
-  const rows = Object.entries(AI_ACTION_LABELS).map(([action, texts]): [string, Label] => [
+function rowsOf(wording: (texts: MediaTexts, target: string) => string): Record<string, Label> {
+  const rows = Object.entries(MEDIA_TEXTS).map(([action, texts]): [string, Label] => [
     action,
     (input, context) => {
       const path = labelText(input.target_path || input.path);
       const container = inputContainerLabel(input, context?.containerNames);
-      return wording(texts, path ? optional("", container, " · ") + path : texts.noun);
+      return wording(texts, path ? optional("", container, " · ") + path : translate(texts.noun));
     },
   ]);
   return Object.fromEntries(rows);
 }
 
-const list: LabelBuilder = (input) =>
-  AI_ACTION_LABELS.list.present + optional(" (", textOf(input.modality), ")");
+const list: LabelBuilder = (input) => {
+  const modality = textOf(input.modality);
+  return modality ? t`List models (${modality})` : t`List models`;
+};
 
 export const aiCallLabel = byAction(
-  { ...rowsOf(({ present }, target) => `${present} → ${target}`), list },
+  { ...rowsOf(({ present }, target) => `${translate(present)} → ${target}`), list },
   msg`AI`,
 );
 
 export const aiSuccessLabel = byAction(
-  { ...rowsOf(({ past }, target) => `${past}: ${target}`), list },
+  { ...rowsOf(({ past }, target) => `${translate(past)}: ${target}`), list },
   msg`AI complete`,
 );
 
 export const aiErrorLabel = byAction(
-  {
-    ...rowsOf(({ present }, target) => t`Failed to ${present.toLowerCase()}: ${target}`),
-    list: msg`Failed to list models`,
-  },
+  { ...rowsOf(({ failed }, target) => failed(target)), list: msg`Failed to list models` },
   msg`AI failed`,
 );
 
 export const aiActivityLabel = byAction(
-  { ...rowsOf(({ present }, target) => `${present} ${target}`), list },
+  { ...rowsOf(({ present }, target) => `${translate(present)} ${target}`), list },
   msg`AI`,
 );
 
@@ -58,8 +83,10 @@ export const aiSubtitle = byAction(
     list: (input) => joined(input.modality, truncateLabel(input.query, 40)),
     image_generate: (input) =>
       joined(input.style, imageSize(input), truncateLabel(input.prompt, 40)),
-    audio_synthesize: (input) =>
-      joined(optional("voice: ", input.voice), truncateLabel(input.text, 40)),
+    audio_synthesize: (input) => {
+      const voice = labelText(input.voice);
+      return joined(voice && t`voice: ${voice}`, truncateLabel(input.text, 40));
+    },
     audio_transcribe: (input) => joined(input.source_path, input.language),
     video_generate: ({ aspect_ratio, duration_seconds, prompt }) =>
       joined(aspect_ratio, optional("", duration_seconds, "s"), truncateLabel(prompt, 40)),

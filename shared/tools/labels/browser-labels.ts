@@ -1,23 +1,32 @@
 import { msg, t } from "@lingui/core/macro";
+import { ownValue } from "../../json.ts";
 import type { JsonRecord } from "../../types/chat.ts";
 import {
-  describeElementTarget,
   labelText,
   nameOf,
   type ToolLabelContext,
   trimmedText,
   truncateShort,
 } from "../label-text.ts";
-import { byAction, optional } from "./label-table.ts";
+import { about, byAction, otherAction, resolveLabel } from "./label-table.ts";
+
+const url = about((input) => labelText(input.url));
+
+const SCROLL_LABELS = {
+  up: msg`Scroll up`,
+  down: msg`Scroll down`,
+  left: msg`Scroll left`,
+  right: msg`Scroll right`,
+};
 
 export const browserActionLabel = byAction(
   {
-    nav: (input) => t`Open ${labelText(input.url, "page")}`,
+    nav: url((url) => (url ? t`Open ${url}` : t`Open page`)),
     back: msg`Go back`,
     forward: msg`Go forward`,
     reload: msg`Reload page`,
     snapshot: msg`Read page snapshot`,
-    click: (input) => t`Click ${describeElementTarget(input)}`,
+    click: clickLabel,
     type: (input) => t`Type "${truncateShort(input.text)}"`,
     select: msg`Select option`,
     fill_form: msg`Fill form`,
@@ -35,22 +44,28 @@ export const browserActionLabel = byAction(
     pdf: msg`Export page PDF`,
     open: msg`Open browser`,
     close: msg`Close browser`,
-    scroll: (input) => t`Scroll ${labelText(input.direction, "page")}`,
+    scroll: (input) =>
+      resolveLabel(ownValue(SCROLL_LABELS, labelText(input.direction)) ?? msg`Scroll page`, input),
     content: msg`Read page`,
     dom: msg`Extract DOM`,
     extract: msg`Extract page text`,
     find: (input) => t`Find "${truncateShort(input.query)}"`,
     options: msg`Read options`,
-    wait: (input) =>
-      input.forChallenge ? t`Wait for challenge` : t`Wait ${labelText(input.seconds, "2")}s`,
+    wait: (input) => {
+      const seconds = labelText(input.seconds, "2");
+      return input.forChallenge ? t`Wait for challenge` : t`Wait ${seconds}s`;
+    },
     status: msg`Browser verification status`,
-    download: (input) => t`Download ${labelText(input.browserPath, "file")}`,
+    download: ({ browserPath }) => {
+      const path = labelText(browserPath);
+      return path ? t`Download ${path}` : t`Download file`;
+    },
     list: msg`List browser windows`,
-    tab_open: (input) => `Open new tab${optional(" to ", input.url)}`,
+    tab_open: url((url) => (url ? t`Open new tab to ${url}` : t`Open new tab`)),
     tab_close: msg`Close tab`,
     tab_focus: msg`Focus tab`,
     tab_move: msg`Move tab`,
-    window_open: (input) => `Open new window${optional(" to ", input.url)}`,
+    window_open: url((url) => (url ? t`Open new window to ${url}` : t`Open new window`)),
     window_close: msg`Close browser window`,
     window_focus: msg`Focus browser window`,
     window_place: msg`Place browser window`,
@@ -68,12 +83,21 @@ export const tabActionLabel = byAction(
     list: msg`List panes`,
     screenshot: msg`Capture tab`,
   },
-  (input) => t`Tab: ${labelText(input.action)}`,
+  otherAction((action) => t`Tab: ${action}`),
 );
+
+function clickLabel(input: JsonRecord): string {
+  const text = labelText(input.text) || labelText(input.selector);
+  if (text) return t`Click "${text}"`;
+  const ref = labelText(input.ref);
+  if (ref) return t`Click element ${ref}`;
+  const [x, y] = [labelText(input.x), labelText(input.y)];
+  return x && y ? t`Click at (${x}, ${y})` : t`Click element`;
+}
 
 function tabOpenLabel(input: JsonRecord, context?: ToolLabelContext): string {
   const names = [input.title, input.url, input.path, input.filePath, input.appName, input.type];
-  const title = names.map(trimmedText).find(Boolean) ?? "tab";
+  const title = names.map(trimmedText).find(Boolean) ?? t`tab`;
   const computerId = trimmedText(input.computerId);
   const computerName = computerId
     ? nameOf(computerId, context?.computerLabels)

@@ -1,7 +1,7 @@
 import { msg, t } from "@lingui/core/macro";
 import type { JsonRecord } from "../../types/chat.ts";
 import { labelText, truncateShort } from "../label-text.ts";
-import { about, awaited, byAction, type Label, onComputer, optional } from "./label-table.ts";
+import { about, awaited, byAction, type Label, onComputer, otherAction } from "./label-table.ts";
 
 const CURSOR_ACTIONS = [
   "input_click",
@@ -15,67 +15,76 @@ const CURSOR_ACTIONS = [
 const KEYBOARD_ACTIONS = ["input_type", "input_key"];
 
 export const DESKTOP_ACTION_LABELS: Record<string, Label> = {
-  live_session_create: "Start live session",
-  live_session_close: "End live session",
-  live_session_list: "List live sessions",
-  screen_capture: "Take desktop screenshot",
-  list_displays: "List displays",
+  live_session_create: msg`Start live session`,
+  live_session_close: msg`End live session`,
+  live_session_list: msg`List live sessions`,
+  screen_capture: msg`Take desktop screenshot`,
+  list_displays: msg`List displays`,
   ...Object.fromEntries(CURSOR_ACTIONS.map((action) => [action, msg`Needs real cursor`])),
   ...Object.fromEntries(KEYBOARD_ACTIONS.map((action) => [action, msg`Needs real keyboard`])),
-  screen_info: "Get screen size",
-  window_get_active: "Get active window",
-  permissions_check: "Check desktop permissions",
-  app_list: "Listing installed apps",
-  app_start: "Using app",
-  app_stop: "Stop using app",
-  app_status: "Check app status",
-  app_inspect: "Inspecting app",
-  app_press: "Pressing app control",
-  app_set_value: "Typing in app field",
-  app_capture: "Capturing app",
-  window_raise: "Raising app window",
-  window_place: "Placing app window",
+  screen_info: msg`Get screen size`,
+  window_get_active: msg`Get active window`,
+  permissions_check: msg`Check desktop permissions`,
+  app_list: msg`Listing installed apps`,
+  app_start: msg`Using app`,
+  app_stop: msg`Stop using app`,
+  app_status: msg`Check app status`,
+  app_inspect: msg`Inspecting app`,
+  app_press: msg`Pressing app control`,
+  app_set_value: msg`Typing in app field`,
+  app_capture: msg`Capturing app`,
+  window_raise: msg`Raising app window`,
+  window_place: msg`Placing app window`,
 };
 
 const point = about((input) => ({ x: awaited(input.x), y: awaited(input.y) }));
-const app = about((input) => labelText(input.appName, "app"));
+const app = about((input) => labelText(input.appName));
 
 export const desktopActionLabel = byAction(
   {
     ...DESKTOP_ACTION_LABELS,
-    live_session_create: (input) => `Create live session${optional(" (", input.resolution, ")")}`,
+    live_session_create: (input) => {
+      const resolution = labelText(input.resolution);
+      return resolution ? t`Create live session (${resolution})` : t`Create live session`;
+    },
     input_click: point(({ x, y }) => t`Click at (${x}, ${y})`),
     input_double_click: point(({ x, y }) => t`Double-click at (${x}, ${y})`),
     input_mouse_down: point(({ x, y }) => t`Press button at (${x}, ${y})`),
     input_mouse_up: point(({ x, y }) => t`Release button at (${x}, ${y})`),
     input_type: (input) => t`Type "${truncateShort(input.text)}"`,
-    input_key: (input) => t`Press ${labelText(input.key, "key")}`,
+    input_key: (input) => {
+      const key = labelText(input.key);
+      return key ? t`Press ${key}` : t`Press key`;
+    },
     input_move: point(({ x, y }) => t`Move to (${x}, ${y})`),
     input_drag: dragLabel,
     input_scroll: point(({ x, y }) => t`Scroll at (${x}, ${y})`),
     app_list: ({ query }) =>
-      query ? `List apps matching "${truncateShort(query)}"` : "List installed apps",
-    app_start: (input) => t`Use ${labelText(input.appName || input.bundleId, "app")}`,
-    app_inspect: app((app) => t`Inspect ${app}`),
+      query ? t`List apps matching "${truncateShort(query)}"` : t`List installed apps`,
+    app_start: (input) => {
+      const app = labelText(input.appName || input.bundleId);
+      return app ? t`Use ${app}` : t`Use app`;
+    },
+    app_inspect: app((app) => (app ? t`Inspect ${app}` : t`Inspect app`)),
     app_press: msg`Press app control`,
     app_set_value: (input) => t`Set app value "${truncateShort(input.value)}"`,
     app_capture: msg`Capture app`,
     window_place: point(({ x, y }) => t`Place window at (${x}, ${y})`),
   },
-  (input) => `Desktop ${labelText(input.action)}`,
+  otherAction((action) => t`Desktop ${action}`),
 );
 
 export const desktopActivityLabel = onComputer(
   byAction(
     {
       ...DESKTOP_ACTION_LABELS,
-      app_start: app((app) => t`Using ${app}`),
-      app_inspect: app((app) => t`Inspecting ${app}`),
-      app_press: (input) => `Pressing app control${optional(" in ", input.appName)}`,
-      app_set_value: app((app) => t`Typing in ${app}`),
-      app_capture: app((app) => t`Capturing ${app}`),
+      app_start: app((app) => (app ? t`Using ${app}` : t`Using app`)),
+      app_inspect: app((app) => (app ? t`Inspecting ${app}` : t`Inspecting app`)),
+      app_press: app((app) => (app ? t`Pressing app control in ${app}` : t`Pressing app control`)),
+      app_set_value: app((app) => (app ? t`Typing in ${app}` : t`Typing in app`)),
+      app_capture: app((app) => (app ? t`Capturing ${app}` : t`Capturing app`)),
     },
-    "Desktop action",
+    msg`Desktop action`,
   ),
 );
 

@@ -1,25 +1,32 @@
 import { msg, t } from "@lingui/core/macro";
 import { textOf } from "../../json.ts";
 import { labelText, nameOf, shortTrimmed, trimmedText, truncateLabel } from "../label-text.ts";
-import { about, byAction, type LabelBuilder } from "./label-table.ts";
+import { about, byAction, type LabelBuilder, otherAction } from "./label-table.ts";
 
 const repositoryName: LabelBuilder = (input, context) =>
-  nameOf(input.itemId, context?.containerNames) || textOf(input.path) || "repository";
+  nameOf(input.itemId, context?.containerNames) || textOf(input.path) || t`repository`;
 const repository = about(repositoryName);
+const newBranch = about((input) => labelText(input.name));
+const branch = about((input) => labelText(input.branch));
 
 export const gitActionLabel = byAction(
   {
-    connect: (input) => t`Connect Git repository ${labelText(input.path || input.repoUrl)}`,
+    connect: (input) => {
+      const target = labelText(input.path || input.repoUrl);
+      return t`Connect Git repository ${target}`;
+    },
     status: repository((target) => t`Check Git status ${target}`),
     files: repository((target) => t`List changed files ${target}`),
-    diff: (input, context) =>
-      t`Show Git diff ${labelText(input.path, repositoryName(input, context))}`,
+    diff: (input, context) => {
+      const target = labelText(input.path, repositoryName(input, context));
+      return t`Show Git diff ${target}`;
+    },
     pull: repository((target) => t`Pull Git repository ${target}`),
     commit: repository((target) => t`Commit Git changes ${target}`),
     revert: repository((target) => t`Revert Git changes ${target}`),
     push: repository((target) => t`Push Git repository ${target}`),
-    branch: (input) => t`Create Git branch ${labelText(input.name)}`,
-    switch: (input) => t`Switch Git branch ${labelText(input.branch)}`,
+    branch: newBranch((branch) => t`Create Git branch ${branch}`),
+    switch: branch((branch) => t`Switch Git branch ${branch}`),
     branches: repository((target) => t`List Git branches ${target}`),
     pr: repository((target) => t`Create pull request ${target}`),
   },
@@ -34,7 +41,7 @@ const app = about(
     trimmedText(input.appName) ||
     trimmedText(input.name) ||
     nameOf(input.appId, context?.containerNames) ||
-    "app",
+    t`app`,
 );
 
 export const appActionLabel = byAction(
@@ -48,14 +55,20 @@ export const appActionLabel = byAction(
     },
     get: msg`Get app details`,
   },
-  (input) => t`App: ${labelText(input.action)}`,
+  otherAction((action) => t`App: ${action}`),
 );
 
 const component = about((input) => labelText(input.componentName));
+const codeQuery = about((input) => truncateLabel(input.query, 25));
+const inTemplate = about(({ template, path, query }) => ({
+  template: labelText(template, t`template`),
+  path: labelText(path, t`file`),
+  query: labelText(query),
+}));
 
 export const appdevActionLabel = byAction(
   {
-    code_search: (input) => t`Search app code for "${truncateLabel(input.query, 25)}"`,
+    code_search: codeQuery((query) => t`Search app code for "${query}"`),
     publish: app((name) => t`Publish ${name}`),
     release_status: app((name) => t`Release status: ${name}`),
     draft_start: component((name) => (name ? t`Start draft: ${name}` : t`Start draft`)),
@@ -69,13 +82,11 @@ export const appdevActionLabel = byAction(
     link: app((name) => t`Link checkout to ${name}`),
     clone: app((name) => t`Clone ${name} to a computer`),
     tpl_list: msg`List app templates`,
-    tpl_tree: ({ template }) => t`Get file tree for ${labelText(template, "template")}`,
-    tpl_read: ({ path, template }) =>
-      t`Read ${labelText(path, "file")} from ${labelText(template, "template")}`,
-    tpl_search: ({ query, template }) =>
-      t`Search ${labelText(template, "template")} for "${labelText(query)}"`,
+    tpl_tree: inTemplate(({ template }) => t`Get file tree for ${template}`),
+    tpl_read: inTemplate(({ path, template }) => t`Read ${path} from ${template}`),
+    tpl_search: inTemplate(({ query, template }) => t`Search ${template} for "${query}"`),
   },
-  (input) => t`App dev: ${labelText(input.action)}`,
+  otherAction((action) => t`App dev: ${action}`),
 );
 
 const database = about(
@@ -97,7 +108,7 @@ export const databaseActionLabel = byAction(
     list: msg`List databases`,
     enable_realtime: msg`Enable realtime database sync`,
     disable_realtime: msg`Disable realtime database sync`,
-    exec: (input) => t`SQL: ${labelText(input.sql).slice(0, 60)}`,
+    exec: (input) => `SQL: ${labelText(input.sql).slice(0, 60)}`,
   },
-  (input) => t`Database: ${labelText(input.action)}`,
+  otherAction((action) => t`Database: ${action}`),
 );

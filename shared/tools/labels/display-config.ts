@@ -43,7 +43,14 @@ import {
 } from "./development-labels.ts";
 import { fsActivityLabel, fsCallLabel, fsSubtitle } from "./fs-labels.ts";
 import { healthActionLabel, isHealthWriteAction } from "./health-labels.ts";
-import { byAction, type Label, type LabelBuilder, onComputer, optional } from "./label-table.ts";
+import {
+  about,
+  byAction,
+  type Label,
+  type LabelBuilder,
+  onComputer,
+  optional,
+} from "./label-table.ts";
 import { apiKeyActionLabel, safetyActionLabel, secretActionLabel } from "./security-labels.ts";
 
 interface ToolDisplay {
@@ -81,6 +88,20 @@ function display(
 const httpRequestLabel: LabelBuilder = ({ method, url }) =>
   `${labelText(method, "GET")} ${labelText(url)}`;
 
+const fetchLabel: LabelBuilder = (input) => {
+  const url = labelText(input.url);
+  return url ? t`Fetch ${url}` : t`Fetch page`;
+};
+
+const docsLabel: LabelBuilder = ({ source }) => {
+  const name = labelText(source, "API");
+  return t`Look up ${name} docs`;
+};
+
+const searched = (length: number) => about(({ query }) => truncateLabel(query, length));
+const waited = about(({ seconds }) => labelText(seconds || ""));
+const switched = about(({ target }) => labelText(target));
+
 const DISPLAYS: Record<ToolNamespace, ToolDisplay> = {
   browser: display(msg`Browser`, onComputer(browserActionLabel), {
     formatSubtitle: byAction({ nav: ({ url }) => labelText(url) }, ""),
@@ -102,37 +123,43 @@ const DISPLAYS: Record<ToolNamespace, ToolDisplay> = {
     requiredActionTitle: msg`AI wants to develop an app`,
   }),
   db: display(msg`Database`, databaseActionLabel, {
-    requiredActionTitle: "AI wants to manage databases",
+    requiredActionTitle: msg`AI wants to manage databases`,
   }),
   space_search: display(msg`Space search`, spaceSearchActionLabel),
   skill: display(msg`Skill`, skillActionLabel),
   secret: display(msg`Secret`, secretActionLabel),
   api_key: display(msg`API key`, apiKeyActionLabel),
   thread: display(msg`Thread`, threadActionLabel),
-  web_search: display(msg`Search the web`, ({ query }) => t`Search ${truncateLabel(query, 40)}`, {
-    activityLabel: ({ query }) => t`Search "${truncateLabel(query, 30)}"`,
-    formatSubtitle: ({ query }) => labelText(query),
-  }),
-  web_fetch: display(msg`Fetch web page`, ({ url }) => t`Fetch ${labelText(url)}`, {
-    activityLabel: ({ url }) => t`Fetch ${labelText(url, "page")}`,
+  web_search: display(
+    msg`Search the web`,
+    searched(40)((query) => t`Search ${query}`),
+    {
+      activityLabel: searched(30)((query) => t`Search "${query}"`),
+      formatSubtitle: ({ query }) => labelText(query),
+    },
+  ),
+  web_fetch: display(msg`Fetch web page`, fetchLabel, {
     formatSubtitle: ({ url }) => labelText(url),
   }),
   result: display(msg`Read stored result`, msg`Read more of a result`, {
     formatError: msg`Read stored result`,
   }),
-  wait: display(msg`Wait`, ({ seconds }) => t`Wait ${labelText(seconds || "")}s`, {
-    formatSuccess: ({ seconds }) => t`Waited ${labelText(seconds || "")}s`,
-    formatError: msg`Wait failed`,
-    formatSubtitle: ({ seconds }) => optional("", seconds, "s"),
-  }),
+  wait: display(
+    msg`Wait`,
+    waited((seconds) => t`Wait ${seconds}s`),
+    {
+      formatSuccess: waited((seconds) => t`Waited ${seconds}s`),
+      formatError: msg`Wait failed`,
+      formatSubtitle: ({ seconds }) => optional("", seconds, "s"),
+    },
+  ),
   http_request: display(msg`Make API request`, httpRequestLabel, {
     formatSubtitle: httpRequestLabel,
   }),
   api_docs: display(
     msg`Look up API docs`,
-    ({ source, filter }) =>
-      t`Look up ${labelText(source, "API")} docs${optional(" (", filter, ")")}`,
-    { activityLabel: ({ source }) => t`Look up ${labelText(source, "API")} docs` },
+    (input, context) => docsLabel(input, context) + optional(" (", input.filter, ")"),
+    { activityLabel: docsLabel },
   ),
   computer: display(msg`Computer`, computerActionLabel),
   terminal: display(msg`Terminal`, terminalCallLabel, {
@@ -140,7 +167,10 @@ const DISPLAYS: Record<ToolNamespace, ToolDisplay> = {
     formatSubtitle: terminalSubtitle,
     deferStartUntilKey: "description",
   }),
-  tovane_docs: display(msg`Search Tovane docs`, ({ query }) => t`Search docs: ${labelText(query)}`),
+  tovane_docs: display(msg`Search Tovane docs`, ({ query }) => {
+    const text = labelText(query);
+    return t`Search docs: ${text}`;
+  }),
   tab: display(msg`Tab`, tabActionLabel),
   safety: display(msg`Safety`, safetyActionLabel),
   health: display(msg`Health`, onComputer(healthActionLabel), {
@@ -161,9 +191,9 @@ const DISPLAYS: Record<ToolNamespace, ToolDisplay> = {
   }),
   mode_request: display(
     msg`Switch mode`,
-    ({ target }) => t`Switch to ${labelText(target, "mode")}`,
+    switched((mode) => (mode ? t`Switch to ${mode}` : t`Switch mode`)),
     {
-      formatSuccess: ({ target }) => t`Switched to ${labelText(target, "mode")}`,
+      formatSuccess: switched((mode) => (mode ? t`Switched to ${mode}` : t`Switched mode`)),
       formatError: msg`Failed to switch mode`,
     },
   ),

@@ -1,5 +1,4 @@
 import { msg, t } from "@lingui/core/macro";
-import { type MessageDescriptor, translate } from "../../locale/i18n.ts";
 import type { JsonRecord } from "../../types/chat.ts";
 import {
   displayFilePath,
@@ -21,12 +20,32 @@ const MEDIA_ENDINGS: [MediaKind, RegExp][] = [
   ["pdf", /\.pdf$/i],
 ];
 
-const READ_VERBS: Record<MediaKind | "text", Record<CallPhase, MessageDescriptor>> = {
-  image: { call: msg`View image`, success: msg`Viewed image`, error: msg`Failed to view image` },
-  audio: { call: msg`Load audio`, success: msg`Loaded audio`, error: msg`Failed to load audio` },
-  video: { call: msg`Load video`, success: msg`Loaded video`, error: msg`Failed to load video` },
-  pdf: { call: msg`Read PDF`, success: msg`Read PDF`, error: msg`Failed to read PDF` },
-  text: { call: msg`Read`, success: msg`Read`, error: msg`Failed to read` },
+const READ_LABELS: Record<MediaKind | "text", Record<CallPhase, (path: string) => string>> = {
+  image: {
+    call: (path) => t`View image ${path}`,
+    success: (path) => t`Viewed image ${path}`,
+    error: (path) => t`Failed to view image ${path}`,
+  },
+  audio: {
+    call: (path) => t`Load audio ${path}`,
+    success: (path) => t`Loaded audio ${path}`,
+    error: (path) => t`Failed to load audio ${path}`,
+  },
+  video: {
+    call: (path) => t`Load video ${path}`,
+    success: (path) => t`Loaded video ${path}`,
+    error: (path) => t`Failed to load video ${path}`,
+  },
+  pdf: {
+    call: (path) => t`Read PDF ${path}`,
+    success: (path) => t({ message: `Read PDF ${path}`, context: "done" }),
+    error: (path) => t`Failed to read PDF ${path}`,
+  },
+  text: {
+    call: (path) => t`Read ${path}`,
+    success: (path) => t({ message: `Read ${path}`, context: "done" }),
+    error: (path) => t`Failed to read ${path}`,
+  },
 };
 
 export function fileMediaKind(path: unknown): MediaKind | undefined {
@@ -34,25 +53,35 @@ export function fileMediaKind(path: unknown): MediaKind | undefined {
   return MEDIA_ENDINGS.find(([, ending]) => ending.test(displayFilePath(path)))?.[0];
 }
 
-export function fileReadVerb(input: JsonRecord, phase: CallPhase): string {
-  return translate(READ_VERBS[fileMediaKind(input.path) ?? "text"][phase]);
+function readLabel(input: JsonRecord, path: string, phase: CallPhase): string {
+  const label = READ_LABELS[fileMediaKind(input.path) ?? "text"][phase](path);
+  const range = readRange(input);
+  return range ? `${label} ${range}` : label;
 }
 
 const filePath: LabelBuilder = (input, context) =>
-  pathLabel(input, "file", context?.containerNames);
+  pathLabel(input, t`file`, context?.containerNames);
 const shortFilePath: LabelBuilder = (input, context) => truncateLabel(filePath(input, context), 30);
 const path = about(filePath);
 const shortPath = about(shortFilePath);
+
+const sourcePath: LabelBuilder = (input) => labelText(input.source_path, t`file`);
+const source = about(sourcePath);
+const shortSource = about((input) => truncateLabel(sourcePath(input), 25));
+
+const patternOf: LabelBuilder = (input) => labelText(input.pattern);
+const pattern = about(patternOf);
+const shortPattern = about((input) => truncateLabel(input.pattern, 25));
 
 const callLabels = byAction(
   {
     list: driveListLabel,
     write: path((path) => t`Write ${path}`),
     delete: path((path) => t`Delete ${path}`),
-    move: (input) => t`Move ${labelText(input.source_path, "file")}`,
-    copy: (input) => t`Copy ${labelText(input.source_path, "file")}`,
-    grep: (input) => t`Search "${labelText(input.pattern)}"`,
-    glob: (input) => t`Find files matching "${labelText(input.pattern)}"`,
+    move: source((path) => t`Move ${path}`),
+    copy: source((path) => t`Copy ${path}`),
+    grep: pattern((pattern) => t`Search "${pattern}"`),
+    glob: pattern((pattern) => t`Find files matching "${pattern}"`),
     info: path((path) => t`Info ${path}`),
   },
   msg`File operation`,
@@ -64,39 +93,38 @@ export function fsCallLabel(
   phase: CallPhase = "call",
 ): string {
   if (input.action !== "read") return callLabels(input, context);
-  return `${fileReadVerb(input, phase)} ${filePath(input, context)}${readRange(input)}`;
+  return readLabel(input, filePath(input, context), phase);
 }
 
 export const fsActivityLabel = byAction(
   {
-    read: (input, context) =>
-      `${fileReadVerb(input, "call")} ${shortFilePath(input, context)}${readRange(input)}`,
+    read: (input, context) => readLabel(input, shortFilePath(input, context), "call"),
     list: (input, context) => truncateLabel(driveListLabel(input, context), 36),
     write: shortPath((path) => t`Write ${path}`),
     delete: shortPath((path) => t`Delete ${path}`),
-    move: (input) => t`Move ${truncateLabel(labelText(input.source_path, "file"), 25)}`,
-    copy: (input) => t`Copy ${truncateLabel(labelText(input.source_path, "file"), 25)}`,
-    grep: (input) => t`Search "${truncateLabel(input.pattern, 25)}"`,
-    glob: (input) => t`Find "${truncateLabel(input.pattern, 25)}"`,
+    move: shortSource((path) => t`Move ${path}`),
+    copy: shortSource((path) => t`Copy ${path}`),
+    grep: shortPattern((pattern) => t`Search "${pattern}"`),
+    glob: shortPattern((pattern) => t`Find "${pattern}"`),
     info: shortPath((path) => t`Info ${path}`),
   },
   msg`File operation`,
 );
 
-const transfer: LabelBuilder = (input) =>
-  `${labelText(input.source_path, "file")} → ${labelText(input.target_path)}`;
-const pattern: LabelBuilder = (input) => labelText(input.pattern);
+const transfer: LabelBuilder = (input) => `${sourcePath(input)} → ${labelText(input.target_path)}`;
 
 export const fsSubtitle = byAction(
-  { move: transfer, copy: transfer, grep: pattern, glob: pattern },
+  { move: transfer, copy: transfer, grep: patternOf, glob: patternOf },
   filePath,
 );
 
 function driveListLabel(input: JsonRecord, context?: ToolLabelContext): string {
   const containerId = input.container_drive_item_id;
   if (input.root === true) return t`Browse Drive`;
-  if (typeof containerId !== "string" || input.path) return t`Open ${filePath(input, context)}`;
-  const name = nameOf(containerId, context?.containerNames);
+  const isContainer = typeof containerId === "string" && !input.path;
+  const name = isContainer
+    ? nameOf(containerId, context?.containerNames)
+    : filePath(input, context);
   return name ? t`Open ${name}` : t`Browse Drive`;
 }
 
@@ -104,7 +132,8 @@ function readRange(input: JsonRecord): string {
   if (fileMediaKind(input.path)) return "";
   const offset = typeof input.offset === "number" ? input.offset : 0;
   const limit = typeof input.limit === "number" ? input.limit : 0;
-  if (input.fromEnd === true) return limit ? ` (last ${limit} lines)` : " (tail)";
-  if (offset) return limit ? ` (lines ${offset}–${offset + limit - 1})` : ` (from line ${offset})`;
-  return limit ? ` (first ${limit} lines)` : "";
+  if (input.fromEnd === true) return limit ? t`(last ${limit} lines)` : t`(tail)`;
+  const last = offset + limit - 1;
+  if (offset) return limit ? t`(lines ${offset}–${last})` : t`(from line ${offset})`;
+  return limit ? t`(first ${limit} lines)` : "";
 }

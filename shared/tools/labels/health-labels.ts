@@ -1,6 +1,5 @@
 import { msg, t } from "@lingui/core/macro";
-import { labelText } from "../label-text.ts";
-import { byAction } from "./label-table.ts";
+import { byAction, otherAction } from "./label-table.ts";
 
 const HEALTH_ACTION_LABELS = {
   capabilities: msg`Health capabilities`,
@@ -34,5 +33,5 @@ export function isHealthWriteAction(action: unknown): boolean {
 
 export const healthActionLabel = byAction(
   HEALTH_ACTION_LABELS,
-  (input) => t`Health: ${labelText(input.action)}`,
+  otherAction((action) => t`Health: ${action}`),
 );

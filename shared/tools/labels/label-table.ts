@@ -1,12 +1,13 @@
+import { t } from "@lingui/core/macro";
 import { ownValue } from "../../json.ts";
 import { type MessageDescriptor, translate } from "../../locale/i18n.ts";
 import type { JsonRecord } from "../../types/chat.ts";
-import { computerSuffix, labelText, type ToolLabelContext } from "../label-text.ts";
+import { labelText, nameOf, type ToolLabelContext } from "../label-text.ts";
 
 /** Takes the input in its flat form. */
 export type LabelBuilder = (input: JsonRecord, context?: ToolLabelContext) => string;
 
-/** Never a translated text, since the language can change: a plain string is English in all. */
+/** Never a translated text, since the language can change. A plain string reads the same in all. */
 export type Label = MessageDescriptor | LabelBuilder | string;
 
 export function resolveLabel(label: Label, input: JsonRecord, context?: ToolLabelContext): string {
@@ -27,8 +28,15 @@ export function about<Subject>(find: (input: JsonRecord, context?: ToolLabelCont
       label(find(input, context));
 }
 
+/** For a call that no row knows, by the agent's own name for what it does. */
+export const otherAction = about((input) => labelText(input.action));
+
 export function onComputer(label: Label): LabelBuilder {
-  return (input, context) => resolveLabel(label, input, context) + computerSuffix(input, context);
+  return (input, context) => {
+    const call = resolveLabel(label, input, context);
+    const computer = nameOf(input.computerId, context?.computerLabels);
+    return computer ? t`${call} on ${computer}` : call;
+  };
 }
 
 /** A value that the label has no word for while it is missing, as when the input still streams. */
