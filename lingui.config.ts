@@ -10,8 +10,9 @@ export default {
     {
       path: "<rootDir>/locales/{locale}",
       include: ["frontend", "shared"],
-      exclude: ["**/*.test.*"],
+      // No user gets the developers' panels, so they stay English.
+      exclude: ["**/*.test.*", "**/dev-tools/**"],
     },
   ],
-  format: formatter({ lineNumbers: false, origins: false }),
+  format: formatter({ lineNumbers: false }),
 };
