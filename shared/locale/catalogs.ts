@@ -40,7 +40,9 @@ export async function activateLocale(tag: string | null | undefined): Promise<st
     catalog = (await (CATALOG_LOADERS[code] as CatalogLoader)()).messages;
     CATALOG_CACHE.set(code, catalog);
   }
-  if (activation === activations) i18n.loadAndActivate({ locale: code, messages: catalog });
+  if (activation === activations && code !== i18n.locale) {
+    i18n.loadAndActivate({ locale: code, messages: catalog });
+  }
   return code;
 }
 

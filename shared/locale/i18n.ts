@@ -1,4 +1,5 @@
 import { I18n, type MessageDescriptor, type MessageOptions, setupI18n } from "@lingui/core";
+import { createAtom } from "mobx";
 import { DEFAULT_LOCALE } from "./supported-locales.ts";
 
 export type { MessageDescriptor };
@@ -7,8 +8,18 @@ export type { MessageDescriptor };
 const english = { locale: DEFAULT_LOCALE, messages: { [DEFAULT_LOCALE]: {} } };
 const fallback = setupI18n(english);
 
-/** What the active catalogue lacks is shown in English, with the plurals of English. */
+const language = createAtom("language");
+
+/**
+ * What the active catalogue lacks is shown in English, with the plurals of English. Whoever reads the locale or a
+ * text observes the language.
+ */
 class PageI18n extends I18n {
+  override get locale(): string {
+    language.reportObserved();
+    return super.locale;
+  }
+
   override _(
     message: MessageDescriptor | string,
     values?: Record<string, unknown>,
@@ -24,6 +35,7 @@ class PageI18n extends I18n {
 
 /** The one instance of a page; the message macros use it too. */
 export const i18n: I18n = new PageI18n(english);
+i18n.on("change", () => language.reportChanged());
 
 export function translate(descriptor: MessageDescriptor): string {
   return i18n._(descriptor);

@@ -1,10 +1,9 @@
 import { msg } from "@lingui/core/macro";
-import { action, computed, observable, reaction } from "mobx";
+import { action, computed, reaction } from "mobx";
 import { docsUrl } from "../../../build-settings/public-addresses.ts";
 import { activateLocale, resolveLocale } from "../../../locale/catalogs.ts";
 import { i18n, translate } from "../../../locale/i18n.ts";
 import {
-  DEFAULT_LOCALE,
   localeOfDevice,
   localeSearchTerms,
   localeStorageKey,
@@ -22,8 +21,6 @@ import type { RuntimeModule } from "../stores/runtime-module.ts";
  * first view, and in the user's settings, which win once they are loaded.
  */
 export class LocaleStore implements RuntimeModule {
-  /** Changes together with the catalogue, so that no screen mixes two languages. */
-  @observable accessor currentLocale = DEFAULT_LOCALE;
   /** What was asked for last, also while its catalogue can't come. */
   private wantedLocale: string | null = null;
   private readonly disposers = new Disposers();
@@ -32,8 +29,6 @@ export class LocaleStore implements RuntimeModule {
 
   init() {
     const { baseStorage, userPreferences } = this.runtime;
-    this.disposers.add(i18n.on("change", () => this.takeActiveLocale()));
-    this.takeActiveLocale();
     this.apply(
       baseStorage.get(this.storageKey) ?? localeOfDevice(this.runtime.detectDeviceLocale()),
     );
@@ -49,6 +44,11 @@ export class LocaleStore implements RuntimeModule {
 
   close() {
     this.disposers.dispose();
+  }
+
+  /** Changes together with the catalogue, so that no screen mixes two languages. */
+  get currentLocale(): string {
+    return i18n.locale;
   }
 
   @computed get options(): SupportedLocale[] {
@@ -117,9 +117,5 @@ export class LocaleStore implements RuntimeModule {
     this.wantedLocale = resolved;
     this.runtime.baseStorage.set(this.storageKey, resolved);
     return resolved;
-  }
-
-  @action private takeActiveLocale() {
-    this.currentLocale = i18n.locale;
   }
 }
