@@ -1,6 +1,8 @@
 import { t } from "@lingui/core/macro";
-import { DayPicker } from "react-day-picker";
+import { DayPicker, type DayPickerProps } from "react-day-picker";
 import styled from "styled-components";
+import { dateFormat } from "#shared/locale/date-texts.ts";
+import { weekdayNames, weekdays } from "#shared/locale/weekdays.ts";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 import { spacing } from "../../components/tokens/sizes.ts";
 
@@ -127,6 +129,11 @@ const Frame = styled.div`
   }
 `;
 
+type Day = NonNullable<DayPickerProps["weekStartsOn"]>;
+
+const monthName = dateFormat({ month: "long" });
+const fullDay = dateFormat({ dateStyle: "full" });
+
 interface CalendarProps {
   selected: Date;
   /** The earliest moment. */
@@ -137,14 +144,13 @@ interface CalendarProps {
 /** One month, in which a day is chosen. */
 export function Calendar({ selected, min, onSelect }: CalendarProps) {
   const earliest = new Date(min);
-  const textOf = (date: Date, fields: Intl.DateTimeFormatOptions) =>
-    date.toLocaleDateString(undefined, fields);
   return (
     <Frame>
       <DayPicker
         mode="single"
         required
         captionLayout="dropdown"
+        weekStartsOn={weekdays()[0] as Day}
         selected={selected}
         defaultMonth={selected}
         startMonth={earliest}
@@ -152,11 +158,11 @@ export function Calendar({ selected, min, onSelect }: CalendarProps) {
         disabled={{ before: earliest }}
         onSelect={onSelect}
         formatters={{
-          formatMonthDropdown: (month) => textOf(month, { month: "long" }),
-          formatWeekdayName: (day) => textOf(day, { weekday: "short" }),
+          formatMonthDropdown: monthName,
+          formatWeekdayName: (day) => weekdayNames.short()[day.getDay()] as string,
         }}
         labels={{
-          labelDayButton: (day) => textOf(day, { dateStyle: "full" }),
+          labelDayButton: (day) => fullDay(day),
           labelMonthDropdown: () => t`Month`,
           labelYearDropdown: () => t`Year`,
           labelNext: () => t`Next month`,

@@ -2,12 +2,9 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import type { FormEvent } from "react";
 import styled from "styled-components";
-import { type MessageDescriptor, translate } from "#shared/locale/i18n.ts";
-import {
-  monthlyWeekOptions,
-  weekdayOptions,
-  weekdayShortOptions,
-} from "#shared/runtime/control/automations/build-cron.ts";
+import { translate } from "#shared/locale/i18n.ts";
+import { weekdayNames, weekdays } from "#shared/locale/weekdays.ts";
+import { monthlyWeekOptions } from "#shared/runtime/control/automations/build-cron.ts";
 import { HOUR_STEPS, MINUTE_STEPS } from "#shared/runtime/control/automations/cron-schedule.ts";
 import type { ScheduleBuilder } from "#shared/runtime/control/automations/schedule-builder.ts";
 import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
@@ -108,17 +105,18 @@ const ExpressionField = observer(function ExpressionField({ store }: FieldsProps
 
 const WeekdaysField = observer(function WeekdaysField({ store }: FieldsProps) {
   const chosen = narrowed(() => store.draft.weeklyDays);
+  const shortNames = weekdayNames.short();
   return (
     <FieldGroup role="group" aria-label={t`Days`}>
       <FieldCaption>{t`Days`}</FieldCaption>
       <Days>
-        {weekdayShortOptions.map(({ value, label }) => (
+        {weekdays().map((day) => (
           <OutlineButton
-            key={value}
-            selected={chosen.includes(value)}
-            onClick={() => store.toggleWeeklyDay(value)}
+            key={day}
+            selected={chosen.includes(day)}
+            onClick={() => store.toggleWeeklyDay(day)}
           >
-            {translate(label)}
+            {shortNames[day]}
           </OutlineButton>
         ))}
       </Days>
@@ -128,6 +126,7 @@ const WeekdaysField = observer(function WeekdaysField({ store }: FieldsProps) {
 
 const MonthlyFields = observer(function MonthlyFields({ store }: FieldsProps) {
   const monthlyMode = narrowed(() => store.draft.monthlyMode);
+  const longNames = weekdayNames.long();
   return (
     <>
       <FieldGroup role="group" aria-label={t`Monthly by`}>
@@ -158,13 +157,16 @@ const MonthlyFields = observer(function MonthlyFields({ store }: FieldsProps) {
         <Row>
           <ChoiceField
             label={t`Week`}
-            options={monthlyWeekOptions}
+            options={monthlyWeekOptions.map((option) => ({
+              ...option,
+              label: translate(option.label),
+            }))}
             value={() => store.draft.monthlyWeek}
             onChange={(week) => store.setMonthlyWeek(week)}
           />
           <ChoiceField
             label={t`Day`}
-            options={weekdayOptions}
+            options={weekdays().map((value) => ({ value, label: longNames[value] as string }))}
             value={() => store.draft.monthlyWeekday}
             onChange={(day) => store.setMonthlyWeekday(day)}
           />
@@ -224,17 +226,14 @@ const NumberField = observer(function NumberField(props: NumberFieldProps) {
 
 interface ChoiceFieldProps<Value> {
   label: string;
-  options: readonly { value: Value; label: MessageDescriptor }[];
+  options: readonly { value: Value; label: string }[];
   value(): Value;
   onChange(value: Value): void;
 }
 
 const ChoiceField = observer(function ChoiceField<Value>(props: ChoiceFieldProps<Value>) {
   const { label, options, value, onChange } = props;
-  const choices = options.map((option) => ({
-    value: String(option.value),
-    label: translate(option.label),
-  }));
+  const choices = options.map((option) => ({ ...option, value: String(option.value) }));
   const choose = (text: string) => {
     const chosen = options.find((option) => String(option.value) === text);
     if (chosen) onChange(chosen.value);

@@ -6,6 +6,7 @@ import { XIcon } from "@phosphor-icons/react/X";
 import { compareStructural } from "mobx";
 import { memo, useEffect, useRef } from "react";
 import styled, { keyframes } from "styled-components";
+import { formatSize } from "#shared/locale/number-texts.ts";
 import type { BrowserDownload } from "#shared/runtime/browser/downloads/browser-download.ts";
 import { takeKeyboard } from "#shared/runtime/ground/page/focus.ts";
 import { Button } from "../../components/button/button.tsx";
@@ -13,7 +14,6 @@ import { IconButton } from "../../components/button/icon-button.tsx";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
-import { sizeText } from "../drive/size-text.ts";
 import type { PanelContentProps } from "../panel-content.ts";
 import { pressProps } from "./press-props.ts";
 
@@ -333,12 +333,12 @@ function statusText(download: DownloadRow): string {
   if (state === "cancelled") return t`Cancelled`;
   if (state === "interrupted") return t`Failed`;
   if (state === "in_progress") {
-    const received = sizeText(receivedBytes);
-    return totalBytes > 0 ? `${received} / ${sizeText(totalBytes)}` : received;
+    const received = formatSize(receivedBytes);
+    return totalBytes > 0 ? `${received} / ${formatSize(totalBytes)}` : received;
   }
   const places = [
     savedToSpace && t`Saved to space`,
     savedToComputer && (isLocalComputer ? t`Saved to this computer` : t`Saved to another computer`),
   ].filter(Boolean);
-  return places.join(" · ") || sizeText(totalBytes || receivedBytes);
+  return places.join(" · ") || formatSize(totalBytes || receivedBytes);
 }

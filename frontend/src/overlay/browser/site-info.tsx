@@ -8,6 +8,7 @@ import { TrashIcon } from "@phosphor-icons/react/Trash";
 import { WarningIcon } from "@phosphor-icons/react/Warning";
 import { type ReactNode, useId, useRef, useState } from "react";
 import styled from "styled-components";
+import { dateFormat } from "#shared/locale/date-texts.ts";
 import type { SiteInfoAction, SiteInfoView } from "#shared/runtime/browser/tab/site-info.ts";
 import type { SiteCertificate, SiteInfoRecord } from "#shared/types/browser-engine.ts";
 import { PlainButton } from "../../components/button/button.tsx";
@@ -321,16 +322,18 @@ function PermissionSection({ site: { permissions }, send }: SiteSectionProps) {
   );
 }
 
+const fullMoment = dateFormat({
+  weekday: "long",
+  month: "long",
+  year: "numeric",
+  day: "numeric",
+  hour: "numeric",
+  minute: "numeric",
+  second: "numeric",
+});
+
 function dateText(seconds: number): string {
   const date = new Date(seconds * 1000);
   if (!seconds || Number.isNaN(date.getTime())) return "";
-  return date.toLocaleString(undefined, {
-    weekday: "long",
-    month: "long",
-    year: "numeric",
-    day: "numeric",
-    hour: "numeric",
-    minute: "numeric",
-    second: "numeric",
-  });
+  return fullMoment(date);
 }

@@ -2,12 +2,13 @@ import { t } from "@lingui/core/macro";
 import { FileIcon } from "@phosphor-icons/react/File";
 import { FolderIcon } from "@phosphor-icons/react/Folder";
 import styled from "styled-components";
+import { dateFormat } from "#shared/locale/date-texts.ts";
+import { formatSize } from "#shared/locale/number-texts.ts";
 import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 import { oneLine } from "../../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import type { PanelContentProps } from "../panel-content.ts";
-import { sizeText } from "./size-text.ts";
 
 export interface DriveItemInfoFields {
   name: string;
@@ -63,7 +64,7 @@ export function DriveItemInfo(props: PanelContentProps & DriveItemInfoFields) {
   const { name, type, path, size, createdAt, modifiedAt, onAction } = props;
   const facts = [
     [t`Path`, path],
-    [t`Size`, size ? sizeText(size) : null],
+    [t`Size`, size ? formatSize(size) : null],
     [t`Modified`, timeText(modifiedAt)],
     [t`Created`, timeText(createdAt)],
   ];
@@ -106,8 +107,10 @@ function kindText(type: string): string {
   }
 }
 
+const dayAndTime = dateFormat({ dateStyle: "medium", timeStyle: "short" });
+
 function timeText(iso: string | null): string | null {
   const time = iso ? new Date(iso) : null;
   if (!time || Number.isNaN(time.getTime())) return iso;
-  return time.toLocaleString(undefined, { dateStyle: "medium", timeStyle: "short" });
+  return dayAndTime(time);
 }

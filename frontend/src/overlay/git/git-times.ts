@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
-import { i18n } from "#shared/locale/i18n.ts";
+import { dateFormat } from "#shared/locale/date-texts.ts";
+import { byLanguage } from "#shared/locale/page-language.ts";
 
 const dayMs = 86_400_000;
 
@@ -13,14 +14,22 @@ const units = [
   ["year", 365 * dayMs],
 ] as const;
 
+const clock = { hour: "numeric", minute: "2-digit" } as const;
+const shortFormat = dateFormat({ month: "short", day: "numeric", ...clock });
+const relativeFormat = byLanguage(
+  (locale) => new Intl.RelativeTimeFormat(locale, { numeric: "auto" }),
+);
+
+export const formatFullDate = dateFormat({
+  month: "long",
+  day: "numeric",
+  year: "numeric",
+  ...clock,
+});
+
 export function formatLastChecked(time: number | undefined): string {
   if (!time) return t`Last checked never`;
-  const moment = new Date(time).toLocaleString(undefined, {
-    month: "short",
-    day: "numeric",
-    hour: "numeric",
-    minute: "2-digit",
-  });
+  const moment = shortFormat(time);
   return t`Last checked ${moment}`;
 }
 
@@ -28,16 +37,5 @@ export function formatLastChecked(time: number | undefined): string {
 export function formatRelativeTime(time: number, now = Date.now()): string {
   const distance = time - now;
   const unit = units.findLast(([, ms]) => Math.abs(distance) >= ms) ?? units[0];
-  const words = new Intl.RelativeTimeFormat(i18n.locale, { numeric: "auto" });
-  return words.format(Math.round(distance / unit[1]), unit[0]);
-}
-
-export function formatFullDate(time: number): string {
-  return new Date(time).toLocaleString(undefined, {
-    month: "long",
-    day: "numeric",
-    year: "numeric",
-    hour: "numeric",
-    minute: "2-digit",
-  });
+  return relativeFormat().format(Math.round(distance / unit[1]), unit[0]);
 }

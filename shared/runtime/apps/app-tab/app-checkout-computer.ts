@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observable, runInAction } from "mobx";
+import { compareTexts } from "../../../locale/lists.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { canHostAppWorkspace, canWakeComputer } from "../../computers/computer-capabilities.ts";
 import type { ComputerRow } from "../../computers/list/computer-settings-store.ts";
@@ -29,7 +30,7 @@ export class AppCheckoutComputer {
           connection_state !== "offline" &&
           canHostAppWorkspace(config),
       )
-      .sort((a, b) => labelOf(a).localeCompare(labelOf(b)));
+      .sort((a, b) => compareTexts(labelOf(a), labelOf(b)));
   }
 
   /** A computer of the cloud is there for whoever opens the app. Empty where only the user can choose. */

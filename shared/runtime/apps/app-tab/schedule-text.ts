@@ -1,9 +1,11 @@
 import { t } from "@lingui/core/macro";
-import { translate } from "../../../locale/i18n.ts";
+import { formatTwelveHourTime } from "../../../locale/date-texts.ts";
+import { speaksEnglish } from "../../../locale/page-language.ts";
 import {
+  everyWeek,
   MINUTE_STEPS,
+  namesOf,
   parseCronSchedule,
-  WEEKDAY_NAMES,
 } from "../../control/automations/cron-schedule.ts";
 
 /** In few words, as on a card: "Weekdays at 8 AM". What has no such words stays as it is written. */
@@ -24,24 +26,23 @@ export function scheduleText(expression: string): string {
     }
     case "daily":
       return t`Daily at ${time}`;
-    case "weekly": {
-      const days = daysText(weeklyDays);
-      return t`${days} at ${time}`;
-    }
+    case "weekly":
+      return weeklyText(weeklyDays, time);
     default:
       return expression;
   }
 }
 
-function daysText(days: readonly number[]): string {
-  if (days.join() === "1,2,3,4,5") return t`Weekdays`;
-  if (days.join() === "0,6") return t`Weekends`;
-  const names = WEEKDAY_NAMES.filter((_, day) => days.includes(day)).map(translate);
-  const listed = names.join(", ");
-  return names.length === 1 ? t`Every ${listed}` : listed;
+function weeklyText(weeklyDays: readonly number[], time: string): string {
+  if (weeklyDays.join() === "1,2,3,4,5") return t`Weekdays at ${time}`;
+  if (weeklyDays.join() === "0,6") return t`Weekends at ${time}`;
+  const names = namesOf(weeklyDays);
+  const days = names.join(", ");
+  return names.length === 1 ? everyWeek(days, time) : t`${days} at ${time}`;
 }
 
 function shortTime(hour: number, minute: number): string {
+  if (!speaksEnglish()) return formatTwelveHourTime(hour, minute);
   const minutes = minute === 0 ? "" : `:${String(minute).padStart(2, "0")}`;
   return `${hour % 12 || 12}${minutes} ${hour < 12 ? "AM" : "PM"}`;
 }

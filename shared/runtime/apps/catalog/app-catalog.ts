@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observable, observableRef, reaction, runInAction, when } from "mobx";
 import { grouped } from "../../../grouped.ts";
+import { compareTexts } from "../../../locale/lists.ts";
 import { selectApps } from "../../../sync/queries/apps.ts";
 import { NO_QUERY } from "../../../sync/queries/sql.ts";
 import { toError } from "../../../to-error.ts";
@@ -20,7 +21,6 @@ interface RunningAction {
   catalogId: string;
 }
 
-const { compare } = new Intl.Collator();
 const NONE: readonly never[] = [];
 
 /** The apps of the catalogue, joined with what the open space has installed of them. There is one, from `catalogOf`. */
@@ -211,7 +211,7 @@ export class AppCatalog {
   }
 
   @computed private get sortedCatalog() {
-    return this.catalog.rows.toSorted((a, b) => compare(String(a.slug), String(b.slug)));
+    return this.catalog.rows.toSorted((a, b) => compareTexts(String(a.slug), String(b.slug)));
   }
 
   /** Lasts until the rows show what the service has done. A failure in a space that was left concerns nobody. */

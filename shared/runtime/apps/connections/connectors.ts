@@ -1,5 +1,6 @@
 import { action, computed, observable } from "mobx";
 import { grouped } from "../../../grouped.ts";
+import { compareTexts } from "../../../locale/lists.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { narrowed } from "../../ground/stores/narrowed.ts";
 import { catalogOf } from "../catalog/app-catalog.ts";
@@ -16,8 +17,6 @@ export interface ConnectorSection {
   items: readonly ConnectorItem[];
   hasMore: boolean;
 }
-
-const { compare } = new Intl.Collator();
 
 /** All that only views of connectors need. There is one for the life of the page, from `connectorsOf`. */
 export class Connectors {
@@ -73,7 +72,7 @@ export class Connectors {
       return (categories.length > 0 ? categories : ["other"]).map((key) => ({ key, item }));
     });
     return [...grouped(placed, ({ key }) => key)]
-      .sort(([a, ofA], [b, ofB]) => ofB.length - ofA.length || compare(a, b))
+      .sort(([a, ofA], [b, ofB]) => ofB.length - ofA.length || compareTexts(a, b))
       .map(([key, members]) => {
         const limit = this.limitOf(key);
         const items = members.slice(0, limit).map(({ item }) => item);
@@ -116,7 +115,7 @@ export class Connectors {
   /** Only another catalogue has the items sorted anew, and no account. */
   @computed private get order(): readonly number[] {
     const texts = narrowed(() => this.items.map(({ sortText }) => sortText), isSameList);
-    return [...texts.keys()].sort((a, b) => compare(texts[a] as string, texts[b] as string));
+    return [...texts.keys()].sort((a, b) => compareTexts(texts[a] as string, texts[b] as string));
   }
 
   private limitOf(category: string): number {

@@ -1,5 +1,6 @@
 import { plural, t } from "@lingui/core/macro";
 import { action, computed, observable } from "mobx";
+import { formatCount } from "../../../locale/number-texts.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
 import type { WebPage } from "../pages/web-page.ts";
@@ -99,7 +100,7 @@ export class AdblockStore implements RuntimeModule {
   // ---- what was blocked at all
 
   get blockedTodayLabel(): string {
-    return this.activity.today.toLocaleString(this.runtime.locale.currentLocale);
+    return formatCount(this.activity.today);
   }
 
   @computed get recentActivity(): readonly AdblockActivityEntry[] {

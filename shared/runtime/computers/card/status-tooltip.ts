@@ -1,4 +1,5 @@
 import { t } from "@lingui/core/macro";
+import { formatTenths } from "../../../locale/number-texts.ts";
 import type { ComputerStats } from "../panel/computer-record.ts";
 import type { ComputerCard } from "./computer-card.ts";
 
@@ -39,5 +40,6 @@ function percentOf({ usedBytes, totalBytes }: { usedBytes: number; totalBytes: n
 }
 
 function statBytes(bytes: number): string {
-  return bytes >= GB ? `${(bytes / GB).toFixed(1)} GB` : `${Math.round(bytes / MB)} MB`;
+  const size = bytes >= GB ? formatTenths(bytes / GB) : Math.round(bytes / MB);
+  return bytes >= GB ? t`${size} GB` : t`${size} MB`;
 }

@@ -128,5 +128,5 @@ test.each([
   [{ expires_at: 9 }, "Expired", false],
   [{ expires_at: 10 }, "Created Jan 1, 1970", true],
 ])("a key with %j is “%s”", (more, text, isActive) => {
-  expect(apiKeyStatus(keyRow(1, more), 10, "en")).toEqual({ text, isActive });
+  expect(apiKeyStatus(keyRow(1, more), 10)).toEqual({ text, isActive });
 });

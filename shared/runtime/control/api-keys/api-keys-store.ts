@@ -267,10 +267,10 @@ const failedTexts = {
   delete: () => t`Failed to delete`,
 };
 
-export function apiKeyStatus(key: ApiKey, now: number, locale: string): ApiKeyStatus {
+export function apiKeyStatus(key: ApiKey, now: number): ApiKeyStatus {
   if (key.revoked_at !== null) return { text: t`Deactivated`, isActive: false };
   if (key.expires_at !== null && key.expires_at < now) return { text: t`Expired`, isActive: false };
-  const day = formatShortDate(key.created_at, locale);
+  const day = formatShortDate(key.created_at);
   return { text: t`Created ${day}`, isActive: true };
 }
 

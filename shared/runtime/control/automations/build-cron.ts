@@ -1,13 +1,9 @@
 import { msg } from "@lingui/core/macro";
-import { type CronSchedule, WEEKDAY_NAMES } from "./cron-schedule.ts";
+import type { CronSchedule } from "./cron-schedule.ts";
 
 /** Every day at 9:00. */
 export const DEFAULT_CRON_EXPRESSION = "0 9 * * *";
 
-const SHORT_WEEKDAY_NAMES = [msg`Sun`, msg`Mon`, msg`Tue`, msg`Wed`, msg`Thu`, msg`Fri`, msg`Sat`];
-
-export const weekdayOptions = WEEKDAY_NAMES.map((label, value) => ({ value, label }));
-export const weekdayShortOptions = SHORT_WEEKDAY_NAMES.map((label, value) => ({ value, label }));
 export const monthlyWeekOptions = [
   { value: 1, label: msg`First` },
   { value: 2, label: msg`Second` },
@@ -61,7 +57,7 @@ function stepOf(interval: number): string {
 }
 
 function weekdaysOf({ weeklyDays }: CronSchedule): string {
-  const days = [...new Set(weeklyDays)].filter((day) => WEEKDAY_NAMES[day]).sort();
+  const days = [...new Set(weeklyDays)].filter((day) => day >= 0 && day < 7).sort();
   return days.join(",") || "1,2,3,4,5";
 }
 

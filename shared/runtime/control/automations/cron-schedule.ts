@@ -1,6 +1,7 @@
-import { msg, t } from "@lingui/core/macro";
+import { t } from "@lingui/core/macro";
 import { formatTwelveHourTime } from "../../../locale/date-texts.ts";
-import { translate } from "../../../locale/i18n.ts";
+import { formatList } from "../../../locale/lists.ts";
+import { weekdayNames, weekdays } from "../../../locale/weekdays.ts";
 
 export type CronScheduleMode = "minutes" | "hourly" | "daily" | "weekly" | "monthly" | "custom";
 
@@ -34,16 +35,6 @@ const DEFAULTS: Omit<CronSchedule, "mode" | "custom"> = {
   monthlyWeekday: 1,
 };
 
-export const WEEKDAY_NAMES = [
-  msg`Sunday`,
-  msg`Monday`,
-  msg`Tuesday`,
-  msg`Wednesday`,
-  msg`Thursday`,
-  msg`Friday`,
-  msg`Saturday`,
-];
-
 /** The steps after which an hour begins as the one before; any other leaves a shorter gap at its end. */
 export const MINUTE_STEPS = stepsThatHold(60);
 /** The same for a day. */
@@ -67,11 +58,11 @@ export function describeCronSchedule(expression = ""): string {
     case "daily":
       return t`Every day at ${time}`;
     case "weekly":
-      if (schedule.weeklyDays.length === WEEKDAY_NAMES.length) return t`Every day at ${time}`;
-      return t`Every ${weekdayListText(schedule.weeklyDays)} at ${time}`;
+      if (schedule.weeklyDays.length === 7) return t`Every day at ${time}`;
+      return everyWeek(formatList(namesOf(schedule.weeklyDays)), time);
     case "monthly":
       if (schedule.monthlyMode === "day-of-month") return t`Monthly on day ${monthDay} at ${time}`;
-      return t`Every ${ordinalOf(schedule)} ${weekdayListText([schedule.monthlyWeekday])} at ${time}`;
+      return describeWeekOfMonth(schedule, time);
     case "custom":
       return custom ? t`Custom schedule: ${custom}` : t`Choose a schedule`;
   }
@@ -126,30 +117,55 @@ function wholeNumber(field: string, low: number, high: number): number | null {
 function describeMinutes({ minuteInterval }: CronSchedule): string {
   if (minuteInterval === 1) return t`Every minute`;
   if (MINUTE_STEPS.includes(minuteInterval)) return t`Every ${minuteInterval} minutes`;
-  const minute = listText(multiplesBelow(60, minuteInterval).map(String));
-  const minuteLabel = t`at ${minute} minutes past`;
-  return t`Every hour ${minuteLabel}`;
+  const minutes = formatList(multiplesBelow(60, minuteInterval).map(String));
+  return t({
+    message: `Every hour at ${minutes} minutes past`,
+    comment: "The minutes are a list, such as: 0, 25, and 50",
+  });
 }
 
 function describeHourly({ hourInterval, minute }: CronSchedule): string {
   if (!HOUR_STEPS.includes(hourInterval)) {
     const hours = multiplesBelow(24, hourInterval);
-    const time = listText(hours.map((hour) => formatTwelveHourTime(hour, minute)));
+    const time = formatList(hours.map((hour) => formatTwelveHourTime(hour, minute)));
     return t`Every day at ${time}`;
   }
   if (minute === 0) return hourInterval === 1 ? t`Every hour` : t`Every ${hourInterval} hours`;
-  const minuteLabel = t`at ${minute} minutes past`;
   return hourInterval === 1
-    ? t`Every hour ${minuteLabel}`
-    : t`Every ${hourInterval} hours ${minuteLabel}`;
+    ? t`Every hour at ${minute} minutes past`
+    : t`Every ${hourInterval} hours at ${minute} minutes past`;
 }
 
-function weekdayListText(days: readonly number[]): string {
-  return listText(WEEKDAY_NAMES.filter((_, day) => days.includes(day)).map(translate));
+/** In the order of the reader's week. */
+export function namesOf(days: readonly number[]): string[] {
+  const names = weekdayNames.long();
+  return weekdays()
+    .filter((day) => days.includes(day))
+    .map((day) => names[day] as string);
 }
 
-function listText(items: string[]): string {
-  return new Intl.ListFormat("en-US").format(items);
+/** `days` is one or more of them, as a list. */
+export function everyWeek(days: string, time: string): string {
+  return t({
+    message: `Every ${days} at ${time}`,
+    comment: "One or more days of the week, in the form that stands alone: Monday and Friday",
+  });
+}
+
+function describeWeekOfMonth(schedule: CronSchedule, time: string): string {
+  const [weekday = ""] = namesOf([schedule.monthlyWeekday]);
+  switch (schedule.monthlyWeek) {
+    case 1:
+      return t`Every first ${weekday} at ${time}`;
+    case 2:
+      return t`Every second ${weekday} at ${time}`;
+    case 3:
+      return t`Every third ${weekday} at ${time}`;
+    case "last":
+      return t`Every last ${weekday} at ${time}`;
+    default:
+      return t`Every fourth ${weekday} at ${time}`;
+  }
 }
 
 function stepsThatHold(length: number): readonly number[] {
@@ -158,9 +174,4 @@ function stepsThatHold(length: number): readonly number[] {
 
 function multiplesBelow(end: number, step: number): number[] {
   return Array.from({ length: Math.ceil(end / step) }, (_, index) => index * step);
-}
-
-function ordinalOf({ monthlyWeek }: CronSchedule): string {
-  if (monthlyWeek === "last") return t`last`;
-  return [t`first`, t`second`, t`third`][monthlyWeek - 1] ?? t`fourth`;
 }

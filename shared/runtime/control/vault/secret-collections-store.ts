@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import { computed } from "mobx";
 import { grouped } from "../../../grouped.ts";
 import { textOf } from "../../../json.ts";
+import { compareTexts } from "../../../locale/lists.ts";
 import type { SqlRow } from "../../../sync/engine.ts";
 import { selectSecretCollections, selectSecretEnvironments } from "../../../sync/queries/vault.ts";
 import type { GroupNames } from "../../../types/secret.ts";
@@ -32,8 +33,6 @@ export interface AppCollectionGroup {
   iconUrl: string;
   collections: readonly SecretCollection[];
 }
-
-const { compare } = new Intl.Collator();
 
 /** The collections of the open space and the environments in them, each sorted by name. */
 export class SecretCollectionsStore {
@@ -82,7 +81,7 @@ export class SecretCollectionsStore {
           collections,
         };
       })
-      .sort((a, b) => compare(a.appName, b.appName));
+      .sort((a, b) => compareTexts(a.appName, b.appName));
   }
 
   environmentsOf(collectionId: string | null): readonly SecretEnvironment[] {
@@ -138,5 +137,5 @@ function readNames({ name, slug }: GroupNames): { name: string; slug?: string } 
 }
 
 function byName(a: { name: string }, b: { name: string }): number {
-  return compare(a.name, b.name);
+  return compareTexts(a.name, b.name);
 }

@@ -1,4 +1,5 @@
 import { t } from "@lingui/core/macro";
+import { formatList } from "../../../locale/lists.ts";
 import type { ChangeIndex } from "./change-index.ts";
 import { groupRows } from "./row-groups.ts";
 import type { TurnChange, TurnChangePath } from "./turn-change.ts";
@@ -63,8 +64,8 @@ export function restoreWarningText(
       ? t`This will discard changes from 1 later turn`
       : t`This will discard changes from ${laterTurnCount} later turns`;
   }
-  const fileList = joinEnglishList(paths.map((path) => path.slice(path.lastIndexOf("/") + 1)));
-  const threadList = joinEnglishList(threadTitles);
+  const fileList = formatList(paths.map((path) => path.slice(path.lastIndexOf("/") + 1)));
+  const threadList = formatList(threadTitles);
   if (laterTurnCount === 0) return t`Undoing ${fileList} will discard changes in ${threadList}.`;
   return laterTurnCount === 1
     ? t`Undoing ${fileList} will discard 1 later turn in this thread and changes in ${threadList}.`
@@ -80,14 +81,10 @@ export function newerTextText(
   if (action === "undo" && threadTitles.length > 0) {
     return restoreWarningText(fileNames, 0, threadTitles);
   }
-  const fileList = joinEnglishList(fileNames);
+  const fileList = formatList(fileNames);
   if (threadTitles.length === 0) {
     return t`This will discard what has been written into ${fileList} since.`;
   }
-  const threadList = joinEnglishList(threadTitles);
+  const threadList = formatList(threadTitles);
   return t`Redoing ${fileList} will discard changes in ${threadList}.`;
-}
-
-function joinEnglishList(items: readonly string[]): string {
-  return new Intl.ListFormat("en-US").format(items);
 }

@@ -1,3 +1,4 @@
+import { compareTexts } from "../../../locale/lists.ts";
 import type { BackgroundResource } from "../../workspace/panes/background-resources.ts";
 import { matchesWordsInOrder, searchTextScore } from "../../workspace/search/search-text.ts";
 import type { MentionCandidate } from "./mention-rows.ts";
@@ -25,7 +26,7 @@ export function rankMentionCandidates(
       const boost = tabId && tabId === activeTabId ? activeTabBoost : resourceBoost;
       return { candidate, score: searchTextScore(label, text, query) + boost };
     })
-    .sort((a, b) => b.score - a.score || a.candidate.label.localeCompare(b.candidate.label))
+    .sort((a, b) => b.score - a.score || compareTexts(a.candidate.label, b.candidate.label))
     .map(({ candidate }) => candidate);
 }
 

@@ -1,4 +1,5 @@
 import { computed } from "mobx";
+import { compareTexts } from "../../../locale/lists.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { autoModelEntry, type ModelCatalogEntry } from "./model-catalog.ts";
 import { AUTO_MODEL_ID, isAutoModelId, shortModelLabel } from "./model-ids.ts";
@@ -21,8 +22,7 @@ export class ModelOptions {
   constructor(private readonly runtime: AppRuntime) {}
 
   @computed get all(): ModelCatalogEntry[] {
-    const { locale, modelPreferences } = this.runtime;
-    return pickerOptions(modelPreferences.models, locale.currentLocale);
+    return pickerOptions(this.runtime.modelPreferences.models);
   }
 
   /** Those that the search has found. */
@@ -33,13 +33,12 @@ export class ModelOptions {
 }
 
 /** The rows of the picker: the automatic choice, then one model for each label, the best first. */
-function pickerOptions(models: readonly ModelCatalogEntry[], locale: string): ModelCatalogEntry[] {
+function pickerOptions(models: readonly ModelCatalogEntry[]): ModelCatalogEntry[] {
   const auto = autoModelEntry(models.find(({ id }) => id === AUTO_MODEL_ID));
   const entries = [auto, ...models.filter(({ id }) => !isAutoModelId(id))];
-  const collator = new Intl.Collator(locale);
   return distinct(entries)
     .map((entry) => ({ entry, rank: sortRank(entry.id) }))
-    .sort((a, b) => a.rank - b.rank || collator.compare(a.entry.name, b.entry.name))
+    .sort((a, b) => a.rank - b.rank || compareTexts(a.entry.name, b.entry.name))
     .map(({ entry }) => ({ ...entry, recommended: isRecommendedModel(entry.id) }));
 }
 

@@ -5,6 +5,7 @@ import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
 import styled from "styled-components";
 import { formatShortDate } from "#shared/locale/date-texts.ts";
+import { formatCount } from "#shared/locale/number-texts.ts";
 import { catalogOf } from "#shared/runtime/apps/catalog/app-catalog.ts";
 import type { AppCatalogEntry } from "#shared/runtime/apps/catalog/catalog-entry.ts";
 import { PlainButton, PrimaryButton } from "../../../components/button/button.tsx";
@@ -86,7 +87,7 @@ export const AppDetail = observer(function AppDetail({ app }: { app: AppCatalogE
         <Fact name={t`Created`}>{dateText(app.createdAt)}</Fact>
         <Fact name={t`Installs`}>
           <DownloadSimpleIcon size={14} />
-          {app.installCount.toLocaleString(runtime.locale.currentLocale)}
+          {formatCount(app.installCount)}
         </Fact>
       </Facts>
     </PanelPage>
@@ -137,5 +138,5 @@ function Fact({ name, children }: { name: string; children: ReactNode }) {
 }
 
 function dateText(time: number | null): string | null {
-  return time ? formatShortDate(time, runtime.locale.currentLocale) : null;
+  return time ? formatShortDate(time) : null;
 }

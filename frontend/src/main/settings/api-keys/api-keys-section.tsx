@@ -146,7 +146,7 @@ interface KeyRowProps {
 const KeyRow = observer(function KeyRow({ apiKey, onDelete }: KeyRowProps) {
   const store = apiKeysOf(runtime);
   const { id, name } = apiKey;
-  const { text, isActive } = apiKeyStatus(apiKey, nowByTheMinute(), runtime.locale.currentLocale);
+  const { text, isActive } = apiKeyStatus(apiKey, nowByTheMinute());
   const isCopied = store.copiedId === id;
   const copyText = isCopied ? t`Copied` : t`Copy key`;
   return (

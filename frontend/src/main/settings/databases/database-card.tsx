@@ -99,7 +99,7 @@ export const DatabaseCard = observer(function DatabaseCard({
 
 const DatabaseTexts = observer(function DatabaseTexts({ database }: { database: DatabaseRow }) {
   const { created_at, name, status, status_detail } = database;
-  const created = t`Created ${formatShortDate(created_at, runtime.locale.currentLocale)}`;
+  const created = t`Created ${formatShortDate(created_at)}`;
   return (
     <ListRowText>
       <ListRowTitle>{name}</ListRowTitle>

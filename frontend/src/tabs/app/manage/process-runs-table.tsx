@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
 import { formatRunTime } from "#shared/locale/date-texts.ts";
+import { formatTenths } from "#shared/locale/number-texts.ts";
 import type { ProcessCard } from "#shared/runtime/apps/app-tab/process-card.ts";
 import {
   type ProcessRun,
@@ -113,7 +114,7 @@ const RunRow = observer(function RunRow({ card, run }: { card: ProcessCard; run:
           "-"
         )}
       </td>
-      <td>{run.duration > 0 ? `${(run.duration / 1000).toFixed(1)}s` : "-"}</td>
+      <td>{run.duration > 0 ? t`${formatTenths(run.duration / 1000)}s` : "-"}</td>
       <td>{runTriggerText(run)}</td>
     </tr>
   );

@@ -1,3 +1,4 @@
+import { compareTexts } from "../../../../locale/lists.ts";
 import type { AgentView } from "../../agents/agent-view.ts";
 import { isThreadBusy, lastActivityOf, type ThreadListItem } from "./thread-list-item.ts";
 
@@ -38,7 +39,7 @@ export function groupIntoFamilies(
   const byAgent = new Map<string | null, ThreadListItem[]>(agents.map(({ id }) => [id, []]));
   for (const item of threads) if (!item.parentThreadId) byAgent.get(item.agentId)?.push(item);
   return agents
-    .toSorted((a, b) => rank(a) - rank(b) || a.name.localeCompare(b.name))
+    .toSorted((a, b) => rank(a) - rank(b) || compareTexts(a.name, b.name))
     .flatMap(({ id, name }) => {
       const own = byAgent.get(id) ?? [];
       const main = own.find((item) => item.isMain);

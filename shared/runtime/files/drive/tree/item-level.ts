@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { compareStructural, computed, computedStruct } from "mobx";
+import { compareTexts } from "../../../../locale/lists.ts";
 import { driveTypePriority } from "../../../../sync/drive-item-paths.ts";
 import { narrowed } from "../../../ground/stores/narrowed.ts";
 import { isBlocked } from "../availability.ts";
@@ -105,5 +106,5 @@ export function displayName({ name, path, type }: DriveItem): string {
 
 export function compareNodes(a: DriveTreeNode, b: DriveTreeNode): number {
   const byType = driveTypePriority(a.type) - driveTypePriority(b.type);
-  return byType || a.name.toLowerCase().localeCompare(b.name.toLowerCase());
+  return byType || compareTexts(a.name.toLowerCase(), b.name.toLowerCase());
 }

@@ -1,3 +1,6 @@
+import { i18n } from "../../../../locale/i18n.ts";
+import { compareTexts } from "../../../../locale/lists.ts";
+
 export interface ListedEntry {
   name: string;
   isDir: boolean;
@@ -6,9 +9,6 @@ export interface ListedEntry {
 
 /** Up to so many are put into their places one by one; more are sorted with all others. */
 const MAX_INSERTED = 100;
-
-/** As the user's language sorts. */
-const { compare: compareTexts } = new Intl.Collator();
 
 /**
  * Directories first, as in the pages of a listing, and names with a dot before the others. No further page
@@ -23,11 +23,16 @@ function compareEntries(a: ListedEntry, b: ListedEntry): number {
  * and all others stay the same objects.
  */
 export class ListedEntries {
+  private language = i18n.locale;
   private text = "";
   private sorted: readonly ListedEntry[] = [];
 
   /** The text has an entry a line, as `selectListings` writes it. */
   read(text: string): readonly ListedEntry[] {
+    if (this.language !== i18n.locale) {
+      this.language = i18n.locale;
+      this.sorted = this.sorted.toSorted(compareEntries);
+    }
     const [gone, added] = differentLines(this.text, text);
     if (gone.length > 0) {
       const names = new Set(gone.map((line) => entryOf(line).name));

@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { textOf } from "../../../../json.ts";
+import { compareTexts } from "../../../../locale/lists.ts";
 import type { SqlRow } from "../../../../sync/engine.ts";
 import type { CheckoutComputer } from "../../../../types/connect-repo.ts";
 import { canCloneGit, canWakeComputer } from "../../../computers/computer-capabilities.ts";
@@ -22,7 +23,7 @@ export function checkoutComputers(rows: readonly SqlRow[]): CheckoutComputer[] {
         disabledReason,
       };
     })
-    .sort((a, b) => Number(a.disabled) - Number(b.disabled) || a.label.localeCompare(b.label));
+    .sort((a, b) => Number(a.disabled) - Number(b.disabled) || compareTexts(a.label, b.label));
 }
 
 function obstacleOf({ config, connection_state }: SqlRow): string | undefined {

@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { isRecord, parseRecord, textOf } from "../../../../json.ts";
+import { compareTexts } from "../../../../locale/lists.ts";
 import type { SqlRow } from "../../../../sync/engine.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import type { OpenOptions } from "../open-defaults.ts";
@@ -19,7 +20,7 @@ export function showAppPicker(runtime: AppRuntime, options: OpenOptions) {
   actions.openPicker({
     title: t`Open app`,
     placeholder: t`Search apps...`,
-    options: listApps().sort((a, b) => a.label.localeCompare(b.label)),
+    options: listApps().sort((a, b) => compareTexts(a.label, b.label)),
     onSelect(appId) {
       const app = listApps().find(({ id }) => id === appId);
       const spaceId = space.currentSpaceId;

@@ -1,0 +1,39 @@
+import { t } from "@lingui/core/macro";
+import { byLanguage } from "./page-language.ts";
+
+const STEP = 1024;
+
+const countFormat = byLanguage((locale) => new Intl.NumberFormat(locale));
+const percentFormat = byLanguage((locale) => new Intl.NumberFormat(locale, { style: "percent" }));
+const tenthsFormat = byLanguage(
+  (locale) =>
+    new Intl.NumberFormat(locale, {
+      minimumFractionDigits: 1,
+      maximumFractionDigits: 1,
+      useGrouping: false,
+    }),
+);
+
+/** "12,345". */
+export function formatCount(count: number): string {
+  return countFormat().format(count);
+}
+
+/** "45%". */
+export function formatPercent(percent: number): string {
+  return percentFormat().format(percent / 100);
+}
+
+/** "1.5", also "2.0". */
+export function formatTenths(value: number): string {
+  return tenthsFormat().format(value);
+}
+
+/** "1.5 MB", of so many bytes. */
+export function formatSize(bytes: number): string {
+  if (bytes < STEP) return t`${bytes} B`;
+  const unit = bytes < STEP ** 2 ? 1 : bytes < STEP ** 3 ? 2 : 3;
+  const size = formatTenths(bytes / STEP ** unit);
+  if (unit === 1) return t`${size} KB`;
+  return unit === 2 ? t`${size} MB` : t`${size} GB`;
+}

@@ -1,0 +1,37 @@
+import { i18n } from "./i18n.ts";
+
+/** Some texts have a form that only English knows. */
+export function speaksEnglish(): boolean {
+  return i18n.locale.startsWith("en");
+}
+
+/**
+ * The language in which dates, numbers and lists are written: that of the page, in the manner of the device's
+ * region if the device speaks it too.
+ */
+export function regionalLocale(language: string, device: string): string {
+  return languageOf(language) === languageOf(device) ? device : language;
+}
+
+/**
+ * Keeps a format or collator of the page's language, since making one costs more than drawing the row that needs
+ * it. `version` tells what else it depends on.
+ */
+export function byLanguage<Tool>(make: (locale: string) => Tool, version = () => 0): () => Tool {
+  let kept: { language: string; version: number; tool: Tool } | undefined;
+  return () => {
+    const now = version();
+    if (kept?.language !== i18n.locale || kept.version !== now) {
+      const device = new Intl.DateTimeFormat().resolvedOptions().locale;
+      const tool = make(regionalLocale(i18n.locale, device));
+      kept = { language: i18n.locale, version: now, tool };
+    }
+    return kept.tool;
+  };
+}
+
+/** With its script, since the two kinds of Chinese are languages of their own here. */
+function languageOf(tag: string): string {
+  const { language, script } = new Intl.Locale(tag).maximize();
+  return `${language}-${script}`;
+}
