@@ -15,9 +15,14 @@ const likenessAnywhere = 0.8;
 
 const oldTextMark = "Before: ";
 
-/** The translation of a text that was reworded since. Nobody sees it until a translator takes the mark away. */
+/** Whether the translation belongs to what the text was before it was reworded. */
 export function isMarked(message: MessageType): boolean {
   return notesOf(message).flags?.includes("fuzzy") ?? false;
+}
+
+/** Whether the page has the translation. Otherwise it shows English. */
+export function isShown(message: MessageType): boolean {
+  return message.translation !== "" && !message.obsolete && !isMarked(message);
 }
 
 export function oldTextOf(message: MessageType): string | undefined {

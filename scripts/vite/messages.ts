@@ -3,7 +3,7 @@ import linguiMacro from "@lingui/babel-plugin-lingui-macro";
 import { compileMessage } from "@lingui/message-utils/compileMessage";
 import type { Plugin } from "vite";
 import linguiConfig from "../../lingui.config.ts";
-import { isMarked } from "../catalogs/merge-catalog.ts";
+import { isShown } from "../catalogs/merge-catalog.ts";
 
 /**
  * Expands the message macros. The English text stays beside its id, already compiled: every piece
@@ -50,7 +50,7 @@ export function messageCatalogs(): Plugin {
           filename: id,
         });
         const messages = Object.entries(catalog)
-          .filter(([, message]) => message.translation && !isMarked(message))
+          .filter(([, message]) => isShown(message))
           .map(([key, { translation }]) => [messageId(key), compileMessage(translation as string)]);
         const json = JSON.stringify(Object.fromEntries(messages));
         // Engines parse JSON text faster than the same object as source.
