@@ -8,8 +8,8 @@ const servicePort = Number(process.env.SERVICE_PORT || 4680);
 /** Where Vite serves the files of the pages; all other addresses are the service's. */
 const pageFiles = /^\/(@|src\/|node_modules\/|favicon\.svg|share\.png|gallery\.html)/;
 
-/** The few pages that the service writes itself, and that of the panels, which is built apart from the client. */
-const servicePages = /^\/(auth|dev|fake-providers|overlay|samples)\//;
+/** The few pages that the service writes itself, and those that are built apart from the client. */
+const servicePages = /^\/(ambient|auth|dev|fake-providers|overlay|samples)\//;
 
 /** All below them belongs to the page of an app. */
 const appPreviewHost = /\.localhost(:\d+)?$/;

@@ -24,6 +24,7 @@ const madeOf: Record<string, string[]> = {
   composer: ["editor/"],
   files: ["editor/", "drive/"],
   overlay: ["editor/", "transcript/index.ts"],
+  ambient: ["transcript/index.ts"],
 };
 
 const neverInShared = /^(node:|react|styled-components)/;

@@ -35,3 +35,24 @@ export function ownValue<Table extends object>(
 ): Table[keyof Table] | undefined {
   return Object.hasOwn(table, key) ? table[key as keyof Table] : undefined;
 }
+
+/** The new value, in which whatever is equal to a part of the old one is that very part: its readers can rest. */
+export function keepEqualParts<Value>(before: unknown, now: Value): Value {
+  if (Object.is(before, now)) return now;
+  if (!isCollection(before) || !isCollection(now)) return now;
+  if (Array.isArray(before) !== Array.isArray(now)) return now;
+  const entries = Object.entries(now).map(
+    ([key, value]) => [key, keepEqualParts(before[key], value)] as const,
+  );
+  const isSame =
+    entries.length === Object.keys(before).length &&
+    entries.every(([key, value]) => Object.hasOwn(before, key) && Object.is(value, before[key]));
+  if (isSame) return before as Value;
+  return (
+    Array.isArray(now) ? entries.map(([, value]) => value) : Object.fromEntries(entries)
+  ) as Value;
+}
+
+function isCollection(value: unknown): value is Record<string, unknown> {
+  return typeof value === "object" && value !== null;
+}

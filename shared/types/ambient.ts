@@ -53,6 +53,9 @@ export interface AmbientSnapshot {
   triggerBadge: AmbientTriggerBadge;
 }
 
+/** One for each bar of the meter. */
+export const AMBIENT_LEVEL_BARS = 48;
+
 /** What changes all the time while somebody speaks. */
 export interface AmbientLivePatch {
   /** From 0 to 1, oldest first. */

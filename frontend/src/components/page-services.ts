@@ -12,8 +12,10 @@ export interface PageServices {
   shortcut?: Pick<ShortcutStore, "pushLayer">;
   /** Knows the apps of the open space. */
   drive?: { data: Pick<DriveData, "driveItemIconMap" | "driveItemNameMap"> };
-  /** False where files and apps can't be read: then a text has chips in their place. */
-  showsFiles?: boolean;
+  /** What a text shows of the pictures, files and apps that it names, where not all can be read; else it has links. */
+  embeds?: "pictures" | "none";
+  /** False where nothing can be downloaded. */
+  savesFiles?: boolean;
 }
 
 export const PageServicesContext = createContext<PageServices | null>(null);

@@ -9,7 +9,7 @@ interface Facet {
 }
 
 /** A cut ring: each facet lies between the outer edge and the opening. */
-const facets: Facet[] = [
+export const logoFacets: Facet[] = [
   { outline: "M100 41 152 71 100 74Z", from: "#ffffff", to: "#b9c6ff" },
   { outline: "M152 71 124 100 100 74Z", from: "#dfe6ff", to: "#8fa4ff" },
   { outline: "M152 71V129L124 100Z", from: "#ffffff", to: "#c9d3ff", isHighlight: true },
@@ -34,14 +34,14 @@ export function BootLogoMark({ glassPrefix, facetPrefix }: MarkProps) {
     <div className="tovane-boot-logo-unit">
       <svg className="tovane-boot-logo-mark" viewBox="48 41 104 118" aria-hidden="true">
         <defs>
-          {facets.map(({ outline, from, to }, index) => (
+          {logoFacets.map(({ outline, from, to }, index) => (
             <linearGradient key={outline} id={glassPrefix + (index + 1)} x2="1" y2="1">
               <stop stopColor={from} />
               <stop offset="1" stopColor={to} />
             </linearGradient>
           ))}
         </defs>
-        {facets.map(({ outline, isHighlight }, index) => (
+        {logoFacets.map(({ outline, isHighlight }, index) => (
           <path
             key={outline}
             id={facetPrefix + (index + 1)}

@@ -10,6 +10,7 @@ import type { NativeMenuItem } from "#shared/types/menu.ts";
 import { canRunAsScript } from "#shared/url/link-checks.ts";
 import { runtime } from "../../runtime.ts";
 import { ContextMenuTrigger } from "../menu/native-menu-triggers.tsx";
+import { PageServicesContext } from "../page-services.ts";
 import { textIn } from "../text-in.ts";
 import { followLink } from "./follow-link.ts";
 import { ChipDisplayMode, useMessageLinkFor, useOpener } from "./link-context.ts";
@@ -43,6 +44,7 @@ export function ResourceChip({
   view: given,
 }: ResourceChipProps) {
   const mode = useContext(ChipDisplayMode);
+  const { embeds } = useContext(PageServicesContext) ?? {};
   const own = given ?? (href ? linkChipViewFor(href, textIn(children)) : undefined);
   const known = useMessageLinkFor(own?.href ?? "");
   const open = useOpener(own?.href ?? "");
@@ -64,7 +66,7 @@ export function ResourceChip({
       <PlainLink href={view.href}>{children ?? view.label}</PlainLink>
     );
 
-  if (!interactive || !view.hoverKey) return link;
+  if (!interactive || !view.hoverKey || embeds === "none") return link;
   return (
     <LinkHoverPreview url={view.hoverKey} preview={page}>
       {link}

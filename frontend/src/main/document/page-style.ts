@@ -146,3 +146,25 @@ export const panelPageStyle = [
   threadRhythm,
   animations,
 ].join("");
+
+/** It has no ground of its own: only what stands on it is seen, and takes the pointer. */
+const ambientFrame = `
+html, body, #ambient-root { width: 100%; height: 100%; overflow: clip; background: transparent; }
+body {
+  --thread-bg: var(--bg-elevated);
+  color: var(--text-primary);
+  font-size: 13px;
+  user-select: none;
+  pointer-events: none;
+  -webkit-font-smoothing: antialiased;
+}
+`;
+
+/** The style of the voice assistant's window. It lies above other programs, and is dark in every theme. */
+export const ambientPageStyle = [
+  GlobalThemeStyle,
+  ambientFrame,
+  scrollbars,
+  threadRhythm,
+  animations,
+].join("");

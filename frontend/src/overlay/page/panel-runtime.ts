@@ -34,7 +34,7 @@ const nothingKnown = new Map<string, string>();
 export const runtime = {
   assetCache: new AssetRenderCache(assetHost as unknown as AppRuntime),
   drive: { data: { driveItemIconMap: nothingKnown, driveItemNameMap: nothingKnown } },
-  showsFiles: false,
+  embeds: "pictures",
 
   copyToClipboard: (text: string) => void window.host?.writeClipboard?.(text),
   panes: {

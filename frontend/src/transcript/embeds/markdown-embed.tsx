@@ -24,12 +24,13 @@ interface MarkdownEmbedProps {
 /** What markdown writes as a picture; its address decides what it becomes. */
 export function MarkdownEmbed({ src, alt, Markdown }: MarkdownEmbedProps) {
   const isInsideFile = useContext(IsInsideFile);
-  const { showsFiles = true } = useContext(PageServicesContext) ?? {};
+  const { embeds } = useContext(PageServicesContext) ?? {};
   if (!src) return null;
   const embed = classifyEmbed(src);
   const { url } = embed;
   const chip = <ResourceChip href={url}>{alt || url}</ResourceChip>;
-  if (!showsFiles && embed.kind !== "image" && embed.kind !== "video") return chip;
+  const isPicture = embed.kind === "image" || embed.kind === "video";
+  if (embeds === "none" || (embeds === "pictures" && !isPicture)) return chip;
   switch (embed.kind) {
     case "file":
       if (isInsideFile) return chip;

@@ -2,10 +2,11 @@ import { plural, t } from "@lingui/core/macro";
 import { CheckIcon } from "@phosphor-icons/react/Check";
 import { CopyIcon } from "@phosphor-icons/react/Copy";
 import { DownloadSimpleIcon } from "@phosphor-icons/react/DownloadSimple";
-import { memo, type ReactNode, type RefObject, useLayoutEffect, useRef } from "react";
+import { memo, type ReactNode, type RefObject, useContext, useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
 import type { ElementNode } from "#shared/sync/markdown/nodes.ts";
 import { IconButton } from "../../components/button/icon-button.tsx";
+import { PageServicesContext } from "../../components/page-services.ts";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 import { runtime } from "../../runtime.ts";
@@ -79,6 +80,7 @@ export function MarkdownTable({ table, children }: { table: ElementNode; childre
 
 /** They read the table when pressed, and are not drawn again while it grows. */
 const ExportButtons = memo(function ExportButtons({ table }: { table: RefObject<ElementNode> }) {
+  const { savesFiles = true } = useContext(PageServicesContext) ?? {};
   const { copied, copy } = useCopyFeedback(2000);
   const csv = () => toCsv(tableRowsOf(table.current));
   const download = () => {
@@ -97,11 +99,13 @@ const ExportButtons = memo(function ExportButtons({ table }: { table: RefObject<
           {copied ? <CheckIcon size={14} weight="bold" /> : <CopyIcon size={14} />}
         </IconButton>
       </Tooltip>
-      <Tooltip content={downloadLabel}>
-        <IconButton $variant="plain" $size="sm" aria-label={downloadLabel} onClick={download}>
-          <DownloadSimpleIcon size={14} />
-        </IconButton>
-      </Tooltip>
+      {savesFiles && (
+        <Tooltip content={downloadLabel}>
+          <IconButton $variant="plain" $size="sm" aria-label={downloadLabel} onClick={download}>
+            <DownloadSimpleIcon size={14} />
+          </IconButton>
+        </Tooltip>
+      )}
     </>
   );
 });

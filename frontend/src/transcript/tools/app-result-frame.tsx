@@ -1,8 +1,10 @@
 import { t } from "@lingui/core/macro";
-import { useEffect, useRef, useState } from "react";
+import { useContext, useEffect, useRef, useState } from "react";
 import styled from "styled-components";
 import { GUEST_IFRAME_SANDBOX } from "#shared/url/guest-navigation.ts";
 import { frameAddress } from "#shared/url/link-checks.ts";
+import { ResourceChip } from "../../components/links/resource-chip.tsx";
+import { PageServicesContext } from "../../components/page-services.ts";
 
 const MOST_OF_WINDOW = 0.7;
 
@@ -22,6 +24,7 @@ const Box = styled.div`
 
 /** The page in which an app shows its result. It takes room once it has said how much it needs. */
 export function AppResultFrame({ url }: { url: string }) {
+  const { embeds } = useContext(PageServicesContext) ?? {};
   const frameRef = useRef<HTMLIFrameElement>(null);
   const [height, setHeight] = useState(0);
   useEffect(() => {
@@ -37,6 +40,7 @@ export function AppResultFrame({ url }: { url: string }) {
   // An address from a snapshot has passed no store.
   const address = frameAddress(url);
   if (!address) return null;
+  if (embeds === "none") return <ResourceChip href={address} />;
   return (
     <Box style={{ height, opacity: height > 0 ? 1 : 0 }}>
       <iframe

@@ -1,7 +1,10 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
+import { useContext } from "react";
 import styled, { css, keyframes } from "styled-components";
 import type { ToolCallStore } from "#shared/runtime/conversation/tool-calls/tool-call-store.ts";
+import { ResourceChip } from "../../components/links/resource-chip.tsx";
+import { PageServicesContext } from "../../components/page-services.ts";
 
 const pulse = keyframes`
   from, to { opacity: 0.4; }
@@ -70,6 +73,8 @@ export const ImageCard = observer(function ImageCard({ store, onClick }: ImageCa
 });
 
 export function PaintedImageCard({ url, onClick }: { url: string; onClick?(): void }) {
+  const { embeds } = useContext(PageServicesContext) ?? {};
+  if (embeds === "none") return <ResourceChip href={url}>{t`Preview`}</ResourceChip>;
   return (
     <Box $isLoaded disabled={!onClick} onClick={onClick}>
       <img src={url} alt={t`Preview`} data-image-source-url={url} />

@@ -1,6 +1,13 @@
 import { action, computed, observable, reaction } from "mobx";
-import type { AmbientAction, AmbientBridge, AmbientSnapshot } from "../../../../types/ambient.ts";
+import {
+  AMBIENT_LEVEL_BARS,
+  type AmbientAction,
+  type AmbientBridge,
+  type AmbientSnapshot,
+} from "../../../../types/ambient.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
+import { isFilePath } from "../../links/link-chip-view.ts";
+import { openNamedFile } from "../../links/open-named-file.ts";
 import { DEFAULT_NEGATIVE_ELEMENT_ID } from "../../thread/operations/required-action.ts";
 import { threadTabConfig } from "../../thread/tab/thread-tab-config.ts";
 import type { Thread } from "../../thread/thread.ts";
@@ -14,9 +21,6 @@ import {
 import { buildAmbientShelf, buildAmbientSnapshot } from "./ambient-snapshot.ts";
 import { linkAmbientWindow } from "./link-ambient-window.ts";
 import { type PushToTalkEvent, RELEASED, reducePushToTalk } from "./push-to-talk.ts";
-
-/** One bar of the meter each. */
-export const AMBIENT_LEVEL_BARS = 48;
 
 /** The voice assistant with a window of its own: what that shows, and what the user does there. */
 export class AmbientOverlayStore extends AmbientStore {
@@ -136,6 +140,13 @@ export class AmbientOverlayStore extends AmbientStore {
     this.runtime.panes.navigation.openResource({ target: "chat", config });
   }
 
+  /** A path alone names a file with which the agent has worked. */
+  private openLink(url: string) {
+    const { runtime, thread } = this;
+    if (thread && isFilePath(url)) void openNamedFile(thread, url, {});
+    else void runtime.panes.navigation.smartOpenUrl(url);
+  }
+
   async handleAction(action: AmbientAction): Promise<void> {
     const { thread } = this;
     switch (action.type) {
@@ -157,7 +168,7 @@ export class AmbientOverlayStore extends AmbientStore {
       case "openThread":
         return this.openThreadInApp(action.threadId);
       case "openLink":
-        return void this.runtime.panes.navigation.smartOpenUrl(action.url);
+        return this.openLink(action.url);
       case "dismiss":
       case "enterText":
       case "enterListen":

@@ -1,0 +1,47 @@
+import { I18nProvider } from "@lingui/react";
+import { createRoot } from "react-dom/client";
+import { APP_ENV } from "#shared/build-settings/build-settings.ts";
+import { activateLocale, bootstrapLocale } from "#shared/locale/catalogs.ts";
+import { i18n } from "#shared/locale/i18n.ts";
+import { localeStorageKey } from "#shared/locale/supported-locales.ts";
+import { safeLocalStorage } from "#shared/runtime/ground/storage/page-storage.ts";
+import { PageServicesContext } from "../components/page-services.ts";
+import { AmbientPage } from "./ambient-page.ts";
+import { runtime } from "./ambient-runtime.ts";
+import { AmbientWindow } from "./ambient-window.tsx";
+import { followPointer } from "./pointer-place.ts";
+
+const container = document.getElementById("ambient-root");
+if (!container) throw new Error("ambient-root element missing");
+const root = createRoot(container);
+
+const localeKey = localeStorageKey(APP_ENV);
+await bootstrapLocale(
+  () => safeLocalStorage.get(localeKey),
+  () => navigator.language,
+);
+
+const page = new AmbientPage(window.ambient);
+
+function draw() {
+  document.documentElement.lang = i18n.locale;
+  root.render(
+    <PageServicesContext value={runtime}>
+      <I18nProvider key={i18n.locale} i18n={i18n}>
+        <AmbientWindow page={page} />
+      </I18nProvider>
+    </PageServicesContext>,
+  );
+}
+
+window.addEventListener("storage", ({ key, newValue }) => {
+  if (key === localeKey) void activateLocale(newValue).then(draw);
+});
+window.addEventListener("keydown", (event) => {
+  // A list that is open takes it for itself.
+  if (event.key !== "Escape" || event.defaultPrevented || event.isComposing) return;
+  event.preventDefault();
+  page.dismiss();
+});
+if (window.ambient) followPointer(window.ambient.setInteractive);
+draw();
