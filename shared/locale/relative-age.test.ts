@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { formatRelativeAge } from "./relative-age.ts";
+import { formatRelativeAge, relativeAgeLabel } from "./relative-age.ts";
 
 test.each([
   [-5000, "Just now"],
@@ -10,4 +10,15 @@ test.each([
   [86_400_000, "1d ago"],
 ])("what is %i ms old is %j", (age, text) => {
   expect(formatRelativeAge(1e12 - age, 1e12)).toBe(text);
+});
+
+test.each([
+  [-5, "now"],
+  [59, "now"],
+  [61, "1m"],
+  [3600, "1h"],
+  [25 * 3600, "1d"],
+  [8 * 86_400, "1w"],
+])("%d seconds ago is %s", (seconds, label) => {
+  expect(relativeAgeLabel(1e12 - seconds * 1000, 1e12)).toBe(label);
 });

@@ -1,14 +1,43 @@
 import { t } from "@lingui/core/macro";
+import { formatHours, formatMinutes, shortestStyle, unitFormat } from "./durations.ts";
+import { byLanguage } from "./page-language.ts";
 
 const MINUTE_MS = 60_000;
+const HOUR_MS = 60 * MINUTE_MS;
+const DAY_MS = 24 * HOUR_MS;
+
+const units = [
+  ["week", 7 * DAY_MS, unitFormat("week")],
+  ["day", DAY_MS, unitFormat("day")],
+  ["hour", HOUR_MS, formatHours],
+  ["minute", MINUTE_MS, formatMinutes],
+] as const;
+const unitsToDays = units.slice(1);
+
+const agoFormat = byLanguage(
+  (locale) => new Intl.RelativeTimeFormat(locale, { style: shortestStyle() }),
+);
 
 /** "5m ago", in minutes, hours or days. What is still to come is "Just now". */
 export function formatRelativeAge(moment: number, now = Date.now()): string {
-  const mins = Math.floor((now - moment) / MINUTE_MS);
-  if (mins < 1) return t`Just now`;
-  if (mins < 60) return t`${mins}m ago`;
-  const hrs = Math.floor(mins / 60);
-  if (hrs < 24) return t`${hrs}h ago`;
-  const days = Math.floor(hrs / 24);
-  return t`${days}d ago`;
+  return agoText(now - moment, unitsToDays) ?? t`Just now`;
+}
+
+/** "just now", "5m ago" or "6w ago"; nothing for a moment that is not known. */
+export function formatAgeToWeeks(moment: number, now: number): string {
+  if (!moment) return "";
+  return agoText(now - moment, units) ?? t`just now`;
+}
+
+/** "now", "5m", "3h", "2d" or "6w". */
+export function relativeAgeLabel(time: number | null | undefined, now: number): string {
+  if (!time) return "";
+  const found = units.find((unit) => now - time >= unit[1]);
+  return found ? found[2](Math.floor((now - time) / found[1])) : t`now`;
+}
+
+/** In the largest unit that the age fills; nothing below a minute. */
+function agoText(age: number, among: readonly (typeof units)[number][]): string | undefined {
+  const found = among.find((unit) => age >= unit[1]);
+  return found && agoFormat().format(-Math.floor(age / found[1]), found[0]);
 }

@@ -1,5 +1,6 @@
 import { useEffect, useState } from "react";
 import styled from "styled-components";
+import { formatSeconds } from "#shared/locale/durations.ts";
 import { generateTotpCode, type TotpCode } from "#shared/runtime/control/vault/totp-code.ts";
 import { spacing } from "../../components/tokens/sizes.ts";
 
@@ -47,7 +48,7 @@ export function TotpCodeView({ secret }: { secret: string }) {
   return (
     <Line>
       <strong>{`${code.slice(0, half)} ${code.slice(half)}`}</strong>
-      <span data-ending={remaining < period / 5 || undefined}>{remaining}s</span>
+      <span data-ending={remaining < period / 5 || undefined}>{formatSeconds(remaining)}</span>
     </Line>
   );
 }

@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { formatMonthDay } from "../../../locale/date-texts.ts";
+import { formatHours, formatMinutes } from "../../../locale/durations.ts";
 import { speaksEnglish } from "../../../locale/page-language.ts";
 import { daysBetween, twelveHourTimeOf } from "../../../locale/twelve-hour-texts.ts";
 
@@ -8,12 +9,14 @@ const MINUTE_MS = 60_000;
 const NEAR_HOURS = 6;
 
 export function nextRunLabel(moment: number, now: number): string {
-  if (moment - now < MINUTE_MS) return t`Next run in less than 1m`;
-  const allMinutes = Math.round((moment - now) / MINUTE_MS);
-  const [hours, minutes] = [Math.floor(allMinutes / 60), allMinutes % 60];
-  if (hours === 0) return t`Next run in ${minutes}m`;
-  if (hours < NEAR_HOURS) {
-    return minutes > 0 ? t`Next run in ${hours}h ${minutes}m` : t`Next run in ${hours}h`;
+  if (moment - now < MINUTE_MS) {
+    const minute = formatMinutes(1);
+    return t`Next run in less than ${minute}`;
+  }
+  const minutes = Math.round((moment - now) / MINUTE_MS);
+  if (minutes < NEAR_HOURS * 60) {
+    const duration = durationText(minutes);
+    return t`Next run in ${duration}`;
   }
   const time = twelveHourTimeOf(moment);
   const days = daysBetween(now, moment);
@@ -22,4 +25,11 @@ export function nextRunLabel(moment: number, now: number): string {
   const day = formatMonthDay(moment);
   const date = speaksEnglish() ? day.toLowerCase() : day;
   return t`Next run ${date} at ${time}`;
+}
+
+function durationText(allMinutes: number): string {
+  const [hours, minutes] = [Math.floor(allMinutes / 60), allMinutes % 60];
+  return [hours > 0 && formatHours(hours), minutes > 0 && formatMinutes(minutes)]
+    .filter(Boolean)
+    .join(" ");
 }

@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observableRef } from "mobx";
 import { listOf } from "../../../json.ts";
+import { formatAgeToWeeks } from "../../../locale/relative-age.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { relativeAgeLabel } from "../../conversation/thread/list/relative-age.ts";
 import {
   isThreadBusy,
   type ThreadListItem,
@@ -71,7 +71,7 @@ export class RecentsStore extends EmptyModule {
         kind: "thread",
         id: item.id,
         title: item.title?.trim() || t`Untitled thread`,
-        subtitle: timeAgo(activeAt(item)),
+        subtitle: formatAgeToWeeks(activeAt(item), Date.now()),
         faviconUrl: null,
         timestamp: activeAt(item),
         isStreaming: isThreadBusy(item),
@@ -143,10 +143,4 @@ export class RecentsStore extends EmptyModule {
 
 function activeAt({ lastMessageAt, updatedAt, createdAt }: ThreadListItem): number {
   return lastMessageAt ?? (updatedAt || createdAt);
-}
-
-function timeAgo(time: number): string {
-  const now = Date.now();
-  const age = relativeAgeLabel(time, now);
-  return age && (now - time < 60_000 ? t`just now` : t`${age} ago`);
 }

@@ -6,6 +6,7 @@ import type { ReactNode } from "react";
 import styled from "styled-components";
 import { API_URL } from "#shared/build-settings/build-settings.ts";
 import { INSTALL_URL } from "#shared/build-settings/public-addresses.ts";
+import { formatHours, formatMinutes } from "#shared/locale/durations.ts";
 import type { GateView } from "#shared/runtime/computers/card/gate-view.ts";
 import { CopyableValue } from "../../../components/form/copyable-value.tsx";
 import { FieldCaption, FieldGroup } from "../../../components/form/field-parts.tsx";
@@ -132,6 +133,7 @@ const InstallCommands = observer(function InstallCommands({
 function expiryLabel(remainingMs: number): string {
   if (remainingMs <= 0) return t`Expired`;
   const minutes = Math.floor(remainingMs / 60_000);
-  const [hrs, mins] = [Math.floor(minutes / 60), minutes % 60];
-  return hrs > 0 ? t`Expires in ${hrs}h ${mins}m` : t`Expires in ${mins}m`;
+  const [hours, rest] = [Math.floor(minutes / 60), formatMinutes(minutes % 60)];
+  const duration = hours > 0 ? `${formatHours(hours)} ${rest}` : rest;
+  return t`Expires in ${duration}`;
 }

@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
 import { formatRunTime } from "#shared/locale/date-texts.ts";
-import { formatTenths } from "#shared/locale/number-texts.ts";
+import { unitFormat } from "#shared/locale/durations.ts";
 import type { ProcessCard } from "#shared/runtime/apps/app-tab/process-card.ts";
 import {
   type ProcessRun,
@@ -18,6 +18,9 @@ import { stateColor } from "./state-tile.tsx";
 const Scroller = styled.div`
   overflow-x: auto;
 `;
+
+/** In seconds. */
+const formatDuration = unitFormat("second", 1);
 
 const Table = styled.table`
   width: 100%;
@@ -114,7 +117,7 @@ const RunRow = observer(function RunRow({ card, run }: { card: ProcessCard; run:
           "-"
         )}
       </td>
-      <td>{run.duration > 0 ? t`${formatTenths(run.duration / 1000)}s` : "-"}</td>
+      <td>{run.duration > 0 ? formatDuration(run.duration / 1000) : "-"}</td>
       <td>{runTriggerText(run)}</td>
     </tr>
   );

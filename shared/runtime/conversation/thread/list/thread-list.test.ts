@@ -5,7 +5,6 @@ import type { SyncWatchOptions } from "../../../ground/sync/sync-watch-options.t
 import { testRuntime } from "../../../testing.ts";
 import { FileUrlCache } from "./file-url-cache.ts";
 import { PinnedPlaces } from "./pinned-places.ts";
-import { relativeAgeLabel } from "./relative-age.ts";
 import { threadDateBucket } from "./thread-families.ts";
 
 const agentRows: SqlRow[] = [
@@ -133,17 +132,6 @@ test.each([
   expect(entries.map((entry) => (entry.type === "item" ? entry.label : "-")).join(", ")).toBe(
     expected,
   );
-});
-
-test.each([
-  [-5, "now"],
-  [59, "now"],
-  [61, "1m"],
-  [3600, "1h"],
-  [25 * 3600, "1d"],
-  [8 * 86_400, "1w"],
-])("%d seconds ago is %s", (seconds, label) => {
-  expect(relativeAgeLabel(1e12 - seconds * 1000, 1e12)).toBe(label);
 });
 
 test.each([

@@ -1,4 +1,5 @@
 import { t } from "@lingui/core/macro";
+import { formatMinutes, formatSeconds } from "../../../../../locale/durations.ts";
 
 type MaybeMs = number | null | undefined;
 
@@ -29,13 +30,16 @@ function epochMs(time: MaybeMs): number {
 export function formatElapsed(ms: number): string {
   const totalSeconds = Math.max(0, Math.round(ms / 1000));
   const [minutes, seconds] = [Math.floor(totalSeconds / 60), totalSeconds % 60];
-  return minutes === 0 ? t`${totalSeconds}s` : t`${minutes}m ${seconds}s`;
+  const rest = formatSeconds(seconds);
+  return minutes === 0 ? rest : `${formatMinutes(minutes)} ${rest}`;
 }
 
 export function workedLabel(ms: MaybeMs): string {
-  return ms && ms > 0 ? t`Worked for ${formatElapsed(ms)}` : t`Worked`;
+  const duration = formatElapsed(ms ?? 0);
+  return ms && ms > 0 ? t`Worked for ${duration}` : t`Worked`;
 }
 
 export function workingLabel(ms: MaybeMs): string {
-  return ms && ms > 0 ? t`Working for ${formatElapsed(ms)}` : t`Working`;
+  const duration = formatElapsed(ms ?? 0);
+  return ms && ms > 0 ? t`Working for ${duration}` : t`Working`;
 }

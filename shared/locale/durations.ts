@@ -1,0 +1,28 @@
+import { byLanguage, speaksEnglish } from "./page-language.ts";
+
+type Unit = "second" | "minute" | "hour" | "day" | "week";
+
+/** Only the English forms can still be told apart when they are this short. */
+export function shortestStyle(): "narrow" | "short" {
+  return speaksEnglish() ? "narrow" : "short";
+}
+
+/** Writes amounts of a unit as "5m". */
+export function unitFormat(unit: Unit, decimals = 0): (amount: number) => string {
+  const format = byLanguage(
+    (locale) =>
+      new Intl.NumberFormat(locale, {
+        style: "unit",
+        unit,
+        unitDisplay: shortestStyle(),
+        minimumFractionDigits: decimals,
+        maximumFractionDigits: decimals,
+        useGrouping: false,
+      }),
+  );
+  return (amount) => format().format(amount);
+}
+
+export const formatSeconds = unitFormat("second");
+export const formatMinutes = unitFormat("minute");
+export const formatHours = unitFormat("hour");
