@@ -177,6 +177,11 @@ export interface WindowOptions {
   opensAfter?: Promise<unknown>;
   /** For when the user closes the window by the system, as with Alt+F4. Without it the window closes. */
   onCloseRequest?(): void;
+  /**
+   * Floats above all other windows, also those that fill the screen, and gets the keyboard by `focus` alone. Nothing of
+   * it shows before `setPieces`.
+   */
+  panel?: boolean;
 
   // Remembered
   resizable?: boolean;
@@ -195,7 +200,6 @@ export interface WindowOptions {
   vibrancy?: string | null;
   visualEffectState?: string;
   autoHideMenuBar?: boolean;
-  panel?: boolean;
 }
 
 export interface PageOptions {
@@ -261,8 +265,12 @@ export interface Window extends Emitter<WindowEvents> {
   // As far as the window manager obeys
   showInactive(): void;
   focus(): void;
+  /** That of a panel gives the keyboard back to whoever had it. */
   blur(): void;
   moveTop(): void;
+
+  /** What there is of a panel. All around clicks reach what lies beneath. */
+  setPieces(pieces: WindowPiece[]): void;
 
   // Remembered
   setOpacity(opacity: number): void;
@@ -274,6 +282,13 @@ export interface Window extends Emitter<WindowEvents> {
   setVibrancy(vibrancy: string | null): void;
   setWindowButtonVisibility(on: boolean): void;
   setMenuBarVisibility(on: boolean): void;
+}
+
+/** In the lengths of the window's page. */
+export interface WindowPiece extends Rect {
+  cornerRadius: number;
+  /** Without it clicks reach what lies beneath this one, too. */
+  takesPointer: boolean;
 }
 
 export interface StrayKey {
@@ -969,12 +984,32 @@ export interface System {
   /** Prints an HTML document once it has loaded with its fonts. It shares no origin with anything. */
   printToPdf(html: string, options: PrintOptions): Promise<Uint8Array>;
 
+  /**
+   * Takes the chord from all programs. What is typed next waits until `press` has resolved, for a second at most. False
+   * when another program has it.
+   */
+  registerShortcut(accelerator: string, press: () => unknown): Promise<boolean>;
+  unregisterShortcut(accelerator: string): void;
+  readonly keyHook: KeyHook;
+
   // Remembered
   preference(name: string): string | null;
   showEmojiPanel(): void;
-  registerShortcut(accelerator: string, press: () => void): boolean;
-  unregisterShortcut(accelerator: string): void;
 }
+
+/** Tells of keys in whatever program they are pressed, and takes none. Has the form of the add-on that other systems need. */
+export interface KeyHook {
+  uIOhook: {
+    on(name: KeyHookEvent, listener: KeyHookListener): unknown;
+    removeListener(name: KeyHookEvent, listener: KeyHookListener): unknown;
+    start(): void;
+    stop(): void;
+  };
+  UiohookKey: Record<"MetaRight" | "CtrlRight" | "Escape", number>;
+}
+
+export type KeyHookEvent = "keydown" | "keyup";
+export type KeyHookListener = (event: { keycode: number }) => void;
 
 export interface PaperOptions {
   printBackground: boolean;

@@ -90,6 +90,8 @@ class HeadlessWindow implements SystemWindow {
   }
 
   raise() {}
+  float() {}
+  setPieces() {}
   setTitle() {}
   setIcon() {}
   setBackground() {}

@@ -28,6 +28,7 @@ import { ChromiumScreen } from "./screen.ts";
 import { ChromiumSessions } from "./session.ts";
 import { Switches } from "./switches.ts";
 import { ChromiumSystem } from "./system.ts";
+import { SystemKeys } from "./system-keys.ts";
 import type { TellWindowState, WindowSystem } from "./system-window.ts";
 import type { ChromiumWindow } from "./window.ts";
 import { ChromiumWindows } from "./windows.ts";
@@ -66,6 +67,7 @@ export class ChromiumHost implements DesktopHost {
   readonly system = new ChromiumSystem(
     (script) => this.runInHostPage(script),
     (html, options) => printToPdf(html, options, this),
+    new SystemKeys(() => !this.options.headless),
   );
   readonly keys = new ChromiumKeys(this.pages);
   readonly menus = new ChromiumMenus(this);

@@ -1,4 +1,4 @@
-import type { Image, Rect } from "../contract.ts";
+import type { Image, Rect, WindowPiece } from "../contract.ts";
 
 /** One window as the system has it. What a call brings about comes back as a report. */
 export interface SystemWindow {
@@ -12,6 +12,10 @@ export interface SystemWindow {
   focus(): void;
   blur(): void;
   raise(): void;
+  /** Makes it a panel before it is shown. */
+  float(): void;
+  /** Of a panel, from the window's corner. */
+  setPieces(pieces: WindowPiece[]): void;
   setTitle(text: string): void;
   setIcon(image: Image): void;
   /** What the window shows until Chromium has painted it. */

@@ -4,18 +4,18 @@ import { freemem, totalmem } from "node:os";
 import { dirname } from "node:path";
 import type { System } from "../contract.ts";
 import { scriptOf } from "./injected.ts";
+import type { SystemKeys } from "./system-keys.ts";
 
 /** Where `xdg-open` starts a program itself, it ends with that program; by then all went well. */
 const openingMs = 10_000;
 
 /** The desktop around the program, by its own tools and by what Chromium can do in a host page. */
 export class ChromiumSystem implements System {
-  private readonly shortcuts = new Set<string>();
-
   /** `runInHostPage` takes any open window. */
   constructor(
     private readonly runInHostPage: (script: string) => Promise<unknown>,
     readonly printToPdf: System["printToPdf"],
+    private readonly keys: SystemKeys,
   ) {}
 
   async openExternal(url: string) {
@@ -54,14 +54,16 @@ export class ChromiumSystem implements System {
 
   showEmojiPanel() {}
 
-  registerShortcut(accelerator: string): boolean {
-    const isFree = !this.shortcuts.has(accelerator);
-    this.shortcuts.add(accelerator);
-    return isFree;
+  registerShortcut(accelerator: string, press: () => unknown) {
+    return this.keys.register(accelerator, press);
   }
 
   unregisterShortcut(accelerator: string) {
-    this.shortcuts.delete(accelerator);
+    this.keys.unregister(accelerator);
+  }
+
+  get keyHook() {
+    return this.keys.hook;
   }
 }
 

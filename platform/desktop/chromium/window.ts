@@ -1,4 +1,4 @@
-import type { Image, Rect, Window, WindowEvents, WindowOptions } from "../contract.ts";
+import type { Image, Rect, Window, WindowEvents, WindowOptions, WindowPiece } from "../contract.ts";
 import { blankImage } from "../images.ts";
 import { Listeners } from "../listeners.ts";
 import { isSameRect, placeWindow, withMinimumSize } from "../rects.ts";
@@ -80,6 +80,7 @@ export class ChromiumWindow implements Window {
       window.setBackground(this.background);
       window.setBounds(bounds);
       if (options.icon) window.setIcon(options.icon);
+      if (options.panel) window.float();
     });
     this.opened.then(
       ({ launched }) => this.#leaveWithSystem(launched),
@@ -232,6 +233,14 @@ export class ChromiumWindow implements Window {
 
   moveTop() {
     this.#do((window) => window.raise());
+  }
+
+  setPieces(pieces: WindowPiece[]) {
+    const { bounds } = this.state.current;
+    const content = this.getContentBounds();
+    const [left, top] = [content.x - bounds.x, content.y - bounds.y];
+    const placed = pieces.map((piece) => ({ ...piece, x: left + piece.x, y: top + piece.y }));
+    this.#do((window) => window.setPieces(placed));
   }
 
   setOpacity() {}

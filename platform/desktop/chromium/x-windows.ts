@@ -1,5 +1,5 @@
 import type { XEvent } from "x11";
-import type { Image, Point, Rect } from "../contract.ts";
+import type { Image, Point, Rect, WindowPiece } from "../contract.ts";
 import { imageOfPixels } from "../images.ts";
 import { packages } from "../packages.ts";
 import { scaleRect } from "../rects.ts";
@@ -10,6 +10,7 @@ import type {
   TellWindowState,
   WindowSystem,
 } from "./system-window.ts";
+import { XPanel } from "./x-panel.ts";
 import type { XServer } from "./x-server.ts";
 
 const atomNames = [
@@ -23,6 +24,7 @@ const atomNames = [
   "WM_TRANSIENT_FOR",
   "WINDOW",
   "_NET_ACTIVE_WINDOW",
+  "_NET_CLIENT_LIST_STACKING",
   "_NET_WM_ICON",
   "_NET_WM_NAME",
   "_NET_WM_PID",
@@ -165,6 +167,7 @@ class XWindow implements SystemWindow {
   private icon: number[] = [];
   /** Changes of our own that the server has not told yet. */
   private iconChanges = 0;
+  private panel: XPanel | null = null;
 
   constructor(
     private readonly server: XServer,
@@ -181,12 +184,33 @@ class XWindow implements SystemWindow {
     const stop = server.on((event) => {
       const isOwnHiding = event.name === "UnmapNotify" && event.wid === nativeId;
       if ((event.event ?? event.wid) !== nativeId && !isOwnHiding) return;
-      if (event.name === "DestroyNotify") stop();
-      else this.receive(event);
+      if (event.name !== "DestroyNotify") return this.receive(event);
+      stop();
+      this.panel?.close();
     });
   }
 
+  float() {
+    const { _NET_CLIENT_LIST_STACKING: order, _NET_ACTIVE_WINDOW: active } = this.atoms;
+    this.panel = new XPanel(this.server, this.nativeId, [order, active]);
+  }
+
+  setPieces(pieces: WindowPiece[]) {
+    const { scale } = this.screen;
+    this.panel?.setPieces(
+      pieces.map((piece) => ({
+        ...piece,
+        ...scaleRect(piece, scale),
+        cornerRadius: Math.round(piece.cornerRadius * scale),
+      })),
+    );
+  }
+
   show(bounds: Rect, isActive: boolean) {
+    if (this.panel) {
+      this.setBounds(bounds);
+      return this.panel.show();
+    }
     // A window that has never been used by the time it appears does not get the keyboard.
     const userTime = isActive ? [] : [0];
     this.setProperty("_NET_WM_USER_TIME", "CARDINAL", 32, userTime);
@@ -246,11 +270,13 @@ class XWindow implements SystemWindow {
   }
 
   focus() {
+    if (this.panel) return this.panel.focus();
     const fromPager = 2;
     this.sendToManager("_NET_ACTIVE_WINDOW", [fromPager]);
   }
 
   blur() {
+    if (this.panel) return void this.panel.blur();
     const toPointer = 1;
     this.server.tell("SetInputFocus", this.server.root, toPointer);
   }

@@ -19,7 +19,10 @@ declare module "x11" {
     width: number;
     height: number;
     mode: number;
+    /** Of keys pressed anywhere, which key. */
     detail: number;
+    keycode: number;
+    buttons: number;
   }
 
   export interface Client {

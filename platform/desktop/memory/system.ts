@@ -1,8 +1,14 @@
+import { EventEmitter } from "node:events";
 import type { System } from "../contract.ts";
 import { Noted } from "./noted.ts";
 
 export class MemorySystem extends Noted implements System {
   private readonly shortcuts = new Set<string>();
+  /** A test presses keys by `emit`. */
+  readonly keyHook = {
+    uIOhook: Object.assign(new EventEmitter(), { start() {}, stop() {} }),
+    UiohookKey: { MetaRight: 1, CtrlRight: 2, Escape: 3 },
+  };
 
   async openExternal() {}
 
@@ -28,7 +34,7 @@ export class MemorySystem extends Noted implements System {
 
   showEmojiPanel() {}
 
-  registerShortcut(accelerator: string): boolean {
+  async registerShortcut(accelerator: string): Promise<boolean> {
     const isNew = !this.shortcuts.has(accelerator);
     this.shortcuts.add(accelerator);
     return isNew;

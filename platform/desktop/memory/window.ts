@@ -154,6 +154,7 @@ export class MemoryWindow extends NotedEmitter<WindowEvents> implements Window {
   }
 
   moveTop() {}
+  setPieces() {}
   setOpacity() {}
   setIgnoreMouse() {}
   setAlwaysOnTop() {}
