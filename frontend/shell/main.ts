@@ -94,6 +94,7 @@ function readBridgeScripts(environment: ShellEnvironment): BridgeScripts {
     platform: environment.platform,
     daemonLaunched: environment.isComputerMode,
     profileName: environment.debugProfileName || null,
+    hasAmbientWindow: environment.hasAmbientWindow,
   };
   const scope = `{ transport, expose, pathForFile }, ${JSON.stringify(facts)}`;
   return {

@@ -4,6 +4,7 @@ import { attempt } from "#shared/attempt.ts";
 import { authFilePath, deviceHome } from "#shared/local-auth/auth-file.ts";
 import { AccountsRegistry } from "./accounts/accounts-registry.ts";
 import { UserPartitions } from "./accounts/user-partitions.ts";
+import type { AmbientAssistant } from "./ambient/ambient-assistant.ts";
 import { BrowserEngineHost } from "./browser/browser-engine-host.ts";
 import type { Clock } from "./clock.ts";
 import { DaemonLink } from "./daemon/daemon-link.ts";
@@ -71,6 +72,8 @@ export class Shell {
   readonly extensions = new PartitionExtensions(this);
   readonly sidePanels = new SidePanels(this);
   readonly extensionRequests = new ExtensionProductBridge(this);
+  /** Null in a build without its window. */
+  ambient: AmbientAssistant | null = null;
   private accounts: AccountsRegistry | null = null;
 
   constructor(

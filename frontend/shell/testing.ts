@@ -86,7 +86,12 @@ export function servingShell(options?: Parameters<typeof testShell>[0]) {
   const bridgeOf = (page: WebContents) => {
     const exposed: Record<string, unknown> = {};
     const expose = (name: string, value: unknown) => Object.assign(exposed, { [name]: value });
-    const facts = { platform: "linux", daemonLaunched: false, profileName: null };
+    const facts = {
+      platform: "linux",
+      daemonLaunched: false,
+      profileName: null,
+      hasAmbientWindow: true,
+    };
     const scope = { transport: host.transportOf(page), expose, pathForFile: () => "" };
     installBridge(scope, facts);
     return exposed as { tovane: WholeBridge; tovaneComputer: ComputerBridge };

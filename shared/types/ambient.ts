@@ -72,7 +72,8 @@ export type AmbientAction =
 
 /** The key that speaks in any program. */
 export interface AmbientVoiceKey {
-  type: "down" | "up" | "esc";
+  /** "other" is another key, pressed while this one is held: what the user does there is no call. */
+  type: "down" | "up" | "esc" | "other";
 }
 
 /** The shell's way between a page and the assistant's window. */

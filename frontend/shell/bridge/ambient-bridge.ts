@@ -1,4 +1,5 @@
 import type { BridgeScope } from "#platform/desktop/contract.ts";
+import type { AmbientSnapshot } from "#shared/types/ambient.ts";
 import type { AmbientPageBridge } from "#shared/types/ambient-page.ts";
 import { subscribe } from "./calls.ts";
 
@@ -7,8 +8,16 @@ export function installAmbientBridge({
   transport,
   expose,
 }: Pick<BridgeScope, "transport" | "expose">) {
+  let last: AmbientSnapshot | null = null;
+  subscribe<AmbientSnapshot>(transport, "ambient:snapshot", (snapshot) => {
+    last = snapshot;
+  });
   expose("ambient", {
-    onSnapshot: (listener) => subscribe(transport, "ambient:snapshot", listener),
+    // It comes before the page has its texts, and listens.
+    onSnapshot(listener) {
+      if (last) listener(last);
+      return subscribe(transport, "ambient:snapshot", listener);
+    },
     onLive: (listener) => subscribe(transport, "ambient:live", listener),
     onHotkey: (listener) => subscribe(transport, "ambient:hotkey", listener),
     action: (action) => transport.message("ambient:action", action),

@@ -1,6 +1,7 @@
 import type { BridgeScope } from "#platform/desktop/contract.ts";
 import type { ComputerBridge } from "#shared/types/daemon.ts";
 import type { ShellBridge } from "#shared/types/shell-bridge.ts";
+import { createAmbientApi } from "./ambient-api.ts";
 import { createBrowserApi, createSiteInfoApi } from "./browser-api.ts";
 import { request, subscribe } from "./calls.ts";
 import { installEditableFocusTracker } from "./editable-focus.ts";
@@ -19,6 +20,7 @@ export interface ShellFacts {
   daemonLaunched: boolean;
   /** Null unless the program was started under one. */
   profileName: string | null;
+  hasAmbientWindow: boolean;
 }
 
 /**
@@ -56,6 +58,7 @@ export function installBridge({ transport, expose, pathForFile }: BridgeScope, f
     quit: createQuitApi(transport),
     update: createUpdateApi(transport),
     ...createViewApis(transport),
+    ...(facts.hasAmbientWindow && { ambient: createAmbientApi(transport) }),
     menu: createMenuApi(transport),
     onOpenFromOS,
   } satisfies ShellBridge);

@@ -3,7 +3,6 @@ import { registerMountRoutes } from "../local-files/mount-protocol.ts";
 import { registerMenuRoutes } from "../menus/menu-routes.ts";
 import { registerOverlayRoutes } from "../overlay/overlay-routes.ts";
 import type { Shell } from "../shell.ts";
-import * as later from "../start/later-steps.ts";
 import { registerTabDragRoutes } from "../tab-drag/tab-drag-routes.ts";
 import { registerAdblockRoutes } from "./adblock-routes.ts";
 import { registerBrowserPageRoutes } from "./browser-page-routes.ts";
@@ -32,7 +31,6 @@ export function registerRoutes(shell: Shell) {
   registerExtensionInputRoutes(shell);
   registerExtensionUiRoutes(shell);
   registerOverlayRoutes(shell);
-  later.registerAmbientRoutes(shell);
   registerPreviewViewRoutes(shell);
   registerWindowChromeRoutes(shell);
   registerFileRoutes(shell);

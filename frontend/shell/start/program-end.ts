@@ -1,6 +1,5 @@
 import { attempt } from "#shared/attempt.ts";
 import type { Shell } from "../shell.ts";
-import { closeAmbientOverlay } from "./later-steps.ts";
 
 /** The program ends with its last window; on macOS it goes on, and gets its windows back when it is activated. */
 export function followProgramEnd(shell: Shell) {
@@ -17,6 +16,6 @@ export function followProgramEnd(shell: Shell) {
     windowSessions.saveForNextStart();
   });
   app.on("will-quit", () => {
-    attempt(() => closeAmbientOverlay(shell));
+    attempt(() => shell.ambient?.close());
   });
 }

@@ -13,7 +13,6 @@ import { registerMountProtocol } from "../local-files/mount-protocol.ts";
 import { createMenu } from "../menus/application-menu.ts";
 import type { Shell } from "../shell.ts";
 import { DESKTOP_SHELL_SCHEME } from "../windows/loading/shell-page-url.ts";
-import * as later from "./later-steps.ts";
 import { servePageFolder } from "./schemes.ts";
 
 const badgeDelayMs = 500;
@@ -46,7 +45,7 @@ export async function runReadyPhase(shell: Shell) {
   registerCorsSuggestInjector(shell);
 
   const { window, shown } = shell.windowSessions.openSavedWindows();
-  if (!isE2E && !isHeadless && !isComputerMode) later.initAmbientOverlay(shell);
+  if (environment.hasAmbientWindow) void openAmbientAssistant(shell);
   if (isE2E && !isHeadless) {
     window.showInactive();
     clock.after(badgeDelayMs, () => drawAutomationBadge(shell));
@@ -58,6 +57,11 @@ export async function runReadyPhase(shell: Shell) {
   shell.updates.installAppUpdateRpc();
   shell.updates.setupAutoUpdater();
   if (!isComputerMode) setupE2EIdleTimeout(shell);
+}
+
+async function openAmbientAssistant(shell: Shell) {
+  const { AmbientAssistant } = await import("../ambient/ambient-assistant.ts");
+  shell.ambient = new AmbientAssistant(shell);
 }
 
 /** Whoever looks into the program can wait for its first window. */

@@ -89,9 +89,12 @@ export class QuitConfirmation {
   }
 
   private pickReadyWindow(preferred: Window | null): Window | null {
-    const { host, registry } = this.shell;
+    const { registry } = this.shell;
     const focused = registry.getFocusedWindow();
-    return [preferred, focused, ...host.windows.all()].find(isReady) ?? focused;
+    return (
+      [preferred, focused, ...registry.getAll().map(({ window }) => window)].find(isReady) ??
+      focused
+    );
   }
 }
 

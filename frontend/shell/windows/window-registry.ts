@@ -1,7 +1,6 @@
 import type { WebContents, Window } from "#platform/desktop/contract.ts";
 import { Listeners } from "#shared/runtime/ground/stores/listeners.ts";
 import type { Shell } from "../shell.ts";
-import { closeAmbientOverlay } from "../start/later-steps.ts";
 import { ShellWindow, type ShellWindowOptions } from "./shell-window.ts";
 
 export interface CreatedWindow {
@@ -42,7 +41,7 @@ export class WindowRegistry {
     });
     shellWindow.window.on("closed", () => {
       this.destroy(shellWindow.id);
-      if (this.windows.size === 0) closeAmbientOverlay(this.shell);
+      if (this.windows.size === 0) this.shell.ambient?.close();
     });
     this.shell.windowSessions.trackWindow(shellWindow);
     this.created.send({ shellWindow, options });

@@ -3,6 +3,7 @@ import {
   AMBIENT_LEVEL_BARS,
   type AmbientAction,
   type AmbientBridge,
+  type AmbientMode,
   type AmbientSnapshot,
 } from "../../../../types/ambient.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
@@ -32,6 +33,7 @@ export class AmbientOverlayStore extends AmbientStore {
 
   /** The agent has begun with the last request. */
   private workStarted = false;
+  private modeBeforeListening: AmbientMode = "idle";
   private voiceKey = RELEASED;
   private voiceKeyTimer?: ReturnType<typeof setTimeout>;
 
@@ -93,6 +95,7 @@ export class AmbientOverlayStore extends AmbientStore {
   }
 
   @action override enterListen() {
+    if (this.mode !== "listen") this.modeBeforeListening = this.mode;
     super.enterListen();
     if (this.isOwnDictation) this.runtime.audio.setLevels(Array(AMBIENT_LEVEL_BARS).fill(0));
   }
@@ -187,6 +190,7 @@ export class AmbientOverlayStore extends AmbientStore {
     if (intent === "latch") this.setLatched(true);
     if (intent === "send") this.finishListen();
     if (intent === "cancel") this.dismiss();
+    if (intent === "drop") this.dropRecording();
     if (armTimeout === undefined) return;
     this.voiceKeyTimer = setTimeout(() => this.handleVoiceKey("timeout"), armTimeout);
   }
@@ -196,6 +200,13 @@ export class AmbientOverlayStore extends AmbientStore {
     this.composerDraft = "";
     this.workStarted = false;
     this.mode = "work";
+  }
+
+  @action private dropRecording() {
+    if (this.isOwnDictation) this.runtime.audio.cancel();
+    if (this.mode !== "listen") return;
+    this.mode = this.modeBeforeListening;
+    this.followTurn(this.turnState);
   }
 
   @action private setLatched(latched: boolean) {

@@ -43,6 +43,31 @@ test.each<[string, [PushToTalkEvent, time: number][], outcome: unknown[]]>([
     ["startListen", 350, "send"],
   ],
   [
+    "pressed with another key",
+    [
+      ["down", 0],
+      ["other", 100],
+      ["other", 130],
+      ["up", 400],
+    ],
+    ["startListen", "drop"],
+  ],
+  [
+    "pressed with another key while it listens on",
+    [
+      ["down", 0],
+      ["up", 100],
+      ["down", 200],
+      ["up", 300],
+      ["down", 5000],
+      ["other", 5100],
+      ["up", 5200],
+      ["down", 9000],
+      ["up", 9050],
+    ],
+    ["startListen", 350, "latch", "send"],
+  ],
+  [
     "let go without a press",
     [
       ["up", 100],

@@ -20,8 +20,10 @@ export const RELEASED: PushToTalkState = {
   lastTapAt: null,
 };
 
-export type PushToTalkEvent = "down" | "up" | "timeout" | "esc";
-export type PushToTalkIntent = "startListen" | "send" | "latch" | "cancel";
+/** "other" is another key, pressed while this one is held. */
+export type PushToTalkEvent = "down" | "up" | "timeout" | "esc" | "other";
+/** "drop" leaves all as it was before the key. */
+export type PushToTalkIntent = "startListen" | "send" | "latch" | "cancel" | "drop";
 
 interface Step {
   state: PushToTalkState;
@@ -61,6 +63,9 @@ export function reducePushToTalk(
       const isOver = listening && !latched && downAt === null && lastTapAt !== null;
       return isOver ? { state: RELEASED, intent: "send" } : { state };
     }
+    case "other":
+      if (downAt === null) return { state };
+      return latched ? { state: { ...state, downAt: null } } : { state: RELEASED, intent: "drop" };
     case "esc":
       return listening || latched ? { state: RELEASED, intent: "cancel" } : { state };
   }
