@@ -116,7 +116,8 @@ export interface ExtensionSyncEntry {
   /** Of its row. */
   browserExtensionId: string;
   chromeExtensionId: string;
-  bundleDir: string;
+  /** Null while its files are on their way. What the partition has of it stays until then. */
+  bundleDir: string | null;
   bundleHash: string;
   name: string;
   siteAccess: SiteAccess;

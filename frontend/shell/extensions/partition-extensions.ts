@@ -34,9 +34,9 @@ export class PartitionExtensions {
     this.wanted.set(shellWindow, partition);
     const actions = await this.inTurn(partition, async () => {
       const { browser } = this.shell;
-      const hasNone = extensions.length === 0 && !browser.extensionPartitions.includes(partition);
-      if (hasNone) {
-        await this.pruneCopies(partition, []);
+      const hasFiles = extensions.some(({ bundleDir }) => bundleDir !== null);
+      if (!hasFiles && !browser.extensionPartitions.includes(partition)) {
+        await this.pruneCopies(partition, idsOf(extensions));
         return [];
       }
       unwrap(await browser.ensureProfile({ profileId, partition }, shellWindow));
@@ -99,7 +99,7 @@ export class PartitionExtensions {
     const installed = new Map(
       extensions.listPartition(partition).map((one) => [one.browserExtensionId, one]),
     );
-    const ids = new Set(wanted.map(({ browserExtensionId }) => browserExtensionId));
+    const ids = idsOf(wanted);
     for (const id of installed.keys()) {
       if (!ids.has(id)) unwrap(await extensions.uninstall(id, partition));
     }
@@ -107,10 +107,11 @@ export class PartitionExtensions {
     const refusals: Error[] = [];
     for (const { browserExtensionId, bundleDir, bundleHash, siteAccess, ...entry } of wanted) {
       const known = installed.get(browserExtensionId);
-      if (known?.bundleHash === bundleHash) {
+      if (known && (bundleDir === null || known.bundleHash === bundleHash)) {
         extensions.setSiteAccess(partition, browserExtensionId, siteAccess);
         continue;
       }
+      if (bundleDir === null) continue;
       if (known) unwrap(await extensions.uninstall(browserExtensionId, partition));
       const result = await extensions.install({
         extensionId: browserExtensionId,
@@ -196,6 +197,9 @@ export class PartitionExtensions {
     return turns.take(task);
   }
 }
+
+const idsOf = (extensions: ExtensionSyncEntry[]) =>
+  new Set(extensions.map(({ browserExtensionId }) => browserExtensionId));
 
 export function actionOf(installed: InstalledExtension): Omit<ExtensionAction, "commands"> {
   const { browserExtensionId, extensionId, name, manifest } = installed;

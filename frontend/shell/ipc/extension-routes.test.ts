@@ -208,8 +208,19 @@ test("a window that closes leaves the copies for the next start, and an account 
   window.destroy();
   await vi.waitFor(() => expect(steps.at(-1)).toBe("-a"));
   expect(copies()).toEqual(["row-a"]);
-  // By the next start the space has none any more.
+
   const next = await openWindow();
+  const sync = (bundleDir: string | null) =>
+    next.tovane.browser.syncExtensions({ ...home, extensions: [{ ...extension("a"), bundleDir }] });
+  const copy = join(shell.appData.partition.extensionRuntimeRoot(partition), "row-a");
+  writeFileSync(join(copy, "kept"), "");
+  steps = [];
+  await sync(null);
+  await sync(extension("a").bundleDir);
+  await sync(null);
+  expect(steps).toEqual(["+a all-sites", "a all-sites"]);
+  expect(existsSync(join(copy, "kept"))).toBe(true);
+  // By now the space has none any more.
   await next.tovane.browser.syncExtensions({ ...home, extensions: [] });
   expect(copies()).toEqual([]);
   await shell.extensions.removePartition(partition);

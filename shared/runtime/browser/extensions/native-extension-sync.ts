@@ -165,10 +165,9 @@ export class NativeExtensionSync {
       if (!wanted.spaceId) return await this.deactivate();
       const partition = await this.browser.profilePartitionForSpace(wanted.spaceId);
       const profileId = this.browser.getProfileIdForSpace(wanted.spaceId) ?? "";
-      const entries = await Promise.all(wanted.extensions.map((one) => this.entryOf(one)));
+      const extensions = await Promise.all(wanted.extensions.map((one) => this.entryOf(one)));
       // Another pass follows for the space that has been opened meanwhile.
       if (this.runtime.space.currentSpaceId !== wanted.spaceId) return;
-      const extensions = entries.filter((entry) => entry !== null);
       this.active = { profileId, partition };
       const running = await this.bridge.syncExtensions({ profileId, partition, extensions });
       runInAction(() => {
@@ -186,9 +185,9 @@ export class NativeExtensionSync {
     if (active) await this.bridge.deactivatePartition(active);
   }
 
-  /** Null while its files are not here. An older version runs until the new one has come. */
-  private async entryOf(wanted: WantedExtension): Promise<ExtensionSyncEntry | null> {
-    const { id, extensionId, name, siteAccess, shortcuts } = wanted;
+  /** An older version runs until the new one has come. */
+  private async entryOf(wanted: WantedExtension): Promise<ExtensionSyncEntry> {
+    const { id, extensionId, name, bundleHash, siteAccess, shortcuts } = wanted;
     const older = this.bundleDirCache.get(id);
     const fetching = this.materializeBundle(wanted).catch((error) => {
       const context = { browserExtensionId: id, extensionId, error: toError(error).message };
@@ -197,8 +196,8 @@ export class NativeExtensionSync {
     });
     const fetched = await waitAtMost(fetchMs, fetching);
     if (fetched.isLate) void fetching.then((late) => late && this.syncNativeExtensions());
-    const bundle = (fetched.isLate ? null : fetched.value) ?? older;
-    if (!bundle) return null;
+    const found = (fetched.isLate ? null : fetched.value) ?? older;
+    const bundle = found ?? { bundleHash, bundleDir: null };
     const entry = { ...bundle, browserExtensionId: id, chromeExtensionId: extensionId };
     return { ...entry, name, siteAccess, shortcuts };
   }

@@ -55,7 +55,9 @@ async function start() {
     extensions,
     runtime,
     syncs,
-    lastNames: () => syncs.at(-1)?.extensions.map(({ name }) => name),
+    /** Those that the shell can run. */
+    lastNames: () =>
+      syncs.at(-1)?.extensions.flatMap(({ name, bundleDir }) => (bundleDir ? [name] : [])),
     async install(name: string) {
       const id = crypto.randomUUID();
       await insertSyncedRow(runtime, "browser_extensions", {
@@ -142,9 +144,11 @@ test("an extension that can't be had keeps no other from running, and a newer on
   for (const name of ["Gone", "New", "Slow", "Other"]) await install(name);
   await extensions.whenRunning();
   expect(lastNames()).toEqual(["New", "Other"]);
+  // Else what the last start has left of it would go.
+  expect(syncs.at(-1)?.extensions[3]).toMatchObject({ name: "Slow", bundleDir: null });
   sent.open();
   await until(() => lastNames()?.includes("Slow") === true);
-  expect(syncs.at(-1)?.extensions[0]).toMatchObject({ name: "New", bundleHash: "new" });
+  expect(syncs.at(-1)?.extensions[1]).toMatchObject({ name: "New", bundleHash: "new" });
   const rows = "SELECT version, bundle_hash FROM browser_extensions WHERE name = 'New'";
   await until(async () => (await runtime.db.getAll(rows))[0]?.version === "2");
   expect(await runtime.db.getAll(rows)).toEqual([{ version: "2", bundle_hash: "new" }]);
