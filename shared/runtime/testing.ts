@@ -1,5 +1,6 @@
 import { AppRuntime } from "./app-runtime.ts";
 import { webPageStores } from "./browser/web-page-stores.ts";
+import { loadSendingCode } from "./conversation/thread/send/send-service.ts";
 import type { RuntimeStorage } from "./ground/storage/runtime-storage.ts";
 import type { RuntimeOptions } from "./runtime-options.ts";
 import type { RuntimeStores, StoreFactories, StoreName } from "./runtime-stores.ts";
@@ -7,8 +8,8 @@ import { AuthClient } from "./session/auth/auth-client.ts";
 import { UNAUTHENTICATED } from "./session/auth/auth-token.ts";
 import { loadTabCode } from "./workspace/tabs/create-tab.ts";
 
-// A test opens tabs as soon as its runtime stands.
-await loadTabCode();
+// A test opens tabs and sends as soon as its runtime stands.
+await Promise.all([loadTabCode(), loadSendingCode()]);
 
 /** What a test puts in the place of stores: only the members that it needs. */
 export type FakeStores = {

@@ -9,7 +9,6 @@ export const startModules = {
     "shared/runtime/workspace/palette/palette-commands.ts",
     "shared/runtime/workspace/tabs/tab-factories.ts",
     "shared/runtime/conversation/thread/thread.ts",
-    "shared/runtime/conversation/thread/send/send-pipeline.ts",
     "frontend/src/main/panes/workspace-views.ts",
   ],
   signedOut: ["frontend/src/main/account-gate/account-gate-page.tsx"],
@@ -18,6 +17,7 @@ export const startModules = {
 
 /** Modules that a page fetches by itself when it is idle after a signed-in start, by the file that holds them. */
 export const laterModules = {
+  sending: ["shared/runtime/conversation/thread/send/send-pipeline.ts"],
   writing: [
     "frontend/src/editor/message-field.tsx",
     "shared/runtime/conversation/mentions/mention-search.ts",

@@ -3,7 +3,6 @@ import { runInAction } from "mobx";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { Outbox } from "./outbox.ts";
 import type { PendingSend, PendingSendFile } from "./pending-send.ts";
-import { SendPipeline } from "./send-pipeline.ts";
 import { SentRows } from "./sent-rows.ts";
 
 /** A row that is missing may only have left the device, so its files are kept this long. */
@@ -50,7 +49,6 @@ export async function recoverOutbox(runtime: AppRuntime, userId: string): Promis
   }
   // All of them first, since each waits for those before it.
   for (const pending of unposted) send.setPending(pending);
-  send.adoptPipeline(SendPipeline);
   for (const { messageId } of unposted) send.resume(messageId);
 }
 

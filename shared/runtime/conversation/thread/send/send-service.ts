@@ -1,5 +1,7 @@
 import { action, observable, reaction } from "mobx";
 import type { AppRuntime } from "../../../app-runtime.ts";
+import { fetchCode } from "../../../ground/page/fetch-code.ts";
+import { whenIdle } from "../../../ground/page/when-idle.ts";
 import { Disposers } from "../../../ground/stores/disposers.ts";
 import type { RuntimeModule } from "../../../ground/stores/runtime-module.ts";
 import type { ComposerInput } from "../../composer/composer-input.ts";
@@ -8,13 +10,23 @@ import type { PendingSend, PendingSendFile, RerunParams } from "./pending-send.t
 import type { SendPipeline } from "./send-pipeline.ts";
 import type { SendingTab, SendingThread } from "./sending-thread.ts";
 
-/** Knows the messages that are on their way. The work is done by `SendPipeline`. */
+let code: typeof import("./send-pipeline.ts") | null = null;
+
+/** May be called again after a failure. */
+export async function loadSendingCode(): Promise<void> {
+  code ??= await fetchCode(() => import("./send-pipeline.ts"));
+}
+
+/**
+ * Knows the messages that are on their way. The work is done by `SendPipeline`, whose code comes once the start is
+ * over, or with the first message.
+ */
 export class SendService implements RuntimeModule {
   /** By message id; only those of the user who is signed in. */
   readonly pendingSends = observable.map<string, PendingSend>({}, { deep: false });
   /** Resolves when this page knows what earlier ones have left unsent. */
   recovery: Promise<void> = Promise.resolve();
-  private pipeline: SendPipeline | null = null;
+  private openPipeline: SendPipeline | null = null;
   private readonly disposers = new Disposers();
 
   constructor(private readonly runtime: AppRuntime) {}
@@ -29,11 +41,6 @@ export class SendService implements RuntimeModule {
     this.pendingSends.clear();
   }
 
-  /** Only an open thread sends, so the pipeline is downloaded with the first one, which hands it in. */
-  adoptPipeline(Pipeline: typeof SendPipeline) {
-    this.pipeline ??= new Pipeline(this.runtime);
-  }
-
   /**
    * Sends what an input holds, by default the thread's main one. Answers once the message is stored;
    * when that fails, it throws, and the input has its content back.
@@ -41,18 +48,20 @@ export class SendService implements RuntimeModule {
   async submit(threadId: string, spaceId: string, source?: ComposerInput): Promise<boolean> {
     const { syncStatus } = this.runtime;
     if (syncStatus.isPausing) syncStatus.retryConnection();
-    return this.pipeline?.submit(threadId, spaceId, source) ?? false;
+    if (!code) await loadSendingCode();
+    return this.pipeline.submit(threadId, spaceId, source);
   }
 
   /** With `rerun`, a message that is not marked as failed is run from the row that the service has. */
   async retry(messageId: string, rerun?: RerunParams): Promise<void> {
-    await this.pipeline?.retry(messageId, rerun);
+    if (!code) await loadSendingCode();
+    await this.pipeline.retry(messageId, rerun);
   }
 
   /** Goes on with a message that an earlier page has left. */
   resume(messageId: string) {
     const pending = this.pendingSends.get(messageId);
-    if (pending) void this.pipeline?.resume(pending);
+    if (pending) void this.pipeline.resume(pending);
   }
 
   /** Whether this page has the message in hand. One that says "uploading" without that has failed. */
@@ -103,9 +112,16 @@ export class SendService implements RuntimeModule {
     return this.runtime.files.forgetUnsent(userId);
   }
 
+  private get pipeline(): SendPipeline {
+    if (!code) throw new Error("Nothing is sent before its code has come.");
+    this.openPipeline ??= new code.SendPipeline(this.runtime);
+    return this.openPipeline;
+  }
+
   @action private changeUser(userId: string | undefined) {
     this.pendingSends.clear();
     if (!userId) return;
+    if (!code) this.disposers.add(whenIdle(() => loadSendingCode().catch(() => {})));
     this.recovery = this.recover(userId).catch((error) => {
       console.warn("[send] unsent messages wait for the next start:", error);
     });
@@ -117,7 +133,10 @@ export class SendService implements RuntimeModule {
     if (session.user?.id !== userId) return;
     const left = new Outbox(this.runtime, userId).all();
     if (left.every(({ messageId }) => this.pendingSends.has(messageId))) return;
-    const { recoverOutbox } = await import("./recover-outbox.ts");
+    const [{ recoverOutbox }] = await Promise.all([
+      import("./recover-outbox.ts"),
+      loadSendingCode(),
+    ]);
     await recoverOutbox(this.runtime, userId);
   }
 }
