@@ -87,12 +87,13 @@ function finishDescriptors() {
               const isMessage = parent.leadingComments?.some(({ value }) => value === "i18n");
               if (!isMessage || !types.isStringLiteral(node.value)) return;
               const { value } = node.value;
-              // The id is made of the text and the context, which has no other use in the page.
-              if (types.isIdentifier(node.key, { name: "context" })) {
+              const key = types.isIdentifier(node.key) && node.key.name;
+              // The id is made of the text and the context. Neither that nor a comment has a use in the page.
+              if (key === "context" || key === "comment") {
                 property.remove();
-              } else if (types.isIdentifier(node.key, { name: "id" })) {
+              } else if (key === "id") {
                 node.value = types.stringLiteral(messageId(value));
-              } else if (types.isIdentifier(node.key, { name: "message" })) {
+              } else if (key === "message") {
                 node.value = types.valueToNode(compileMessage(value));
               }
             },

@@ -51,7 +51,10 @@ export const ScheduleFields = observer(function ScheduleFields({ store }: Fields
     case "minutes":
       return (
         <StepField
-          unit={t`minutes`}
+          unit={t({
+            message: "minutes",
+            comment: "Stands below a number, under the heading: Every",
+          })}
           steps={MINUTE_STEPS}
           value={() => store.draft.minuteInterval}
           onChange={(text) => store.setMinuteInterval(text)}
@@ -61,7 +64,10 @@ export const ScheduleFields = observer(function ScheduleFields({ store }: Fields
       return (
         <Row>
           <StepField
-            unit={t`hours`}
+            unit={t({
+              message: "hours",
+              comment: "Stands below a number, under the heading: Every",
+            })}
             steps={HOUR_STEPS}
             value={() => store.draft.hourInterval}
             onChange={(text) => store.setHourInterval(text)}
@@ -190,10 +196,14 @@ const StepField = observer(function StepField(props: StepFieldProps) {
   const chosen = narrowed(value);
   // One that was stored may be none of them, and stays until another is chosen.
   const offered = steps.includes(chosen) ? steps : [...steps, chosen];
+  const label = t({
+    message: "Every",
+    comment: "Stands above a number, and below that stands the unit: minutes or hours",
+  });
   return (
-    <FieldLabel label={t`Every`}>
+    <FieldLabel label={label}>
       <Select
-        aria-label={t`Every`}
+        aria-label={label}
         value={String(chosen)}
         options={offered.map((step) => ({ value: String(step), label: String(step) }))}
         searchThreshold={offered.length}

@@ -38,7 +38,11 @@ function weeklyText(weeklyDays: readonly number[], time: string): string {
   if (weeklyDays.join() === "0,6") return t`Weekends at ${time}`;
   const names = namesOf(weeklyDays);
   const days = names.join(", ");
-  return names.length === 1 ? everyWeek(days, time) : t`${days} at ${time}`;
+  if (names.length === 1) return everyWeek(days, time);
+  return t({
+    message: `${days} at ${time}`,
+    comment: "Some days of the week, in the form that stands alone: Monday, Wednesday",
+  });
 }
 
 function shortTime(hour: number, minute: number): string {
