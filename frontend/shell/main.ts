@@ -5,6 +5,7 @@ import type { UpdateSource } from "#platform/desktop/contract.ts";
 import { startChromiumHost } from "#platform/desktop/index.ts";
 import { findPortOwner } from "#shared/device/server-proof.ts";
 import { toError } from "#shared/to-error.ts";
+import { hasAmbientWindow } from "./ambient/has-ambient-window.ts";
 import type { ShellFacts } from "./bridge/install-bridge.ts";
 import { systemClock } from "./clock.ts";
 import { deviceProgram } from "./daemon/device-program.ts";
@@ -94,7 +95,7 @@ function readBridgeScripts(environment: ShellEnvironment): BridgeScripts {
     platform: environment.platform,
     daemonLaunched: environment.isComputerMode,
     profileName: environment.debugProfileName || null,
-    hasAmbientWindow: environment.hasAmbientWindow,
+    hasAmbientWindow: hasAmbientWindow(environment),
   };
   const scope = `{ transport, expose, pathForFile }, ${JSON.stringify(facts)}`;
   return {

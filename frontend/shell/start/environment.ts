@@ -26,8 +26,6 @@ export interface ShellEnvironment extends Launch {
   isE2E: boolean;
   /** The local daemon has launched the program. */
   isComputerMode: boolean;
-  /** The voice assistant has one of its own, if the build is for that and a user is there. */
-  hasAmbientWindow: boolean;
   debugsExtensions: boolean;
   /** By which several runs are told apart; empty for none. */
   debugProfileName: string;
@@ -58,8 +56,6 @@ export function readEnvironment(launch: Launch): ShellEnvironment {
   const tovaneEnv = stampBuildEnv({ ...launch, env: variables });
   const isProd = tovaneEnv === "prod";
   const isE2E = variables.TOVANE_E2E === "1";
-  const isHeadless = variables.ELECTRON_HEADLESS === "1";
-  const isComputerMode = variables.TOVANE_MODE === "computer";
   const debugProfileName = variables.ELECTRON_DEBUG_NAME || variables.TOVANE_DEBUG_NAME || "";
   const debugAppInstanceName = debugProfileName || (isE2E ? "E2E" : "");
   const idleTimeout = variables.ELECTRON_IDLE_TIMEOUT || variables.TOVANE_IDLE_TIMEOUT || "";
@@ -70,11 +66,9 @@ export function readEnvironment(launch: Launch): ShellEnvironment {
     appName: debugAppInstanceName ? `${baseName} [${debugAppInstanceName}]` : baseName,
     iconName: isProd ? "icon" : `icon-${tovaneEnv}`,
     protocolScheme: isProd ? "tovane" : `tovane-${tovaneEnv}`,
-    isHeadless,
+    isHeadless: variables.ELECTRON_HEADLESS === "1",
     isE2E,
-    isComputerMode,
-    hasAmbientWindow:
-      Boolean(import.meta.env.AMBIENT_OVERLAY_ENABLED) && !isHeadless && !isE2E && !isComputerMode,
+    isComputerMode: variables.TOVANE_MODE === "computer",
     debugsExtensions: variables.TOVANE_EXTENSION_DEBUG === "1",
     debugProfileName,
     debugAppInstanceName,

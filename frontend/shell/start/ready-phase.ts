@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { toError } from "#shared/to-error.ts";
 import { registerAccountsIpc } from "../accounts/accounts-ipc.ts";
+import { hasAmbientWindow } from "../ambient/has-ambient-window.ts";
 import { registerCorsSuggestInjector } from "../browser/cors-suggest-injector.ts";
 import { showAgentNotifications } from "../daemon/agent-notifications.ts";
 import { drawAutomationBadge } from "../debug/automation-badge.ts";
@@ -45,7 +46,7 @@ export async function runReadyPhase(shell: Shell) {
   registerCorsSuggestInjector(shell);
 
   const { window, shown } = shell.windowSessions.openSavedWindows();
-  if (environment.hasAmbientWindow) void openAmbientAssistant(shell);
+  if (hasAmbientWindow(environment)) void openAmbientAssistant(shell);
   if (isE2E && !isHeadless) {
     window.showInactive();
     clock.after(badgeDelayMs, () => drawAutomationBadge(shell));
