@@ -48,7 +48,7 @@ export const ACTIVITY_PRESENT_LABELS: Record<ActivityKind, MessageDescriptor> = 
   reading: msg`Reading`,
   writing: msg`Writing`,
   deleting: msg`Deleting`,
-  running: msg`Running`,
+  running: msg({ message: "Running", context: "activity" }),
   searching: msg`Searching`,
   waiting: msg`Waiting`,
   other: msg`Using`,
@@ -56,7 +56,7 @@ export const ACTIVITY_PRESENT_LABELS: Record<ActivityKind, MessageDescriptor> = 
 
 export const ACTIVITY_PAST_LABELS: Record<ActivityKind, MessageDescriptor> = {
   thinking: msg`Thought`,
-  reading: msg`Read`,
+  reading: msg({ message: "Read", context: "done" }),
   writing: msg`Wrote`,
   deleting: msg`Deleted`,
   running: msg`Ran`,

@@ -1,10 +1,12 @@
+import { msg, t } from "@lingui/core/macro";
 import { ownValue } from "../../json.ts";
+import { translate } from "../../locale/i18n.ts";
 
 type Maybe = string | null | undefined;
 
 export const computerKinds = {
-  "vorn-sandbox": { label: "Cloud computer", icon: "desktop" },
-  "kernel-computer": { label: "Browser computer", icon: "globe" },
+  "vorn-sandbox": { label: msg`Cloud computer`, icon: "desktop" },
+  "kernel-computer": { label: msg`Browser computer`, icon: "globe" },
 };
 
 export const computerPlatforms = {
@@ -17,10 +19,11 @@ export const computerPlatforms = {
 
 /** What stands under a computer's name. A device is told by its platform. */
 export function computerTypeLabel(kind: Maybe, platform: Maybe): string {
-  const [table, key] = kind === "device" ? [computerPlatforms, platform] : [computerKinds, kind];
-  return (
-    ownValue<Record<string, { label: string }>>(table, key ?? "")?.label ?? (key || "Computer")
-  );
+  if (kind === "device") {
+    return ownValue(computerPlatforms, platform ?? "")?.label ?? (platform || t`Computer`);
+  }
+  const known = ownValue(computerKinds, kind ?? "");
+  return known ? translate(known.label) : kind || t`Computer`;
 }
 
 export function computerIconName(kind: Maybe, platform: Maybe): string {

@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import { action, computed, observable } from "mobx";
 import type { ChatFileRef } from "../../types/chat.ts";
 import { pathSegment } from "../../url/api-path.ts";
@@ -232,14 +233,15 @@ export class FileClient implements RuntimeModule {
   private async readLocal(source: LocalSource): Promise<Blob> {
     if (typeof source !== "string") return source;
     const response = await this.runtime.fetch(source);
-    if (!response.ok) throw new Error(`Could not read the file (${response.status})`);
+    const { ok, status } = response;
+    if (!ok) throw new Error(t`Could not read the file (${status})`);
     return response.blob();
   }
 
   private post(path: string, request: RequestInit): Promise<UploadResult> {
     return readJsonResponse<UploadResult>(
       this.runtime.api.fetch(path, { ...request, method: "POST" }),
-      (status) => `Upload failed (${status})`,
+      (status) => t`Upload failed (${status})`,
     );
   }
 

@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import type { ChatFileType, PendingFile } from "./thread-files.ts";
 
 export const setOf = (words: string) => new Set(words.split(/\s+/));
@@ -64,5 +65,5 @@ export function isUploadPending(status: PendingFile["status"]): boolean {
 export function fileTypeLabel(name: string): string {
   const last = name.slice(name.lastIndexOf(".") + 1).toLowerCase();
   const known = Object.entries(extensionsByLabel).find(([, words]) => setOf(words).has(last));
-  return known?.[0] ?? (last.toUpperCase() || "File");
+  return known?.[0] ?? (last.toUpperCase() || t`File`);
 }

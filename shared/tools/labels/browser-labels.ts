@@ -1,5 +1,4 @@
 import { msg, t } from "@lingui/core/macro";
-import { ownValue } from "../../json.ts";
 import type { JsonRecord } from "../../types/chat.ts";
 import {
   labelText,
@@ -8,16 +7,9 @@ import {
   trimmedText,
   truncateShort,
 } from "../label-text.ts";
-import { about, byAction, otherAction, resolveLabel } from "./label-table.ts";
+import { about, byAction, byField, otherAction } from "./label-table.ts";
 
 const url = about((input) => labelText(input.url));
-
-const SCROLL_LABELS = {
-  up: msg`Scroll up`,
-  down: msg`Scroll down`,
-  left: msg`Scroll left`,
-  right: msg`Scroll right`,
-};
 
 export const browserActionLabel = byAction(
   {
@@ -44,8 +36,16 @@ export const browserActionLabel = byAction(
     pdf: msg`Export page PDF`,
     open: msg`Open browser`,
     close: msg`Close browser`,
-    scroll: (input) =>
-      resolveLabel(ownValue(SCROLL_LABELS, labelText(input.direction)) ?? msg`Scroll page`, input),
+    scroll: byField(
+      "direction",
+      {
+        up: msg`Scroll up`,
+        down: msg`Scroll down`,
+        left: msg`Scroll left`,
+        right: msg`Scroll right`,
+      },
+      msg`Scroll page`,
+    ),
     content: msg`Read page`,
     dom: msg`Extract DOM`,
     extract: msg`Extract page text`,

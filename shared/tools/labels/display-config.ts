@@ -46,6 +46,7 @@ import { healthActionLabel, isHealthWriteAction } from "./health-labels.ts";
 import {
   about,
   byAction,
+  byField,
   type Label,
   type LabelBuilder,
   onComputer,
@@ -100,7 +101,6 @@ const docsLabel: LabelBuilder = ({ source }) => {
 
 const searched = (length: number) => about(({ query }) => truncateLabel(query, length));
 const waited = about(({ seconds }) => labelText(seconds || ""));
-const switched = about(({ target }) => labelText(target));
 
 const DISPLAYS: Record<ToolNamespace, ToolDisplay> = {
   browser: display(msg`Browser`, onComputer(browserActionLabel), {
@@ -191,9 +191,13 @@ const DISPLAYS: Record<ToolNamespace, ToolDisplay> = {
   }),
   mode_request: display(
     msg`Switch mode`,
-    switched((mode) => (mode ? t`Switch to ${mode}` : t`Switch mode`)),
+    byField("target", { work: msg`Switch to work`, ask: msg`Switch to ask` }, msg`Switch mode`),
     {
-      formatSuccess: switched((mode) => (mode ? t`Switched to ${mode}` : t`Switched mode`)),
+      formatSuccess: byField(
+        "target",
+        { work: msg`Switched to work`, ask: msg`Switched to ask` },
+        msg`Switched mode`,
+      ),
       formatError: msg`Failed to switch mode`,
     },
   ),

@@ -15,10 +15,18 @@ export function resolveLabel(label: Label, input: JsonRecord, context?: ToolLabe
   return typeof label === "function" ? label(input, context) : translate(label);
 }
 
-/** Labels a call by the row of its action. */
-export function byAction(rows: Record<string, Label>, otherwise: Label): LabelBuilder {
+/** Labels a call by the row for what a field of its input says. */
+export function byField(
+  field: string,
+  rows: Record<string, Label>,
+  otherwise: Label,
+): LabelBuilder {
   return (input, context) =>
-    resolveLabel(ownValue(rows, labelText(input.action)) ?? otherwise, input, context);
+    resolveLabel(ownValue(rows, labelText(input[field])) ?? otherwise, input, context);
+}
+
+export function byAction(rows: Record<string, Label>, otherwise: Label): LabelBuilder {
+  return byField("action", rows, otherwise);
 }
 
 /** Makes rows that all speak of one thing, such as the app or the thread that a call is about. */

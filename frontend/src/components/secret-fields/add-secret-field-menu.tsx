@@ -1,6 +1,8 @@
+import { msg, t } from "@lingui/core/macro";
 import { PlusIcon } from "@phosphor-icons/react/Plus";
 import { useRef } from "react";
 import { grouped } from "#shared/grouped.ts";
+import { type MessageDescriptor, translate } from "#shared/locale/i18n.ts";
 import {
   type VaultFieldCategory,
   vaultFieldType,
@@ -19,12 +21,12 @@ import {
   GlassMenuTrigger,
 } from "../menu/glass-menu.tsx";
 
-const categoryLabels: Record<VaultFieldCategory, string> = {
-  account: "Account",
-  identity: "Identity",
-  address: "Address",
-  payment: "Payment",
-  generic: "Other",
+const categoryLabels: Record<VaultFieldCategory, MessageDescriptor> = {
+  account: msg`Account`,
+  identity: msg`Identity`,
+  address: msg({ message: "Address", context: "postal" }),
+  payment: msg`Payment`,
+  generic: msg`Other`,
 };
 
 interface AddSecretFieldMenuProps {
@@ -35,10 +37,7 @@ interface AddSecretFieldMenuProps {
 /** Drawn in place, so that it also works in a panel. */
 export function AddSecretFieldMenu({ kind, onAdd }: AddSecretFieldMenuProps) {
   const hasAdded = useRef(false);
-  const groups = grouped(
-    addableFieldTypes(kind),
-    (type) => categoryLabels[vaultFieldType(type).category],
-  );
+  const groups = grouped(addableFieldTypes(kind), (type) => vaultFieldType(type).category);
   const add = (type: AutofillFieldType) => {
     hasAdded.current = true;
     onAdd(type);
@@ -46,7 +45,7 @@ export function AddSecretFieldMenu({ kind, onAdd }: AddSecretFieldMenuProps) {
   return (
     <GlassMenu modal={false} onOpenChange={() => (hasAdded.current = false)}>
       <GlassMenuTrigger asChild>
-        <Button left={<PlusIcon size={12} />}>Add field</Button>
+        <Button left={<PlusIcon size={12} />}>{t`Add field`}</Button>
       </GlassMenuTrigger>
       <GlassMenuPortal>
         <GlassMenuContent
@@ -57,9 +56,9 @@ export function AddSecretFieldMenu({ kind, onAdd }: AddSecretFieldMenuProps) {
           // The new field has the keyboard.
           onCloseAutoFocus={(event) => hasAdded.current && event.preventDefault()}
         >
-          {[...groups].map(([label, types]) => (
-            <GlassMenuSub key={label}>
-              <GlassMenuSubTrigger>{label}</GlassMenuSubTrigger>
+          {[...groups].map(([category, types]) => (
+            <GlassMenuSub key={category}>
+              <GlassMenuSubTrigger>{translate(categoryLabels[category])}</GlassMenuSubTrigger>
               <GlassMenuPortal>
                 <GlassMenuSubContent sideOffset={6} alignOffset={-4} collisionPadding={8} loop>
                   {types.map((type) => (

@@ -24,7 +24,7 @@ export const ComposerModePill = observer(function ComposerModePill(props: {
   return (
     <ToolbarSwitcherTrigger as="div" fill={tint("--success", 0.12)} color="var(--success)">
       <ChatCircleIcon size={14} />
-      <span>{t`Ask`}</span>
+      <span>{t({ message: "Ask", context: "mode" })}</span>
       <TurnOff type="button" aria-label={t`Turn off Ask`} onClick={() => store.clearMode()}>
         <XIcon weight="bold" size={10} />
       </TurnOff>

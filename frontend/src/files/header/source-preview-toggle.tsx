@@ -17,7 +17,7 @@ export function SourcePreviewToggle(props: SourcePreviewToggleProps) {
   );
   return (
     <>
-      {choice("source", t`Source`)}
+      {choice("source", t({ message: "Source", context: "source code" }))}
       {choice("preview", previewLabel)}
     </>
   );

@@ -51,7 +51,7 @@ export const AgentHead = observer(function AgentHead({ page, editButton }: Agent
           left={<ChatCircleIcon size={16} />}
           onClick={() => void page.message()}
         >
-          {t`Message`}
+          {t({ message: "Message", context: "write to somebody" })}
         </PrimaryButton>
         {!page.isEditing && (
           <Button

@@ -262,7 +262,7 @@ function statusOf({ failure, follow, connected, streamEnded, runStatus }: AppLog
     case "interrupted":
       return { text: t`Interrupted`, color: muted };
     default:
-      return { text: t`Run`, color: muted };
+      return { text: t({ message: "Run", context: "noun" }), color: muted };
   }
 }
 

@@ -38,7 +38,7 @@ export async function openBrowserSession(
 export async function connectBrowser(
   panel: ComputerPanel,
   computerId: string,
-  browserName = "Browser",
+  browserName = t`Browser`,
 ): Promise<void> {
   const failure = await panel.actions.browsers
     .during(computerId, "connection", () => pair(panel, computerId, browserName))

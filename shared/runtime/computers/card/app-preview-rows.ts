@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import { compareStructural, computed } from "mobx";
 import { grouped } from "../../../grouped.ts";
 import type { AppComponentRow } from "../panel/panel-rows.ts";
@@ -42,7 +43,7 @@ export class ComputerAppPreviewRows {
     const rows = panel.rows.appComponentsByComputer.of(id).filter((row) => this.isShown(row));
     return [...grouped(rows, (row) => row.drive_item_id)].map(([appId, components]) => ({
       appId,
-      appName: components[0]?.app_name || "App",
+      appName: components[0]?.app_name || t`App`,
       components: components.map((row) => ({
         id: row.id,
         name: row.component_name || row.component_type,

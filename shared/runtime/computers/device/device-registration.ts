@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import type { ShellBridge } from "../../../types/shell-bridge.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { readBody } from "../../ground/api/responses.ts";
@@ -175,5 +176,5 @@ async function readDevice({ device, platform = "darwin" }: ShellBridge = {}) {
     device.getName(),
     device.getMachineToken(),
   ]);
-  return deviceId ? { deviceId, label: name || "My Computer", platform, machineToken } : null;
+  return deviceId ? { deviceId, label: name || t`My Computer`, platform, machineToken } : null;
 }

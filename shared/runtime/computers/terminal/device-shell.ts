@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import { reaction } from "mobx";
 import { toError } from "../../../to-error.ts";
 import type { TerminalSessionSpec } from "../../../types/terminal.ts";
@@ -43,7 +44,7 @@ export function openDeviceShell(
       return { success: false, error: toError(error).message, data: undefined };
     });
     if (attempt !== attempts) return;
-    if (!opened.success) return listener.onError(opened.error ?? "unknown error");
+    if (!opened.success) return listener.onError(opened.error ?? t`unknown error`);
     if (opened.data) listener.onReplay(opened.data);
     else adapt();
     listener.onPhase("connected");

@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import type { DesktopTerminalStore } from "./desktop-terminal-store.ts";
 import { type EchoScreen, LocalEcho } from "./local-echo.ts";
 import type { ShellLink, ShellListener, ShellPlace } from "./shell-link.ts";
@@ -73,12 +74,12 @@ export class ShellConnection implements ShellListener {
   }
 
   onExit(exitCode: number) {
-    this.screen.write(`\r\n[Process exited with code ${exitCode}]\r\n`);
+    this.screen.write(`\r\n[${t`Process exited with code ${exitCode}`}]\r\n`);
     this.tab.setStatus("exited");
   }
 
   onError(error: string) {
-    this.writeError(`Error: ${error}`);
+    this.writeError(t`Error: ${error}`);
     if (this.tab.status === "connecting") this.tab.fail(error);
     else this.tab.setStatus("active");
   }
@@ -98,7 +99,7 @@ export class ShellConnection implements ShellListener {
 
   private giveUp() {
     if (this.tab.status !== "connecting") return;
-    this.writeError("Timed out waiting for terminal to start");
+    this.writeError(t`Timed out waiting for terminal to start`);
     this.tab.fail("");
   }
 

@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import { reaction } from "mobx";
 import type { ChatFileRef } from "../../../types/chat.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
@@ -68,7 +69,7 @@ export class AttachmentTracker {
       await runtime.files.startUpload(id, file ?? uri, name, mimeType, spaceId, this.threadId());
       input.updateFile(id, { status: "ready", progress: 100 });
     } catch (error) {
-      const errorMessage = failureText(error) || "Upload failed";
+      const errorMessage = failureText(error) || t`Upload failed`;
       input.updateFile(id, { status: "error", errorMessage });
     }
   }

@@ -74,7 +74,7 @@ const PREVIEWABLE_FILE_TYPES: readonly PreviewType[] = ["image", "html", "video"
 
 const routeLooks = {
   app: [msg`App`, "package"],
-  store: [msg`Store`, "package"],
+  store: [msg({ message: "Store", context: "app store" }), "package"],
   automation: [msg`Automation`, "clock"],
   skill: [msg`Skill`, "brain"],
   thread: [msg`Thread`, "chat-circle"],

@@ -115,7 +115,7 @@ function composerActions(): MentionAction[] {
   const ask: MentionAction = {
     id: "mode",
     mode: "ask",
-    label: t`Ask`,
+    label: t({ message: "Ask", context: "mode" }),
     description: t`Answers without changing anything`,
     iconName: "chat-circle",
     color: "color-mix(in srgb, var(--success) 78%, var(--text-muted))",

@@ -1,4 +1,5 @@
-import { t } from "@lingui/core/macro";
+import { msg, t } from "@lingui/core/macro";
+import { translate } from "../../../locale/i18n.ts";
 import type { ChangedFile } from "../../../types/changed-files.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { type ExecResult, isTruncatedExecOutput } from "../../computers/computer-store.ts";
@@ -21,7 +22,7 @@ const FILE_LIMIT_MS = 5000;
 const diffArgs = ["diff", "--ignore-cr-at-eol", "--no-ext-diff", "--no-color"];
 
 const NOTHING: ExecResult = { stdout: "", stderr: "", exitCode: 0 };
-const NEW_FILE = "(new file — no content preview)";
+const NEW_FILE = msg`(new file — no content preview)`;
 
 /** Where a repository is checked out. */
 interface GitTarget {
@@ -130,19 +131,19 @@ export class GitClient {
 
   private async diffOf(target: GitTarget, { path, status }: ChangedFile): Promise<ExecResult> {
     // Of a repository in there git names only the folder.
-    if (status === "??" && path.endsWith("/")) return { ...NOTHING, stdout: NEW_FILE };
+    if (status === "??" && path.endsWith("/")) return { ...NOTHING, stdout: translate(NEW_FILE) };
     if (status === "??") {
       const args = [...diffArgs, "--no-index", "--", "/dev/null", path];
       // Git ends with 1 where it has found a difference.
       const added = resultOf(await this.run(target, args), 1);
       const hasContent = /^(@@ |Binary files )/m.test(added.stdout);
-      return { ...added, stdout: hasContent ? added.stdout : NEW_FILE };
+      return { ...added, stdout: hasContent ? added.stdout : translate(NEW_FILE) };
     }
     const changed = await this.run(target, [...diffArgs, "HEAD", "--", path]);
     if (changed.exitCode === 0 && changed.stdout.trim()) return changed;
     // Also before the first commit, when there is no HEAD.
     const staged = await this.git(target, [...diffArgs, "--cached", "--", path]);
-    return { ...staged, stdout: staged.stdout || "(no diff available)" };
+    return { ...staged, stdout: staged.stdout || t`(no diff available)` };
   }
 
   /** A diff can be read without the whole file. */
@@ -189,6 +190,6 @@ export class GitClient {
 function resultOf(result: ExecResult, highestExitCode = 0): ExecResult {
   const { exitCode, stderr, stdout } = result;
   const hasFailed = exitCode > highestExitCode || (exitCode !== 0 && !stdout && stderr);
-  if (hasFailed) throw new Error(stderr.trim() || `git ended with ${exitCode}`);
+  if (hasFailed) throw new Error(stderr.trim() || t`git ended with ${exitCode}`);
   return result;
 }

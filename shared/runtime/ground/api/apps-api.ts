@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import { textOf } from "../../../json.ts";
 import { followLog, type LogReader, type LogStream } from "./log-stream.ts";
 import { errorText, readBody, readJsonResponse } from "./responses.ts";
@@ -24,7 +25,7 @@ export class AppsApi {
   createApp(name: string, spaceId: string) {
     return readJsonResponse<Record<string, unknown>>(
       this.rpc.post("/apps/create", { json: { name, spaceId } }),
-      (status) => `Create app failed (${status})`,
+      (status) => t`Create app failed (${status})`,
     );
   }
 
@@ -40,7 +41,7 @@ export class AppsApi {
     const body = await readBody(response);
     // The error page of a gateway says neither yes nor no.
     if (body.ok ?? response.ok) return body;
-    throw new Error(errorText(body, `Component ${action} failed`));
+    throw new Error(errorText(body, t`Component ${action} failed`));
   }
 
   /** Settles once the release is queued. */
@@ -106,7 +107,8 @@ export class AppsApi {
     });
     const body = await readBody(response);
     if (response.ok && body.ok !== false) return;
-    throw new Error(errorText(body, `Process ${action} failed (${response.status})`));
+    const { status } = response;
+    throw new Error(errorText(body, t`Process ${action} failed (${status})`));
   }
 
   streamLogSource(appId: string, sourceId: string, follow: boolean, reader: LogReader): LogStream {

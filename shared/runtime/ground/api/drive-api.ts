@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import { textOf } from "../../../json.ts";
 import type {
   DeletionsReply,
@@ -239,7 +240,7 @@ export class DriveApi {
     const request = { param: { spaceId, itemId }, json: { computerId } };
     return readJsonResponse<CloneResult>(
       this.api.rpc.post("/spaces/:spaceId/drive/:itemId/clone-to-computer", request),
-      (status) => `Clone failed (HTTP ${status})`,
+      (status) => t`Clone failed (HTTP ${status})`,
     );
   }
 }
@@ -254,6 +255,6 @@ async function refusalsIn(answer: Promise<Response>): Promise<Map<string, string
 async function hasArrived(send: Parameters<typeof sendUntilAnswered>[0]): Promise<boolean> {
   const response = await sendUntilAnswered(send);
   if (response.status === 404) return false;
-  await expectOkResponse(response, () => "Upload failed");
+  await expectOkResponse(response, () => t`Upload failed`);
   return true;
 }

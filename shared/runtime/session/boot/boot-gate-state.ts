@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import type { ActiveSession } from "../../../types/active-session.ts";
 import type { MembershipState } from "../spaces/space-membership.ts";
 
@@ -76,7 +77,7 @@ export function bootGateState(facts: BootGateFacts): BootGateState {
   const mode = error === null ? wanted : "error";
   const blocksShell = isLoadingMode(wanted);
   const screen = gateMode ? "account-gate" : screenOf(mode);
-  const title = mode === "syncing-data" ? "Syncing your data..." : null;
+  const title = mode === "syncing-data" ? t`Syncing your data...` : null;
   return {
     mode,
     screen,

@@ -1,3 +1,4 @@
+import { plural, t } from "@lingui/core/macro";
 import { action, computed, observable, observableRef, runInAction } from "mobx";
 import type { SyncEngineStatus } from "../../../sync/engine.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
@@ -95,10 +96,12 @@ export class SyncStatusStore implements RuntimeModule {
   }
 
   @computed get statusLabel(): string | null {
-    if (this.connecting) return "Connecting…";
+    if (this.connecting) return t`Connecting…`;
     const count = this.pendingUploadCount;
-    if (this.hasStuckUploads) return `${count} pending change${count === 1 ? "" : "s"}`;
-    return !this.connected && this.hasSynced ? "Offline" : null;
+    if (this.hasStuckUploads) {
+      return plural(count, { one: "# pending change", other: "# pending changes" });
+    }
+    return !this.connected && this.hasSynced ? t`Offline` : null;
   }
 
   /** For whoever waits: the next try would come by itself, though perhaps in half a minute. */

@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import { action, computed, computedStruct, observable, reaction } from "mobx";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
@@ -142,8 +143,8 @@ export class WallpaperGateStore implements RuntimeModule {
       const isSpaceAtFault =
         this.mode === "waiting-for-spaces" && this.runtime.syncStatus.firstPrioritySynced;
       this.timeoutError = isSpaceAtFault
-        ? "This space is taking too long to open. It may still be loading or unreachable"
-        : "Sync is taking too long. The service may be unreachable";
+        ? t`This space is taking too long to open. It may still be loading or unreachable`
+        : t`Sync is taking too long. The service may be unreachable`;
     });
   }
 

@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import { action, observable, observableRef } from "mobx";
 import { lastPathSegment } from "../../../last-path-segment.ts";
 import { selectDriveItemNames } from "../../../sync/queries/drive.ts";
@@ -59,7 +60,7 @@ export class SearchStore extends EmptyModule {
       const files = await this.fetchFiles(spaceId, query);
       if (version === this.searchVersion) this.finish(files, query);
     } catch (error) {
-      const message = toError(error).message || "Search failed";
+      const message = toError(error).message || t`Search failed`;
       if (version === this.searchVersion) this.finish([], "", message);
     }
   }

@@ -109,7 +109,7 @@ export const PageCard = observer(function PageCard(props: { app: OpenApp; page: 
           )}
         </Detail>
         {data.commitHash && (
-          <Detail icon={<GitCommitIcon />} name={t`Commit`} isCode>
+          <Detail icon={<GitCommitIcon />} name={t({ message: "Commit", context: "noun" })} isCode>
             {data.commitHash.slice(0, 8)}
           </Detail>
         )}

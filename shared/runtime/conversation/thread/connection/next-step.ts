@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import { type AttachMode, isAuthRefusal, isClientError } from "./chat-requests.ts";
 import { type PreStreamError, refusalToError } from "./pre-stream-error.ts";
 import type { RequestEnd } from "./stream-request.ts";
@@ -28,18 +29,18 @@ const laterStatuses = [408, 425, 429];
 export function nextStep(type: AttachMode["type"], end: RequestEnd, hasData: boolean): NextStep {
   if (end.kind === "refused") return afterRefusal(type, end);
   if (type === "resume" && !hasData) {
-    if (end.kind === "no-body") return { kind: "give-up", text: "No response body" };
-    if (end.kind === "connect-timeout") return { kind: "give-up", text: "Resume timed out" };
+    if (end.kind === "no-body") return { kind: "give-up", text: t`No response body` };
+    if (end.kind === "connect-timeout") return { kind: "give-up", text: t`Resume timed out` };
     const code = end.kind === "failed" && end.isOffline ? "offline" : undefined;
-    return { kind: "give-up", text: "Resume connection failed", code };
+    return { kind: "give-up", text: t`Resume connection failed`, code };
   }
-  if (end.kind === "read-timeout") return { kind: "retry", failure: "SSE read timeout" };
+  if (end.kind === "read-timeout") return { kind: "retry", failure: t`SSE read timeout` };
   if (end.kind === "failed") {
-    const fallback = type === "watch" ? "Watch connection failed" : "Stream connection failed";
+    const fallback = type === "watch" ? t`Watch connection failed` : t`Stream connection failed`;
     return { kind: "retry", failure: end.message || fallback };
   }
   if (end.kind === "closed" && type === "watch") {
-    return { kind: "retry", failure: "The live connection closed before the reply finished." };
+    return { kind: "retry", failure: t`The live connection closed before the reply finished.` };
   }
   return { kind: "retry" };
 }

@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import { action, observable, observableRef, reaction } from "mobx";
 import { selectThreadById } from "../../../../sync/queries/threads.ts";
 import type { TurnFailure } from "../../../../types/chat.ts";
@@ -139,7 +140,7 @@ export class StreamSession {
 
   @action notifyOffline() {
     if (this.connection !== "streaming" && this.connection !== "connecting") return;
-    if (this.nextMode.type === "resume") return this.giveUp("Resume connection failed", "offline");
+    if (this.nextMode.type === "resume") return this.giveUp(t`Resume connection failed`, "offline");
     this.dropLine();
     this.setPhase("reconnecting");
   }
@@ -252,7 +253,7 @@ export class StreamSession {
   }
 
   private onTurnFailure({ text, code }: TurnFailure) {
-    const message = text || "Stream error";
+    const message = text || t`Stream error`;
     this.hasTurnFailed = true;
     this.failReason = message.trim();
     this.generationError = { message, code };
@@ -308,7 +309,7 @@ export class StreamSession {
 
   private retry(
     name = this.nextMode.type === "send" ? "post-retry" : "reconnect",
-    giveUpText = "Server error. Try sending again.",
+    giveUpText = t`Server error. Try sending again.`,
   ) {
     const { hasFirstToken } = this;
     const attempt = ++this.reconnectAttempt;
@@ -323,14 +324,14 @@ export class StreamSession {
     const { auth } = this.runtime;
     auth.clearToken();
     this.whileCurrent(auth.initTokenResult(), (result) => {
-      const text = "Authentication failed";
+      const text = t`Authentication failed`;
       if (!result.ok && result.reason === "unauthenticated") this.giveUp(text);
       else this.retry("auth-retry", text);
     });
   }
 
   private waitForToken() {
-    const text = "Unable to authenticate. Please refresh the page.";
+    const text = t`Unable to authenticate. Please refresh the page.`;
     if (++this.reconnectAttempt > STREAM_MAX_ATTEMPTS) return this.giveUp(text);
     const { auth } = this.runtime;
     this.whileCurrent(auth.initTokenResult(), (result) => {

@@ -1,3 +1,4 @@
+import { plural, t } from "@lingui/core/macro";
 import type { EditHunk } from "../../../../diff/edit-hunk.ts";
 import { isRecord, parseJson, textOf } from "../../../../json.ts";
 import { countLines } from "../../../../tools/label-text.ts";
@@ -54,11 +55,23 @@ export function fileEditSummary(
   stats: LineStats | null,
 ): string {
   const { added = 0, removed = 0 } = stats ?? {};
-  if (isDelete) return removed ? `Deleted file with ${removed} lines of code` : "Deleted file";
-  if (editType === "create" && stats) return `Created new file with ${added} lines of code`;
-  if (added && removed) return `Added ${added} and deleted ${removed} lines of code`;
-  if (added) return `Added ${added} lines of code`;
-  return removed ? `Deleted ${removed} lines of code` : "";
+  if (isDelete)
+    return removed
+      ? plural(removed, {
+          one: "Deleted file with # line of code",
+          other: "Deleted file with # lines of code",
+        })
+      : t`Deleted file`;
+  if (editType === "create" && stats)
+    return plural(added, {
+      one: "Created new file with # line of code",
+      other: "Created new file with # lines of code",
+    });
+  if (added && removed) return t`Added ${added} and deleted ${removed} lines of code`;
+  if (added) return plural(added, { one: "Added # line of code", other: "Added # lines of code" });
+  return removed
+    ? plural(removed, { one: "Deleted # line of code", other: "Deleted # lines of code" })
+    : "";
 }
 
 /** `isTerminal`: the call has failed, or was cancelled. */

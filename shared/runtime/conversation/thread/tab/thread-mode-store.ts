@@ -12,8 +12,11 @@ import {
 
 export function threadModeInfo(mode: ThreadMode): { label: string; description: string } {
   return mode === "work"
-    ? { label: t`Work`, description: t`Full access, all tools` }
-    : { label: t`Ask`, description: t`Answer questions without making edits` };
+    ? { label: t({ message: "Work", context: "mode" }), description: t`Full access, all tools` }
+    : {
+        label: t({ message: "Ask", context: "mode" }),
+        description: t`Answer questions without making edits`,
+      };
 }
 
 interface ModeListeners {

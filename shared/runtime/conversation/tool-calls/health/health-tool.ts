@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import { ownValue } from "../../../../json.ts";
 import { toError } from "../../../../to-error.ts";
 import { labelText } from "../../../../tools/label-text.ts";
@@ -145,9 +146,9 @@ async function healthPermissionGate(
       isError: false,
     });
   }
-  const need = `${write ? "write" : "read"} ${markers.join(", ")}`;
+  const data = markers.join(", ");
   if (context.source === "api") {
-    const message = `Health permission is required to ${need}.`;
+    const message = `Health permission is required to ${write ? "write" : "read"} ${data}.`;
     return jsonToolError(new HealthError("permission_required", message), { isError: false });
   }
   const computerId = requireNonBlankString(input, "computerId");
@@ -157,14 +158,16 @@ async function healthPermissionGate(
     requiredAction: {
       toolCallId,
       toolName,
-      title: "Allow health access",
-      description: `Tovane needs permission to ${need}.`,
+      title: t`Allow health access`,
+      description: write
+        ? t`Tovane needs permission to write ${data}.`
+        : t`Tovane needs permission to read ${data}.`,
       assignee: { computerId },
       elements: [
         {
           type: "button",
           id: "allow",
-          label: "Allow health access",
+          label: t`Allow health access`,
           input: { decision: "approve", computerId, markers, write },
           target: { type: "tovane", name: HEALTH_PERMISSION_TOOL },
         },

@@ -17,7 +17,7 @@ export async function connectFolder(runtime: AppRuntime, mountPath: string): Pro
   }
   await db.writeTransaction(async (transaction) => {
     const places = new ItemPlaces(await transaction.getAll(...selectDriveItemPlaces(spaceId)));
-    const name = freeName(mountPath.split(/[/\\]/).at(-1) || "Folder", places);
+    const name = freeName(mountPath.split(/[/\\]/).at(-1) || t`Folder`, places);
     const writer = createSqlWriter((sql, params) => transaction.execute(sql, params));
     await writer.dbInsert("drive_items", {
       id: crypto.randomUUID(),

@@ -91,7 +91,7 @@ export class PaneNavigation {
         type: "terminal",
         sessionId: resourceId,
         computerId,
-        computerLabel: computerSettings.computerLabelMap.get(computerId) ?? "Terminal",
+        computerLabel: computerSettings.computerLabelMap.get(computerId) ?? t`Terminal`,
         cwd: session.cwd ?? undefined,
         shell: session.shell ?? undefined,
         isLocal: computerId === computer.deviceComputerId,

@@ -203,7 +203,7 @@ function Restaurant({ image }: SiteProps) {
   return (
     <Page image={image} justifyContent="space-between" fontFamily={serif}>
       <Row display="grid" gridTemplateColumns="1fr auto 1fr">
-        <Links labels={[t`Menu`, t`Story`, t`Visit`]} />
+        <Links labels={[t({ message: "Menu", context: "restaurant" }), t`Story`, t`Visit`]} />
         <Wordmark>Ember & Rye</Wordmark>
         <Pill border={outline} justifySelf="end">{t`Reserve`}</Pill>
       </Row>

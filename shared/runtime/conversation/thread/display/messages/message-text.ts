@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import { truncateLabel } from "../../../../../tools/label-text.ts";
 import { capitalized } from "../../../models/model-ids.ts";
 import { plainTextOf, type ThreadMessage } from "../../records/messages.ts";
@@ -27,10 +28,11 @@ function toolCallToText({ name, input, status, errorText, result }: ToolCallSegm
     lines.push(`${key}: ${value}`);
   }
   if (status === "error" && errorText) {
-    lines.push(`Error: ${errorText}`);
+    lines.push(t`Error: ${errorText}`);
   } else if (result) {
-    const text = typeof result === "string" ? result : JSON.stringify(result);
-    lines.push(`Result: ${truncateLabel(text, COPIED_RESULT_CHARS)}`);
+    const whole = typeof result === "string" ? result : JSON.stringify(result);
+    const text = truncateLabel(whole, COPIED_RESULT_CHARS);
+    lines.push(t`Result: ${text}`);
   }
   return lines.join("\n");
 }
