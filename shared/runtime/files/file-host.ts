@@ -1,4 +1,3 @@
-import { t } from "@lingui/core/macro";
 import { closedHostOf } from "../../file-host-bridge/closed-hosts.ts";
 import { schemeUrl } from "../../url/scheme-url.ts";
 
@@ -22,10 +21,10 @@ export function createFileHostTokenMinter(
   return async (spaceId, containerId) => {
     const [space, container] = [spaceId, containerId].map(encodeURIComponent);
     const response = await fetch(`/spaces/${space}/file-host/token?containerId=${container}`);
-    if (!response.ok) throw new Error(t`file-host token mint failed: ${response.status}`);
+    if (!response.ok) throw new Error(`file-host token mint failed: ${response.status}`);
     const { origin, token } = (await response.json().catch(() => null)) ?? {};
     if (typeof origin === "string" && typeof token === "string") return { origin, token };
-    throw new Error(t`file-host token mint returned a malformed body`);
+    throw new Error("file-host token mint returned a malformed body");
   };
 }
 

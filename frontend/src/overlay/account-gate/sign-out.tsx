@@ -94,18 +94,28 @@ export function SignOut({
 }
 
 function lossText(messages: number, changes: number): string | null {
-  const messagesText = plural(messages, { one: "# message", other: "# messages" });
-  const changesText = plural(changes, { one: "# change", other: "# changes" });
   if (messages && changes) {
+    const messagesText = plural(messages, { one: "# message", other: "# messages" });
+    const changesText = plural(changes, { one: "# change", other: "# changes" });
     return t`${messagesText} and ${changesText} could not be sent, and would be lost.`;
   }
-  if (!messages && !changes) return null;
-  const lostText = messages ? messagesText : changesText;
-  return t`${lostText} could not be sent, and would be lost.`;
+  if (messages) {
+    return plural(messages, {
+      one: "# message could not be sent, and would be lost.",
+      other: "# messages could not be sent, and would be lost.",
+    });
+  }
+  if (!changes) return null;
+  return plural(changes, {
+    one: "# change could not be sent, and would be lost.",
+    other: "# changes could not be sent, and would be lost.",
+  });
 }
 
 function draftsText(drafts: number): string | null {
   if (!drafts) return null;
-  const lostText = plural(drafts, { one: "# unsent draft", other: "# unsent drafts" });
-  return t`${lostText} would be lost.`;
+  return plural(drafts, {
+    one: "# unsent draft would be lost.",
+    other: "# unsent drafts would be lost.",
+  });
 }

@@ -6,6 +6,7 @@ import { TextInput } from "../../components/field/text-input.ts";
 import { FieldError } from "../../components/form/field-parts.tsx";
 import { DialogText } from "../../components/modal/dialog-speech.tsx";
 import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";
+import { WithBold } from "../../components/text/with-bold.tsx";
 import { DialogButtons, DialogForm } from "../dialogs/dialog-buttons.ts";
 import type { PanelContentProps } from "../panel-content.ts";
 
@@ -48,8 +49,9 @@ export function AutoLogin({ username, busy, error, onAction }: AutoLoginProps) {
       <ModalBody>
         <Form onSubmit={submit}>
           <DialogText>
-            {t`Enter the system password for`} <b>{username}</b>{" "}
-            {t`so this computer can start up on its own after a restart.`}
+            <WithBold
+              text={t`Enter the system password for <b>${username}</b> so this computer can start up on its own after a restart.`}
+            />
           </DialogText>
           <TextInput
             ref={field}

@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import styled from "styled-components";
 import { takeKeyboard } from "#shared/runtime/ground/page/focus.ts";
@@ -7,6 +8,7 @@ import { TextInput } from "../../components/field/text-input.ts";
 import { FieldError } from "../../components/form/field-parts.tsx";
 import { DialogText } from "../../components/modal/dialog-speech.tsx";
 import { ModalBody, ModalHeader } from "../../components/modal/modal-header.tsx";
+import { WithBold } from "../../components/text/with-bold.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
 import type { PanelContentProps } from "../panel-content.ts";
 import { DialogButtons } from "./dialog-buttons.ts";
@@ -63,8 +65,8 @@ const CancelButton = styled(Button)`
 export function ConfirmDialog({
   title,
   description,
-  confirmLabel = "Confirm",
-  cancelLabel = "Cancel",
+  confirmLabel = t`Confirm`,
+  cancelLabel = t`Cancel`,
   secondaryLabel,
   danger = false,
   loading = false,
@@ -136,7 +138,7 @@ export function ConfirmDialog({
           <Match>
             {!mismatchMessage && (
               <DialogText>
-                Type <b>{confirmMatch}</b> to confirm
+                <WithBold text={t`Type <b>${confirmMatch}</b> to confirm`} />
               </DialogText>
             )}
             <TextInput

@@ -78,20 +78,17 @@ function defaultDownloadStories(): ExampleStory[] {
     {
       id: "apps",
       Icon: AppWindowIcon,
-      action: t`builds an app`,
-      detail: t`and hosts it online for you`,
+      sentence: t`Tovane <b>builds an app</b> and hosts it online for you`,
     },
     {
       id: "reminders",
       Icon: ClockIcon,
-      action: t`keeps working`,
-      detail: t`on a schedule, even after you close your laptop`,
+      sentence: t`Tovane <b>keeps working</b> on a schedule, even after you close your laptop`,
     },
     {
       id: "research",
       Icon: BinocularsIcon,
-      action: t`researches the web`,
-      detail: t`and hands back a cited report`,
+      sentence: t`Tovane <b>researches the web</b> and hands back a cited report`,
     },
   ];
 }
@@ -101,20 +98,17 @@ function myComputerStories(): ExampleStory[] {
     {
       id: "auto",
       Icon: ReceiptIcon,
-      action: t`chases`,
-      detail: t`outstanding invoices and follows up for you`,
+      sentence: t`Tovane <b>chases</b> outstanding invoices and follows up for you`,
     },
     {
       id: "documents",
       Icon: EnvelopeSimpleIcon,
-      action: t`drafts`,
-      detail: t`thoughtful replies to support emails`,
+      sentence: t`Tovane <b>drafts</b> thoughtful replies to support emails`,
     },
     {
       id: "computer",
       Icon: FolderIcon,
-      action: t`organizes`,
-      detail: t`the Reports folder while you’re away`,
+      sentence: t`Tovane <b>organizes</b> the Reports folder while you’re away`,
     },
   ];
 }

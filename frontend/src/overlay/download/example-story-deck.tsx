@@ -6,15 +6,15 @@ import { MicrophoneIcon } from "@phosphor-icons/react/Microphone";
 import { PlusIcon } from "@phosphor-icons/react/Plus";
 import { useEffect, useState } from "react";
 import styled, { keyframes } from "styled-components";
+import { boldParts } from "../../components/text/with-bold.tsx";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 
 export interface ExampleStory {
   id: string;
   Icon: Icon;
-  action: string;
-  /** The rest of the sentence, which is typed out. */
-  detail: string;
+  /** What follows on the part in bold is typed out. */
+  sentence: string;
 }
 
 const storyMs = 5200;
@@ -113,7 +113,8 @@ const Round = styled.span`
 /** A stack of cards like the composer, whose front one tells the stories in turn. */
 export function ExampleStoryDeck({ stories }: { stories: readonly ExampleStory[] }) {
   const { index, isLeaving } = useRotation(stories.length);
-  const { id, Icon, action, detail } = stories[index % stories.length] as ExampleStory;
+  const { id, Icon, sentence } = stories[index % stories.length] as ExampleStory;
+  const { before, bold, after } = boldParts(sentence);
   return (
     <Stage aria-label={t`Examples of what Tovane can do`}>
       {[3, 2, 1].map((layer) => (
@@ -121,12 +122,12 @@ export function ExampleStoryDeck({ stories }: { stories: readonly ExampleStory[]
       ))}
       <Card $layer={0}>
         <Sentence>
-          Tovane{" "}
+          {before}
           <Action key={id} data-leaving={isLeaving || undefined}>
             <Icon size={17} />
-            {action}
-          </Action>{" "}
-          {!isLeaving && <Typed key={detail} text={detail} />}
+            {bold}
+          </Action>
+          {!isLeaving && <Typed key={after} text={after} />}
           <Caret />
         </Sentence>
         <ComposerBar aria-hidden>

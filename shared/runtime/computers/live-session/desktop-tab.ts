@@ -7,6 +7,7 @@ import { failureText } from "../../ground/api/failure-text.ts";
 import { expectOkResponse } from "../../ground/api/responses.ts";
 import type { TabIcon } from "../../ground/icons/tab-icon.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
+import { keywordsOf } from "../../workspace/palette/keywords.ts";
 import type { PaletteAction } from "../../workspace/palette/palette-records.ts";
 import type { AsksBeforeClosing, TabCloseConfirm } from "../../workspace/tabs/open-tab.ts";
 import type { LiveSessionRecord } from "../panel/actions/session-actions.ts";
@@ -79,7 +80,7 @@ export class DesktopTab implements AsksBeforeClosing {
         label: t`End`,
         sublabel: t`Live session`,
         iconName: "x",
-        keywords: [t`live`, t`session`, t`desktop`, t`screen`, t`share`, t`end`, t`close`, t`stop`],
+        keywords: keywordsOf(t`live, session, desktop, screen, share, end, close, stop`),
         canExecute: () => Boolean(this.sessionId),
         onSelect: () => void this.endSession().catch(() => {}),
       },
@@ -115,7 +116,7 @@ export class DesktopTab implements AsksBeforeClosing {
       lifecycle: this.status,
       computer: this.runtime.computerSettings.displayState(this.config.computerId),
       isLocal: false,
-      label: t`session`,
+      what: "session",
       isLoaded: this.isLoaded,
     });
   }

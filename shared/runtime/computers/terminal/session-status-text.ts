@@ -6,8 +6,7 @@ export interface SessionProgress {
   /** How the session's computer stands. */
   computer: ComputerDisplayState | null;
   isLocal: boolean;
-  /** "terminal" or "session". */
-  label: string;
+  what: "terminal" | "session";
   /** There is something to see. */
   isLoaded: boolean;
 }
@@ -19,11 +18,13 @@ export function computerStatusText(state: ComputerDisplayState | null): string |
 
 /** What the user waits for until a session on a computer shows; empty when that is nothing worth a word. */
 export function sessionStatusText(progress: SessionProgress): string {
-  const { lifecycle, computer, isLocal, isLoaded, label } = progress;
+  const { lifecycle, computer, isLocal, isLoaded, what } = progress;
   if (isLocal && lifecycle !== "failed") return "";
   const ofComputer = computerStatusText(computer);
   if (ofComputer) return ofComputer;
-  if (lifecycle === "creating") return t`Starting ${label}…`;
+  const isTerminal = what === "terminal";
+  if (lifecycle === "creating") return isTerminal ? t`Starting terminal…` : t`Starting session…`;
   const isOpening = lifecycle === "connecting" || (lifecycle === "ready" && !isLoaded);
-  return isOpening ? t`Opening ${label}…` : "";
+  if (!isOpening) return "";
+  return isTerminal ? t`Opening terminal…` : t`Opening session…`;
 }

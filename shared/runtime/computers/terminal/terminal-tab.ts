@@ -134,7 +134,7 @@ export class TerminalTab extends SearchableTab implements AsksBeforeClosing {
           lifecycle: lifecycles[this.status],
           computer,
           isLocal: this.shown.isLocal,
-          label: t`terminal`,
+          what: "terminal",
           isLoaded: this.status === "active",
         }))
     );

@@ -1,4 +1,5 @@
 import { t } from "@lingui/core/macro";
+import { keywordsOf } from "../palette/keywords.ts";
 import type { PaletteAction } from "../palette/palette-records.ts";
 import type { FindBarStore } from "./find-bar-store.ts";
 
@@ -16,13 +17,18 @@ interface FindCommandOptions {
 export function findCommands(options: FindCommandOptions): PaletteAction[] {
   const { idPrefix, find } = options;
   const iconName = "magnifying-glass";
-  const step = { iconName, showInPalette: false, canExecute: () => find.query !== "" };
+  const step = {
+    iconName,
+    keywords: [],
+    showInPalette: false,
+    canExecute: () => find.query !== "",
+  };
   return [
     {
       id: `${idPrefix}:find`,
       label: options.startLabel,
       iconName,
-      keywords: ["find", "search", "start"],
+      keywords: keywordsOf(t`find, search, start`),
       shortcut: options.startKey ?? "mod+f",
       canExecute: () => !find.open && options.canStart(),
       onSelect: options.onStart,
@@ -31,7 +37,7 @@ export function findCommands(options: FindCommandOptions): PaletteAction[] {
       id: `${idPrefix}:end-find`,
       label: t`End search`,
       iconName: "x",
-      keywords: ["find", "search", "end", "close"],
+      keywords: keywordsOf(t`find, search, end, close`),
       canExecute: () => find.open,
       onSelect: options.onEnd,
     },
@@ -39,7 +45,6 @@ export function findCommands(options: FindCommandOptions): PaletteAction[] {
       ...step,
       id: `${idPrefix}:find-next`,
       label: t`Find next`,
-      keywords: ["find", "next"],
       shortcut: "mod+g",
       onSelect: () => find.next(),
     },
@@ -47,7 +52,6 @@ export function findCommands(options: FindCommandOptions): PaletteAction[] {
       ...step,
       id: `${idPrefix}:find-prev`,
       label: t`Find previous`,
-      keywords: ["find", "previous"],
       shortcut: "mod+shift+g",
       onSelect: () => find.prev(),
     },

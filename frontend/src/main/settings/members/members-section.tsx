@@ -113,7 +113,9 @@ const InvitationRow = observer(function InvitationRow({ invitation }: { invitati
       </RowIcon>
       <ListRowText>
         <ListRowTitle>{email}</ListRowTitle>
-        <ListRowSubtitle>{t`Invited as ${role}`}</ListRowSubtitle>
+        <ListRowSubtitle>
+          {role === "admin" ? t`Invited as admin` : t`Invited as member`}
+        </ListRowSubtitle>
       </ListRowText>
       {members.isAdmin && (
         <RowMenu name={email}>
