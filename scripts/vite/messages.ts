@@ -1,12 +1,13 @@
 import { type NodePath, transformAsync, types } from "@babel/core";
 import linguiMacro from "@lingui/babel-plugin-lingui-macro";
-import { compileMessage } from "@lingui/message-utils/compileMessage";
+import { type CompiledMessage, compileMessage } from "@lingui/message-utils/compileMessage";
 import type { Plugin } from "vite";
+import { messageKey } from "#shared/locale/message-key.ts";
 import linguiConfig from "../../lingui.config.ts";
 import { isShown } from "../catalogs/merge-catalog.ts";
 
 /**
- * Expands the message macros. The English text stays beside its id, already compiled: every piece
+ * Expands the message macros. The English text stays in the code, already compiled: every piece
  * of the page brings its own English, and a message that a catalogue lacks is shown in English.
  */
 export function messageMacros(): Plugin {
@@ -49,10 +50,16 @@ export function messageCatalogs(): Plugin {
           sourceLocale: linguiConfig.sourceLocale,
           filename: id,
         });
-        const messages = Object.entries(catalog)
-          .filter(([, message]) => isShown(message))
-          .map(([key, { translation }]) => [messageId(key), compileMessage(translation as string)]);
-        const json = JSON.stringify(Object.fromEntries(messages));
+        const messages: Record<string, CompiledMessage> = {};
+        for (const entry of Object.values(catalog)) {
+          if (!isShown(entry)) continue;
+          const { message = "", context, translation } = entry;
+          const key = messageKey(compileMessage(message), context || "");
+          if (key in messages)
+            throw new Error(`Two texts have the key ${key}; reword "${message}".`);
+          messages[key] = compileMessage(translation);
+        }
+        const json = JSON.stringify(messages);
         // Engines parse JSON text faster than the same object as source.
         const code = `export const messages = JSON.parse(${JSON.stringify(json)});`;
         return { code, map: null, moduleType: "js" };
@@ -61,12 +68,19 @@ export function messageCatalogs(): Plugin {
   };
 }
 
-/** lingui 5 cuts its ids from plain base64; ours keep to the characters that are safe in a URL. */
-function messageId(id: string): string {
-  return id.replaceAll("+", "-").replaceAll("/", "_");
+type Property = types.ObjectExpression["properties"][number];
+
+function nameOf(property: Property): string | undefined {
+  const isNamed = types.isObjectProperty(property) && types.isIdentifier(property.key);
+  return isNamed ? (property.key as types.Identifier).name : undefined;
 }
 
-/** Gives each expanded message its final id and the form that lingui renders without a parser. */
+function textOf(property: Property | undefined): string {
+  const isText = types.isObjectProperty(property) && types.isStringLiteral(property.value);
+  return isText ? (property.value as types.StringLiteral).value : "";
+}
+
+/** Leaves of each expanded message what a page needs: the form that lingui renders without a parser, and its values. */
 function finishDescriptors() {
   return {
     visitor: {
@@ -82,20 +96,19 @@ function finishDescriptors() {
                 "Here a text is translated once, before the language is known: use msg, and translate it when it is shown.",
               );
             },
-            ObjectProperty(property) {
-              const { node, parent } = property;
-              const isMessage = parent.leadingComments?.some(({ value }) => value === "i18n");
-              if (!isMessage || !types.isStringLiteral(node.value)) return;
-              const { value } = node.value;
-              const key = types.isIdentifier(node.key) && node.key.name;
-              // The id is made of the text and the context. Neither that nor a comment has a use in the page.
-              if (key === "context" || key === "comment") {
-                property.remove();
-              } else if (key === "id") {
-                node.value = types.stringLiteral(messageId(value));
-              } else if (key === "message") {
-                node.value = types.valueToNode(compileMessage(value));
-              }
+            ObjectExpression({ node }) {
+              if (!node.leadingComments?.some(({ value }) => value === "i18n")) return;
+              const given = new Map(
+                node.properties.map((property) => [nameOf(property), property]),
+              );
+              const message = compileMessage(textOf(given.get("message")));
+              const context = textOf(given.get("context"));
+              const key = context && types.valueToNode(messageKey(message, context));
+              node.properties = [
+                ...(key ? [types.objectProperty(types.identifier("id"), key)] : []),
+                types.objectProperty(types.identifier("message"), types.valueToNode(message)),
+                ...[given.get("values")].filter((values) => values !== undefined),
+              ];
             },
           });
         },

@@ -1,8 +1,15 @@
-import { I18n, type MessageDescriptor, type MessageOptions, setupI18n } from "@lingui/core";
+import {
+  I18n,
+  type MessageDescriptor as LinguiMessage,
+  type MessageOptions,
+  setupI18n,
+} from "@lingui/core";
 import { createAtom } from "mobx";
+import { messageKey } from "./message-key.ts";
 import { DEFAULT_LOCALE } from "./supported-locales.ts";
 
-export type { MessageDescriptor };
+/** A text that is still to be translated, as `msg` makes it. */
+export type MessageDescriptor = Omit<LinguiMessage, "id">;
 
 // English needs no catalogue: its texts stand in the code that shows them.
 const english = { locale: DEFAULT_LOCALE, messages: { [DEFAULT_LOCALE]: {} } };
@@ -21,15 +28,14 @@ class PageI18n extends I18n {
   }
 
   override _(
-    message: MessageDescriptor | string,
+    message: LinguiMessage | string,
     values?: Record<string, unknown>,
     options?: MessageOptions,
   ): string {
-    const id = typeof message === "string" ? message : message.id;
-    const isKnown = this.locale === DEFAULT_LOCALE || id in this.messages;
-    // Both forms of a message are one overload to the compiler, and one argument to lingui.
-    const text = message as string;
-    return isKnown ? super._(text, values, options) : fallback._(text, values, options);
+    if (typeof message === "string") return super._(message, values, options);
+    if (this.locale === DEFAULT_LOCALE) return super._(message);
+    const key = message.id ?? messageKey(message.message);
+    return key in this.messages ? super._(key, message.values) : fallback._(message);
   }
 }
 
@@ -38,5 +44,5 @@ export const i18n: I18n = new PageI18n(english);
 i18n.on("change", () => language.reportChanged());
 
 export function translate(descriptor: MessageDescriptor): string {
-  return i18n._(descriptor);
+  return i18n._(descriptor as LinguiMessage);
 }

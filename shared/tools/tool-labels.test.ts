@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { i18n } from "../locale/i18n.ts";
+import { messageKey } from "../locale/message-key.ts";
 import type { JsonRecord, ToolCallStatus } from "../types/chat.ts";
 import { TOOL_DISPLAY_CONFIG } from "./labels/display-config.ts";
 import { formatToolCallLabel, toolActivityLabel, toolSubtitle } from "./tool-labels.ts";
@@ -54,7 +55,7 @@ test.each([undefined, null, 7, { toString: 1 }])("fields that hold %j break no l
 test("a label is in the language of the moment", ({ onTestFinished }) => {
   const { locale } = i18n;
   onTestFinished(() => i18n.activate(locale));
-  const messages = { [TOOL_DISPLAY_CONFIG.fs.displayName.id]: "Dateivorgang" };
+  const messages = { [messageKey(TOOL_DISPLAY_CONFIG.fs.displayName.message)]: "Dateivorgang" };
   i18n.loadAndActivate({ locale: "de-CH", messages });
   expect(formatToolCallLabel("fs", {})).toBe("Dateivorgang");
 });
