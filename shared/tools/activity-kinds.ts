@@ -1,4 +1,4 @@
-import { msg, t } from "@lingui/core/macro";
+import { msg } from "@lingui/core/macro";
 import { ownValue } from "../json.ts";
 import { i18n, type MessageDescriptor, translate } from "../locale/i18n.ts";
 import type { CallState } from "./call-state.ts";
@@ -111,11 +111,6 @@ export function callActivityLabel(
     return activityKindLabel(kind, state === "running", capitalized);
   }
   return cased(ACTIVITY_PLAIN_LABELS[kind], capitalized);
-}
-
-/** The tail of a shortened summary line. */
-export function moreItemsLabel(count: number): string {
-  return t`and ${count} more`;
 }
 
 function cased(label: MessageDescriptor, capitalized: boolean): string {

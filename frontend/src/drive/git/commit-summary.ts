@@ -15,7 +15,10 @@ export function commitSummary(uncommittedFiles: string | null | undefined): stri
     renamed > 0 && t`${renamed} renamed`,
   ].filter(Boolean);
   const summary = parts.join(", ") || t`0 changed files`;
-  return t`Commit ${summary}`;
+  return t({
+    message: `Commit ${summary}`,
+    comment: "Such as: Commit 2 modified files, 1 added",
+  });
 }
 
 function kindOf(status: string): "modified" | "added" | "deleted" | "renamed" {

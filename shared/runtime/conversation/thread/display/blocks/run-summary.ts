@@ -8,7 +8,6 @@ import {
   type ActivityKind,
   activityKindOrOther,
   callActivityLabel,
-  moreItemsLabel,
 } from "../../../../../tools/activity-kinds.ts";
 import { type CallState, callStateOf, outcomeMark } from "../../../../../tools/call-state.ts";
 import {
@@ -84,8 +83,13 @@ function fittedSummary(steps: readonly ActivityItem[]): string {
   const fits = (text: string) => text.length <= ACTIVITY_HEADER_MAX_CHARS;
   const whole = summaryOf(steps);
   if (steps.length < 2 || fits(whole)) return whole;
-  const shortened = (count: number) =>
-    `${summaryOf(steps.slice(0, count))}, ${moreItemsLabel(steps.length - count)}`;
+  const shortened = (count: number) => {
+    const [summary, rest] = [summaryOf(steps.slice(0, count)), steps.length - count];
+    return t({
+      message: `${summary}, and ${rest} more`,
+      comment: "Such as: Read main.py, ran 2 commands, and 3 more",
+    });
+  };
   let [low, high, best] = [1, steps.length - 1, 1];
   while (low <= high) {
     const middle = (low + high) >> 1;
@@ -102,23 +106,32 @@ function summaryOf(steps: readonly ActivityItem[]): string {
     const { kind, state } = steps[start] as ActivityItem;
     let end = start + 1;
     while (steps[end]?.kind === kind && steps[end]?.state === state) end++;
-    const title = callActivityLabel(kind, state, start === 0);
+    const activity = callActivityLabel(kind, state, start === 0);
+    const object = objectOf(kind, steps.slice(start, end));
     const mark = outcomeMark(state);
-    text += `${start === 0 ? "" : ", "}${title}${objectOf(kind, steps.slice(start, end))}`;
+    text += start === 0 ? "" : ", ";
+    text += object ? withObject(activity, object) : activity;
     if (mark) text += ` ${mark}`;
     start = end;
   }
   return text;
 }
 
-/** What follows the verb for steps of one kind and state. */
+function withObject(activity: string, object: string): string {
+  return t({
+    message: `${activity} ${object}`,
+    comment: "Such as: Read main.py, or: ran 2 commands",
+  });
+}
+
+/** What was read or run by steps of one kind and state. */
 function objectOf(kind: ActivityKind, group: readonly ActivityItem[]): string {
   if (kind === "thinking" || kind === "waiting") return "";
   const sum = (side: keyof LineStats) => group.reduce((all, item) => all + (item[side] ?? 0), 0);
   const [added, removed] = [sum("added"), sum("removed")];
   const object = group.length > 1 ? counted(kind, group.length) : group[0]?.detail;
   const words = [object, added && `+${added}`, removed && `−${removed}`];
-  return words.map((word) => (word ? ` ${word}` : "")).join("");
+  return words.filter(Boolean).join(" ");
 }
 
 function counted(kind: ActivityKind, count: number): string {
