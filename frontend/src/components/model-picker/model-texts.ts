@@ -1,3 +1,5 @@
+import { byLanguage } from "#shared/locale/page-language.ts";
+
 /** A provider's description without its links and marks; empty when nothing else is in it. */
 export function cleanModelDescription(description: string | null): string {
   return (description ?? "")
@@ -10,9 +12,13 @@ export function cleanModelDescription(description: string | null): string {
     .join("\n\n");
 }
 
+const shortFormat = byLanguage(
+  (locale) => new Intl.NumberFormat(locale, { notation: "compact", maximumSignificantDigits: 3 }),
+);
+
 /** A context window in short, as "128K"; null where it is not known. */
 export function tokenCountLabel(count: number | null): string | null {
   if (!count || count <= 0) return null;
-  if (count >= 1_000_000) return `${Math.round(count / 100_000) / 10}M`;
-  return count >= 1_000 ? `${Math.round(count / 1_000)}K` : String(count);
+  const step = count >= 1_000_000 ? 100_000 : count >= 1_000 ? 1_000 : 1;
+  return shortFormat().format(Math.round(count / step) * step);
 }
