@@ -28,11 +28,13 @@ class PageI18n extends I18n {
   }
 
   override _(
-    message: LinguiMessage | string,
+    given: LinguiMessage | string,
     values?: Record<string, unknown>,
     options?: MessageOptions,
   ): string {
-    if (typeof message === "string") return super._(message, values, options);
+    // `Trans` hands over the parts of a message one by one.
+    const message =
+      typeof given === "object" ? given : { id: given, message: options?.message, values };
     if (this.locale === DEFAULT_LOCALE) return super._(message);
     const key = message.id ?? messageKey(message.message);
     return key in this.messages ? super._(key, message.values) : fallback._(message);

@@ -4,6 +4,7 @@ import type { OverlayHostBridge } from "#shared/types/overlay-host.ts";
 import { documentLayers } from "../components/tokens/layers.ts";
 import { windowControlsReserve } from "../components/tokens/sizes.ts";
 import { bindWindowControls } from "../components/window-controls/bind-window-controls.ts";
+import { windowButtonLabels } from "../components/window-controls/window-button-labels.ts";
 import {
   injectWindowControlsStyle,
   renderWindowControls,
@@ -31,6 +32,7 @@ export function OverlayWindowControls({ host }: { host: OverlayHostBridge }) {
     strip.current.innerHTML = renderWindowControls({
       contentId: "overlay-window-controls-content",
     });
+    strip.current.dataset.labels = windowButtonLabels();
     return bindWindowControls(strip.current, host.window, true);
   }, [host]);
 

@@ -2,13 +2,13 @@ import type { HostWindow } from "#shared/types/shell-bridge.ts";
 
 /** Connects the buttons in a container to the window; answers what undoes it. */
 export function bindWindowControls(
-  container: Element,
+  container: HTMLElement,
   host: HostWindow,
   isMac: boolean,
 ): () => void {
   let isFullScreen = false;
 
-  const refreshLabel = () => labelMaximizeButton(container, { isFullScreen, isMac });
+  const refreshLabels = () => labelWindowButtons(container, { isFullScreen, isMac });
 
   // On the container, so that the buttons may be drawn anew.
   const onClick = (event: Event) => {
@@ -22,15 +22,15 @@ export function bindWindowControls(
     else host.toggleMaximize?.();
   };
 
-  refreshLabel();
+  refreshLabels();
   container.addEventListener("click", onClick);
   const unsubscribe = host.onFullScreenChange?.((value) => {
     isFullScreen = Boolean(value);
-    refreshLabel();
+    refreshLabels();
   });
   const stopFollowing = host.onMaximizedChange?.((value) => {
     container.toggleAttribute("data-maximized", Boolean(value));
-    refreshLabel();
+    refreshLabels();
   });
   return () => {
     container.removeEventListener("click", onClick);
@@ -39,12 +39,38 @@ export function bindWindowControls(
   };
 }
 
-export function labelMaximizeButton(
-  container: Element,
+export interface WindowButtonLabels {
+  close: string;
+  minimize: string;
+  maximize: string;
+  restore: string;
+  enterFullScreen: string;
+  exitFullScreen: string;
+}
+
+const englishLabels: WindowButtonLabels = {
+  close: "Close window",
+  minimize: "Minimize window",
+  maximize: "Maximize window",
+  restore: "Restore window",
+  enterFullScreen: "Enter full screen",
+  exitFullScreen: "Exit full screen",
+};
+
+export function labelWindowButtons(
+  container: HTMLElement,
   { isFullScreen, isMac }: { isFullScreen: boolean; isMac: boolean },
 ) {
-  const toggle = container.hasAttribute("data-maximized") ? "Restore window" : "Maximize window";
-  const enlarge = isMac ? "Enter full screen" : toggle;
-  const button = container.querySelector('[data-window-control="maximize"]');
-  button?.setAttribute("aria-label", isFullScreen ? "Exit full screen" : enlarge);
+  const { labels } = container.dataset;
+  const { close, minimize, ...texts }: WindowButtonLabels = labels
+    ? JSON.parse(labels)
+    : englishLabels;
+  const toggle = container.hasAttribute("data-maximized") ? texts.restore : texts.maximize;
+  const enlarge = isMac ? texts.enterFullScreen : toggle;
+  const maximize = isFullScreen ? texts.exitFullScreen : enlarge;
+  for (const [control, label] of Object.entries({ close, minimize, maximize })) {
+    container
+      .querySelector(`[data-window-control="${control}"]`)
+      ?.setAttribute("aria-label", label);
+  }
 }

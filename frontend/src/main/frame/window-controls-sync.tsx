@@ -1,6 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { useEffect } from "react";
-import { labelMaximizeButton } from "../../components/window-controls/bind-window-controls.ts";
+import { labelWindowButtons } from "../../components/window-controls/bind-window-controls.ts";
+import { windowButtonLabels } from "../../components/window-controls/window-button-labels.ts";
 import {
   injectWindowControlsStyle,
   needsBrightWindowGlyphs,
@@ -14,6 +15,7 @@ export const WindowControlsSync = observer(function WindowControlsSync() {
   const { blocksShell, accountGateVisible } = runtime.wallpaperGate.state;
   const isGateShown = blocksShell || accountGateVisible;
   const isBright = needsBrightWindowGlyphs(isGateShown, runtime.theme.effectiveMode);
+  const labels = windowButtonLabels();
   const box = document.getElementById("window-controls");
 
   useEffect(() => {
@@ -22,8 +24,9 @@ export const WindowControlsSync = observer(function WindowControlsSync() {
     placeWindowControls(box, layout);
     box.toggleAttribute("data-shell-hidden", isFullScreen);
     box.style.setProperty("--tv-wc-glyph", isBright ? "var(--text-primary)" : "");
-    labelMaximizeButton(box, { isFullScreen, isMac: window.tovane?.platform === "darwin" });
-  }, [box, layout, isFullScreen, isBright]);
+    box.dataset.labels = labels;
+    labelWindowButtons(box, { isFullScreen, isMac: window.tovane?.platform === "darwin" });
+  }, [box, layout, isFullScreen, isBright, labels]);
 
   return null;
 });

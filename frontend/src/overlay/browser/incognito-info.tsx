@@ -1,5 +1,6 @@
 import { DetectiveIcon } from "@phosphor-icons/react/Detective";
 import styled from "styled-components";
+import { WithBold } from "../../components/text/with-bold.tsx";
 import { tint } from "../../components/tokens/colors.ts";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 import { bodyLineHeight, fontSizes, spacing } from "../../components/tokens/sizes.ts";
@@ -9,13 +10,9 @@ export interface IncognitoTexts {
   description: string;
   notSavedLabel: string;
   notSavedItems: readonly string[];
-  teammates: LabelledText;
-  stillVisible: LabelledText;
-}
-
-interface LabelledText {
-  label: string;
-  text: string;
+  /** Who they are stands between "<b>" and "</b>". */
+  teammates: string;
+  stillVisible: string;
 }
 
 const Card = styled.section`
@@ -82,9 +79,9 @@ export function IncognitoInfo(texts: IncognitoTexts) {
         </ul>
       </div>
       <Others>
-        {[teammates, stillVisible].map(({ label, text }) => (
-          <p key={label}>
-            <b>{label}</b> {text}
+        {[teammates, stillVisible].map((text) => (
+          <p key={text}>
+            <WithBold text={text} />
           </p>
         ))}
       </Others>

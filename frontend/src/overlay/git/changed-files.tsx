@@ -1,4 +1,4 @@
-import { t } from "@lingui/core/macro";
+import { plural, t } from "@lingui/core/macro";
 import { MagnifyingGlassIcon } from "@phosphor-icons/react/MagnifyingGlass";
 import { MinusIcon } from "@phosphor-icons/react/Minus";
 import { PlusIcon } from "@phosphor-icons/react/Plus";
@@ -80,7 +80,7 @@ export function StagedCount({ stagedCount, count, toggleAll }: ChangedFilesView)
   return (
     <Line>
       <CheckBox isChecked={stagedCount === count} aria-label={t`All files`} onClick={toggleAll} />
-      {count === 1 ? t`${stagedCount} of ${count} file` : t`${stagedCount} of ${count} files`}
+      {t`${stagedCount} of ${plural(count, { one: "# file", other: "# files" })}`}
     </Line>
   );
 }

@@ -1,4 +1,4 @@
-import { t } from "@lingui/core/macro";
+import { plural, t } from "@lingui/core/macro";
 import type { Ref } from "react";
 import styled from "styled-components";
 import { PrimaryButton } from "../../components/button/button.tsx";
@@ -33,7 +33,7 @@ interface ChangesSideProps {
 export function ChangesSide(props: ChangesSideProps) {
   const { view, filterField, message, error, isCommitting, canCommit } = props;
   const { stagedCount } = view;
-  const label = stagedCount === 1 ? t`Commit ${stagedCount} file` : t`Commit ${stagedCount} files`;
+  const label = plural(stagedCount, { one: "Commit # file", other: "Commit # files" });
   return (
     <>
       <StagedCount {...view} />

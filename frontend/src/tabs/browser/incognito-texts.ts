@@ -8,13 +8,7 @@ export function incognitoInfoTexts(): IncognitoTexts {
     description: t`This tab uses an isolated session that's wiped when it closes. Other apps and Tovane AI can't see what you do here.`,
     notSavedLabel: t`Not saved`,
     notSavedItems: [t`Browsing history`, t`Cookies and site data`, t`Form and search entries`],
-    teammates: {
-      label: t`Teammates in this Space:`,
-      text: t`can't see anything. The tab is never written to your Space — no row, no URL, no title, no history. Tovane AI can't see it either. Everything is wiped when you close the tab or quit Tovane.`,
-    },
-    stillVisible: {
-      label: t`Still visible to:`,
-      text: t`websites you sign in to, your network, and your internet provider.`,
-    },
+    teammates: t`<b>Teammates in this Space:</b> can't see anything. The tab is never written to your Space — no row, no URL, no title, no history. Tovane AI can't see it either. Everything is wiped when you close the tab or quit Tovane.`,
+    stillVisible: t`<b>Still visible to:</b> websites you sign in to, your network, and your internet provider.`,
   };
 }

@@ -4,6 +4,7 @@ import styled from "styled-components";
 import type { PlaceholderTab } from "#shared/runtime/browser/placeholders/tab.ts";
 import { tabTypeRegistry } from "#shared/runtime/workspace/tabs/config/tab-types.ts";
 import type { OpenTab } from "#shared/runtime/workspace/tabs/open-tab.ts";
+import type { TabType } from "#shared/types/tab-config.ts";
 import { Card } from "../../components/page/card.ts";
 import { InfoCallout, InfoRow } from "../../components/page/info.tsx";
 import { PageTitle } from "../../components/page/page-text.ts";
@@ -21,7 +22,7 @@ export const PlaceholderTabView = observer(function PlaceholderTabView({ tab }: 
   const facts = factsOf(tab as PlaceholderTab).filter(([, value]) => value);
   return (
     <Page>
-      <PageTitle>{tabTypeRegistry[tab.type].title}</PageTitle>
+      <PageTitle>{titleOf(tab.type)}</PageTitle>
       {facts.length > 0 && (
         <Card>
           {facts.map(([label, value]) => (
@@ -35,6 +36,18 @@ export const PlaceholderTabView = observer(function PlaceholderTabView({ tab }: 
     </Page>
   );
 });
+
+function titleOf(type: TabType): string {
+  const titles: Partial<Record<TabType, string>> = {
+    browser: t`Browser`,
+    terminal: t`Terminal`,
+    desktop: t`Desktop`,
+    "browser-history": t`Browser history`,
+    "browser-downloads": t`Browser downloads`,
+    "browser-adblock": t`Ad blocker`,
+  };
+  return titles[type] ?? tabTypeRegistry[type].title;
+}
 
 function factsOf(tab: PlaceholderTab): [label: string, value: string | null | undefined][] {
   return [

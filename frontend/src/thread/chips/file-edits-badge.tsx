@@ -1,4 +1,4 @@
-import { t } from "@lingui/core/macro";
+import { plural, t } from "@lingui/core/macro";
 import { FileIcon } from "@phosphor-icons/react/File";
 import { observer } from "mobx-react-lite";
 import { type MouseEvent, useEffect } from "react";
@@ -44,7 +44,7 @@ export const FileEditsBadge = observer(function FileEditsBadge({ store }: { stor
   }, [display, isOpen, editCount]);
 
   if (editCount === 0) return null;
-  const label = editCount === 1 ? t`${editCount} file edited` : t`${editCount} files edited`;
+  const label = plural(editCount, { one: "# file edited", other: "# files edited" });
   const ticker = lineStats && <LineStatsTicker {...lineStats} />;
   const toggle = () => display.togglePanel(FILE_EDITS_PANEL);
   const open: OpenChangedFile = (filePath, containerId, computerId) => {

@@ -1,4 +1,4 @@
-import { msg, plural } from "@lingui/core/macro";
+import { msg, plural, t } from "@lingui/core/macro";
 import { type MessageDescriptor, translate } from "../../../locale/i18n.ts";
 import type { ConditionOperator, PolicyCondition } from "../../../types/tool-policy.ts";
 import { policyFieldsOf } from "./condition-fields.ts";
@@ -50,9 +50,8 @@ export function summarizeConditions(
   }
   const field = policyFieldsOf(toolId).find(({ name }) => name === first.field);
   const name = names.get(first.value);
-  return [
-    field ? translate(field.label) : first.field,
-    operatorLabel(first.op, name !== undefined),
-    name ?? first.value,
-  ].join(" ");
+  const label = field ? translate(field.label) : first.field;
+  const operator = operatorLabel(first.op, name !== undefined);
+  const value = name ?? first.value;
+  return t({ message: `${label} ${operator} ${value}`, comment: "Action equals write" });
 }

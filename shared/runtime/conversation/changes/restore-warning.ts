@@ -1,4 +1,4 @@
-import { t } from "@lingui/core/macro";
+import { plural, t } from "@lingui/core/macro";
 import { formatList } from "../../../locale/lists.ts";
 import type { ChangeIndex } from "./change-index.ts";
 import { groupRows } from "./row-groups.ts";
@@ -60,16 +60,18 @@ export function restoreWarningText(
 ): string {
   if (threadTitles.length === 0) {
     if (laterTurnCount === 0) return t`Undo these files?`;
-    return laterTurnCount === 1
-      ? t`This will discard changes from 1 later turn`
-      : t`This will discard changes from ${laterTurnCount} later turns`;
+    return plural(laterTurnCount, {
+      one: "This will discard changes from # later turn",
+      other: "This will discard changes from # later turns",
+    });
   }
   const fileList = formatList(paths.map((path) => path.slice(path.lastIndexOf("/") + 1)));
   const threadList = formatList(threadTitles);
   if (laterTurnCount === 0) return t`Undoing ${fileList} will discard changes in ${threadList}.`;
-  return laterTurnCount === 1
-    ? t`Undoing ${fileList} will discard 1 later turn in this thread and changes in ${threadList}.`
-    : t`Undoing ${fileList} will discard ${laterTurnCount} later turns in this thread and changes in ${threadList}.`;
+  return t`Undoing ${fileList} will discard ${plural(laterTurnCount, {
+    one: "# later turn",
+    other: "# later turns",
+  })} in this thread and changes in ${threadList}.`;
 }
 
 /** For an undo or a redo of whole turns, which the service has not carried out. */
