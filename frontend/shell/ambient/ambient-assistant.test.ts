@@ -102,11 +102,16 @@ test("what is typed after the shortcut waits for the text box, and then for who 
   expect(window.isFocused()).toBe(false);
 });
 
-test("a page that is gone comes back as it was", async () => {
-  const { host, second, window, shown } = await startAssistant();
+test("pages that are gone come back as they were, and hear what the user has done meanwhile", async () => {
+  const { host, page, second, window, shown } = await startAssistant();
   const warnings = printedLines();
+  host.fire(second.window.page, "did-navigate", "http://localhost/", 200, "OK");
+  page.action({ type: "composerDraft", text: "still typing" });
+  page.action({ type: "submit", text: "still typing" });
+  expect(second.heard).toEqual([]);
   host.fire(window.page, "render-process-gone", { reason: "killed", exitCode: 9 });
   second.bridge.pushSnapshot(snapshotOf("meanwhile"));
+  expect(second.heard).toEqual(["composerDraft", "submit"]);
   expect(argumentsOf(host, "setPieces").at(-1)).toEqual([[]]);
   host.clock.advance(400);
   await settle();

@@ -1,5 +1,4 @@
 import { join } from "node:path";
-import type { IpcEvent } from "#platform/desktop/contract.ts";
 import type {
   AmbientAction,
   AmbientLivePatch,
@@ -9,7 +8,8 @@ import type {
 import type { AmbientPiece } from "#shared/types/ambient-page.ts";
 import type { Shell } from "../shell.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
-import { AmbientWindow } from "./ambient-window.ts";
+import { AmbientClient } from "./ambient-client.ts";
+import { AmbientWindow, type PointerPlace } from "./ambient-window.ts";
 import { keyAddOns } from "./key-add-ons.ts";
 import { VoiceKeyMonitor } from "./voice-key-monitor.ts";
 
@@ -21,22 +21,20 @@ const textShortcut = "Alt+T";
  */
 export class AmbientAssistant {
   private ambient: AmbientWindow | null = null;
-  private readonly snapshots = new Map<ShellWindow, AmbientSnapshot>();
-  /** Those whose assistant shows more than the way to it. */
-  private readonly open = new Set<ShellWindow>();
-  private listening: ShellWindow | null = null;
+  private readonly clients = new Map<ShellWindow, AmbientClient>();
+  private listening: AmbientClient | null = null;
   /** Hears of the voice key until that is let go. */
-  private called: ShellWindow | null = null;
+  private called: AmbientClient | null = null;
   private readonly voiceKey: VoiceKeyMonitor;
 
   constructor(private readonly shell: Shell) {
     const { host, environment, registry, clock } = shell;
     const trace = join(host.app.getPath("userData"), "tovane-voice-key.log");
     this.voiceKey = new VoiceKeyMonitor(keyAddOns(shell), environment.platform, trace, clock);
-    this.registerRoutes();
-    const follow = ({ window }: ShellWindow) => window.on("focus", () => this.refresh());
-    for (const shellWindow of registry.getAll()) follow(shellWindow);
-    registry.onCreated(({ shellWindow }) => follow(shellWindow));
+    this.followPages();
+    this.followOwnPage();
+    for (const shellWindow of registry.getAll()) this.follow(shellWindow);
+    registry.onCreated(({ shellWindow }) => this.follow(shellWindow));
   }
 
   /** Once the last of the other windows has closed, or the program ends. */
@@ -47,73 +45,77 @@ export class AmbientAssistant {
     this.ambient = null;
   }
 
-  private get current(): ShellWindow | null {
-    const { listening, snapshots } = this;
-    const used = this.shell.registry.listByLastUse().filter((each) => snapshots.has(each));
-    return used.find((each) => each === listening) ?? used[0] ?? null;
+  private get current(): AmbientClient | null {
+    if (this.listening?.snapshot) return this.listening;
+    const used = this.shell.registry.listByLastUse().map((each) => this.clients.get(each));
+    return used.find((client) => client?.snapshot) ?? null;
   }
 
-  private registerRoutes() {
-    const { calls } = this.shell;
-    calls.registerWindowIpcOneWay<AmbientSnapshot>("ambient:pushSnapshot", (from, _, snapshot) => {
-      if (!snapshot) return;
-      if (!this.snapshots.has(from)) from.window.on("closed", () => this.forget(from));
-      this.snapshots.set(from, snapshot);
+  private follow(shellWindow: ShellWindow) {
+    const { window } = shellWindow;
+    const client = new AmbientClient(window);
+    this.clients.set(shellWindow, client);
+    window.on("focus", () => this.refresh());
+    window.on("closed", () => {
+      this.clients.delete(shellWindow);
+      if (this.listening === client) this.listening = null;
       this.refresh();
     });
-    calls.registerWindowIpcOneWay<AmbientLivePatch>("ambient:pushLive", (from, _, patch) => {
-      if (patch && from === this.current) this.ambient?.showLive(patch);
-    });
-    calls.registerWindowIpcOneWay<boolean>("ambient:recording", (from, _, isRecording) => {
-      // Behind other programs its page would hear nothing.
-      from.window.page.setBackgroundThrottling(!isRecording);
-      if (isRecording) this.listening = from;
-      else if (this.listening === from) this.listening = null;
-      this.refresh();
-    });
-    calls.registerWindowIpcOneWay<boolean>("ambient:open", (from, _, isOpen) => {
-      if (isOpen) this.open.add(from);
-      else this.open.delete(from);
-      this.refresh();
-    });
+  }
 
-    // Signed out, nobody could be asked.
-    calls.registerWindowIpcOneWay<boolean>("menu:setLoggedIn", (from, _, isLoggedIn) => {
-      if (!isLoggedIn && this.snapshots.delete(from)) this.refresh();
-    });
-
-    const onPage = <Payload>(
+  private followPages() {
+    const on = <Payload>(
       channel: string,
-      act: (ambient: AmbientWindow, payload: Payload) => void,
+      listener: (client: AmbientClient, payload: Payload | undefined) => void,
     ) =>
-      calls.on<Payload>(channel, ({ sender }: IpcEvent, payload) => {
-        const { ambient } = this;
-        if (ambient?.window.page === sender && payload) act(ambient, payload);
+      this.shell.calls.registerWindowIpcOneWay<Payload>(channel, (from, _, payload) => {
+        const client = this.clients.get(from);
+        if (!client) return;
+        listener(client, payload);
+        this.refresh();
       });
-    onPage<AmbientAction>("ambient:action", (ambient, action) => {
-      const { current } = this;
-      ambient.followAction(action);
-      current?.window.page.send("ambient:action", action);
-      if (action.type === "openThread" || action.type === "openLink") current?.window.show();
+    on<AmbientSnapshot>("ambient:pushSnapshot", (client, snapshot) => {
+      if (snapshot) client.take(snapshot);
     });
-    onPage<{ overChrome: boolean; focusable: boolean }>("ambient:setInteractive", (ambient, hit) =>
-      ambient.setInteractive(hit),
-    );
-    onPage<AmbientPiece[]>("ambient:setPieces", (ambient, pieces) => ambient.setPieces(pieces));
+    on<AmbientLivePatch>("ambient:pushLive", (client, patch) => {
+      if (patch && client === this.current) this.ambient?.showLive(patch);
+    });
+    on<boolean>("ambient:recording", (client, isRecording) => {
+      // Behind other programs its page would hear nothing.
+      client.window.page.setBackgroundThrottling(!isRecording);
+      if (isRecording) this.listening = client;
+      else if (this.listening === client) this.listening = null;
+    });
+    on<boolean>("ambient:open", (client, isOpen) => {
+      client.isOpen = isOpen === true;
+    });
+    on<boolean>("menu:setLoggedIn", (client, isLoggedIn) => {
+      if (!isLoggedIn) client.snapshot = null;
+    });
+  }
+
+  private followOwnPage() {
+    const on = <Payload>(
+      channel: string,
+      listener: (ambient: AmbientWindow, payload: Payload) => void,
+    ) =>
+      this.shell.calls.on<Payload>(channel, ({ sender }, payload) => {
+        const { ambient } = this;
+        if (ambient?.window.page === sender && payload) listener(ambient, payload);
+      });
+    on<AmbientAction>("ambient:action", (ambient, action) => {
+      ambient.moveKeyboardAfter(action);
+      this.current?.act(action);
+    });
+    on<PointerPlace>("ambient:setInteractive", (ambient, place) => ambient.setInteractive(place));
+    on<AmbientPiece[]>("ambient:setPieces", (ambient, pieces) => ambient.window.setPieces(pieces));
   }
 
   private refresh() {
     const { current } = this;
     if (current && !this.ambient) this.start();
-    this.ambient?.show((current && this.snapshots.get(current)) ?? null);
-    this.voiceKey.setConsumeEscape(current !== null && this.open.has(current));
-  }
-
-  private forget(shellWindow: ShellWindow) {
-    this.snapshots.delete(shellWindow);
-    this.open.delete(shellWindow);
-    if (this.listening === shellWindow) this.listening = null;
-    if (this.snapshots.size) this.refresh();
+    this.ambient?.show(current?.snapshot ?? null);
+    this.voiceKey.setConsumeEscape(current?.isOpen === true);
   }
 
   private start() {
@@ -131,10 +133,7 @@ export class AmbientAssistant {
     // Pages hear of Escape themselves, and one press would count twice.
     if (type === "esc" && this.shell.host.windows.focused()) return;
     if (type === "down") this.called = this.current;
-    const hearer = this.called ?? this.current;
+    (this.called ?? this.current)?.tellVoiceKey(type);
     if (type === "up") this.called = null;
-    if (hearer && !hearer.window.isDestroyed()) {
-      hearer.window.page.send("ambient:voice-key", { type } satisfies AmbientVoiceKey);
-    }
   }
 }

@@ -1,8 +1,6 @@
 import type { Window } from "#platform/desktop/contract.ts";
-import { listOf } from "#shared/json.ts";
 import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
 import type { AmbientAction, AmbientLivePatch, AmbientSnapshot } from "#shared/types/ambient.ts";
-import type { AmbientPiece } from "#shared/types/ambient-page.ts";
 import { guardNavigation } from "../links/guard-navigation.ts";
 import type { Shell } from "../shell.ts";
 import { ABORTED } from "../windows/loading/recovery-rules.ts";
@@ -22,13 +20,14 @@ const keyboardAfter: { [Type in AmbientAction["type"]]?: "here" | "back" } = {
   dismiss: "back",
 };
 
-interface Hit {
+/** What the pointer is over. */
+export interface PointerPlace {
   overChrome: boolean;
   focusable: boolean;
 }
 
 /** Where the pointer is over nothing, it reaches what lies beneath, and the page still hears where it is. */
-export function pointerForAmbientHit({ overChrome, focusable }: Hit) {
+export function pointerForAmbientHit({ overChrome, focusable }: PointerPlace) {
   return { ignoreMouse: !overChrome, focusable: overChrome && focusable };
 }
 
@@ -117,22 +116,18 @@ export class AmbientWindow {
     });
   }
 
-  followAction({ type }: AmbientAction) {
+  moveKeyboardAfter({ type }: AmbientAction) {
     const place = keyboardAfter[type];
     if (place) this.moveKeyboard(place);
   }
 
-  setInteractive(hit: Hit) {
+  setInteractive(place: PointerPlace) {
     const { window, pointer: last } = this;
-    const { ignoreMouse, focusable } = pointerForAmbientHit(hit);
+    const { ignoreMouse, focusable } = pointerForAmbientHit(place);
     if (last?.ignoreMouse === ignoreMouse && last.focusable === focusable) return;
     this.pointer = { ignoreMouse, focusable };
     window.setIgnoreMouse(ignoreMouse, { forward: true });
     window.setFocusable(focusable);
-  }
-
-  setPieces(pieces: AmbientPiece[] | undefined) {
-    this.window.setPieces(listOf(pieces) as AmbientPiece[]);
   }
 
   private moveKeyboard(place: "here" | "back") {

@@ -2,9 +2,12 @@ import { expect, onTestFinished, test } from "vitest";
 import { startPages } from "../../../../../tests/helpers/thread-device.ts";
 import type {
   AmbientAction,
+  AmbientBridge,
   AmbientLivePatch,
   AmbientSnapshot,
 } from "../../../../types/ambient.ts";
+import { safeSessionStorage } from "../../../ground/storage/page-storage.ts";
+import { memoryStorage } from "../../../testing.ts";
 import { AmbientOverlayStore } from "./ambient-overlay-store.ts";
 
 /** A page whose assistant has a window, and what that is told. */
@@ -14,21 +17,31 @@ async function startPage() {
   const snapshots: AmbientSnapshot[] = [];
   const patches: AmbientLivePatch[] = [];
   const acts: ((action: AmbientAction) => void)[] = [];
-  const assistant = new AmbientOverlayStore(runtime, {
+  const bridge: AmbientBridge = {
     pushSnapshot: (snapshot) => void snapshots.push(structuredClone(snapshot)),
     pushLive: (patch) => void patches.push(structuredClone(patch)),
     onAction: (act) => {
       acts.push(act);
       return () => {};
     },
-  });
+  };
+  const assistant = new AmbientOverlayStore(runtime, bridge);
   onTestFinished(() => assistant.close());
   const told = (isWanted: (snapshot: AmbientSnapshot) => unknown) =>
     pages.workUntil(() => {
       const last = snapshots.at(-1);
       return last && isWanted(last);
     });
-  return { ...pages, assistant, patches, runtime, snapshots, told, act: acts[0] ?? (() => {}) };
+  return {
+    ...pages,
+    assistant,
+    bridge,
+    patches,
+    runtime,
+    snapshots,
+    told,
+    act: acts[0] ?? (() => {}),
+  };
 }
 
 test("the window follows a request through a question to its answer", async () => {
@@ -53,4 +66,18 @@ test("the window follows a request through a question to its answer", async () =
   await told(({ mode, showStop }) => mode === "text" && !showStop);
   act({ type: "dismiss" });
   await told(({ mode, display }) => mode === "idle" && !display);
+});
+
+test("what was typed outlasts its page, until the window is closed", async () => {
+  const before = { ...safeSessionStorage };
+  Object.assign(safeSessionStorage, memoryStorage());
+  onTestFinished(() => void Object.assign(safeSessionStorage, before));
+  const { assistant, runtime, bridge } = await startPage();
+  assistant.enterText();
+  assistant.setComposerDraft("half a requ");
+  const next = new AmbientOverlayStore(runtime, bridge);
+  onTestFinished(() => next.close());
+  expect(next.snapshot).toMatchObject({ mode: "text", composerDraft: "half a requ" });
+  next.dismiss();
+  expect(safeSessionStorage.keys()).toEqual([]);
 });

@@ -7,6 +7,7 @@ import {
   type AmbientSnapshot,
 } from "../../../../types/ambient.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
+import { safeSessionStorage } from "../../../ground/storage/page-storage.ts";
 import { isFilePath } from "../../links/link-chip-view.ts";
 import { openNamedFile } from "../../links/open-named-file.ts";
 import { DEFAULT_NEGATIVE_ELEMENT_ID } from "../../thread/operations/required-action.ts";
@@ -39,7 +40,15 @@ export class AmbientOverlayStore extends AmbientStore {
 
   constructor(runtime: AppRuntime, bridge: AmbientBridge) {
     super(runtime);
+    this.takeUpText();
     this.disposers.add(
+      reaction(
+        () => (this.mode === "idle" ? null : this.composerDraft),
+        (text) => {
+          if (text === null) safeSessionStorage.remove(this.textKey);
+          else safeSessionStorage.set(this.textKey, text);
+        },
+      ),
       reaction(
         () => runtime.panes.openScope,
         action(() => {
@@ -211,6 +220,19 @@ export class AmbientOverlayStore extends AmbientStore {
 
   @action private setLatched(latched: boolean) {
     this.latched = latched;
+  }
+
+  /** The page before this one may have crashed while the user typed. */
+  @action private takeUpText() {
+    const text = safeSessionStorage.get(this.textKey);
+    if (text === null) return;
+    this.mode = "text";
+    this.composerDraft = text;
+  }
+
+  /** There is a text, though an empty one, while the window is open. */
+  private get textKey(): string {
+    return `ambient.text.${this.runtime.panes.openScope}`;
   }
 
   private releaseVoiceKey() {
