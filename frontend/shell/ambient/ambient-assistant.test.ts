@@ -108,10 +108,14 @@ test("pages that are gone come back as they were, and hear what the user has don
   host.fire(second.window.page, "did-navigate", "http://localhost/", 200, "OK");
   page.action({ type: "composerDraft", text: "still typing" });
   page.action({ type: "submit", text: "still typing" });
-  expect(second.heard).toEqual([]);
+  const acts = () => argumentsOf(host, "send").filter(([channel]) => channel === "ambient:action");
+  expect(acts()).toEqual([]);
   host.fire(window.page, "render-process-gone", { reason: "killed", exitCode: 9 });
   second.bridge.pushSnapshot(snapshotOf("meanwhile"));
-  expect(second.heard).toEqual(["composerDraft", "submit"]);
+  expect(acts()).toMatchObject([
+    ["ambient:action", { type: "composerDraft" }],
+    ["ambient:action", { type: "submit" }],
+  ]);
   expect(argumentsOf(host, "setPieces").at(-1)).toEqual([[]]);
   host.clock.advance(400);
   await settle();
