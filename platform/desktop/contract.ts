@@ -938,8 +938,18 @@ export interface MenuItem {
  * one that has gone, hears that the user has cancelled.
  */
 export interface Dialogs {
+  /** For its own dialogs, and those by which web pages ask; they are in English before. */
+  setTexts(texts: DialogTexts): void;
   open(parent: Window | null, options: OpenDialogOptions): Promise<OpenDialogResult>;
   save(parent: Window | null, options: SaveDialogOptions): Promise<SaveDialogResult>;
+}
+
+export interface DialogTexts {
+  ok: string;
+  cancel: string;
+  dontAskAgain: string;
+  close: string;
+  save: string;
 }
 
 export interface FileFilter {

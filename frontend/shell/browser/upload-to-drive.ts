@@ -7,8 +7,9 @@ export async function uploadToDrive(
   { tempPath, filename, mimeType, spaceId, containerId, path, apiUrl, authHeaders }: DriveUpload,
   /** Throws for what is no download. */
   pathOf: (tempPath: string) => string,
+  failure = "Could not save to space",
 ): Promise<DriveUploadResult> {
-  if (!apiUrl) return { ok: false, message: "Could not save to space: missing API URL" };
+  if (!apiUrl) return { ok: false, message: `${failure}: missing API URL` };
   try {
     const type = mimeType || "application/octet-stream";
     const form = new FormData();
@@ -19,11 +20,11 @@ export async function uploadToDrive(
     form.set("keepsOther", "true");
     const url = new URL(`/spaces/${encodeURIComponent(spaceId)}/drive/upload`, apiUrl);
     const response = await fetch(url, { method: "POST", headers: authHeaders, body: form });
-    if (!response.ok) return { ok: false, message: `Could not save to space (${response.status})` };
+    if (!response.ok) return { ok: false, message: `${failure} (${response.status})` };
     const saved = (await response.json()) as { containerId?: string; path?: string };
     return { ok: true, containerId: saved.containerId ?? null, path: saved.path ?? null };
   } catch (error) {
-    return { ok: false, message: `Could not save to space${reasonOf(error)}` };
+    return { ok: false, message: `${failure}${reasonOf(error)}` };
   }
 }
 

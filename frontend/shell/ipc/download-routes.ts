@@ -6,7 +6,7 @@ import { uploadToDrive } from "../browser/upload-to-drive.ts";
 import type { Shell } from "../shell.ts";
 
 /** What becomes of the files that web pages save. */
-export function registerDownloadRoutes({ calls, browser, host }: Shell) {
+export function registerDownloadRoutes({ calls, browser, host, menuLabels }: Shell) {
   const { app, dialogs, system } = host;
   /** Throws for what is no download of this run. */
   const pathOf = (tempPath: string) => {
@@ -47,7 +47,7 @@ export function registerDownloadRoutes({ calls, browser, host }: Shell) {
   );
   calls.registerWindowIpc<DriveUpload>("browser:saveDownloadToDrive", (_, __, request) => {
     if (!request) throw new Error("An upload needs a file.");
-    return uploadToDrive(request, pathOf);
+    return uploadToDrive(request, pathOf, menuLabels.of("couldNotSaveToSpace"));
   });
 
   const handleFile = (channel: string, run: (path: string) => unknown) =>

@@ -16,7 +16,7 @@ import type { Shell } from "../shell.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
 
 /** Files and folders of this device: the user chooses one, or sees a folder in the system's file manager. */
-export function registerFileRoutes({ calls, environment, host }: Shell) {
+export function registerFileRoutes({ calls, environment, host, menuLabels }: Shell) {
   const choose = async (
     { window }: ShellWindow,
     options: OpenDialogOptions,
@@ -33,7 +33,7 @@ export function registerFileRoutes({ calls, environment, host }: Shell) {
   calls.registerWindowIpc(
     "dialog:openDirectory",
     async (window): Promise<ChosenFolder | NothingChosen> => {
-      const chosen = await choose(window, { kind: "folder", title: "Select folder to mount" });
+      const chosen = await choose(window, { kind: "folder", title: menuLabels.of("selectFolder") });
       if (!chosen.success) return chosen;
       return { ...chosen, deviceId: hashHardwareId(`${hostname()}:${userInfo().username}`) };
     },
@@ -41,7 +41,7 @@ export function registerFileRoutes({ calls, environment, host }: Shell) {
   calls.registerWindowIpc<FileChoice>("dialog:openFile", (window, _, choice) =>
     choose(window, {
       kind: "file",
-      title: choice?.title || "Select file",
+      title: choice?.title || menuLabels.of("selectFile"),
       filters: choice?.filters,
     }),
   );

@@ -1,3 +1,4 @@
+import type { DialogTexts } from "#platform/desktop/contract.ts";
 import { isRecord } from "#shared/json.ts";
 
 const defaults = {
@@ -39,11 +40,25 @@ const defaults = {
   unpinExtension: "Unpin",
   resetExtensionData: "Reset data",
   removeExtension: "Remove extension",
+  ok: "OK",
+  cancel: "Cancel",
+  dontAskAgain: "Don't ask again",
+  close: "Close",
+  save: "Save",
+  selectFolder: "Select folder to mount",
+  selectFile: "Select file",
+  couldNotSaveToSpace: "Could not save to space",
+  signIn: "Sign in",
+  signedIn: "Signed in. You can return to Tovane.",
+  notSignedIn: "Sign-in was not completed. You can return to Tovane.",
+  updateCheckFailed: "Tovane could not check for updates. Try again later.",
+  reinstallFrom: "This Tovane install cannot update itself. Reinstall from %s.",
+  noUpdateFeed: "This build of Tovane has no update feed.",
 };
 
 export type MenuLabel = keyof typeof defaults;
 
-/** The texts of the menus that the shell makes itself. It has no catalogues, so pages send it theirs. */
+/** What the shell says itself, in menus and elsewhere. It has no catalogues, so pages send it their texts. */
 export class MenuLabels {
   private labels = defaults;
 
@@ -51,9 +66,18 @@ export class MenuLabels {
     return this.labels[name];
   }
 
+  get dialogTexts(): DialogTexts {
+    const { ok, cancel, dontAskAgain, close, save } = this.labels;
+    return { ok, cancel, dontAskAgain, close, save };
+  }
+
   /** With the words that are to be searched for. */
   searchGoogleForLabel(display: string): string {
     return this.labels.searchGoogleFor.replace("%s", () => display);
+  }
+
+  reinstallFromLabel(address: string): string {
+    return this.labels.reinstallFrom.replace("%s", () => address);
   }
 
   visitSiteLabel(host: string): string {

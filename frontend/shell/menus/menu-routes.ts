@@ -7,7 +7,10 @@ import { dispatchEditAction } from "./edit-actions.ts";
 export function registerMenuRoutes(shell: Shell) {
   const { calls, host, clock, menuLabels, signedInPages } = shell;
 
-  calls.on("menu:setContextMenuLabels", (_, labels) => menuLabels.replace(labels));
+  calls.on("menu:setContextMenuLabels", (_, labels) => {
+    menuLabels.replace(labels);
+    host.dialogs.setTexts(menuLabels.dialogTexts);
+  });
   calls.on("menu:setLoggedIn", ({ sender }, isLoggedIn) =>
     signedInPages.note(sender, Boolean(isLoggedIn)),
   );

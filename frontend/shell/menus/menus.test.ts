@@ -149,6 +149,14 @@ test.each<[string, Partial<ContextMenuDetails>, string[], unknown?]>([
   expect(menus.flatMap(([{ items }]) => items.map(({ label }) => label ?? "-"))).toEqual(expected);
 });
 
+test("dialogs say what the page has told, and the rest in English", async () => {
+  const { host, openWindow } = servingShell();
+  const { tovane } = await openWindow();
+  tovane.menu.setContextMenuLabels({ cancel: "Abbrechen" });
+  await settle();
+  expect(argumentsOf(host, "setTexts")).toMatchObject([[{ cancel: "Abbrechen", save: "Save" }]]);
+});
+
 test("a picture that can't be saved says why", async () => {
   const { host, openWindow } = servingShell();
   const { window } = await openWindow();

@@ -13,7 +13,7 @@ const CLAIM_POLL_MS = 700;
 
 /** Apple answers the service alone, which keeps the answer for whoever knows the nonce. */
 export async function completeAppleWebSignIn(
-  { host, clock }: Pick<Shell, "host" | "clock">,
+  shell: Pick<Shell, "host" | "clock" | "menuLabels">,
   payload: unknown,
   signal: AbortSignal,
 ): Promise<DesktopSignInResult> {
@@ -25,8 +25,8 @@ export async function completeAppleWebSignIn(
   const url = new URL(APPLE_WEB_START_PATH, apiUrl);
   url.search = new URLSearchParams({ nonce, claimToken: nonce }).toString();
   return Promise.race([
-    claimDesktopSignInResult(apiUrl, nonce, clock, signal),
-    openDesktopSignInStart(host, url.href, signal),
+    claimDesktopSignInResult(apiUrl, nonce, shell.clock, signal),
+    openDesktopSignInStart(shell, url.href, signal),
   ]);
 }
 

@@ -1,13 +1,19 @@
 import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { escapeMarkup } from "#shared/runtime/browser/markup-text.ts";
 import type { DesktopSignInResult } from "#shared/types/sign-in.ts";
 import { parseUrl } from "#shared/url/own-addresses.ts";
+import type { MenuLabels } from "../menus/menu-labels.ts";
 
 const GOOGLE_LOOPBACK_PATH = "/google-sign-in";
 
 /** Listens for the browser that Google sends back, until there is an answer or the signal ends it. */
-export async function startGoogleLoopbackServer(expectedNonce: string, signal: AbortSignal) {
+export async function startGoogleLoopbackServer(
+  expectedNonce: string,
+  labels: MenuLabels,
+  signal: AbortSignal,
+) {
   const server = createServer();
   const answer = new Promise<DesktopSignInResult>((resolve) => {
     server.on("request", ({ url = "" }, response) => {
@@ -21,7 +27,7 @@ export async function startGoogleLoopbackServer(expectedNonce: string, signal: A
         // Else the browser would hold the server open.
         Connection: "close",
       });
-      response.end(loopbackDonePage(result.ok));
+      response.end(loopbackDonePage(labels.of(result.ok ? "signedIn" : "notSignedIn")));
       server.close();
       resolve("code" in result ? { ...result, redirectUri } : result);
     });
@@ -49,16 +55,15 @@ function readGoogleLoopbackCallback(
   return code && isForUs ? { ok: true, code } : { ok: false, error: "Google sign-in failed" };
 }
 
-function loopbackDonePage(isSignedIn: boolean): string {
-  const outcome = isSignedIn ? "Signed in." : "Sign-in was not completed.";
+function loopbackDonePage(outcome: string): string {
   return `<!doctype html>
-<html lang="en">
+<html>
 <meta charset="utf-8">
-<title>Sign in</title>
+<title>Tovane</title>
 <style>
   body { display: grid; place-items: center; height: 100vh; margin: 0; background: #111; }
   p { color: #999; font: 14px system-ui, sans-serif; }
 </style>
-<p>${outcome} You can return to Tovane.</p>
+<p>${escapeMarkup(outcome)}</p>
 </html>`;
 }

@@ -18,15 +18,22 @@ interface GoogleRequest {
  * has one.
  */
 export async function completeGoogleDesktopSignIn(
-  { host, environment }: Pick<Shell, "host" | "environment">,
+  shell: Pick<Shell, "host" | "environment" | "menuLabels">,
   payload: unknown,
   signal: AbortSignal,
 ): Promise<DesktopSignInResult> {
   const request = recordOf(payload);
   if (!isGoogleRequest(request)) return { ok: false, error: "Google sign-in is not available" };
-  const { redirectUri, answer } = await startGoogleLoopbackServer(request.nonce, signal);
-  const url = buildGoogleLoopbackAuthUrl(serviceUrl(environment), { ...request, redirectUri });
-  return Promise.race([answer, openDesktopSignInStart(host, url, signal)]);
+  const { redirectUri, answer } = await startGoogleLoopbackServer(
+    request.nonce,
+    shell.menuLabels,
+    signal,
+  );
+  const url = buildGoogleLoopbackAuthUrl(serviceUrl(shell.environment), {
+    ...request,
+    redirectUri,
+  });
+  return Promise.race([answer, openDesktopSignInStart(shell, url, signal)]);
 }
 
 export function buildGoogleLoopbackAuthUrl(

@@ -18,12 +18,6 @@ const UPDATE_TIMEOUT_MS = 600_000;
 /** Whoever has asked gets the answer first. */
 const END_DELAY_MS = 50;
 
-const unavailable: AppUpdateOutcome = {
-  ok: false,
-  status: "update_unavailable",
-  reason: "This build of Tovane has no update feed.",
-};
-
 /** Keeps the installed program current: when it checks, who hears of that, and when it installs. */
 export class AppUpdates {
   private readonly record: UpdateRecord;
@@ -88,7 +82,7 @@ export class AppUpdates {
     });
     feed.on("error", (error) => {
       console.error("[AutoUpdate] Error:", error.message);
-      const message = safeUpdateErrorMessage(error);
+      const message = safeUpdateErrorMessage(error, this.shell.menuLabels);
       this.record.publish({ status: "error", reason: message });
       this.sendUpdateStatus({ status: "error", message, detail: rawUpdateErrorDetail(error) });
     });
@@ -109,6 +103,11 @@ export class AppUpdates {
   private async checkNow({ window }: ShellWindow) {
     this.asking.add(window);
     await this.check("Manual check");
+  }
+
+  private get unavailable(): AppUpdateOutcome {
+    const reason = this.shell.menuLabels.of("noUpdateFeed");
+    return { ok: false, status: "update_unavailable", reason };
   }
 
   private async check(what: string) {
@@ -174,12 +173,16 @@ export class AppUpdates {
   /** A check, a download and an installation in one. Never rejects. */
   private async ensureLatestVersion(timeoutMs = UPDATE_TIMEOUT_MS): Promise<AppUpdateOutcome> {
     const { feed } = this;
-    if (!feed) return unavailable;
+    if (!feed) return this.unavailable;
     const { clock } = this.shell;
     const disposers: (() => void)[] = [];
     const outcome = await new Promise<AppUpdateOutcome>((resolve) => {
       const fail = (error: unknown) =>
-        resolve({ ok: false, status: "update_failed", reason: safeUpdateErrorMessage(error) });
+        resolve({
+          ok: false,
+          status: "update_failed",
+          reason: safeUpdateErrorMessage(error, this.shell.menuLabels),
+        });
       const timeout = `update check timed out after ${timeoutMs}ms`;
       disposers.push(
         feed.on("not-available", () => resolve({ ok: true, status: "already_current" })),
@@ -205,11 +208,11 @@ export class AppUpdates {
 
   private async checkForUpdatesOnly(): Promise<AppUpdateOutcome> {
     try {
-      if (!this.feed) return unavailable;
+      if (!this.feed) return this.unavailable;
       await this.feed.check();
       return { ok: true, state: this.record.state };
     } catch (error) {
-      return { ok: false, reason: safeUpdateErrorMessage(error) };
+      return { ok: false, reason: safeUpdateErrorMessage(error, this.shell.menuLabels) };
     }
   }
 

@@ -1,4 +1,5 @@
 import { toError } from "#shared/to-error.ts";
+import { MenuLabels } from "../menus/menu-labels.ts";
 
 /** Of an installation that will never take an update, however often it is tried. */
 const signatureFaults = [
@@ -13,11 +14,10 @@ export function rawUpdateErrorDetail(error: unknown): string {
   return typeof error === "string" ? error : toError(error).message;
 }
 
-export function safeUpdateErrorMessage(error: unknown): string {
+export function safeUpdateErrorMessage(error: unknown, labels = new MenuLabels()): string {
   const detail = rawUpdateErrorDetail(error).toLowerCase();
   if (!signatureFaults.some((fault) => detail.includes(fault))) {
-    return "Tovane could not check for updates. Try again later.";
+    return labels.of("updateCheckFailed");
   }
-  const { DOWNLOAD_URL } = import.meta.env;
-  return `This Tovane install cannot update itself. Reinstall from ${DOWNLOAD_URL}.`;
+  return labels.reinstallFromLabel(import.meta.env.DOWNLOAD_URL);
 }

@@ -16,7 +16,7 @@ test("a window has one dialog at a time, which closes with it", async () => {
     rmSync(folder, { recursive: true });
   });
 
-  const dialogs = new ChromiumDialogs();
+  const dialogs = new ChromiumDialogs(new Set());
   const page = { role: "shell" };
   const window = createMemoryHost().windows.create({ width: 800, height: 600, show: true, page });
   Object.assign(window, { systemWindow: async () => ({}) });

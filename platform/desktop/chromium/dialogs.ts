@@ -1,6 +1,7 @@
 import { execFile } from "node:child_process";
 import type {
   Dialogs,
+  DialogTexts,
   FileFilter,
   OpenDialogOptions,
   OpenDialogResult,
@@ -15,6 +16,14 @@ import type { ChromiumWindow } from "./window.ts";
 export class ChromiumDialogs implements Dialogs {
   /** The windows that have a dialog above them. */
   private readonly asking = new Set<Window>();
+  texts: DialogTexts | null = null;
+
+  constructor(private readonly windows: ReadonlySet<ChromiumWindow>) {}
+
+  setTexts(texts: DialogTexts) {
+    this.texts = texts;
+    for (const { link } of this.windows) link.call("setTexts", texts);
+  }
 
   async open(
     parent: Window | null,
@@ -34,7 +43,7 @@ export class ChromiumDialogs implements Dialogs {
   ): Promise<SaveDialogResult> {
     const path = await this.ask(parent, filters, {
       "--save": true,
-      "--title": "Save",
+      "--title": this.texts?.save ?? "Save",
       "--filename": defaultPath,
       "--confirm-overwrite": confirmOverwrite,
     });

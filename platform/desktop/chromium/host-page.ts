@@ -1,4 +1,4 @@
-import type { KeyPress, PageGone, PageQuestion, Rect, StrayKey } from "../contract.ts";
+import type { DialogTexts, KeyPress, PageGone, PageQuestion, Rect, StrayKey } from "../contract.ts";
 import type { FullScreen } from "./full-screen.ts";
 import type { DialogEvent, PageQuestions } from "./page-dialog.ts";
 
@@ -73,6 +73,8 @@ export interface HostPage {
   /** What the host page draws itself is light or dark by the scheme. */
   setBackground(color: string, scheme: string): void;
   setBar(title: string | null): void;
+  /** For the next dialog or bar. */
+  setTexts(texts: DialogTexts): void;
 }
 
 interface ControlledFrame extends HTMLElement {
@@ -293,6 +295,9 @@ export function runHostPage() {
       document.body.style.setProperty("--page-scheme", scheme);
       document.querySelector("meta[name=theme-color]")?.setAttribute("content", color);
     },
+    setTexts(texts) {
+      Object.assign(globalThis, { dialogTexts: texts });
+    },
     setBar(title) {
       bar?.remove();
       bar = null;
@@ -305,7 +310,8 @@ export function runHostPage() {
       text.style.cssText = "flex: 1; padding-left: 12px; overflow: hidden; white-space: nowrap";
       const close = document.createElement("button");
       close.textContent = "✕";
-      close.ariaLabel = "Close";
+      const { dialogTexts } = globalThis as { dialogTexts?: DialogTexts };
+      close.ariaLabel = dialogTexts?.close ?? "Close";
       close.style.cssText =
         "width: 40px; border: 0; background: none; color: inherit; app-region: no-drag";
       close.addEventListener("click", () => report({ type: "close" }));

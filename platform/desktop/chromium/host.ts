@@ -63,7 +63,7 @@ export class ChromiumHost implements DesktopHost {
   readonly screen = new ChromiumScreen();
   readonly sessions: ChromiumSessions;
   readonly windows = new ChromiumWindows(this);
-  readonly dialogs = new ChromiumDialogs();
+  readonly dialogs = new ChromiumDialogs(this.windows.open);
   readonly system = new ChromiumSystem(
     (script) => this.runInHostPage(script),
     (html, options) => printToPdf(html, options, this),

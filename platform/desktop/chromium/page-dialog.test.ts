@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { installDialogPlaces } from "./dialog-places.ts";
 import { installFullScreen } from "./full-screen.ts";
 import { type DialogEvent, installPageDialogs } from "./page-dialog.ts";
@@ -48,6 +48,14 @@ test("a page that asks again and again can be silenced until it shows another do
   frame.dispatchEvent(new Event("leave"));
   ask();
   expect([labels(), answers.length]).toEqual([[], 5]);
+});
+
+test("a question has its buttons in the language of the program", ({ onTestFinished }) => {
+  document.body.replaceChildren();
+  vi.stubGlobal("dialogTexts", { ok: "Gut", cancel: "Abbrechen" });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  addPage().ask();
+  expect(labels()).toEqual(["Abbrechen", "Gut"]);
 });
 
 test("a question bears the name of who asks, and can propose its answer", () => {

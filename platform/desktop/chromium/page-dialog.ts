@@ -1,4 +1,4 @@
-import type { PageQuestion } from "../contract.ts";
+import type { DialogTexts, PageQuestion } from "../contract.ts";
 import type { DialogPlaces } from "./dialog-places.ts";
 import type { FullScreen } from "./full-screen.ts";
 
@@ -76,12 +76,13 @@ export function installPageDialogs() {
     layer.className = "ask";
     const text = element("input");
     text.value = event.defaultPromptText ?? "";
-    const confirm = element("button", "OK");
-    const cancel = element("button", "Cancel");
+    const { dialogTexts } = globalThis as { dialogTexts?: DialogTexts };
+    const confirm = element("button", dialogTexts?.ok ?? "OK");
+    const cancel = element("button", dialogTexts?.cancel ?? "Cancel");
     const footer = element("footer");
     footer.append(...(event.messageType === "alert" ? [confirm] : [cancel, confirm]));
     if (known.has(frame)) {
-      const silence = element("button", "Don't ask again");
+      const silence = element("button", dialogTexts?.dontAskAgain ?? "Don't ask again");
       silence.addEventListener("click", () => {
         silenced.add(frame);
         layer.close();

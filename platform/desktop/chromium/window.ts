@@ -334,6 +334,8 @@ export class ChromiumWindow implements Window {
 
   #drawFrame() {
     this.link.call("setBackground", this.background, this.scheme);
+    const { texts } = this.host.dialogs;
+    if (texts) this.link.call("setTexts", texts);
     if (this.options.frame) this.link.call("setBar", this.title);
   }
 

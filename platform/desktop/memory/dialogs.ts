@@ -7,6 +7,8 @@ export class MemoryDialogs extends Noted implements Dialogs {
     super(memory.calls);
   }
 
+  setTexts() {}
+
   async open(): Promise<OpenDialogResult> {
     return this.memory.answers.open.shift() ?? { canceled: true, filePaths: [] };
   }

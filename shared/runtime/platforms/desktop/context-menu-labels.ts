@@ -5,7 +5,7 @@ import type {} from "../../../types/shell-bridge.ts";
 import type { LocaleStore } from "../../ground/locale/locale-store.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
 
-/** Of the menus that the shell shows on a web page and the button of an extension. It puts words of its own in place of "%s". */
+/** What the shell says itself: in the menus of web pages and extensions, in dialogs and notices. It puts words of its own in place of "%s". */
 const CONTEXT_MENU_LABELS = {
   undo: msg`Undo`,
   redo: msg`Redo`,
@@ -45,6 +45,20 @@ const CONTEXT_MENU_LABELS = {
   unpinExtension: msg`Unpin`,
   resetExtensionData: msg`Reset data`,
   removeExtension: msg`Remove extension`,
+  ok: msg`OK`,
+  cancel: msg`Cancel`,
+  dontAskAgain: msg`Don't ask again`,
+  close: msg`Close`,
+  save: msg`Save`,
+  selectFolder: msg`Select folder to mount`,
+  selectFile: msg`Select file`,
+  couldNotSaveToSpace: msg`Could not save to space`,
+  signIn: msg`Sign in`,
+  signedIn: msg`Signed in. You can return to Tovane.`,
+  notSignedIn: msg`Sign-in was not completed. You can return to Tovane.`,
+  updateCheckFailed: msg`Tovane could not check for updates. Try again later.`,
+  reinstallFrom: msg`This Tovane install cannot update itself. Reinstall from %s.`,
+  noUpdateFeed: msg`This build of Tovane has no update feed.`,
 };
 
 /** The shell has no catalogues, so the page sends it the texts in the user's language. */
