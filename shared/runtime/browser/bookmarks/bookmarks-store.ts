@@ -337,13 +337,11 @@ export class BookmarksStore implements RuntimeModule {
   }
 
   private displayItem(id: string | null): BookmarkDisplayItem | null {
-    void this.runtime.locale.currentLocale;
     const node = this.nodes.find(id);
     return node ? bookmarkDisplayItem(node) : null;
   }
 
   private displayItems(nodes: readonly BookmarkNode[]): BookmarkDisplayItem[] {
-    void this.runtime.locale.currentLocale;
     return nodes.map(bookmarkDisplayItem);
   }
 

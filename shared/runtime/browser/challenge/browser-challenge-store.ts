@@ -49,8 +49,7 @@ export class BrowserChallengeStore implements RuntimeModule {
   }
 
   bannerForTab(browserTabId: string): ChallengeBanner {
-    const { browser, locale } = this.runtime;
-    void locale.currentLocale;
+    const { browser } = this.runtime;
     const challenge = this.challenges.get(browserTabId);
     const page = browser.viewTabs.get(browserTabId);
     if (!page || challenge?.navigationGeneration !== page.navigationGeneration) return hidden;

@@ -78,7 +78,6 @@ export class BrowserHistoryStore extends RecordedHistory {
   }
 
   @computed get flatItems(): readonly HistoryItem[] {
-    void this.runtime.locale.currentLocale;
     const timeOf = ({ last_visit_time }: HistoryRow) => last_visit_time;
     return groupByTime(this.filteredUrls, timeOf, Date.now()).flatMap(({ label, rows }) => [
       { kind: "header", label, key: `h-${label}` },

@@ -87,8 +87,7 @@ export abstract class ToolbarTab extends PageTab {
   // ---- the menu
 
   @computed get menuItems(): BrowserMenuItem[] {
-    const { bookmarks, locale } = this.runtime;
-    void locale.currentLocale;
+    const { bookmarks } = this.runtime;
     const ifOffered = (type: TabType) => ({ available: this.runtime.canOpenTab(type) });
     const bar = bookmarks.showBar ? t`Hide bookmarks` : t`Show bookmarks`;
     return [

@@ -227,8 +227,7 @@ export class ComputerCard {
   @computed({ equals: compareStructural }) get setupRows(): readonly SetupRow[] {
     const { id, isCurrentDevice, panel } = this;
     const { computer } = this.listed;
-    const { currentDeviceState, locale } = panel.runtime;
-    void locale.currentLocale;
+    const { currentDeviceState } = panel.runtime;
     if (!computer) return [];
     const record = panel.recordOf(id);
     const rows = buildComputerSetupRows(computer, {

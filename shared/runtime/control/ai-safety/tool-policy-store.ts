@@ -163,8 +163,6 @@ export class ToolPolicyStore {
   }
 
   @computed private get texts(): RuleTexts {
-    // Its texts are in the language of this moment.
-    void this.runtime.locale.currentLocale;
     return new RuleTexts(this.names);
   }
 

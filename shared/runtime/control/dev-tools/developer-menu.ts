@@ -52,9 +52,7 @@ export class DeveloperMenu {
   }
 
   @computed get fields(): DevBuildFields {
-    const { computer, devTools, frame, locale, space } = this.runtime;
-    // The texts follow the language.
-    void locale.currentLocale;
+    const { computer, devTools, frame, space } = this.runtime;
     const { userAgent } = navigator;
     return {
       title: t`Dev tools`,

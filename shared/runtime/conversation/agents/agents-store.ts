@@ -82,7 +82,6 @@ export class AgentsStore implements RuntimeModule {
 
   /** Deleted ones too. */
   @computed get agents(): AgentView[] {
-    void this.runtime.locale.currentLocale;
     return this.rows.map(toAgentView);
   }
 

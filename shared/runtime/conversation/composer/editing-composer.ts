@@ -55,7 +55,6 @@ export class EditingComposer {
 
   @computed get editResendPrompt() {
     if (!this.pendingEditChoice) return null;
-    void this.runtime.locale.currentLocale;
     const { hasChanges, newerText } = this.pendingEditChoice;
     const description = hasChanges
       ? t`Submitting from previous message will revert file changes to before this message and clear the messages after this one.`

@@ -22,7 +22,6 @@ export class ThreadChannel {
   @computed get chip() {
     const { provider, thread } = this;
     if (!provider) return null;
-    void thread.runtime.locale.currentLocale;
     const name = MESSAGING_PROVIDER_NAMES[provider];
     const openUrl = thread.threadRow?.messaging_open_url || null;
     return { provider, openUrl, label: openUrl ? t`Open in ${name}` : t`Managed in ${name}` };

@@ -18,7 +18,6 @@ const SEARCH_BODY_CHARS = 4000;
 
 export class WebSearchToolCallStore extends ToolCallStore {
   @computed get title(): string {
-    void this.runtime.locale.currentLocale;
     return webSearchTitle(this.tc);
   }
 
@@ -53,7 +52,6 @@ export class ChildThreadToolCallStore extends ToolCallStore {
   }
 
   @computed get display(): ChildThreadDisplay {
-    void this.runtime.locale.currentLocale;
     return childThreadDisplay(this.tc, this.context.getChildThreads?.() ?? []);
   }
 

@@ -118,14 +118,12 @@ export class ToolCallStore extends ToolCallImage {
   }
 
   @computed get badge(): ToolCallBadge {
-    const { computerSettings, locale } = this.runtime;
-    void locale.currentLocale;
+    const { computerSettings } = this.runtime;
     const computers = { get: (id: string) => computerSettings.computerMap.get(id) };
     return toolCallBadge(this.tc, computers, this.body.errorTitle, this.formatCtx);
   }
 
   @computed get body(): ToolCallBody {
-    void this.runtime.locale.currentLocale;
     return toolCallBody(this.tc, this.formatCtx);
   }
 
@@ -178,8 +176,7 @@ export class ToolCallStore extends ToolCallImage {
   }
 
   @computed get requiredActionAssigneeView(): RequiredActionAssigneeView {
-    const { computer, locale, session } = this.runtime;
-    void locale.currentLocale;
+    const { computer, session } = this.runtime;
     const [userId, labels] = [session.user?.id ?? null, this.formatCtx.computerLabels];
     return assigneeViewFor(this.question?.assignee, computer.deviceComputerId, userId, labels);
   }
@@ -213,7 +210,6 @@ export class ToolCallStore extends ToolCallImage {
   }
 
   @computed get requiredActionDefaultNegative(): RequiredActionButton {
-    void this.runtime.locale.currentLocale;
     return defaultNegativeButtonFor(this.question ?? {});
   }
 
@@ -237,8 +233,7 @@ export class ToolCallStore extends ToolCallImage {
   }
 
   @computed get automationCard(): AutomationCard | null {
-    const { automations, locale } = this.runtime;
-    void locale.currentLocale;
+    const { automations } = this.runtime;
     return automationCardFor(
       this.tc,
       (wanted) => [...automations.automationNameMap].find(([, name]) => name === wanted)?.[0],

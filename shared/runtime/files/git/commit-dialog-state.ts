@@ -223,7 +223,6 @@ export class CommitDialogState {
   }
 
   @computed get syncAction(): SyncAction {
-    void this.runtime.locale.currentLocale;
     const ahead = Number(this.row?.commits_ahead) || 0;
     const behind = Number(this.row?.commits_behind) || 0;
     // Git pulls nothing before the merge has ended.
@@ -235,7 +234,6 @@ export class CommitDialogState {
   }
 
   @computed get syncDropdownActions(): readonly SyncDropdownAction[] {
-    void this.runtime.locale.currentLocale;
     const disabled = this.gitBusy;
     return this.isMerging
       ? [{ type: "abort-merge", label: t`Abort merge`, disabled }]

@@ -70,7 +70,6 @@ export class ThemeStore implements RuntimeModule {
   }
 
   @computed get options(): ThemeOption[] {
-    void this.runtime.locale.currentLocale;
     return optionTexts.map(([id, label, description]) => ({
       id,
       label: translate(label),
@@ -80,7 +79,6 @@ export class ThemeStore implements RuntimeModule {
   }
 
   @computed get interfaceThemeSwitchSublabel(): string {
-    void this.runtime.locale.currentLocale;
     return translate(
       this.switchTargetMode === "light" ? msg`Switch to light mode` : msg`Switch to dark mode`,
     );

@@ -28,8 +28,7 @@ export class SpaceMenu {
   }
 
   @computed get menuItems(): MenuEntry[] {
-    const { locale, platform, session, space, updates } = this.gate.runtime;
-    void locale.currentLocale;
+    const { platform, session, space, updates } = this.gate.runtime;
     const label = space.currentSpace?.name ?? t`Space`;
     const seed = space.currentSpaceId ?? "space";
     return [

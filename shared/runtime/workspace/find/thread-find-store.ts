@@ -52,7 +52,6 @@ export class ThreadFindStore {
     });
     this.disposers.add(
       autorun(() => {
-        void thread.runtime.locale.currentLocale;
         bar.setExtraActions([
           {
             id: INCLUDE_EXPANDED_ACTION_ID,

@@ -53,9 +53,8 @@ export class ChatAppChannels {
 
   /** Only the assistant of a space can be reached in a chat app. */
   @computed get buttons(): ChatAppButton[] {
-    const { agent, runtime } = this.owner;
+    const { agent } = this.owner;
     if (agent?.kind !== "space_assistant") return [];
-    void runtime.locale.currentLocale;
     return offeredProviders.map((provider) => {
       const state = this.state(provider);
       return { provider, state, ...textsOf(state, MESSAGING_PROVIDER_NAMES[provider], agent.name) };

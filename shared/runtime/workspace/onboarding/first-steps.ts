@@ -25,7 +25,6 @@ export class FirstSteps {
   constructor(private readonly runtime: AppRuntime) {}
 
   @computed get heardFromChoices(): { id: HeardFromChoice; label: string }[] {
-    void this.runtime.locale.currentLocale;
     return [
       { id: "friend", label: t`A friend or coworker` },
       { id: "search", label: t`Google or another search` },

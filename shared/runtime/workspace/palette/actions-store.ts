@@ -63,7 +63,6 @@ export class ActionsStore implements RuntimeModule {
   }
 
   @computed get viewModel(): PaletteViewModel {
-    void this.runtime.locale.currentLocale;
     const { list, picker } = this;
     return {
       query: this.query,

@@ -9,14 +9,12 @@ export class PaletteCommands {
   constructor(private readonly runtime: AppRuntime) {}
 
   @computed get staticActions(): PaletteAction[] {
-    void this.runtime.locale.currentLocale;
     return globalPaletteActions(this.runtime);
   }
 
   /** Those of the scopes, and those that the active tab brings itself. */
   @computed get scopeActions(): PaletteAction[] {
-    const { actions, locale, panes } = this.runtime;
-    void locale.currentLocale;
+    const { actions, panes } = this.runtime;
     const tab = panes.activePane.tabs.activeTab;
     const ofTab = (tab && "actions" in tab && tab.actions) || [];
     return [...actions.scopes.flatMap((scope) => scope.actions), ...ofTab];

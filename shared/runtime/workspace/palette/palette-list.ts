@@ -29,7 +29,6 @@ export class PaletteList {
   }
 
   @computed get results(): PaletteResult[] {
-    void this.runtime.locale.currentLocale;
     const { picker, mode, hasQuery } = this.palette;
     if (picker) return this.pickerResults(picker);
     const { files, skills, threads } = this.found;

@@ -79,10 +79,9 @@ export class ChatPane extends Pane {
   }
 
   get parentConversation(): { threadId: string; label: string } | null {
-    const { agents, locale, thread } = this.runtime;
+    const { agents, thread } = this.runtime;
     const threadId = this.shownTab?.parentThreadId;
     if (!threadId) return null;
-    void locale.currentLocale;
     const agent = agents.agentById(thread.list.itemOf(threadId)?.agentId);
     const isAssistants = threadId === thread.main.id || agent?.kind === "space_assistant";
     return { threadId, label: isAssistants ? t`Back to Tovane` : t`Back to conversation` };

@@ -59,7 +59,6 @@ export class HomeRows {
     const waiting = threads.filter(({ status }) => status === "awaiting_action").sort(newestFirst);
     const { 0: thread, length: count } = waiting;
     if (!thread) return null;
-    void this.runtime.locale.currentLocale;
     return {
       thread,
       title: count === 1 ? t`1 thing needs you` : t`${count} things need you`,

@@ -13,8 +13,7 @@ export class WindowsStore extends EmptyModule {
   }
 
   @computed get appWindowTitle(): string | null {
-    const { locale, panes, session, space } = this.runtime;
-    void locale.currentLocale;
+    const { panes, session, space } = this.runtime;
     return formatWindowTitle({
       accountLabel: this.accountLabel,
       spaceName: space.currentSpace?.name,

@@ -9,7 +9,6 @@ export class AskAiProducer {
   @computed get results(): SuggestionCandidate[] {
     const { address, runtime, text } = this.typed;
     if (!runtime) return [];
-    void runtime.locale.currentLocale;
     return [
       {
         score: null,

@@ -28,8 +28,7 @@ export function ambientStatusLine(
   return { label: isThinking ? t`Thinking` : t`Working`, kind: "thinking" };
 }
 
-export function ambientLiveLine({ runtime, stream }: Thread) {
-  void runtime.locale.currentLocale;
+export function ambientLiveLine({ stream }: Thread) {
   const line = ambientStatusLine(stream.session.connection, stream.state.liveSegments);
   return { liveLine: line?.label ?? null, liveKey: line && `${line.kind}:${line.label}` };
 }

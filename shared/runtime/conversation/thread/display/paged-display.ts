@@ -84,7 +84,6 @@ export abstract class PagedDisplay {
 
   /** When the conversation began, once its first message is shown. */
   @computed get conversationBoundaryLabel(): string | null {
-    void this.thread?.runtime.locale.currentLocale;
     if (this.hasMoreAbove || this.loadingOlder) return null;
     const time = this.settledMessages[0]?.created_at;
     return time ? formatRecentDayTime(time) : null;

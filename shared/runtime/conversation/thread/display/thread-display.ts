@@ -147,7 +147,6 @@ export class ThreadDisplay extends PagedDisplay {
   }
 
   @computedStruct get chrome(): ThreadChrome {
-    void this.thread?.runtime.locale.currentLocale;
     return threadChromeFor(this.thread?.threadRow?.visibility);
   }
 

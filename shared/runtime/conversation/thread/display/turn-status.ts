@@ -61,7 +61,6 @@ export class TurnStatus {
 
   @computedStruct get turn(): TurnSummary {
     if (!this.thread) return IDLE_TURN;
-    void this.thread.runtime.locale.currentLocale;
     return deriveTurn(collectTurnInputs(this.thread));
   }
 

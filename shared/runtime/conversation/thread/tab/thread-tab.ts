@@ -159,7 +159,6 @@ export class ThreadTab {
   }
 
   @computed get presentation(): AgentThreadPresentation | null {
-    void this.runtime.locale.currentLocale;
     const { agent, title, isAgentMainConversation, parentThreadId } = this;
     return (
       agent && agentThreadPresentation(agent, title, isAgentMainConversation, !!parentThreadId)

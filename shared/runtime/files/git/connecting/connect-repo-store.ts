@@ -79,7 +79,6 @@ export class ConnectRepoStore {
   }
 
   @computed get checkoutComputers(): readonly CheckoutComputer[] {
-    void this.runtime.locale.currentLocale;
     return checkoutComputers(this.runtime.computerSettings.displayComputers);
   }
 
