@@ -101,7 +101,10 @@ function finishDescriptors() {
               const given = new Map(
                 node.properties.map((property) => [nameOf(property), property]),
               );
-              const message = compileMessage(textOf(given.get("message")));
+              // A plural without an offset names it all the same.
+              const message = JSON.parse(
+                JSON.stringify(compileMessage(textOf(given.get("message")))),
+              );
               const context = textOf(given.get("context"));
               const key = context && types.valueToNode(messageKey(message, context));
               node.properties = [

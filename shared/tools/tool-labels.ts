@@ -18,7 +18,8 @@ export function formatToolCallLabel(
   status?: ToolCallStatus,
   context?: ToolLabelContext,
 ): string {
-  if (status === "cancelled") return t`Cancelled: ${formatToolCall(name, input, context)}`;
+  if (status === "cancelled")
+    return t`Cancelled: ${{ label: formatToolCall(name, input, context) }}`;
   const slot =
     status === "success" ? "formatSuccess" : status === "error" ? "formatError" : "formatCall";
   return labelOf(name, slot, input, context) ?? humanizeToolName(name || "tool");

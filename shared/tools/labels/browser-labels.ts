@@ -19,7 +19,7 @@ export const browserActionLabel = byAction(
     reload: msg`Reload page`,
     snapshot: msg`Read page snapshot`,
     click: clickLabel,
-    type: (input) => t`Type "${truncateShort(input.text)}"`,
+    type: (input) => t`Type "${{ text: truncateShort(input.text) }}"`,
     select: msg`Select option`,
     fill_form: msg`Fill form`,
     check: msg`Check box`,
@@ -49,7 +49,7 @@ export const browserActionLabel = byAction(
     content: msg`Read page`,
     dom: msg`Extract DOM`,
     extract: msg`Extract page text`,
-    find: (input) => t`Find "${truncateShort(input.query)}"`,
+    find: (input) => t`Find "${{ query: truncateShort(input.query) }}"`,
     options: msg`Read options`,
     wait: (input) => {
       const seconds = labelText(input.seconds, "2");

@@ -51,7 +51,7 @@ export const desktopActionLabel = byAction(
     input_double_click: point(({ x, y }) => t`Double-click at (${x}, ${y})`),
     input_mouse_down: point(({ x, y }) => t`Press button at (${x}, ${y})`),
     input_mouse_up: point(({ x, y }) => t`Release button at (${x}, ${y})`),
-    input_type: (input) => t`Type "${truncateShort(input.text)}"`,
+    input_type: (input) => t`Type "${{ text: truncateShort(input.text) }}"`,
     input_key: (input) => {
       const key = labelText(input.key);
       return key ? t`Press ${key}` : t`Press key`;
@@ -60,14 +60,14 @@ export const desktopActionLabel = byAction(
     input_drag: dragLabel,
     input_scroll: point(({ x, y }) => t`Scroll at (${x}, ${y})`),
     app_list: ({ query }) =>
-      query ? t`List apps matching "${truncateShort(query)}"` : t`List installed apps`,
+      query ? t`List apps matching "${{ query: truncateShort(query) }}"` : t`List installed apps`,
     app_start: (input) => {
       const app = labelText(input.appName || input.bundleId);
       return app ? t`Use ${app}` : t`Use app`;
     },
     app_inspect: app((app) => (app ? t`Inspect ${app}` : t`Inspect app`)),
     app_press: msg`Press app control`,
-    app_set_value: (input) => t`Set app value "${truncateShort(input.value)}"`,
+    app_set_value: (input) => t`Set app value "${{ value: truncateShort(input.value) }}"`,
     app_capture: msg`Capture app`,
     window_place: point(({ x, y }) => t`Place window at (${x}, ${y})`),
   },
@@ -89,5 +89,7 @@ export const desktopActivityLabel = onComputer(
 );
 
 function dragLabel({ x, y, toX, toY }: JsonRecord): string {
-  return t`Drag (${awaited(x)},${awaited(y)}) → (${awaited(toX)},${awaited(toY)})`;
+  const from = `${awaited(x)},${awaited(y)}`;
+  const to = `${awaited(toX)},${awaited(toY)}`;
+  return t`Drag (${from}) → (${to})`;
 }

@@ -11,7 +11,7 @@ export const UninstallApp = observer(function UninstallApp() {
   return (
     <ConfirmPrompt
       danger
-      title={t`Uninstall ${app.title}?`}
+      title={t`Uninstall ${{ name: app.title }}?`}
       description={t`This removes the app and its tools from this space. You can reinstall it anytime from the catalog.`}
       confirmLabel={app.busy ? t`Uninstalling…` : t`Uninstall`}
       loading={app.busy}

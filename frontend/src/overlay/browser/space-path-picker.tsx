@@ -225,7 +225,7 @@ export function SpacePathPicker({
           )}
         </Places>
         {selected?.holdsFiles === false && (
-          <DialogText>{t`"${selected.name}" can't hold files`}</DialogText>
+          <DialogText>{t`"${{ name: selected.name }}" can't hold files`}</DialogText>
         )}
         {error && <FieldError role="alert">{error}</FieldError>}
       </Body>

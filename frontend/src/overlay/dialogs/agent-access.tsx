@@ -78,7 +78,7 @@ export function AgentAccess(props: AgentAccessProps) {
             icon={<OptionIcon kind={kind} option={option} />}
             name={option.label}
             description={option.subtitle ?? ""}
-            label={isOn ? t`Remove ${option.label}` : t`Add ${option.label}`}
+            label={isOn ? t`Remove ${{ name: option.label }}` : t`Add ${{ name: option.label }}`}
             action={isOn ? <CheckIcon size={16} weight="bold" /> : <PlusIcon size={16} />}
             onClick={() => onAction({ type: isOn ? "remove" : "add", id: option.id })}
           />

@@ -65,7 +65,7 @@ const Automations = observer(function Automations(props: AutomationsProps) {
         <ConfirmPrompt
           danger
           title={t`Delete automation`}
-          description={t`Delete "${deleteTarget.name}"? This automation will stop running immediately. This cannot be undone.`}
+          description={t`Delete "${{ name: deleteTarget.name }}"? This automation will stop running immediately. This cannot be undone.`}
           confirmLabel={t`Delete`}
           onConfirm={() => void panel.confirmDelete()}
           onCancel={() => panel.cancelDelete()}

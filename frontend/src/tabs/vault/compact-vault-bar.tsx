@@ -91,7 +91,7 @@ export const CompactVaultBar = observer(function CompactVaultBar(props: CompactV
           <search onFocus={() => onListOpenChange(true)}>
             <SlashSearchInput
               value={filter.search}
-              placeholder={t`Search ${filter.title}...`}
+              placeholder={t`Search ${{ title: filter.title }}...`}
               onChange={(text) => filter.setSearch(text)}
               onKeyDown={onSearchKey}
             />

@@ -37,7 +37,7 @@ export const SecretsSidebar = observer(function SecretsSidebar({ page }: { page:
       <Filters>
         <SlashSearchInput
           value={filter.search}
-          placeholder={t`Search ${filter.title}...`}
+          placeholder={t`Search ${{ title: filter.title }}...`}
           onChange={(text) => filter.setSearch(text)}
           onKeyDown={onSearchKey}
         />

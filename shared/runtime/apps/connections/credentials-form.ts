@@ -66,7 +66,7 @@ export class CredentialsForm {
     const missing = connector.credentialFields.find(
       ({ key, required }) => required && !values[key]?.trim(),
     );
-    if (missing) return this.fail(t`${missing.label} is required.`);
+    if (missing) return this.fail(t`${{ label: missing.label }} is required.`);
 
     const { attempts } = this.connectors;
     runInAction(() => {

@@ -10,9 +10,10 @@ export async function importBookmarkFile({ bookmarks, toast }: AppRuntime): Prom
     const file = await chooseFile();
     if (!file) return;
     const found = readBookmarkFile(await file.text());
-    if (!found) return void toast.error(t`${file.name} is no file of bookmarks`);
+    if (!found) return void toast.error(t`${{ name: file.name }} is no file of bookmarks`);
     const { imported, skipped } = await bookmarks.merge(found);
-    if (imported + skipped === 0) return void toast.error(t`${file.name} has no bookmarks`);
+    if (imported + skipped === 0)
+      return void toast.error(t`${{ name: file.name }} has no bookmarks`);
     toast.success(
       imported === 0
         ? t`All bookmarks of this file are there already`

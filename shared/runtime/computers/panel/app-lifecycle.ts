@@ -84,7 +84,7 @@ export class AppLifecycle {
         signal: this.closing.signal,
       }).catch(() => {});
     } catch (error) {
-      toast.error(t`Couldn't change app state: ${errorMessage(error)}`);
+      toast.error(t`Couldn't change app state: ${{ reason: errorMessage(error) }}`);
     } finally {
       this.setRequest(computerId, null);
     }

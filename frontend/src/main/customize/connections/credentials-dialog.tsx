@@ -39,7 +39,7 @@ export const ConnectorCredentialsDialog = observer(function ConnectorCredentials
   const close = () => credentials.close();
   return (
     <Modal maxWidth={440} onClose={close}>
-      <ModalHeader title={t`Connect ${connector.name}`} onClose={close} />
+      <ModalHeader title={t`Connect ${{ name: connector.name }}`} onClose={close} />
       <ModalBody>
         <DialogForm noValidate onSubmit={submit}>
           <DialogText>

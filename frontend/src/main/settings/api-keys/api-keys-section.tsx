@@ -114,7 +114,7 @@ export const ApiKeysSection = observer(function ApiKeysSection() {
         <ConfirmPrompt
           danger
           title={t`Delete API key`}
-          description={t`Permanently delete "${deleted.name}"? Any process using this key will lose access.`}
+          description={t`Permanently delete "${{ name: deleted.name }}"? Any process using this key will lose access.`}
           confirmLabel={store.deletingId ? t`Deleting…` : t`Delete`}
           loading={store.deletingId !== null}
           onConfirm={() => void confirmDelete(deleted)}

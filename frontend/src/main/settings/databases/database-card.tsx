@@ -99,11 +99,11 @@ export const DatabaseCard = observer(function DatabaseCard({
 
 const DatabaseTexts = observer(function DatabaseTexts({ database }: { database: DatabaseRow }) {
   const { created_at, name, status, status_detail } = database;
-  const created = t`Created ${formatShortDate(created_at)}`;
+  const created = t`Created ${{ day: formatShortDate(created_at) }}`;
   return (
     <ListRowText>
       <ListRowTitle>{name}</ListRowTitle>
-      <ListRowSubtitle>{t`${providerLabel(database)} database · ${created}`}</ListRowSubtitle>
+      <ListRowSubtitle>{t`${{ provider: providerLabel(database) }} database · ${created}`}</ListRowSubtitle>
       {status === "unavailable" && (
         <Unavailable title={status_detail ?? undefined}>
           {status_detail

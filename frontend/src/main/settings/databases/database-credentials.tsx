@@ -99,7 +99,7 @@ const CredentialEntry = observer(function CredentialEntry({
       <Label>
         {label}
         {secret && (
-          <Tooltip content={t`Vault secret: ${secret.name}`}>
+          <Tooltip content={t`Vault secret: ${{ name: secret.name }}`}>
             <SecretTag>
               <KeyIcon size={12} />
               <span>{secret.name}</span>

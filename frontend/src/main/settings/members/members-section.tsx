@@ -78,7 +78,7 @@ export const MembersSection = observer(function MembersSection() {
         </Group>
       )}
       <Group>
-        <GroupTitle>{t`Members (${members.members.length})`}</GroupTitle>
+        <GroupTitle>{t`Members (${{ count: members.members.length }})`}</GroupTitle>
         <Card>
           <LateRows rowHeight={memberRowHeight}>
             {members.members.map((member) => (
@@ -92,7 +92,7 @@ export const MembersSection = observer(function MembersSection() {
         <ConfirmPrompt
           danger
           title={t`Remove member`}
-          description={t`${members.nameOf(leaving)} will lose access to the space. You can re-invite them later.`}
+          description={t`${{ name: members.nameOf(leaving) }} will lose access to the space. You can re-invite them later.`}
           confirmLabel={isRemoving ? t`Removing…` : t`Remove`}
           loading={isRemoving}
           onConfirm={() => void remove(leaving)}

@@ -28,7 +28,7 @@ export function PictureSetting(props: PictureSettingProps) {
   const read = (file: File) =>
     reading.run(async () => {
       const readable = await readPicture(file);
-      if (!readable) throw new Error(t`"${file.name}" can't be read as a picture.`);
+      if (!readable) throw new Error(t`"${{ name: file.name }}" can't be read as a picture.`);
       setPicture(readable);
     });
   const shownError = reading.error ?? error;

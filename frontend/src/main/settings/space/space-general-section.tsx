@@ -127,7 +127,7 @@ const LanguageSetting = observer(function LanguageSetting() {
   return (
     <ButtonRow
       title={t`Language`}
-      subtitle={t`Current: ${locale.currentLocaleLabel}`}
+      subtitle={t`Current: ${{ language: locale.currentLocaleLabel }}`}
       onClick={() => locale.openPicker()}
     >
       <Trailing>

@@ -40,7 +40,11 @@ export const StoragesSection = observer(function StoragesSection() {
               key={storage.id}
               storage={storage}
               title={t`Tovane Storage`}
-              details={storage.region ? t`Managed storage · ${storage.region}` : t`Managed storage`}
+              details={
+                storage.region
+                  ? t`Managed storage · ${{ region: storage.region }}`
+                  : t`Managed storage`
+              }
               tooltip={t`Managed by Tovane`}
             />
           ))}
@@ -63,7 +67,7 @@ export const StoragesSection = observer(function StoragesSection() {
         <ConfirmPrompt
           danger
           title={t`Disconnect storage`}
-          description={t`Disconnect "${leaving.bucket ?? ""}" from this space? Files in the bucket will not be deleted.`}
+          description={t`Disconnect "${{ name: leaving.bucket ?? "" }}" from this space? Files in the bucket will not be deleted.`}
           confirmLabel={t`Disconnect`}
           onConfirm={() => disconnect(leaving)}
           onCancel={() => setLeaving(null)}

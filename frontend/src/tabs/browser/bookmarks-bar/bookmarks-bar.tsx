@@ -162,7 +162,7 @@ const Bookmarks = observer(function Bookmarks({ onOpen }: Pick<BookmarksBarProps
             <OverflowButton
               data-overflow="true"
               aria-label={t`More bookmarks`}
-              title={t`${beyond.length} more`}
+              title={t`${{ count: beyond.length }} more`}
             >
               <CaretDoubleRightIcon size={12} weight="bold" />
             </OverflowButton>

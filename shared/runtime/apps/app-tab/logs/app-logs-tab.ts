@@ -33,8 +33,8 @@ export class AppLogsTab extends SearchableTab implements TabBase<"app-logs"> {
   get title(): string {
     const { deployJobId, follow, runId = "" } = this.config;
     const appName = this.config.appName || t`Process`;
-    if (deployJobId) return t`${appName} · Deploy ${deployJobId.slice(0, 6)}`;
-    return follow ? t`${appName} · Logs` : t`${appName} · Run ${runId.slice(0, 6)}`;
+    if (deployJobId) return t`${appName} · Deploy ${{ id: deployJobId.slice(0, 6) }}`;
+    return follow ? t`${appName} · Logs` : t`${appName} · Run ${{ id: runId.slice(0, 6) }}`;
   }
 
   get displayTitle(): string {

@@ -55,7 +55,7 @@ export function canDeployAgain(job: DeployJob, now: ReleasedCommits): boolean {
 }
 
 export function deployJobTitle({ id }: DeployJob): string {
-  return t`Deploy ${id.slice(0, 6)}`;
+  return t`Deploy ${{ id: id.slice(0, 6) }}`;
 }
 
 export function deployJobSummary({ createdAt, status }: DeployJob): string {

@@ -34,7 +34,7 @@ export class ComputerLifecycleActions {
       else toast.error(t`Failed to create computer`);
       return created?.computerId ?? null;
     } catch (error) {
-      toast.error(t`Failed to create computer: ${errorMessage(error)}`);
+      toast.error(t`Failed to create computer: ${{ reason: errorMessage(error) }}`);
       return null;
     } finally {
       toast.dismiss(notice);
@@ -54,7 +54,9 @@ export class ComputerLifecycleActions {
     try {
       await this.operate(computerId, "wake", "waking");
     } catch (error) {
-      toast.error(t`Couldn't wake ${this.nameOf(computerId)}: ${errorMessage(error)}`);
+      toast.error(
+        t`Couldn't wake ${{ name: this.nameOf(computerId) }}: ${{ reason: errorMessage(error) }}`,
+      );
       throw error;
     }
   }

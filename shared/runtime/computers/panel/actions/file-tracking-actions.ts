@@ -45,7 +45,7 @@ export class FileTrackingActions {
       if (status?.state === "enabled") toast.success(t`File tracking is on`);
       else toast.error(fileTrackingReason(status) ?? t`Couldn't turn on file tracking`);
     } catch (error) {
-      toast.error(t`Couldn't turn on file tracking: ${errorMessage(error)}`);
+      toast.error(t`Couldn't turn on file tracking: ${{ reason: errorMessage(error) }}`);
       await this.refreshFileTrackingStatus(computerId);
     }
   }
@@ -54,7 +54,9 @@ export class FileTrackingActions {
     try {
       await this.loading(computerId, () => this.change(computerId, "checkpoints.disable"));
     } catch (error) {
-      this.runtime.toast.error(t`Couldn't turn off file tracking: ${errorMessage(error)}`);
+      this.runtime.toast.error(
+        t`Couldn't turn off file tracking: ${{ reason: errorMessage(error) }}`,
+      );
       await this.refreshFileTrackingStatus(computerId);
     }
   }

@@ -58,7 +58,7 @@ export class UpdateActions {
       const result = updateResultToast(step, name, state);
       toast[result.kind](result.message);
     } catch (error) {
-      toast.error(t`Update failed: ${errorMessage(error)}`);
+      toast.error(t`Update failed: ${{ reason: errorMessage(error) }}`);
     } finally {
       toast.dismiss(notice);
     }

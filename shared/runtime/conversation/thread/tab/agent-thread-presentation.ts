@@ -25,6 +25,8 @@ export function agentThreadPresentation(
     heroTitle: agent.name,
     heroSubtitle:
       agent.description.trim() || (agent.kind === "space_assistant" ? t`Your AI teammate` : ""),
-    composerPlaceholder: hasParent ? t`Message ${agent.name}` : t`Ask ${agent.name}`,
+    composerPlaceholder: hasParent
+      ? t`Message ${{ name: agent.name }}`
+      : t`Ask ${{ name: agent.name }}`,
   };
 }

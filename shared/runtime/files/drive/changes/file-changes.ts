@@ -296,7 +296,7 @@ function refusalText(count: number, askedCount: number): string {
 function deletionText(deleted: readonly TrashedPlace[]): string {
   const [first] = deleted;
   if (deleted.length === 1 && first) {
-    return t`Moved "${lastPathSegment(first.path)}" to trash`;
+    return t`Moved "${{ name: lastPathSegment(first.path) }}" to trash`;
   }
   return plural(deleted.length, {
     one: "Moved # item to trash",

@@ -111,7 +111,7 @@ export class DriveItemChanges {
     const deletedIds = deleted.map(({ id }) => id);
     const { currentSpaceId } = this.runtime.space;
     this.runtime.toast.undo(
-      count === 1 ? t`Deleted "${first.name}"` : t`Deleted ${count} items`,
+      count === 1 ? t`Deleted "${{ name: first.name }}"` : t`Deleted ${count} items`,
       () => void this.bringBack(deletedIds, currentSpaceId),
     );
   }

@@ -90,7 +90,7 @@ function itemEntries(target: MenuTarget): MenuEntry[][] {
     { id: "rename", label: t`Rename`, run: () => void commands.rename(row) },
     {
       id: "delete",
-      label: count > 1 ? t`Delete ${deletable.length} items` : t`Delete`,
+      label: count > 1 ? t`Delete ${{ count: deletable.length }} items` : t`Delete`,
       run: () => void commands.moveToTrash(deletable),
     },
     {

@@ -15,7 +15,7 @@ export class MountChanges {
     const { id, name } = item;
     const { db, drive, toast } = this.runtime;
     const isWanted = await this.runtime.confirm({
-      title: t`Disconnect ${name || t`this folder`}?`,
+      title: t`Disconnect ${{ name: name || t`this folder` }}?`,
       description: item.repoUrl
         ? this.openWorkText(item)
         : t`This will remove the connected folder from your drive. Files on your computer will not be deleted.`,

@@ -38,6 +38,6 @@ export async function saveCopy(runtime: AppRuntime, content: FileContent): Promi
   const name = firstFreeName(stem, isTaken, ending);
   const file = new File([fileTextFrom(content.text, content.fileText)], name);
   const isThere = await drive.tree.uploads.upload([file], { containerId: storage.id, path: "" });
-  if (isThere) toast.success(t`Saved ${name} in "${storage.name}"`);
+  if (isThere) toast.success(t`Saved ${name} in "${{ storage: storage.name }}"`);
   return isThere;
 }

@@ -83,7 +83,7 @@ export class PlanChip {
   }
 
   get chipHint(): string {
-    return this.liveView.missing ? this.chipTitle : t`Plan · ${this.chipTitle}`;
+    return this.liveView.missing ? this.chipTitle : t`Plan · ${{ title: this.chipTitle }}`;
   }
 
   @computed get todoProgress(): PlanProgress | null {
