@@ -9,6 +9,7 @@ import { measureAdBlocker } from "./ad-blocker.ts";
 import { measureAddressField } from "./address-field.ts";
 import { measureAgentPage } from "./agent-page.ts";
 import { measureToolPolicies } from "./ai-safety.ts";
+import { measureAmbientWindow } from "./ambient.ts";
 import { measureAppFiles } from "./app-files.ts";
 import { measureAppLog } from "./app-log.ts";
 import { measureAppReleases } from "./app-releases.ts";
@@ -170,6 +171,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   panels: () => measurePanels(browser, service),
   passwords: () => measurePasswords(service),
   "agent-page": () => measureAgentPage(service.url),
+  "ambient-window": () => measureAmbientWindow(),
   automations: () => measureAutomations(browser),
   "automation-form": () => measureAutomationForm(service.url),
   "ai-safety": () => measureToolPolicies(service.url),

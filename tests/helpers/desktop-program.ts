@@ -20,6 +20,7 @@ import { patienceMs } from "./patience.ts";
 /** Of the client's page, and of the error that can stand in its place. */
 const windowAddress = /^data:|\/index\.html/;
 const drawsPanels = (page: Page) => page.url().includes("/overlay/");
+const isAmbient = (page: Page) => page.url().includes("/ambient/");
 
 /** A machine of a test's own, on which the built desktop program runs without a display. */
 export class DesktopProgram {
@@ -129,7 +130,13 @@ exec "${findBrowser()}" "$@" ${beeps} "${quickScripts}"
 
   /** Of the windows that it has now. */
   get pages(): Page[] {
-    return this.allPages.filter((page) => windowAddress.test(page.url()) && !drawsPanels(page));
+    const isWindow = (page: Page) => windowAddress.test(page.url());
+    return this.allPages.filter((page) => isWindow(page) && !drawsPanels(page) && !isAmbient(page));
+  }
+
+  /** That of the voice assistant's window. */
+  ambientPage(): Promise<Page> {
+    return this.until("the assistant's window", async () => this.allPages.find(isAmbient) ?? null);
   }
 
   /** The page that lies above that of its window, such as an app. */

@@ -137,7 +137,7 @@ const resting: readonly number[] = Array(AMBIENT_LEVEL_BARS).fill(0);
 const LevelBars = observer(function LevelBars({ page }: { page: AmbientPage }) {
   const levels = page.levels.length > 0 ? page.levels : resting;
   return (
-    <Bars aria-hidden>
+    <Bars aria-hidden data-testid="ambient-levels">
       {levels.map((level, place) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: a bar is its place
         <Bar key={place} style={barStyle(level)} />
