@@ -11,7 +11,6 @@ import { emptyThread } from "../helpers/page/thread-pane.ts";
 import { type ServiceProcess, startService } from "../helpers/service-process.ts";
 import type { Figure } from "./bench.ts";
 import { chromiumTraffic } from "./meters/chromium-traffic.ts";
-import { median } from "./meters/median.ts";
 import { watchScriptTime } from "./meters/page-meters.ts";
 import { makeThread } from "./meters/remote-threads.ts";
 
@@ -34,7 +33,7 @@ export async function measureAmbientWindow(): Promise<Figure[]> {
     program = new DesktopProgram(service.url, service.data);
     program.script = join(build, "desktop/shell/main.js");
     program.env.ELECTRON_HEADLESS = "0";
-    const traffic = chromiumTraffic(program);
+    const traffic = chromiumTraffic(program, "ambient:");
     const email = await program.storeAccount();
     const user = await signIn(service.url, email.split("@")[0] as string);
     const short = await makeThread(service.url, user, 10);
@@ -51,20 +50,22 @@ export async function measureAmbientWindow(): Promise<Figure[]> {
       costs.short.push(await streamInto(short, page, ambient));
       costs.long.push(await streamInto(long, page, ambient));
     }
-    const [withLong, withShort] = [median(costs.long.slice(1)), median(costs.short.slice(1))];
+    // Whatever else the machine does only adds to a time.
+    const [withLong, withShort] = [costs.long, costs.short].map((ms) => Math.min(...ms.slice(1)));
 
-    await act(ambient, { type: "dismiss" });
+    const dismissal = await traffic.during(() => act(ambient, { type: "dismiss" }));
+    if (dismissal.told === 0) throw new Error("Nothing is heard of the assistant");
     await page.waitForTimeout(3000);
     const frames = await countPictures(ambient, restMs);
     const rest = await traffic.during(() => page.waitForTimeout(restMs));
     return [
       {
         name: "A streamed event beside 5,000 messages to beside 20",
-        value: withLong / withShort,
+        value: Number(withLong) / Number(withShort),
         limit: 1.2,
       },
       { name: "Frames of an assistant that rests", value: frames, limit: 0 },
-      { name: "Messages meanwhile", value: rest.calls, limit: 0 },
+      { name: "Messages meanwhile", value: rest.sent + rest.told, limit: 0 },
       {
         name: "Elements changed beside the meter while somebody speaks",
         value: await changesWhileSpeaking(ambient),
@@ -137,7 +138,8 @@ async function changesWhileSpeaking(ambient: Page): Promise<number> {
     observer.disconnect();
     return count;
   }, speechMs);
+  const isDrawn = changed.bars > 0 && (await countPictures(ambient, 1000)) > 0;
   await act(ambient, { type: "dismiss" });
-  if (changed.bars === 0) throw new Error("The meter stands still");
+  if (!isDrawn) throw new Error("The meter stands still");
   return changed.others;
 }

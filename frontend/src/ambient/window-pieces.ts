@@ -53,11 +53,14 @@ function pieceOf(element: Element): AmbientPiece {
   const clip = element.closest(`[${clipAttribute}]`)?.getBoundingClientRect();
   const x = Math.round(box.x);
   const y = Math.round(Math.max(box.y, clip?.y ?? box.y));
+  const height = Math.round(Math.min(box.bottom, clip?.bottom ?? box.bottom)) - y;
+  const cornerRadius = Number.parseFloat(getComputedStyle(element).borderTopLeftRadius) || 0;
+  // Of what is cut off so far nothing but an edge would be seen.
+  const isGone = clip !== undefined && height < 2 * cornerRadius && height < Math.round(box.height);
   return {
-    ...{ x, y },
+    ...{ x, y, cornerRadius },
     width: Math.round(box.right) - x,
-    height: Math.max(0, Math.round(Math.min(box.bottom, clip?.bottom ?? box.bottom)) - y),
-    cornerRadius: Number.parseFloat(getComputedStyle(element).borderTopLeftRadius) || 0,
+    height: isGone ? 0 : Math.max(0, height),
     takesPointer: element.matches(`[${hitAttribute}], ${floating}`),
   };
 }

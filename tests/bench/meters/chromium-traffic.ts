@@ -11,7 +11,7 @@ export interface Traffic {
 }
 
 /** Runs in the program before its own code. */
-const meter = `
+const meterOf = (word: string) => `
 import childProcess from "node:child_process";
 import { syncBuiltinESMExports } from "node:module";
 const { spawn } = childProcess;
@@ -21,11 +21,13 @@ childProcess.spawn = (...request) => {
   const [, , , output, input] = child.stdio;
   if (!output || !input) return child;
   const write = output.write;
+  const word = ${JSON.stringify(word)};
   output.write = (...parts) => {
-    counted.sent++;
+    if (String(parts[0]).includes(word)) counted.sent++;
     return write.apply(output, parts);
   };
   input.on("data", (data) => {
+    if (!String(data).includes(word)) return;
     counted.told += String(data).split('{"method":').length - 1;
     counted.calls += String(data).split('{"method":"Runtime.bindingCalled"').length - 1;
   });
@@ -35,9 +37,9 @@ syncBuiltinESMExports();
 process.on("SIGUSR2", () => console.log("traffic " + JSON.stringify(counted)));
 `;
 
-/** Counts what the program, once it is started, and its Chromium say to each other. */
-export function chromiumTraffic(program: DesktopProgram) {
-  program.env.NODE_OPTIONS = `--import data:text/javascript,${encodeURIComponent(meter)}`;
+/** Counts what the program, once it is started, and its Chromium say to each other; with a word, what holds that. */
+export function chromiumTraffic(program: DesktopProgram, word = "") {
+  program.env.NODE_OPTIONS = `--import data:text/javascript,${encodeURIComponent(meterOf(word))}`;
 
   const read = async (): Promise<Traffic> => {
     const from = program.output.length;

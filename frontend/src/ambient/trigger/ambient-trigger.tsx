@@ -65,6 +65,15 @@ const Pill = styled.div`
   }
 `;
 
+const MarkSlot = styled.span`
+  display: grid;
+  place-items: center;
+
+  &[hidden] {
+    display: none;
+  }
+`;
+
 const PillButton = styled.button`
   position: relative;
   display: grid;
@@ -203,7 +212,12 @@ export const AmbientTrigger = observer(function AmbientTrigger({ page }: { page:
         onPointerDown={begin}
         onClick={() => hasMoved.current || page.enterText()}
       >
-        {isOpen ? (
+        {/* It stays, since React is not told that the pointer has left what was removed. */}
+        <MarkSlot hidden={isOpen}>
+          <AmbientMark />
+          {!isOpen && <Badge {...page.state.triggerBadge} />}
+        </MarkSlot>
+        {isOpen && (
           <>
             <TippedButton
               aria-label={t`Talk to Tovane`}
@@ -221,11 +235,6 @@ export const AmbientTrigger = observer(function AmbientTrigger({ page }: { page:
             >
               <KeyboardIcon size={17} />
             </TippedButton>
-          </>
-        ) : (
-          <>
-            <AmbientMark />
-            <Badge {...page.state.triggerBadge} />
           </>
         )}
       </Pill>
