@@ -51,7 +51,7 @@ test("the text box is there at once, whatever was on its way, and goes when the 
   expect(page.state.mode).toBe("idle");
   answer("work");
   expect(page.state.mode).toBe("idle");
-  vi.advanceTimersByTime(1000);
+  vi.advanceTimersByTime(10_000);
   expect(page.state.mode).toBe("work");
 });
 

@@ -52,7 +52,7 @@ const EMPTY_DISPLAY: AmbientDisplay = {
 };
 
 /** The client is right in the end. */
-const longestAnswerMs = 1000;
+const longestAnswerMs = 10_000;
 
 /** What the assistant's window shows. The client decides; this page only goes ahead where the user would wait. */
 export class AmbientPage {
