@@ -30,7 +30,11 @@ export function messageMacros(): Plugin {
               ...(id.endsWith("x") ? (["jsx"] as const) : []),
             ],
           },
-          plugins: [[linguiMacro, { stripMessageField: false }], finishDescriptors],
+          plugins: [
+            [linguiMacro, { stripMessageField: false }],
+            finishDescriptors,
+            ...(id.endsWith("x") ? [followLanguage] : []),
+          ],
         });
         return result?.code ? { code: result.code, map: result.map } : null;
       },
@@ -118,4 +122,39 @@ function finishDescriptors() {
       },
     },
   };
+}
+
+/** Has the components of a file with texts drawn again in another language. An observer is by itself. */
+function followLanguage() {
+  return {
+    visitor: {
+      Program: {
+        exit(program: NodePath<types.Program>) {
+          const name = program.scope.generateUidIdentifier("useLanguage");
+          let isUsed = false;
+          program.traverse({
+            Function({ node, parent }) {
+              if (!isPlainComponent(node, parent)) return;
+              node.body.body.unshift(types.expressionStatement(types.callExpression(name, [])));
+              isUsed = true;
+            },
+          });
+          if (!isUsed) return;
+          const imported = types.importSpecifier(name, types.identifier("useLanguage"));
+          const source = types.stringLiteral("#frontend/components/use-language.ts");
+          program.node.body.unshift(types.importDeclaration([imported], source));
+        },
+      },
+    },
+  };
+}
+
+function isPlainComponent(
+  node: types.Function,
+  parent: types.Node,
+): node is types.FunctionDeclaration | types.FunctionExpression {
+  const isObserver =
+    types.isCallExpression(parent) && types.isIdentifier(parent.callee, { name: "observer" });
+  const isNamed = types.isFunctionDeclaration(node) || types.isFunctionExpression(node);
+  return isNamed && !isObserver && /^[A-Z]/.test(node.id?.name ?? "");
 }

@@ -46,15 +46,41 @@ export async function activateLocale(tag: string | null | undefined): Promise<st
   return code;
 }
 
-/** Activates the page's first locale: the stored one, else the device's, else English. */
+const retryMs = 5000;
+
+/**
+ * Makes the locale active as soon as its catalogue can be loaded, unless another is asked for by then. `onDelay` hears
+ * why it does not come at once.
+ */
+export async function activateWhenLoaded(
+  tag: string | null | undefined,
+  onDelay?: (error: unknown) => void,
+): Promise<void> {
+  for (let isFirst = true; ; isFirst = false) {
+    const loading = activateLocale(tag);
+    const activation = activations;
+    try {
+      await loading;
+      return;
+    } catch (error) {
+      if (isFirst && activation === activations) onDelay?.(error);
+    }
+    await new Promise((resolve) => setTimeout(resolve, retryMs));
+    if (activation !== activations) return;
+  }
+}
+
+/** Activates the page's first locale: the stored one, else the device's, and English while that can't be loaded. */
 export async function bootstrapLocale(
   readStored: () => string | null,
   detectDevice: () => string | null,
 ): Promise<void> {
+  const tag = readStored() ?? localeOfDevice(detectDevice());
   try {
-    await activateLocale(readStored() ?? localeOfDevice(detectDevice()));
+    await activateLocale(tag);
   } catch (error) {
     console.error("[locale] loading the catalogue failed:", error);
     await activateLocale(DEFAULT_LOCALE);
+    void activateWhenLoaded(tag);
   }
 }

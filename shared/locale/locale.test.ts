@@ -1,6 +1,12 @@
 import { msg, plural, t } from "@lingui/core/macro";
-import { afterEach, expect, test, vi } from "vitest";
-import { activateLocale, bootstrapLocale, CATALOG_LOADERS, resolveLocale } from "./catalogs.ts";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import {
+  activateLocale,
+  activateWhenLoaded,
+  bootstrapLocale,
+  CATALOG_LOADERS,
+  resolveLocale,
+} from "./catalogs.ts";
 import { i18n, translate } from "./i18n.ts";
 import { localeSearchTerms, matchLocale } from "./supported-locales.ts";
 
@@ -59,6 +65,21 @@ test("loads a catalogue once and keeps the active locale when loading fails", as
   void activateLocale("it");
   expect(i18n.locale).toBe("it");
   expect(load).toHaveBeenCalledTimes(2);
+});
+
+test("a language comes once its catalogue can be loaded, unless another was chosen since", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const offline = vi.fn().mockRejectedValue(new Error("offline"));
+  Object.assign(CATALOG_LOADERS, { ko: offline, tr: offline });
+  const onDelay = vi.fn();
+  void activateWhenLoaded("ko", onDelay);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect([i18n.locale, onDelay.mock.calls.length]).toEqual(["en", 1]);
+  void activateWhenLoaded("tr");
+  offline.mockResolvedValue({ messages: {} });
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(i18n.locale).toBe("tr");
 });
 
 test("starts in the stored language, and in English when it cannot load or is only the device's", async () => {

@@ -1,7 +1,7 @@
 import { I18nProvider } from "@lingui/react";
 import { createRoot } from "react-dom/client";
 import { APP_ENV } from "#shared/build-settings/build-settings.ts";
-import { activateLocale, bootstrapLocale } from "#shared/locale/catalogs.ts";
+import { activateWhenLoaded, bootstrapLocale } from "#shared/locale/catalogs.ts";
 import { i18n } from "#shared/locale/i18n.ts";
 import { localeStorageKey } from "#shared/locale/supported-locales.ts";
 import { safeLocalStorage } from "#shared/runtime/ground/storage/page-storage.ts";
@@ -13,7 +13,6 @@ import { followPointer } from "./pointer-place.ts";
 
 const container = document.getElementById("ambient-root");
 if (!container) throw new Error("ambient-root element missing");
-const root = createRoot(container);
 
 const localeKey = localeStorageKey(APP_ENV);
 await bootstrapLocale(
@@ -23,19 +22,13 @@ await bootstrapLocale(
 
 const page = new AmbientPage(window.ambient);
 
-function draw() {
+const nameLanguage = () => {
   document.documentElement.lang = i18n.locale;
-  root.render(
-    <PageServicesContext value={runtime}>
-      <I18nProvider key={i18n.locale} i18n={i18n}>
-        <AmbientWindow page={page} />
-      </I18nProvider>
-    </PageServicesContext>,
-  );
-}
-
+};
+nameLanguage();
+i18n.on("change", nameLanguage);
 window.addEventListener("storage", ({ key, newValue }) => {
-  if (key === localeKey) void activateLocale(newValue).then(draw);
+  if (key === localeKey) void activateWhenLoaded(newValue);
 });
 window.addEventListener("keydown", (event) => {
   // A list that is open takes it for itself.
@@ -44,4 +37,10 @@ window.addEventListener("keydown", (event) => {
   page.dismiss();
 });
 if (window.ambient) followPointer(window.ambient.setInteractive);
-draw();
+createRoot(container).render(
+  <PageServicesContext value={runtime}>
+    <I18nProvider i18n={i18n}>
+      <AmbientWindow page={page} />
+    </I18nProvider>
+  </PageServicesContext>,
+);

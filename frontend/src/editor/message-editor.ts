@@ -50,7 +50,11 @@ export class MessageEditor implements Field {
         pasteHandler(current),
       ],
       editorProps: {
-        attributes: { role: "textbox", "aria-multiline": "true", "aria-label": props.label ?? "" },
+        attributes: () => ({
+          role: "textbox",
+          "aria-multiline": "true",
+          "aria-label": this.props.label ?? "",
+        }),
         handleDOMEvents: { keydown: (_, event) => event.key === "Enter" && isComposingKey(event) },
         handleKeyDown: (view, event) => this.offerKey(view, event),
         // Dropped files are for the box or the page around the field.
@@ -74,7 +78,7 @@ export class MessageEditor implements Field {
     this.props = props;
     if (props.value !== this.lastValue) this.load(props.value);
     if (isEditable(props) !== editor.isEditable) editor.setEditable(isEditable(props), false);
-    if (props.placeholder !== before.placeholder)
+    if (props.placeholder !== before.placeholder || props.label !== before.label)
       editor.commands.setMeta("placeholderUpdate", true);
     if (!compareStructural(ghostOf(props), ghostOf(before))) {
       editor.commands.setMeta("ghostSuffixUpdate", true);

@@ -37,9 +37,8 @@ export const AppGate = observer(function AppGate() {
   }, [isReady, startError]);
 
   if (isReady) {
-    // The key builds every view anew in another language, so views need not watch it themselves.
     return (
-      <I18nProvider key={runtime.locale.currentLocale} i18n={i18n}>
+      <I18nProvider i18n={i18n}>
         <WindowFrame>
           <Screen />
           <Gates />

@@ -6,7 +6,6 @@ import { inlineLayerAttribute } from "#shared/runtime/ground/overlay/inline-keyb
 import { getInlineOverlayBridge } from "#shared/runtime/ground/overlay/inline-overlay-bridge.ts";
 import { useShortcutLayer } from "../components/shortcut/use-shortcut.ts";
 import { documentLayers } from "../components/tokens/layers.ts";
-import { runtime } from "../runtime.ts";
 import { OverlayRoot } from "./overlay-root.tsx";
 
 /** Draws the panels of a page in the page itself, above everything else. */
@@ -20,8 +19,7 @@ export const InlineOverlayHost = observer(function InlineOverlayHost() {
       data-allow-shell-tab-focus="true"
       style={{ position: "fixed", inset: 0, zIndex: documentLayers.panels, pointerEvents: "none" }}
     >
-      {/* In another language the panels are drawn anew; their openers send them again. */}
-      <I18nProvider key={runtime.locale.currentLocale} i18n={i18n}>
+      <I18nProvider i18n={i18n}>
         <OverlayRoot host={host} />
       </I18nProvider>
     </div>,

@@ -69,6 +69,7 @@ export function OverlayPopoverTrigger({
         dismissOnFocusOutside,
       },
     liveFields: { contentProps },
+    measure: () => anchor.current && { label: buttonName(anchor.current) },
     onAction,
     onClose(reason) {
       if (reason === "dismiss") dismissals.noteDismissed();

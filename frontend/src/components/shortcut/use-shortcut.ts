@@ -1,11 +1,12 @@
 import { type DependencyList, useEffect } from "react";
+import { i18n } from "#shared/locale/i18n.ts";
 import type { ShortcutHandler } from "#shared/runtime/ground/shortcuts/shortcut-scopes.ts";
 import type { ShortcutOptions } from "#shared/runtime/ground/shortcuts/shortcut-store.ts";
 import { runtime } from "../../runtime.ts";
 
 // Each registration lives as long as its component, and holds the handlers of the redraw in which a
 // dependency last changed: a handler that reads changing state reads it from a store, or names it
-// among its dependencies.
+// among its dependencies. The language is always one, for the names.
 
 type ShortcutMap = Record<string, ShortcutHandler | { handler: ShortcutHandler; name: string }>;
 
@@ -16,7 +17,10 @@ export function useShortcut(
   dependencies: DependencyList = [],
 ) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: the caller names what counts
-  useEffect(() => runtime.shortcut.register(key, handler, options), [key, ...dependencies]);
+  useEffect(
+    () => runtime.shortcut.register(key, handler, options),
+    [key, i18n.locale, ...dependencies],
+  );
 }
 
 export function useShortcuts(
@@ -34,7 +38,7 @@ export function useShortcuts(
     return () => {
       for (const remove of unregister) remove();
     };
-  }, [...dependencies]);
+  }, [i18n.locale, ...dependencies]);
 }
 
 /** Shortcuts with this scope act while the component is shown. */

@@ -88,7 +88,7 @@ function hasFocus(box: Box): boolean {
   return box.current?.contains(document.activeElement) ?? false;
 }
 
-/** A composer may appear while the user is elsewhere: at the start, or after a change of language. */
+/** A composer may appear while the user is elsewhere: as at the start. */
 function isUserBusy(box: Box): boolean {
   if (box.current?.closest("[role=dialog]")) return false;
   return (

@@ -55,7 +55,7 @@ const OpenReport = observer(function OpenReport() {
   );
 });
 
-/** A change of language takes the host away too, while the report stays open. */
+/** The host may go while the report stays open. */
 function closePanelsWithReport() {
   if (!runtime.support.isReportOpen) void getOverlayClient()?.closeAll("dismiss");
 }

@@ -1,8 +1,5 @@
 import { reaction } from "mobx";
-import type {
-  SettingsNavigation,
-  SettingsPlace,
-} from "#shared/runtime/control/settings/settings-navigation.ts";
+import type { SettingsNavigation } from "#shared/runtime/control/settings/settings-navigation.ts";
 import { Disposers } from "#shared/runtime/ground/stores/disposers.ts";
 import { prefersStillness } from "../../components/tokens/motion.ts";
 import { runtime } from "../../runtime.ts";
@@ -12,9 +9,8 @@ const settledAfterMs = 5000;
 /** By these the user takes the page in hand. */
 const gestures = ["wheel", "pointerdown", "keydown"];
 
-interface Goal extends Omit<SettingsPlace, "top"> {
-  /** Right below the head of the page unless given. */
-  top?: number;
+interface Goal {
+  id: string;
   behavior: ScrollBehavior;
 }
 
@@ -36,7 +32,6 @@ export class SectionScroll {
     for (const gesture of gestures) area.addEventListener(gesture, this.release, { passive: true });
     area.addEventListener("scroll", this.onScroll, { passive: true });
 
-    if (navigation.place) this.lead({ ...navigation.place, behavior: "instant" });
     this.reactions.add(
       reaction(
         () => runtime.settings.openSectionId,
@@ -52,11 +47,6 @@ export class SectionScroll {
   }
 
   close() {
-    const section = this.find(this.navigation.activeSection);
-    this.navigation.place = section && {
-      id: section.dataset.section ?? "",
-      top: this.topOf(section),
-    };
     this.reactions.dispose();
     this.growth.disconnect();
     clearTimeout(this.settling);
@@ -100,8 +90,8 @@ export class SectionScroll {
     if (!this.goal) return this.follow();
     const section = this.find(this.goal.id);
     if (!section) return;
-    const { behavior, top = this.headHeight } = this.goal;
-    this.area.scrollTo({ top: this.area.scrollTop + this.topOf(section) - top, behavior });
+    const top = this.area.scrollTop + this.topOf(section) - this.headHeight;
+    this.area.scrollTo({ top, behavior: this.goal.behavior });
     this.settle();
   }
 

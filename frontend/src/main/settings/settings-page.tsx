@@ -87,9 +87,9 @@ const Search = styled.div`
 `;
 
 /** All that can be set, one section below the other. */
-export function SettingsPage() {
+export const SettingsPage = observer(function SettingsPage() {
   const { settings } = runtime;
-  const [sections] = useState(settingsSections);
+  const sections = settingsSections();
   const [navigation] = useState(() => settings.navigation ?? startNavigation(sections));
   const area = useRef<HTMLDivElement>(null);
   const sizer = useRef<HTMLDivElement>(null);
@@ -128,7 +128,7 @@ export function SettingsPage() {
       </Column>
     </Area>
   );
-}
+});
 
 /** With it the trees of computers and browsers are as open as they are by default. */
 const startNavigation = action((sections: readonly SettingsSection[]) => {

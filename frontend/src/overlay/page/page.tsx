@@ -1,7 +1,7 @@
 import { I18nProvider } from "@lingui/react";
 import { createRoot } from "react-dom/client";
 import { APP_ENV } from "#shared/build-settings/build-settings.ts";
-import { activateLocale, bootstrapLocale } from "#shared/locale/catalogs.ts";
+import { activateWhenLoaded, bootstrapLocale } from "#shared/locale/catalogs.ts";
 import { i18n } from "#shared/locale/i18n.ts";
 import { localeStorageKey } from "#shared/locale/supported-locales.ts";
 import { whenIdle } from "#shared/runtime/ground/page/when-idle.ts";
@@ -27,21 +27,21 @@ await bootstrapLocale(
   () => navigator.language,
 );
 
-/** In another language the panels are drawn anew; the host sends them again. */
-function draw() {
+const nameLanguage = () => {
   document.documentElement.lang = i18n.locale;
-  root.render(
-    <PageServicesContext value={runtime}>
-      <I18nProvider key={i18n.locale} i18n={i18n}>
-        <OverlayRoot host={host as NonNullable<typeof host>} />
-      </I18nProvider>
-    </PageServicesContext>,
-  );
-}
-
+};
+nameLanguage();
+i18n.on("change", nameLanguage);
 window.addEventListener("storage", ({ key, newValue }) => {
-  if (key === localeKey) void activateLocale(newValue).then(draw);
+  if (key === localeKey) void activateWhenLoaded(newValue);
 });
-draw();
+
+root.render(
+  <PageServicesContext value={runtime}>
+    <I18nProvider i18n={i18n}>
+      <OverlayRoot host={host} />
+    </I18nProvider>
+  </PageServicesContext>,
+);
 // A packaged program has the code of its pages.
 if (location.protocol.startsWith("http")) whenIdle(() => void fetchPanelCode().catch(() => {}));

@@ -45,7 +45,7 @@ export function Messenger({
   }, [origin, onAction, onLayout]);
 
   const { takesKeyboard } = props;
-  // In another language it is drawn anew, and the user is elsewhere by then.
+  // The user may be elsewhere when it comes back.
   const [hadKeyboard] = useState(takesKeyboard);
   const giveKeyboard = useCallback(
     (typed?: string) => {

@@ -9,13 +9,6 @@ export interface SettingsEntry {
   children?: readonly { id: string; label: string }[];
 }
 
-/** Where the page's views stood, before a change of language built them anew. */
-export interface SettingsPlace {
-  id: string;
-  /** From the top of the page's view to that of the section. */
-  top: number;
-}
-
 /** What the navigation of the settings shows: the rows that match, the open groups and the section in view. */
 export class SettingsNavigation {
   /** Never a group, but one of its children. */
@@ -23,7 +16,6 @@ export class SettingsNavigation {
   @observable accessor search = "";
   /** How often the settings were asked for while they were open. Each time the search gets the keyboard. */
   @observable accessor reopenings = 0;
-  place: SettingsPlace | null = null;
   /** What stands in each section, as the page last had it. */
   @observableRef private accessor pageTexts: ReadonlyMap<string, string> = new Map();
   private readonly expandedGroups = observable.set<string>();

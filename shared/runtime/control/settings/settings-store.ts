@@ -10,7 +10,7 @@ export class SettingsStore implements RuntimeModule {
   @observable accessor openSectionId: string | null = null;
   /** What was typed while the page was on its way; its search begins with that. */
   firstSearch = "";
-  /** Made by the page. It outlives its views, which a change of language builds anew. */
+  /** Made by the page. */
   navigation: SettingsNavigation | null = null;
 
   constructor(private readonly runtime: AppRuntime) {}

@@ -1,7 +1,7 @@
 import { msg } from "@lingui/core/macro";
 import { action, computed, reaction } from "mobx";
 import { docsUrl } from "../../../build-settings/public-addresses.ts";
-import { activateLocale, resolveLocale } from "../../../locale/catalogs.ts";
+import { activateWhenLoaded, resolveLocale } from "../../../locale/catalogs.ts";
 import { i18n, translate } from "../../../locale/i18n.ts";
 import {
   localeOfDevice,
@@ -79,7 +79,7 @@ export class LocaleStore implements RuntimeModule {
   /** Shows a language without keeping it; answers the locale that it comes to. */
   activate(code: string | null): string {
     const resolved = resolveLocale(code);
-    activateLocale(resolved).catch((error) => {
+    void activateWhenLoaded(resolved, (error) => {
       console.error("[locale] loading the catalogue failed:", error);
       this.runtime.toast.error(missingCodeText("connection"));
     });

@@ -38,7 +38,7 @@ export const ThreadRenameInput = observer(function ThreadRenameInput() {
   );
 });
 
-/** The field also comes back in the middle of a word, after a change of language. */
+/** The field may also come back in the middle of a word. */
 function takeKeyboard(input: HTMLInputElement | null) {
   input?.focus({ preventScroll: true });
   if (input?.value === runtime.frame.editingThreadOriginalTitle) input.select();

@@ -13,7 +13,6 @@ import { NavButton } from "../nav-button.ts";
 export const DeveloperButton = observer(function DeveloperButton() {
   const [menu, setMenu] = useState<DeveloperMenu | null>(null);
   const isOpen = menu?.isOpen ?? false;
-  // In another language the button is drawn anew, and gets a menu of its own.
   useEffect(() => menu?.answerPreviews(), [menu]);
 
   const setOpen = async (open: boolean) => {
