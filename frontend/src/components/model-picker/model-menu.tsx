@@ -72,6 +72,7 @@ export function ModelMenu({
     toggle: () => changeOpen(!open),
   }));
 
+  const label = t`Model`;
   useOwnPanel({
     open,
     anchor,
@@ -82,7 +83,7 @@ export function ModelMenu({
         kind: "menu",
         contentKey: PanelContentKey.ModelSelectPanel,
         contentProps,
-        label: t`Model`,
+        label,
         surface: "bare",
         trigger: "click",
         anchor: roundedRect(anchor.current),
@@ -91,7 +92,7 @@ export function ModelMenu({
         sideOffset: 6,
         minWidth: width,
       },
-    liveFields: { contentProps },
+    liveFields: { contentProps, label },
     onAction(action) {
       const { type, modelId, ...choice } = action as PanelAction & ModelPanelAction;
       if (type === "select" || type === "apply") onSelect(modelId, choice);
