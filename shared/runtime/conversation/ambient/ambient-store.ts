@@ -24,6 +24,7 @@ export class AmbientStore {
   /** While the key of this window is held. */
   @observable private accessor pressedAt: number | null = null;
   private readonly requests = new Turns();
+  protected lastCall = { isGivenUp: false };
   protected readonly disposers = new Disposers();
 
   constructor(protected readonly runtime: AppRuntime) {
@@ -74,7 +75,13 @@ export class AmbientStore {
     if (audio.isRecordingSessionVisible) return;
     this.mode = "listen";
     audio.clearError();
-    void audio.start(ownerId, { onTranscript: (text) => void this.submit(text) });
+    const call = { isGivenUp: false };
+    this.lastCall = call;
+    void audio.start(ownerId, {
+      onTranscript: (text) => {
+        if (!call.isGivenUp) void this.submit(text);
+      },
+    });
   }
 
   /** Has what was said sent once it has a text. */

@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { startPages } from "../../../../../tests/helpers/thread-device.ts";
 import type {
   AmbientAction,
@@ -8,12 +8,18 @@ import type {
 } from "../../../../types/ambient.ts";
 import { safeSessionStorage } from "../../../ground/storage/page-storage.ts";
 import { memoryStorage } from "../../../testing.ts";
+import { MicrophoneAudioStore } from "../../dictation/microphone-audio-store.ts";
+import { fakeMicrophone } from "../../dictation/testing.ts";
 import { AmbientOverlayStore } from "./ambient-overlay-store.ts";
 
 /** A page whose assistant has a window, and what that is told. */
 async function startPage() {
   const pages = await startPages();
-  const runtime = await pages.openPage();
+  const runtime = await pages.openPage((runtime) => {
+    runtime.scheduleFrame = () => {};
+    const audio = new MicrophoneAudioStore(runtime, async () => fakeMicrophone());
+    Object.assign(runtime, { audio });
+  });
   const snapshots: AmbientSnapshot[] = [];
   const patches: AmbientLivePatch[] = [];
   const acts: ((action: AmbientAction) => void)[] = [];
@@ -80,4 +86,31 @@ test("what was typed outlasts its page, until the window is closed", async () =>
   expect(next.snapshot).toMatchObject({ mode: "text", composerDraft: "half a requ" });
   next.dismiss();
   expect(safeSessionStorage.keys()).toEqual([]);
+});
+
+test("another key or Escape takes back what was said, and the first leaves what was typed", async () => {
+  const { assistant, runtime, workUntil } = await startPage();
+  const { audio } = runtime;
+  const submit = vi.spyOn(assistant, "submit");
+  const speak = async () => {
+    assistant.handleVoiceKey("down");
+    await workUntil(() => audio.isRecording);
+  };
+  assistant.enterText();
+  assistant.setComposerDraft("typed");
+  await speak();
+  assistant.handleVoiceKey("other");
+  assistant.handleVoiceKey("up");
+  expect(assistant.snapshot).toMatchObject({ mode: "text", composerDraft: "typed" });
+  expect([audio.isRecordingSessionVisible, audio.isTranscribing]).toEqual([false, false]);
+
+  for (const isGivenUp of [true, false]) {
+    await speak();
+    assistant.finishListen();
+    await workUntil(() => audio.isTranscribing);
+    expect(assistant.snapshot).toMatchObject({ mode: "listen", transcribing: true });
+    if (isGivenUp) assistant.dismiss();
+    await workUntil(() => !audio.isTranscribing);
+  }
+  expect(submit.mock.calls).toEqual([["dictation 2"]]);
 });

@@ -121,6 +121,10 @@ export class AmbientOverlayStore extends AmbientStore {
   @action override dismiss() {
     this.releaseVoiceKey();
     this.composerDraft = "";
+    // The window shows that its text is awaited.
+    if (this.mode === "listen" && this.runtime.audio.isTranscribingFor(ownerId)) {
+      this.lastCall.isGivenUp = true;
+    }
     super.dismiss();
   }
 
