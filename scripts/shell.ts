@@ -38,6 +38,14 @@ export async function bundleShell(folder: string, { isPackaged }: { isPackaged: 
       globalName: "pageBridge",
       target: "es2022",
     }),
+    build({
+      ...common,
+      entryPoints: ["frontend/shell/extensions/extension-fetcher.ts"],
+      outdir: join(folder, "shell"),
+      platform: "node",
+      format: "esm",
+      target: "node20",
+    }),
     bundleExtensionRuntime(join(folder, "packages/extension-runtime")),
   ]);
   for (const icon of icons)

@@ -1,5 +1,4 @@
-import { constants, createHash, createPublicKey, verify } from "node:crypto";
-import { promisify } from "node:util";
+import { createHash, createPublicKey, createVerify } from "node:crypto";
 import { extensionIdOfDigest } from "#shared/url/extension-id.ts";
 
 /** What a store sends: an archive, and who has signed it. */
@@ -76,17 +75,14 @@ export function extensionIdFromPublicKey(publicKey: Buffer): string {
 const idBytesOf = (publicKey: Buffer) =>
   createHash("sha256").update(publicKey).digest().subarray(0, 16);
 
-const verifyLater = promisify(verify);
-
-/** Beside the shell's other work: the archive may be large. */
-export async function isSignatureValid(signer: Signer): Promise<boolean> {
+export function isSignatureValid(signer: Signer): boolean {
   const { publicKey, signature, algorithm, signed } = signer;
   try {
     const key = createPublicKey({ key: publicKey, format: "der", type: "spki" });
     if (key.asymmetricKeyType !== "rsa") return false;
-    const data = signed.length === 1 ? (signed[0] as Buffer) : Buffer.concat(signed);
-    const padding = constants.RSA_PKCS1_PADDING;
-    return await verifyLater(algorithm, data, { key, padding }, signature);
+    const verifier = createVerify(algorithm);
+    for (const part of signed) verifier.update(part);
+    return verifier.verify(key, signature);
   } catch {
     return false;
   }

@@ -1,12 +1,11 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { dirname } from "node:path";
-import { setImmediate } from "node:timers/promises";
 import { type UnzipFileInfo, unzipSync } from "fflate";
 import { safeOutputPath } from "./safe-output-path.ts";
 
 const MAX_UNPACKED_BYTES = 2 ** 30;
 
-/** So much is unpacked in one go. In between the shell answers its pages. */
+/** So much is in memory at once. */
 const BATCH_BYTES = 2 ** 20;
 
 /** A file of the archive as it is packed; the names of folders end in "/". */
@@ -39,6 +38,5 @@ export async function unpackArchive(archive: Uint8Array, folder: string) {
       await mkdir(name.endsWith("/") ? path : dirname(path), { recursive: true });
       if (!name.endsWith("/")) await writeFile(path, content);
     }
-    await setImmediate();
   }
 }

@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { extensionIdOf, packExtension } from "#platform/service/web-store/pack-extension.ts";
 import { testShell } from "../testing.ts";
+import { fetchBundle } from "./fetch-bundle.ts";
 import { buildCrxDownloadUrl, materializeChromeWebStoreExtension } from "./web-store-installer.ts";
 
 const newKey = () => generateKeyPairSync("rsa", { modulusLength: 2048 }).privateKey;
@@ -32,7 +33,7 @@ async function storeWith(first: Buffer) {
   const DEV_SERVER_PORT = String((server.address() as AddressInfo).port);
   const { shell } = testShell({ variables: { DEV_SERVER_PORT } });
   const materialize = (wanted: object = {}) =>
-    materializeChromeWebStoreExtension(shell, { extensionId, ...wanted });
+    materializeChromeWebStoreExtension(shell, { extensionId, ...wanted }, fetchBundle);
   const stored = () => {
     const root = shell.appData.global.extensionBundlesRoot();
     return readdirSync(root, { recursive: true, encoding: "utf8" }).sort();

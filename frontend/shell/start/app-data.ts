@@ -11,7 +11,7 @@ interface SpaceScope extends UserScope {
   spaceId: string;
 }
 
-interface ExtensionBundle {
+export interface ExtensionBundle {
   extensionId: string;
   version: string;
   hash: string;
