@@ -14,7 +14,9 @@ import type { Figure } from "./bench.ts";
 const idleExtensions = 20;
 const largeFiles = 500;
 const largeFileBytes = 100_000;
-const messages = 300;
+/** In each of so many rounds. */
+const messages = 50;
+const rounds = 24;
 /** The best of several counts: other programs can only make one slower. */
 const loads = 12;
 const starts = 2;
@@ -47,8 +49,7 @@ export async function measureExtensions({ url, data }: ServiceProcess): Promise<
         "Shelf",
       ]),
     );
-    const message = await timeMessages(page, `${site}/dark`);
-    const call = await timeCalls(page);
+    const messageToCall = await compareMessages(page, `${site}/dark`);
     const loadTimes = await timeLoads(page, `${site}/form`);
 
     const files = Array.from({ length: largeFiles }, (_, index) => [
@@ -73,7 +74,7 @@ export async function measureExtensions({ url, data }: ServiceProcess): Promise<
     page = await program.start();
     await messageBox(page).waitFor();
     // They run, though the store has answered nothing.
-    await timeMessages(page, `${site}/dark?again`);
+    await timeMessages(await open(page, `${site}/dark?again`));
     const after = foldersOf(program.userData);
     return [
       {
@@ -83,7 +84,7 @@ export async function measureExtensions({ url, data }: ServiceProcess): Promise<
       },
       {
         name: "Time of a message to an extension's worker to that of a call to the shell",
-        value: message / call,
+        value: messageToCall,
         limit: 3,
       },
       {
@@ -139,7 +140,7 @@ const askingFiles = (address: string): Files => ({
   }),
   "worker.js":
     "chrome.runtime.onMessage.addListener((message, sender, answer) => answer(message));",
-  "page.js": `(async () => {
+  "page.js": `addEventListener("measure", async () => {
     const times = [];
     for (let count = 0; count < ${messages}; count++) {
       const from = performance.now();
@@ -147,7 +148,8 @@ const askingFiles = (address: string): Files => ({
       times.push(performance.now() - from);
     }
     document.documentElement.dataset.time = times.sort((a, b) => a - b)[${messages / 2}];
-  })()`,
+  });
+  document.documentElement.dataset.listens = "";`,
 });
 
 async function open(page: Page, url: string): Promise<Page> {
@@ -155,11 +157,25 @@ async function open(page: Page, url: string): Promise<Page> {
   return webPage(page, url);
 }
 
-async function timeMessages(page: Page, url: string): Promise<number> {
+/** In turn, since other programs slow both. The workers of all extensions begin during the first rounds. */
+async function compareMessages(page: Page, url: string): Promise<number> {
   const asking = await open(page, url);
-  const document = asking.locator("html[data-time]");
-  await document.waitFor({ state: "attached" });
-  return Number(await document.getAttribute("data-time"));
+  const ratios: number[] = [];
+  for (let round = 0; round < rounds; round++) {
+    ratios.push((await timeMessages(asking)) / (await timeCalls(page)));
+  }
+  return ratios.sort((a, b) => a - b)[rounds / 2] as number;
+}
+
+async function timeMessages(asking: Page): Promise<number> {
+  await asking.locator("html[data-listens]").waitFor({ state: "attached" });
+  await asking.evaluate(() => {
+    delete document.documentElement.dataset.time;
+    dispatchEvent(new Event("measure"));
+  });
+  const measured = asking.locator("html[data-time]");
+  await measured.waitFor({ state: "attached" });
+  return Number(await measured.getAttribute("data-time"));
 }
 
 /** The shell has next to nothing to do for them. */
