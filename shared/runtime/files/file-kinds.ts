@@ -65,5 +65,8 @@ export function isUploadPending(status: PendingFile["status"]): boolean {
 export function fileTypeLabel(name: string): string {
   const last = name.slice(name.lastIndexOf(".") + 1).toLowerCase();
   const known = Object.entries(extensionsByLabel).find(([, words]) => setOf(words).has(last));
-  return known?.[0] ?? (last.toUpperCase() || t`File`);
+  const label = known?.[0] ?? last.toUpperCase();
+  // The others are names.
+  if (label === "Image") return t`Image`;
+  return label === "Text" ? t`Text` : label || t`File`;
 }

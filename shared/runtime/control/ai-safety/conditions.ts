@@ -44,7 +44,7 @@ export function summarizeConditions(
   names: ReadonlyMap<string, string>,
 ): string {
   const [first, ...others] = conditions ?? [];
-  if (!first) return translate(msg`All`);
+  if (!first) return t({ message: "All", context: "calls" });
   if (others.length > 0) {
     return plural(others.length + 1, { one: "# condition", other: "# conditions" });
   }
