@@ -11,7 +11,7 @@ import { journey } from "../journey.ts";
 
 /** Of people, products, keys and files, and those that the sample agent gives to things. */
 const names =
-  /^(Tovane|Home|Files|Samples|Office|root|Japanese|Grok [\d. ·]+|Ctrl\+.*|\S+[@/.]\S+|Morning report|Show chart|Summarize|Every tool was called\.|(The )?[Ss]howcase .*)$/;
+  /^(Tovane|Home|Files|Samples|Office|root|Japanese|Grok [\d. ·]+|Ctrl\+.*|(Samples · )?\S+[@/.]\S+|Morning report|Show chart|Summarize|Every tool was called\.|(The )?[Ss]howcase .*)$/;
 
 /** What the service says stays English. */
 function hearService(page: Page): string[] {
