@@ -61,7 +61,8 @@ const Settled = styled.div`
   user-select: text;
 
   /* A card is narrower than the lines of a page. */
-  [data-segment="text"], [data-segment="text"] > * > * {
+  &&& [data-segment="text"],
+  &&& [data-segment="text"] > * > * {
     max-width: 100%;
   }
 `;

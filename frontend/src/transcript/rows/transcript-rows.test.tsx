@@ -15,6 +15,7 @@ import { ThreadDisplay } from "#shared/runtime/conversation/thread/display/threa
 import type { ThreadMessage } from "#shared/runtime/conversation/thread/records/messages.ts";
 import { ToolCallStore } from "#shared/runtime/conversation/tool-calls/tool-call-store.ts";
 import { testRuntime } from "#shared/runtime/testing.ts";
+import { PageServicesContext } from "../../components/page-services.ts";
 import { ActivityRow, type ActivityRowProps } from "../activity/activity-row.tsx";
 import { useToolImage } from "../tools/use-tool-store.ts";
 import { TranscriptBlockRow } from "./transcript-block-row.tsx";
@@ -129,6 +130,32 @@ test("without a thread, tool calls are drawn from the snapshot, and frames are c
   ]);
   expect(page.querySelector("iframe")).toBeNull();
   expect(page.querySelector("[data-message-id=q1]")?.textContent).toBe("Question 1");
+});
+
+test("where nothing may be loaded, pictures and frames are links", () => {
+  const picture = "https://outside.example/a.png";
+  const frame = "https://outside.example/app";
+  const messages = turnOf(1, [call("see"), call("app"), said(`![Sea](${picture})`)]);
+  const { display, blocks } = displayOf(messages, {
+    bodies: {
+      "call-0": { body: { kind: "media" }, imageUrl: picture },
+      "call-1": { body: { kind: "embed", url: frame } },
+    },
+  });
+  const { page, draw } = mount();
+  const services = { ...testRuntime(), embeds: "none" } as const;
+  draw(
+    <PageServicesContext value={services}>
+      {blocks.map((block) => (
+        <TranscriptBlockRow key={block.key} {...{ block, display }} />
+      ))}
+    </PageServicesContext>,
+  );
+  const calls = page.querySelectorAll("[data-segment=tool_call] [role=button]");
+  for (const row of calls) act(() => (row as HTMLElement).click());
+  const links = [...page.querySelectorAll("a")].map(({ href }) => href);
+  expect(links).toEqual([picture, frame, picture]);
+  expect(page.querySelector("img, iframe")).toBeNull();
 });
 
 test.each([

@@ -22,6 +22,9 @@ export interface AmbientSnapshotInput {
   shelf: AmbientShelfItem[];
 }
 
+/** It is sent with each change, and who looks for an older one finds it in the program. */
+const listedThreads = 100;
+
 export const NEUTRAL_AMBIENT_BADGE: AmbientTriggerBadge = {
   tone: "none",
   spinning: false,
@@ -53,7 +56,9 @@ export function buildAmbientSnapshot(input: AmbientSnapshotInput): AmbientSnapsh
     liveLine: live?.liveLine ?? null,
     liveKey: live?.liveKey ?? null,
     approval: mode === "confirm" && thread ? buildAmbientApproval(thread) : null,
-    shelf,
+    shelf: shelf.filter(
+      ({ focused, needsReview }, place) => place < listedThreads || focused || needsReview,
+    ),
     threadTitle: showColumn ? (title?.trim() ?? "") : "",
     attentionCount: ambientAttentionCount(shelf),
     triggerBadge: ambientTriggerBadge(shelf),
