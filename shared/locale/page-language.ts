@@ -22,12 +22,20 @@ export function byLanguage<Tool>(make: (locale: string) => Tool, version = () =>
   return () => {
     const now = version();
     if (kept?.language !== i18n.locale || kept.version !== now) {
-      const device = new Intl.DateTimeFormat().resolvedOptions().locale;
-      const tool = make(regionalLocale(i18n.locale, device));
+      const tool = make(regionalLocale(i18n.locale, deviceLocale()));
       kept = { language: i18n.locale, version: now, tool };
     }
     return kept.tool;
   };
+}
+
+/** What the platform draws itself, such as a date field, is in the device's language. */
+export function speaksAsDevice(): boolean {
+  return languageOf(i18n.locale) === languageOf(deviceLocale());
+}
+
+function deviceLocale(): string {
+  return new Intl.DateTimeFormat().resolvedOptions().locale;
 }
 
 /** With its script, since the two kinds of Chinese are languages of their own here. */

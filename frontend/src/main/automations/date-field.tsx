@@ -1,6 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { CalendarBlankIcon } from "@phosphor-icons/react/CalendarBlank";
 import { useState } from "react";
+import { formatShortDate } from "#shared/locale/date-texts.ts";
+import { speaksAsDevice } from "#shared/locale/page-language.ts";
 import { Calendar } from "./calendar.tsx";
 import { dayText, onDay } from "./day-and-time.ts";
 import { PickerField, PlatformInput } from "./picker-field.tsx";
@@ -44,6 +46,8 @@ export function DateField(props: MomentFieldProps & { autoFocus: boolean }) {
         min={dayText(min)}
         disabled={disabled}
       />
+      {/* The platform's field may have the day where the reader looks for the month. */}
+      {value !== null && !speaksAsDevice() && <small>{formatShortDate(value)}</small>}
     </PickerField>
   );
 }
