@@ -113,4 +113,9 @@ test("another key or Escape takes back what was said, and the first leaves what 
     await workUntil(() => !audio.isTranscribing);
   }
   expect(submit.mock.calls).toEqual([["dictation 2"]]);
+
+  // The microphone has not been open yet.
+  assistant.enterListen();
+  assistant.finishListen();
+  expect(assistant.mode).toBe("text");
 });

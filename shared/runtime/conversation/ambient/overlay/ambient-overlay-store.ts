@@ -34,6 +34,8 @@ export class AmbientOverlayStore extends AmbientStore {
 
   /** The agent has begun with the last request. */
   private workStarted = false;
+  /** On their way to the conversation. */
+  private submissions = 0;
   private modeBeforeListening: AmbientMode = "idle";
   private voiceKey = RELEASED;
   private voiceKeyTimer?: ReturnType<typeof setTimeout>;
@@ -65,6 +67,10 @@ export class AmbientOverlayStore extends AmbientStore {
         () => this.turnState,
         (state) => this.followTurn(state),
       ),
+      reaction(
+        () => runtime.audio.isTranscribingFor(ownerId),
+        () => this.endListening(),
+      ),
       linkAmbientWindow(runtime, this, bridge),
     );
   }
@@ -89,7 +95,7 @@ export class AmbientOverlayStore extends AmbientStore {
       latched,
       thread,
       transcribing: audio.isTranscribingFor(ownerId),
-      voiceError: audio.activeOwnerId === ownerId ? audio.error : null,
+      voiceError: this.voiceError,
       shelf: buildAmbientShelf(runtime.thread.list.threads, threadId),
     });
   }
@@ -111,11 +117,11 @@ export class AmbientOverlayStore extends AmbientStore {
 
   /** The window shows that a text is awaited. */
   @action override finishListen() {
-    const isSpeaking = this.isOwnDictation;
     const { mode } = this;
     this.releaseVoiceKey();
     super.finishListen();
-    this.mode = isSpeaking ? "listen" : mode === "listen" ? "text" : mode;
+    const isAwaited = this.runtime.audio.isTranscribingFor(ownerId);
+    this.mode = isAwaited ? "listen" : mode === "listen" ? "text" : mode;
   }
 
   @action override dismiss() {
@@ -126,6 +132,13 @@ export class AmbientOverlayStore extends AmbientStore {
       this.lastCall.isGivenUp = true;
     }
     super.dismiss();
+  }
+
+  override async submit(text: string) {
+    this.submissions++;
+    await super.submit(text);
+    this.submissions--;
+    this.endListening();
   }
 
   @action setComposerDraft(text: string) {
@@ -237,6 +250,18 @@ export class AmbientOverlayStore extends AmbientStore {
   /** There is a text, though an empty one, while the window is open. */
   private get textKey(): string {
     return `ambient.text.${this.runtime.panes.openScope}`;
+  }
+
+  private get voiceError(): string | null {
+    const { activeOwnerId, error } = this.runtime.audio;
+    return activeOwnerId === ownerId ? error : null;
+  }
+
+  /** Nothing was said, or it could not be sent. */
+  @action private endListening() {
+    const isAwaited = this.runtime.audio.isTranscribingFor(ownerId) || this.submissions > 0;
+    if (this.mode !== "listen" || isAwaited || this.isOwnDictation || this.voiceError) return;
+    this.mode = "text";
   }
 
   private releaseVoiceKey() {
