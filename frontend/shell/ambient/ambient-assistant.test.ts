@@ -21,7 +21,7 @@ async function startAssistant() {
     tovane.ambient.onAction((action: AmbientAction) => heard.push(action.type));
     tovane.ambient.onVoiceKey(({ type }) => heard.push(type));
     tovane.ambient.pushSnapshot(snapshotOf(name));
-    return { window, bridge: tovane.ambient, heard };
+    return { window, bridge: tovane.ambient, heard, menu: tovane.menu };
   };
   const first = await openPage("first");
   const second = await openPage("second");
@@ -69,8 +69,13 @@ test("the window used last is shown and asked, but for one that still listens", 
   page.action({ type: "cancel" });
   press(CtrlRight);
   expect(first.heard).toEqual(["cancel", "down"]);
-  first.window.close();
+  first.menu.setLoggedIn?.(false);
+  first.bridge.pushSnapshot(snapshotOf("nobody"));
   expect(shown.at(-1)).toBe("second");
+  second.window.close();
+  expect(isVisible()).toBe(false);
+  first.menu.setLoggedIn?.(true);
+  expect([isVisible(), shown.at(-1)]).toEqual([true, "nobody"]);
 });
 
 test("what is typed after the shortcut waits for the text box, and then for who was there before", async () => {

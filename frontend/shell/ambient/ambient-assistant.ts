@@ -53,7 +53,7 @@ export class AmbientAssistant {
 
   private follow(shellWindow: ShellWindow) {
     const { window } = shellWindow;
-    const client = new AmbientClient(window);
+    const client = new AmbientClient(window, this.shell.clock, () => this.refresh());
     this.clients.set(shellWindow, client);
     window.on("focus", () => this.refresh());
     window.on("closed", () => {
@@ -90,7 +90,7 @@ export class AmbientAssistant {
       client.isOpen = isOpen === true;
     });
     on<boolean>("menu:setLoggedIn", (client, isLoggedIn) => {
-      if (!isLoggedIn) client.snapshot = null;
+      client.noteSignIn(isLoggedIn === true);
     });
   }
 

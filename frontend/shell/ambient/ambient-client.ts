@@ -1,15 +1,25 @@
 import type { Window } from "#platform/desktop/contract.ts";
+import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
 import type { AmbientAction, AmbientSnapshot, AmbientVoiceKey } from "#shared/types/ambient.ts";
+import type { Clock } from "../clock.ts";
+
+/** A page that loads anew has nobody signed in at first. */
+const signInMs = 5000;
 
 /** The assistant in the page of one of the program's windows. */
 export class AmbientClient {
-  /** Null while nobody is signed in there. */
-  snapshot: AmbientSnapshot | null = null;
   isOpen = false;
+  private isSignedIn = true;
+  private stopDoubting: Disposer | null = null;
+  private lastSnapshot: AmbientSnapshot | null = null;
   /** What the user has done while the page loads anew. Null when it hears of that itself. */
   private waiting: AmbientAction[] | null = null;
 
-  constructor(readonly window: Window) {
+  constructor(
+    readonly window: Window,
+    private readonly clock: Clock,
+    private readonly onChange: () => void,
+  ) {
     const wait = () => {
       this.waiting ??= [];
     };
@@ -17,8 +27,23 @@ export class AmbientClient {
     window.page.on("did-navigate", wait);
   }
 
+  /** Null while nobody could be asked there. */
+  get snapshot(): AmbientSnapshot | null {
+    return this.isSignedIn ? this.lastSnapshot : null;
+  }
+
+  noteSignIn(isSignedIn: boolean) {
+    this.stopDoubting?.();
+    const note = () => {
+      this.isSignedIn = isSignedIn;
+      this.onChange();
+    };
+    if (isSignedIn || !this.waiting) note();
+    else this.stopDoubting = this.clock.after(signInMs, note);
+  }
+
   take(snapshot: AmbientSnapshot) {
-    this.snapshot = snapshot;
+    this.lastSnapshot = snapshot;
     const { waiting } = this;
     this.waiting = null;
     for (const action of waiting ?? []) this.act(action);
