@@ -436,6 +436,13 @@ test("an extension runs its users' scripts, hears of cookies, and talks to progr
   ])`);
   const site = await stage.open("powers", addressOf("/a"));
   await shows(site, "Hello!undefined");
+  const execute = (options: string) =>
+    run(`chrome.tabs.query({ url: "http://one.localhost/*" }).then(([tab]) =>
+      chrome.userScripts.execute({ target: { tabId: tab.id }, ${options} })).then(([{ result }]) => result)`);
+  const js = `js: [{ code: "var more = 1" }, { code: "[typeof greeting, more]" }]`;
+  expect(await execute(js)).toEqual(["string", 1]);
+  expect(await execute(`world: "MAIN", ${js}`)).toEqual(["undefined", 1]);
+  expect(await execute(`worldId: "other", ${js}`)).toEqual(["undefined", 1]);
   await site.executeJavaScript("document.cookie = 'taste=sour'");
   const change = { change: ["taste", "sour", false] };
   await vi.waitFor(

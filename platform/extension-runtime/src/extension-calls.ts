@@ -21,7 +21,7 @@ import { payloadOf } from "./payload.ts";
 import type { ContextKind, PortTarget } from "./protocol.ts";
 import { RequestRules } from "./request-rules.ts";
 import type { RunningExtension } from "./running-extension.ts";
-import { Scripting } from "./scripting.ts";
+import { Scripting, type UserInjection } from "./scripting.ts";
 import { TabFrames } from "./tab-frames.ts";
 import { TabGrants } from "./tab-grants.ts";
 
@@ -93,6 +93,9 @@ export class ExtensionCalls {
       case "identity":
         return this.identity.call(extension, method, values);
       case "userScripts":
+        if (method === "execute") {
+          return this.scripting.executeForUser(extension, values[0] as UserInjection);
+        }
         return extension.userScripts.call(method, values);
       case "notifications":
         return this.notifications.call(extension, method, values);

@@ -1,7 +1,8 @@
-import type { PageDocument } from "../../desktop/contract.ts";
+import type { PageDocument, World } from "../../desktop/contract.ts";
 import type { RuntimeTabs } from "../contract.ts";
 import { addStyle, removeStyle } from "./content-scripts.ts";
 import { frameNumberOf } from "./frame-numbers.ts";
+import type { ScriptSource } from "./manifest.ts";
 import type { OpenDocuments } from "./open-documents.ts";
 import { changeRegistered } from "./registered-scripts.ts";
 import type { RunningExtension } from "./running-extension.ts";
@@ -20,6 +21,13 @@ interface Injection {
   files?: string[];
   css?: string;
   world?: "ISOLATED" | "MAIN";
+}
+
+export interface UserInjection {
+  target: Target;
+  js: ScriptSource[];
+  world?: "USER_SCRIPT" | "MAIN";
+  worldId?: string;
 }
 
 /** `chrome.scripting`. */
@@ -52,9 +60,22 @@ export class Scripting {
     const code = func
       ? `(${func})(...${JSON.stringify(args)})`
       : (await Promise.all(files.map((file) => scripts.read(file)))).join("\n;");
+    return this.run(extension, target, code, world === "MAIN" ? null : scripts.world);
+  }
+
+  /** `chrome.userScripts.execute`. */
+  async executeForUser(extension: RunningExtension, injection: UserInjection) {
+    const { js, target, world, worldId } = injection;
+    const files = await Promise.all(js.map((script) => extension.scripts.read(script)));
+    const place = world === "MAIN" ? null : await extension.userScripts.worldFor(worldId);
+    return this.run(extension, target, files.join("\n;"), place);
+  }
+
+  /** Without a world among the site's own scripts. */
+  private run(extension: RunningExtension, target: Target, code: string, world: World | null) {
     return Promise.all(
       this.find(extension, target).map(async (document) => {
-        const place = world === "MAIN" ? document : await scripts.world.enter(document);
+        const place = world ? await world.enter(document) : document;
         const result = (await place.run(code)) ?? null;
         return { frameId: frameNumberOf(document), documentId: document.frameId, result };
       }),

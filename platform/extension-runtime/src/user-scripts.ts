@@ -62,6 +62,10 @@ export class UserScripts {
     for (const scripts of this.worlds.values()) await scripts.run(document, stage, tabId);
   }
 
+  async worldFor(worldId = ""): Promise<World> {
+    return (this.worlds.get(worldId) ?? (await this.open(worldId))).world;
+  }
+
   private closeWorld(worldId = "") {
     this.worlds.get(worldId)?.world.close();
     this.worlds.delete(worldId);
