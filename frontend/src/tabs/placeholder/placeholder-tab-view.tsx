@@ -1,10 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
-import type { PlaceholderTab } from "#shared/runtime/browser/placeholders/tab.ts";
-import { tabTypeRegistry } from "#shared/runtime/workspace/tabs/config/tab-types.ts";
+import { type PlaceholderTab, titleOfType } from "#shared/runtime/browser/placeholders/tab.ts";
 import type { OpenTab } from "#shared/runtime/workspace/tabs/open-tab.ts";
-import type { TabType } from "#shared/types/tab-config.ts";
 import { Card } from "../../components/page/card.ts";
 import { InfoCallout, InfoRow } from "../../components/page/info.tsx";
 import { PageTitle } from "../../components/page/page-text.ts";
@@ -22,7 +20,7 @@ export const PlaceholderTabView = observer(function PlaceholderTabView({ tab }: 
   const facts = factsOf(tab as PlaceholderTab).filter(([, value]) => value);
   return (
     <Page>
-      <PageTitle>{titleOf(tab.type)}</PageTitle>
+      <PageTitle>{titleOfType(tab.type)}</PageTitle>
       {facts.length > 0 && (
         <Card>
           {facts.map(([label, value]) => (
@@ -36,18 +34,6 @@ export const PlaceholderTabView = observer(function PlaceholderTabView({ tab }: 
     </Page>
   );
 });
-
-function titleOf(type: TabType): string {
-  const titles: Partial<Record<TabType, string>> = {
-    browser: t`Browser`,
-    terminal: t`Terminal`,
-    desktop: t`Desktop`,
-    "browser-history": t`Browser history`,
-    "browser-downloads": t`Browser downloads`,
-    "browser-adblock": t`Ad blocker`,
-  };
-  return titles[type] ?? tabTypeRegistry[type].title;
-}
 
 function factsOf(tab: PlaceholderTab): [label: string, value: string | null | undefined][] {
   return [

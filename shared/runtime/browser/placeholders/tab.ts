@@ -1,8 +1,21 @@
+import { t } from "@lingui/core/macro";
 import { action, observable, observableRef } from "mobx";
-import type { DesktopTabConfig, TabConfig } from "../../../types/tab-config.ts";
-import { defaultTabTitle } from "../../conversation/thread/context/tab-context.ts";
+import type { DesktopTabConfig, TabConfig, TabType } from "../../../types/tab-config.ts";
 import { type TabIcon, tabIconForConfig } from "../../ground/icons/tab-icon.ts";
+import { tabTypeRegistry } from "../../workspace/tabs/config/tab-types.ts";
 import type { TabCloseConfirm } from "../../workspace/tabs/open-tab.ts";
+
+export function titleOfType(type: TabType): string {
+  const titles: Partial<Record<TabType, string>> = {
+    browser: t`Browser`,
+    terminal: t`Terminal`,
+    desktop: t`Desktop`,
+    "browser-history": t`Browser history`,
+    "browser-downloads": t`Browser downloads`,
+    "browser-adblock": t`Ad blocker`,
+  };
+  return titles[type] ?? tabTypeRegistry[type].title;
+}
 
 /** Stands for every type of tab whose own class is still to come. It holds what it is told. */
 export class PlaceholderTab<Config extends TabConfig = TabConfig> {
@@ -21,7 +34,7 @@ export class PlaceholderTab<Config extends TabConfig = TabConfig> {
   }
 
   get title(): string {
-    return this.field("computerLabel") ?? defaultTabTitle(this.config);
+    return this.field("computerLabel") ?? this.url ?? titleOfType(this.type);
   }
 
   get displayTitle(): string {
