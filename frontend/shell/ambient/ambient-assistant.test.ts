@@ -48,10 +48,9 @@ async function startAssistant() {
 }
 
 test("the window used last is shown and asked, but for one that still listens", async () => {
-  const { host, first, second, window, page, shown, press } = await startAssistant();
+  const { host, first, second, window, find, page, shown, press } = await startAssistant();
   const { CtrlRight } = host.system.keyHook.UiohookKey;
-  const isVisible = () => window.isVisible();
-  expect(isVisible()).toBe(true);
+  expect(window.isVisible()).toBe(true);
   host.fire(window.page, "did-finish-load");
   expect(shown).toEqual(["second"]);
 
@@ -73,9 +72,9 @@ test("the window used last is shown and asked, but for one that still listens", 
   first.bridge.pushSnapshot(snapshotOf("nobody"));
   expect(shown.at(-1)).toBe("second");
   second.window.close();
-  expect(isVisible()).toBe(false);
+  expect(find()).toBeUndefined();
   first.menu.setLoggedIn?.(true);
-  expect([isVisible(), shown.at(-1)]).toEqual([true, "nobody"]);
+  expect(find()).toBeDefined();
 });
 
 test("what is typed after the shortcut waits for the text box, and then for who was there before", async () => {

@@ -37,12 +37,14 @@ export class AmbientAssistant {
     registry.onCreated(({ shellWindow }) => this.follow(shellWindow));
   }
 
-  /** Once the last of the other windows has closed, or the program ends. */
+  /** Until somebody is signed in again. */
   close() {
+    const { ambient } = this;
+    if (!ambient) return;
+    this.ambient = null;
     this.voiceKey.stop();
     this.shell.host.system.unregisterShortcut(textShortcut);
-    this.ambient?.close();
-    this.ambient = null;
+    ambient.close();
   }
 
   private get current(): AmbientClient | null {
@@ -113,20 +115,21 @@ export class AmbientAssistant {
 
   private refresh() {
     const { current } = this;
-    if (current && !this.ambient) this.start();
-    this.ambient?.show(current?.snapshot ?? null);
-    this.voiceKey.setConsumeEscape(current?.isOpen === true);
+    if (!current?.snapshot) return this.close();
+    this.ambient ??= this.start();
+    this.ambient.show(current.snapshot);
+    this.voiceKey.setConsumeEscape(current.isOpen);
   }
 
-  private start() {
+  private start(): AmbientWindow {
     const { host } = this.shell;
-    this.ambient = new AmbientWindow(this.shell);
     this.voiceKey.start((type) => this.tellVoiceKey(type));
     void host.system
       .registerShortcut(textShortcut, () => this.ambient?.toggleText())
       .then((isFree) => {
         if (!isFree) console.warn(`[ambient] ${textShortcut} shortcut was not registered`);
       });
+    return new AmbientWindow(this.shell);
   }
 
   private tellVoiceKey(type: AmbientVoiceKey["type"]) {

@@ -52,7 +52,8 @@ export class AmbientWindow {
       panel: true,
       frame: false,
       transparent: true,
-      backgroundColor: "#000000",
+      // Of its pieces until they are painted.
+      backgroundColor: "#242424",
       hasShadow: false,
       resizable: false,
       movable: false,
@@ -90,12 +91,10 @@ export class AmbientWindow {
     if (!this.window.isDestroyed()) this.window.destroy();
   }
 
-  /** Null hides the window: nobody is there whom it could ask. */
-  show(snapshot: AmbientSnapshot | null) {
+  show(snapshot: AmbientSnapshot) {
     const { window, snapshot: last } = this;
     if (snapshot === last) return;
     this.snapshot = snapshot;
-    if (!snapshot) return window.hide();
     window.page.send("ambient:snapshot", snapshot);
     if (!window.isVisible()) window.showInactive();
     // What is typed would reach nothing.
