@@ -1,3 +1,4 @@
+import { setTimeout as wait } from "node:timers/promises";
 import type { Browser, Locator, Page } from "playwright-core";
 import { DesktopProgram } from "../helpers/desktop-program.ts";
 import { panelsOf } from "../helpers/page/panels.ts";
@@ -10,6 +11,8 @@ import type { Figure } from "./bench.ts";
 /** The best of several counts: other programs can only make one slower. */
 const openings = 9;
 const backgroundPages = 10;
+/** Nobody opens the next one sooner. Chromium uses the time to start a process ahead, and the program to make a frame. */
+const pauseMs = 500;
 
 /** How soon a web page opens in a tab of the desktop program, and what others cost the one in view meanwhile. */
 export async function measureWebPages(
@@ -98,7 +101,7 @@ function offerTabs(page: Page) {
 /** The first ones start the processes, in either program. */
 async function openInTurn(page: Page, url: string): Promise<number[]> {
   const times = await page.evaluate(
-    async ([url, openings]) => {
+    async ([url, openings, pauseMs]) => {
       const { tabs } = window as unknown as Client;
       const times: number[] = [];
       // A user has others open beside it.
@@ -106,10 +109,11 @@ async function openInTurn(page: Page, url: string): Promise<number[]> {
       for (let opening = 0; opening < openings + 2; opening++) {
         times.push(await tabs.open(url, `tab-${opening}`, true));
         await tabs.run(`tab-${opening}`, "lifecycle.destroy");
+        await new Promise((resolve) => setTimeout(resolve, pauseMs));
       }
       return times;
     },
-    [url, openings] as const,
+    [url, openings, pauseMs] as const,
   );
   return times.slice(2);
 }
@@ -123,6 +127,7 @@ async function openPlainly(browser: Browser, url: string): Promise<number[]> {
     await page.goto(url);
     times.push(performance.now() - from);
     await page.close();
+    await wait(pauseMs);
   }
   await context.close();
   return times.slice(2);

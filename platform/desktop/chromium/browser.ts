@@ -1,4 +1,5 @@
 import type { ChildProcess } from "node:child_process";
+import { randomUUID } from "node:crypto";
 import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import { startBrowser } from "#shared/device/chromium/browser-process.ts";
@@ -22,8 +23,11 @@ const appOrigin = appId.slice(0, -1);
 /** A page that was allowed a camera has it by then. */
 const takingMs = 300;
 
+/** That of the empty documents in which pages of strangers begin. */
+export const beginningOrigin = "https://frame.invalid";
+
 /** The empty document of a frame that nobody looks for. */
-export const beginningAddress = `https://frame.invalid${programPath}beginning/frame`;
+export const beginningAddress = `${beginningOrigin}${programPath}beginning/frame`;
 
 const grants: Protocol.Browser.PermissionType[] = [
   "windowManagement",
@@ -49,6 +53,13 @@ export function pageGone({ status, errorCode }: Protocol.Target.TargetCrashedEve
 export interface HostWindow extends LaunchedWindow {
   session: DevToolsSession;
   close(): void;
+}
+
+/** A frame that the host page is to make. */
+export interface AwaitedFrame {
+  /** Of its first, empty document. */
+  address: string;
+  found: Promise<{ targetId: string; session: DevToolsSession }>;
 }
 
 /** The running Chromium: opens windows that show the host page, and finds the pages in them. */
@@ -127,8 +138,13 @@ export class Browser {
     };
   }
 
+  awaitFrame(origin: string): AwaitedFrame {
+    const address = `${origin}${programPath}${randomUUID()}/frame`;
+    return { address, found: this.findFrame(address) };
+  }
+
   /** The page of a frame, as soon as the host page has made the frame. */
-  async findFrame(address: string): Promise<{ targetId: string; session: DevToolsSession }> {
+  private async findFrame(address: string) {
     const targetId = await new Promise<string>((resolve) =>
       this.awaitedFrames.set(address, resolve),
     );

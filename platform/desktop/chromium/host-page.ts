@@ -51,6 +51,9 @@ export interface HostPage {
     asksInPlace: boolean,
     beginning: string | null,
   ): void;
+  /** Makes an empty frame ahead, which `create` takes for the same address. */
+  prepare(partition: string, address: string): void;
+  dismiss(address: string): void;
   remove(id: number): void;
   place(places: FramePlace[]): void;
   focus(id: number, isElsewhere: boolean): void;
@@ -119,6 +122,8 @@ export function runHostPage() {
    * start it anew for each of them. A new frame shares that process only with the partition's first.
    */
   const beginnings = new Map<string, ControlledFrame>();
+  /** Those that wait for a page, by their addresses. */
+  const ready = new Map<string, ControlledFrame>();
   const zooms = new Map<number, number>();
   const permissions = new Map<number, FrameEvent["request"]>();
   let lastPermission = 0;
@@ -193,6 +198,7 @@ export function runHostPage() {
     frame.partition = partition;
     // Else Tab would lead from a page into the next one, also into one that nobody sees.
     frame.tabIndex = -1;
+    frame.setAttribute("allowtransparency", "");
     frame.style.cssText =
       "position: absolute; margin: 0; border: 0; padding: 0; overflow: hidden; visibility: hidden";
     return frame;
@@ -209,12 +215,22 @@ export function runHostPage() {
         beginnings.set(partition, kept);
         show(kept, beginning);
       }
-      const frame = createFrame(partition);
+      const waiting = ready.get(address);
+      ready.delete(address);
+      const frame = waiting ?? createFrame(partition);
       frame.toggleAttribute("asks-in-place", asksInPlace);
-      frame.setAttribute("allowtransparency", "");
       listen(id, frame);
       frames.set(id, frame);
+      if (!waiting) show(frame, address);
+    },
+    prepare(partition, address) {
+      const frame = createFrame(partition);
+      ready.set(address, frame);
       show(frame, address);
+    },
+    dismiss(address) {
+      ready.get(address)?.remove();
+      ready.delete(address);
     },
     remove(id) {
       const frame = frames.get(id);

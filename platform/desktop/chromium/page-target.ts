@@ -1,9 +1,8 @@
-import { randomUUID } from "node:crypto";
 import { setImmediate, setTimeout as wait } from "node:timers/promises";
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.d.ts";
 import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import type { Cookie, PageGone } from "../contract.ts";
-import { beginningAddress } from "./browser.ts";
+import { beginningAddress, beginningOrigin } from "./browser.ts";
 import { presentAsChrome } from "./browser-identity.ts";
 import { answerFilePaths, pathForFile } from "./file-paths.ts";
 import { followForeignFrames } from "./foreign-frames.ts";
@@ -12,7 +11,7 @@ import { scriptOf } from "./injected.ts";
 import { type KeyAgentWorld, muteBrowserKeys, muteZoomWheel } from "./key-agent.ts";
 import type { ChromiumPage } from "./page.ts";
 import { agentWorld, runPageAgent, runPointerAgent } from "./page-agent.ts";
-import { bridgeSource, programPath, relaySource } from "./page-bridge.ts";
+import { bridgeSource, relaySource } from "./page-bridge.ts";
 import { PageKeys } from "./page-keys.ts";
 import type { StorageAccess } from "./partition-storage.ts";
 
@@ -45,6 +44,7 @@ export class PageTarget {
     this.session = this.open();
     // Every use of it has its own answer to a window that closes meanwhile.
     this.session.catch(() => {});
+    if (page.options.isOrdinary) page.on("did-stop-loading", () => this.prepareNext());
   }
 
   /** 0 while it is looked up. */
@@ -142,16 +142,24 @@ export class PageTarget {
     this.page.debugger.follow();
   }
 
+  private async prepareNext() {
+    const { page, host } = this;
+    const browser = await host.browser;
+    if (!page.isDestroyed()) page.place.window.readyFrames.add(page.session.partition, browser);
+  }
+
   private async open(): Promise<DevToolsSession> {
     const { page, host } = this;
     const [browser] = await Promise.all([host.browser, page.place.window.options.opensAfter]);
     // Whoever has made the page names its first address in the same turn, or in a microtask after it.
     await setImmediate();
     if (page.isDestroyed()) throw new Error("The page has been closed.");
-    const address = `${firstOrigin(page.loads.nextUrl)}${programPath}${randomUUID()}/frame`;
-    const found = browser.findFrame(address);
-    const { link, layout } = page.place.window;
+    const { link, layout, readyFrames } = page.place.window;
     const { asksInPlace = false, isOrdinary } = page.options;
+    const origin = firstOrigin(page.loads.nextUrl);
+    const mayBeReady = isOrdinary && origin === beginningOrigin;
+    const ready = mayBeReady ? readyFrames.take(page.session.partition) : undefined;
+    const { address, found } = ready ?? browser.awaitFrame(origin);
     const beginning = isOrdinary ? beginningAddress : null;
     link.call("create", page.id, page.session.partition, address, asksInPlace, beginning);
     page.prepareFrame();
@@ -285,7 +293,7 @@ export class PageTarget {
  */
 function firstOrigin(url: string | null): string {
   const isOwn = /^https?:\/\/([^/]+\.invalid|localhost|127\.0\.0\.1)(:\d+)?\//.test(url ?? "");
-  return url && isOwn ? new URL(url).origin : "https://frame.invalid";
+  return url && isOwn ? new URL(url).origin : beginningOrigin;
 }
 
 async function setCookie(session: DevToolsSession, cookie: Cookie) {

@@ -7,6 +7,7 @@ import type { ChromiumHost } from "./host.ts";
 import type { FramePlace, HostPageReport } from "./host-page.ts";
 import { HostPageLink } from "./host-page-link.ts";
 import { ChromiumPage } from "./page.ts";
+import { ReadyFrames } from "./ready-frames.ts";
 import type { SystemWindow, SystemWindowState } from "./system-window.ts";
 import { throwWhenDestroyed } from "./throw-when-destroyed.ts";
 import type { ChromiumView } from "./view.ts";
@@ -27,6 +28,7 @@ export class ChromiumWindow implements Window {
   readonly content = new ChromiumContent(this);
   readonly link: HostPageLink;
   readonly layout: WindowLayout;
+  readonly readyFrames: ReadyFrames;
   /** All views that were made for the window, in its content or not. */
   readonly views = new Set<ChromiumView>();
   /** Another may be meant to have it, whose document is still on its way. */
@@ -65,6 +67,7 @@ export class ChromiumWindow implements Window {
     this.opened = options.opensAfter ? this.#openAfter(options.opensAfter, open) : open();
     const session = this.opened.then(({ launched }) => launched.session);
     this.link = new HostPageLink(session);
+    this.readyFrames = new ReadyFrames(this.link);
     this.layout = new WindowLayout(this.link, () => (this.isGone ? [] : this.#places()));
     this.page = new ChromiumPage(host, options.page, {
       window: this,
@@ -271,6 +274,9 @@ export class ChromiumWindow implements Window {
     this.content.remove(view);
     this.layout.forget(view.page.id);
     this.link.call("remove", view.page.id);
+    const { partition } = view.page.session;
+    const isOther = ({ page }: ChromiumView) => page.session.partition !== partition;
+    if ([...this.views].every(isOther)) this.readyFrames.remove(partition);
   }
 
   /** The user moves the window by a region of one of its pages. */
@@ -376,6 +382,7 @@ export class ChromiumWindow implements Window {
     const pages = [this.page, ...Array.from(this.views, ({ page }) => page)];
     if (report.type === "crashed" && !this.isGone) {
       this.link.holdUntil(report.isBack);
+      this.readyFrames.clear();
       this.#drawFrame();
       for (const { target } of pages) target.replace(report.details);
       this.#regainKeys().catch(() => {});
@@ -441,7 +448,8 @@ export class ChromiumWindow implements Window {
       .then(async ({ launched, window }) => {
         window.hide();
         // Chromium crashes when a window goes while it still makes a frame in it.
-        await Promise.allSettled(pages.map(({ target }) => target.session));
+        const made = pages.map(({ target }) => target.session);
+        await Promise.allSettled([...made, this.readyFrames.whenMade()]);
         await farewell;
         launched.close();
       })
