@@ -15,7 +15,7 @@ const bridge = `
     wait: (value) => transport.request("wait", value),
     read: async (path) => (await transport.requestFile("file", path)).text(),
     say: (value) => transport.message("say", value),
-    askNow: () => transport.requestSync("ask-now"),
+    askNow: () => transport.requestSync(["ask-now"])[0],
   });
 `;
 

@@ -640,8 +640,8 @@ export interface BridgeTransport {
   /** The handler answers a path, and the page gets that file. Its bytes do not pass through the shell. */
   requestFile(channel: string, ...values: unknown[]): Promise<File>;
   message(channel: string, value?: unknown): void;
-  /** Blocks the page until a listener of the shell has set the answer. */
-  requestSync(channel: string): unknown;
+  /** Blocks the page until listeners of the shell have set all answers: once, however many channels it asks. */
+  requestSync(channels: string[]): unknown[];
   listen(channel: string, handler: BridgeListener): void;
   stopListening(channel: string, handler: BridgeListener): void;
 }

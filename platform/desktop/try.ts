@@ -85,7 +85,7 @@ const page = `<!doctype html>
 </script>`;
 
 const bridge = `expose("shell", {
-  operations: () => transport.requestSync("operations"),
+  operations: () => transport.requestSync(["operations"])[0],
   run: (name) => transport.request("run", name),
 });`;
 

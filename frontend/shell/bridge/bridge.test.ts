@@ -3,7 +3,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import type { WindowSnapshot } from "#shared/types/windows.ts";
 import { servingShell } from "../testing.ts";
 
-test("a load asks four blocking questions, and only the first finds the snapshot", async () => {
+test("a load blocks once for its four questions, and only the first finds the snapshot", async () => {
   const { openWindow, bridgeOf } = servingShell();
   const initialSnapshot = { windowId: "closed" } as WindowSnapshot;
   const first = await openWindow({ id: "w", initialSnapshot, currentSpaceId: "home" });
@@ -14,12 +14,13 @@ test("a load asks four blocking questions, and only the first finds the snapshot
   const asked = vi.spyOn(first.transport, "requestSync");
   const reloaded = bridgeOf(first.window.page).tovane;
   expect(reloaded.window).toMatchObject({ initialSnapshot: null, initialSpaceId: "work" });
-  expect(asked.mock.calls.flat()).toEqual([
+  const questions = [
     "window:getIdSync",
     "window:getAppearanceSync",
     "window:getInitialSnapshotSync",
     "window:getInitialSpaceSync",
-  ]);
+  ];
+  expect(asked.mock.calls).toEqual([[questions]]);
 });
 
 test("a subscriber gets the payload alone, until it leaves", async () => {

@@ -28,13 +28,14 @@ export interface ShellFacts {
  * only the families that the shell serves: it goes without the feature of a missing one.
  */
 export function installBridge({ transport, expose, pathForFile }: BridgeScope, facts: ShellFacts) {
-  // Each of these holds up the page for some milliseconds; whatever can wait is a request.
-  const initial = {
-    windowId: transport.requestSync("window:getIdSync"),
-    appearance: transport.requestSync("window:getAppearanceSync"),
-    snapshot: transport.requestSync("window:getInitialSnapshotSync"),
-    spaceId: transport.requestSync("window:getInitialSpaceSync"),
-  } as InitialValues;
+  // This holds up the page for some milliseconds; whatever can wait is a request.
+  const [windowId, appearance, snapshot, spaceId] = transport.requestSync([
+    "window:getIdSync",
+    "window:getAppearanceSync",
+    "window:getInitialSnapshotSync",
+    "window:getInitialSpaceSync",
+  ]);
+  const initial = { windowId, appearance, snapshot, spaceId } as InitialValues;
   installEditableFocusTracker(transport);
   const onOpenFromOS = createOpenFromOSSubscription(transport);
 

@@ -16,7 +16,7 @@ test("only the program's own pages are answered, unless a channel names others",
 
   await expect(guest.request("accounts:getToken", { userId: "anna" })).rejects.toThrow("not for");
   await expect(guest.request("window:getId")).rejects.toThrow("not for");
-  expect(guest.requestSync("window:getIdSync")).toBeUndefined();
+  expect(guest.requestSync(["window:getIdSync"])).toEqual([undefined]);
   guest.message("quit:request");
   expect(window.isDestroyed()).toBe(false);
 

@@ -90,11 +90,12 @@ export class ChromiumHost implements DesktopHost {
       this.sessions,
       this.frames,
       (...request) => this.startedBrowser?.takeFirstRequest(...request) ?? false,
-      (secret, channel) => {
+      (secret, channels) => {
         const page = this.callers.get(secret);
         // Any site can ask for such an address; what it sends is not even read.
         if (!page) return "";
-        return codec.encode(this.ipc.answerSync(page, decodeURIComponent(channel)));
+        const asked = decodeURIComponent(channels).split(",");
+        return codec.encode(asked.map((channel) => this.ipc.answerSync(page, channel)));
       },
     );
   }

@@ -136,14 +136,14 @@ function createBridgeScope(
       request: (channel, ...values) => ask("request", channel, values),
       requestFile: (channel, ...values) => ask("requestFile", channel, values) as Promise<File>,
       message: (channel, value) => call("message", channel, value),
-      requestSync(channel) {
+      requestSync(channels) {
         const origin = location.origin === "null" ? originless : location.origin;
         const request = new XMLHttpRequest();
-        const address = `${origin}${syncPath}${encodeURIComponent(channel)}`;
+        const address = `${origin}${syncPath}${encodeURIComponent(channels.join())}`;
         apply(open, request, ["GET", address, false]);
         apply(setRequestHeader, request, ["Accept", secret]);
         apply(send, request, []);
-        return codec.decode(responseTextOf(request));
+        return (codec.decode(responseTextOf(request)) ?? []) as unknown[];
       },
       listen(channel, handler) {
         listeners.set(channel, [...(listeners.get(channel) ?? []), handler]);

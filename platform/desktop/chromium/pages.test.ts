@@ -72,7 +72,7 @@ const site = createServer(({ url = "", headers }, response) => {
 
 const bridge = `expose("shell", {
   ask: () => transport.request("ask"),
-  askNow: () => transport.requestSync("ask-now"),
+  askNow: () => transport.requestSync(["ask-now"])[0],
   listen: (run) => transport.listen("tell", run),
 })`;
 

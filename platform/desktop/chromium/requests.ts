@@ -24,7 +24,7 @@ export class Requests {
     private readonly sessions: ChromiumSessions,
     private readonly frames: Frames<ChromiumPage>,
     private readonly isFirst: (url: string, frameId: string) => boolean,
-    private readonly answerSync: (secret: string, channel: string) => string,
+    private readonly answerSync: (secret: string, channels: string) => string,
   ) {}
 
   async follow(browser: DevToolsSession) {
@@ -92,9 +92,9 @@ export class Requests {
     }
     const { pathname } = new URL(request.url);
     if (pathname.startsWith(programPath)) {
-      const channel = pathname.slice(programPath.length);
+      const channels = pathname.slice(programPath.length);
       try {
-        const answer = this.answerSync(request.headers.Accept ?? "", channel);
+        const answer = this.answerSync(request.headers.Accept ?? "", channels);
         return await fulfill(browser, requestId, new Response(answer, { headers: forAnyOrigin }));
       } catch (error) {
         // It must not go on to the site, with the secret in it.

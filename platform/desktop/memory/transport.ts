@@ -35,8 +35,8 @@ export class MemoryTransport implements BridgeTransport {
     this.ipc.takeMessage(this.page, channel, copy(value));
   }
 
-  requestSync(channel: string): unknown {
-    return copy(this.ipc.answerSync(this.page, channel));
+  requestSync(channels: string[]): unknown[] {
+    return channels.map((channel) => copy(this.ipc.answerSync(this.page, channel)));
   }
 
   listen(channel: string, handler: BridgeListener) {

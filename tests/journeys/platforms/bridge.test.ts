@@ -112,7 +112,7 @@ journey(
 );
 
 journey(
-  "the page asks four blocking questions, a frame has no way to the shell, and a wipe leaves nothing",
+  "the page blocks once for its four questions, a frame has no way to the shell, and a wipe leaves nothing",
   async ({ desktop, expect }) => {
     await desktop.storeAccount();
     const page = await desktop.start();
@@ -125,12 +125,14 @@ journey(
         .filter(({ initiatorType }) => initiatorType === "xmlhttprequest")
         .map(({ name }) => name),
     );
-    expect(blocking.map((url) => decodeURIComponent(url).split("/").at(-1))).toEqual([
+    const questions = [
       "window:getIdSync",
       "window:getAppearanceSync",
       "window:getInitialSnapshotSync",
       "window:getInitialSpaceSync",
-    ]);
+    ];
+    const asked = blocking.map((url) => decodeURIComponent(url).split("/").at(-1));
+    expect(asked).toEqual([questions.join()]);
 
     // A frame in the page's own origin is the page itself; foreign markup gets a sandbox.
     for (const sandbox of [null, "allow-scripts"]) {
