@@ -88,6 +88,18 @@ test("what was typed outlasts its page, until the window is closed", async () =>
   expect(safeSessionStorage.keys()).toEqual([]);
 });
 
+test("makes room for what it opens in the program, unless somebody is writing", async () => {
+  const { act, assistant, runtime } = await startPage();
+  const open = vi.spyOn(runtime.panes.navigation, "smartOpenUrl").mockResolvedValue({} as never);
+  assistant.enterText();
+  assistant.setComposerDraft("half a requ");
+  act({ type: "openLink", url: "https://one.example/" });
+  expect(assistant.snapshot).toMatchObject({ mode: "text", composerDraft: "half a requ" });
+  assistant.setComposerDraft("");
+  act({ type: "openLink", url: "https://one.example/" });
+  expect([assistant.mode, open.mock.calls.length]).toEqual(["idle", 2]);
+});
+
 test("another key or Escape takes back what was said, and the first leaves what was typed", async () => {
   const { assistant, runtime, workUntil } = await startPage();
   const { audio } = runtime;

@@ -167,6 +167,7 @@ export class AmbientOverlayStore extends AmbientStore {
     this.threadId = threadId;
     const config = threadTabConfig(threadId, this.runtime.thread.list.itemOf(threadId)?.title);
     this.runtime.panes.navigation.openResource({ target: "chat", config });
+    this.makeRoom();
   }
 
   /** A path alone names a file with which the agent has worked. */
@@ -174,6 +175,12 @@ export class AmbientOverlayStore extends AmbientStore {
     const { runtime, thread } = this;
     if (thread && isFilePath(url)) void openNamedFile(thread, url, {});
     else void runtime.panes.navigation.smartOpenUrl(url);
+    this.makeRoom();
+  }
+
+  /** The column would cover what has just been opened below it. */
+  @action private makeRoom() {
+    if (this.mode !== "listen" && !this.composerDraft) this.mode = "idle";
   }
 
   async handleAction(action: AmbientAction): Promise<void> {
