@@ -114,10 +114,11 @@ async function countPictures(page: Page, ms: number): Promise<number> {
     void devtools.send("Page.screencastFrameAck", { sessionId });
   });
   await devtools.send("Page.startScreencast", { format: "jpeg", quality: 1 });
+  while (count === 0) await page.waitForTimeout(100);
   await page.waitForTimeout(1000);
-  if (count === 0) throw new Error("The window is not drawn");
   const before = count;
   await page.waitForTimeout(ms);
+  await devtools.send("Page.stopScreencast");
   await devtools.detach();
   return count - before;
 }
