@@ -39,8 +39,9 @@ test("translates, and shows English where a catalogue has no text", async () => 
   const retry = msg`Retry`;
   expect(translate(retry)).toBe("Retry");
   await activateLocale("de-AT");
-  expect(translate(retry)).toBe("Wiederholen");
-  await activateLocale("fr");
+  expect(translate(retry)).toBe("Erneut versuchen");
+  CATALOG_LOADERS.hi = async () => ({ messages: {} });
+  await activateLocale("hi");
   expect(translate(retry)).toBe("Retry");
   const name = "a.txt";
   expect(t`Deleted "${name}"`).toBe('Deleted "a.txt"');
@@ -82,7 +83,7 @@ test("a language comes once its catalogue can be loaded, unless another was chos
   expect(i18n.locale).toBe("tr");
 });
 
-test("starts in the stored language, and in English when it cannot load or is only the device's", async () => {
+test("starts in the stored language or the device's, and in English when it cannot load", async () => {
   await bootstrapLocale(
     () => "de",
     () => "fr",
@@ -92,8 +93,7 @@ test("starts in the stored language, and in English when it cannot load or is on
     () => null,
     () => "fr-CH",
   );
-  // A catalogue with gaps is for those who ask for it.
-  expect(i18n.locale).toBe("en");
+  expect(i18n.locale).toBe("fr");
 
   CATALOG_LOADERS.nl = () => Promise.reject(new Error("offline"));
   const log = vi.spyOn(console, "error").mockImplementation(() => {});
