@@ -236,7 +236,12 @@ export interface Window extends Emitter<WindowEvents> {
    * What was typed since the last call while the keyboard was on its way from one page to the next, and so has reached
    * neither.
    */
-  takeStrayKeys(): Promise<StrayKey[]>;
+  takeStrayKeys(): Promise<TypedKey[]>;
+  /**
+   * Has the page with the keyboard get keys that were kept before, as if the user pressed them now, but with the location
+   * 2. An empty list tells it that there are none left.
+   */
+  typeAgain(keys: TypedKey[]): void;
   isDestroyed(): boolean;
   isVisible(): boolean;
   isFocused(): boolean;
@@ -291,12 +296,14 @@ export interface WindowPiece extends Rect {
   takesPointer: boolean;
 }
 
-export interface StrayKey {
+export interface TypedKey {
   key: string;
   code: string;
-  shiftKey: boolean;
-  /** When it was pressed, in milliseconds since 1970. */
-  time: number;
+  keyCode?: number;
+  meta: boolean;
+  control: boolean;
+  alt: boolean;
+  shift: boolean;
 }
 
 /** The views above a window's page. */
@@ -403,8 +410,6 @@ export interface WebContents extends Emitter<PageEvents> {
   /** In the user's place. `text` is for a prompt. Answers what it was, if there was any. */
   answerQuestion(isAgreed: boolean, text?: string): Promise<PageQuestion | null>;
 
-  /** As if it were typed where the caret is. */
-  insertText(text: string): void;
   undo(): void;
   redo(): void;
   cut(): void;
@@ -862,31 +867,18 @@ export interface Keys {
   /** This and the page's own state together are the rule's state. */
   setState(shared: object): void;
   setPageState(page: WebContents, own: object): void;
-  /**
-   * Told after the decision, of each key that the rule prevents or has an action for. A chord that is pressed while the
-   * keyboard is on its way to a page counts as pressed in a text field of that.
-   */
+  /** Told after the decision, of each key that the rule prevents or has an action for. */
   on(listener: (page: WebContents, key: KeyPress, decision: KeyDecision) => void): () => void;
-  /** For a chord that another page still got, while the keyboard was on its way to this one. */
-  press(page: WebContents, key: KeyPress): void;
 }
 
 export type KeyRule = (key: KeyPress, state: Record<string, unknown>) => KeyDecision;
 
-export interface KeyPress {
+export interface KeyPress extends TypedKey {
   type: "keyDown" | "keyUp";
-  key: string;
-  code: string;
-  meta: boolean;
-  control: boolean;
-  alt: boolean;
-  shift: boolean;
   /** False when a frame in the page has the keyboard. */
   isMainFrame: boolean;
   /** It goes to something that text can be typed into. */
   isEditable: boolean;
-  /** When it was pressed, in milliseconds since 1970. */
-  time?: number;
 }
 
 export interface KeyDecision {
@@ -894,8 +886,9 @@ export interface KeyDecision {
   action?: string;
   /**
    * What is typed next is for whatever the key opens elsewhere: the page does not get it, and listeners are told with
-   * the action "kept". It ends soon, or when the page loses the keyboard. Then listeners are told of this key once more,
-   * with the action "left". Once the keyboard is back, what is typed comes after the next `insertText`, if that is soon.
+   * the action "kept", until "left" says that it has lost the keyboard. A page with `waitsForTurn` in its state also
+   * keeps what is typed from when it gets the keyboard. With "next" it asks for a key by `typeAgain`, until none is left,
+   * and "pressed" says that the user has brought the keyboard there by the pointer.
    */
   keepsNext?: boolean;
 }

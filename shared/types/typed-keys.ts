@@ -1,14 +1,23 @@
-/** A key that was pressed in one page and is meant for another. */
+/** A key that was pressed in one page and may be meant for another. */
 export interface TypedKey {
   key: string;
   code: string;
-  shiftKey: boolean;
-  /** When it was pressed, in milliseconds since 1970: what several pages have got comes together in its order. */
-  time: number;
+  keyCode?: number;
+  meta: boolean;
+  control: boolean;
+  alt: boolean;
+  shift: boolean;
 }
 
-/** Between a page and whichever other page of its window gets the keyboard next, or had it before. */
+/**
+ * Between a page and the row of all that was typed in its window while the keyboard was on its way. From there keys come
+ * as the user's own do, and then the noneLeft sign.
+ */
 export interface TypedKeysBridge {
-  send(keys: TypedKey[]): void;
-  onArrival(listener: (keys: TypedKey[]) => void): () => void;
+  /** With `isBack` it has come from there, and goes in front again. */
+  keep(key: TypedKey, isBack: boolean): void;
+  /** The page has the keyboard, and waits for the next key. While it is not ready only a chord can act. */
+  ask(isReady: boolean): void;
+  /** The page has lost the keyboard. */
+  leave(): void;
 }

@@ -59,7 +59,8 @@ export function createViewApis(transport: BridgeTransport): ShellBridge {
 
 export function createTypedKeysApi(transport: BridgeTransport): TypedKeysBridge {
   return {
-    send: (keys) => transport.message("overlay:typedKeys", keys),
-    onArrival: (listener) => subscribe(transport, "overlay:typedKeys", listener),
+    keep: (key, isBack) => transport.message("keys:keep", { key, isBack }),
+    ask: (isReady) => transport.message("keys:ask", isReady),
+    leave: () => transport.message("keys:leave"),
   };
 }

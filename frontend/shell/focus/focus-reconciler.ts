@@ -29,8 +29,6 @@ export class FocusReconciler {
   private workplace: FocusOwnerKey = client;
   /** A key that was pressed in a view may open something in the client, which then can be typed into at once. */
   private isLent = false;
-  /** The client has been told of such a key. It asks for the keyboard, and what is typed until then is for it. */
-  private isPromised = false;
   /** It has loaded anew, and may not know yet which tabs it had. */
   private isClientNew = false;
   private isStopped = false;
@@ -57,11 +55,6 @@ export class FocusReconciler {
     return this.controller.pageOf(this.ownerKey);
   }
 
-  /** What is typed while no panel wants the keyboard is for this page. */
-  get workPage(): WebContents | null {
-    return this.controller.pageOf(this.isPromised ? client : this.workOwner);
-  }
-
   /** A page in the window that the user can work in. It is forgotten when it ends, or by the function that returns. */
   registerOwner(ownerKey: FocusOwnerKey, owner: FocusOwner): () => void {
     return this.controller.registerOwner(ownerKey, owner);
@@ -71,7 +64,7 @@ export class FocusReconciler {
   openExtensionPopup(page: WebContents, browserTabId: string, close: () => void): () => void {
     const popup = { browserTabId, close };
     this.extensionPopup = popup;
-    this.isLent = this.isPromised = false;
+    this.isLent = false;
     const unregister = this.controller.registerOwner(extensionPopup, { page });
     this.reapply("extension-popup");
     return () => {
@@ -95,7 +88,6 @@ export class FocusReconciler {
   /** Who was in a view goes on there once that shows again. */
   noteReload() {
     this.rendererState = null;
-    this.isPromised = false;
     this.isClientNew = true;
     this.extensionPopup?.close();
   }
@@ -122,13 +114,8 @@ export class FocusReconciler {
     this.reapply("popups-changed");
   }
 
-  promiseToClient() {
-    this.isPromised = true;
-  }
-
   /** Until `settle`, or until something else says where the user works on. */
   lendToClient() {
-    this.isPromised = false;
     if (this.ownerKey === client) return;
     this.isLent = true;
     this.reapply("shortcut");
@@ -188,7 +175,7 @@ export class FocusReconciler {
 
   private notePress(ownerKey: FocusOwnerKey) {
     this.trace?.("wc-focus", { ownerKey });
-    this.isClientNew = this.isLent = this.isPromised = false;
+    this.isClientNew = this.isLent = false;
     const isPanel = ownerKey.startsWith("popup:");
     this.topPopup = isPanel ? ownerKey : null;
     if (isPanel || ownerKey === extensionPopup) return;

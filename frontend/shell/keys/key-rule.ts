@@ -14,6 +14,8 @@ export interface PageKeyState {
 /** What the rule knows of a page besides the key. */
 export interface KeyRuleState extends PageKeyState {
   surface: KeySurface;
+  /** Pages of our own see to that themselves. */
+  waitsForTurn?: boolean;
   /** Those that the client of the window acts on. */
   chords: string[];
   /** Held while the user chooses, and the modifiers that end it. */

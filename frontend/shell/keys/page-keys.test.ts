@@ -39,11 +39,19 @@ async function openWindow(surface: KeySurface, serving = servingShell()) {
   return { ...opened, host, view };
 }
 
+/** As the client's page does. */
+function takeKeyboard({ focus, overlay }: Awaited<ReturnType<typeof openWindow>>["tovane"]) {
+  focus.onLent((key) => {
+    focus.borrow(key);
+    overlay.typedKeys?.ask(false);
+  });
+}
+
 test("frames and views hand on the keys that the program knows, and keep all others", async () => {
   const { host, tovane, window, view } = await openWindow("app");
   const forwarded: string[] = [];
   tovane.onShortcutForward(({ key }) => forwarded.push(key));
-  tovane.focus.onLent((key) => tovane.focus.borrow(key));
+  takeKeyboard(tovane);
   const chords = ["ctrl+k", "ctrl+shift+[", "ctrl+s", "ctrl+c", "ctrl+alt+b", "alt+a", "f6"];
   tovane.syncShortcutKeys([...chords, "escape"]);
   const inFrame = { control: true, isMainFrame: false };
@@ -115,7 +123,7 @@ test.each<[Pressed, action: string | null]>([
   [["i", { meta: true }], null],
 ])("in a browser page, %j does %s", async (pressed, action) => {
   const { host, tovane, view } = await openWindow("browser");
-  tovane.focus.onLent((key) => tovane.focus.borrow(key));
+  takeKeyboard(tovane);
   for (const url of ["https://a.example/", "https://b.example/", "https://c.example/"])
     await view.page.loadURL(url);
   view.page.goBack();

@@ -1,9 +1,7 @@
-import type { KeyPress, WebContents } from "#platform/desktop/contract.ts";
+import type { KeyPress, TypedKey, WebContents } from "#platform/desktop/contract.ts";
 import { listOf } from "#shared/json.ts";
 import type { ForwardedShortcut, HeldShortcutSession } from "#shared/types/shell-shortcuts.ts";
-import type { TypedKey } from "#shared/types/typed-keys.ts";
 import { toggleDevTools, togglePageTools } from "../menus/application-menu.ts";
-import { TYPED_KEYS_CHANNEL } from "../overlay/panel-keyboard.ts";
 import type { Shell } from "../shell.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
 import { decideKey, type KeySurface } from "./key-rule.ts";
@@ -26,8 +24,11 @@ export function registerPageKeys(shell: Shell) {
     const shellWindow = registry.fromWebContents(page);
     if (!shellWindow) return;
     const [name, heldChord] = action.split(" ");
-    if (name === "kept") return passOn(shellWindow, key);
-    if (name === "left") return shellWindow.forwardedKeys.noteLeft();
+    if (name === "kept") return shellWindow.typedKeys.keep(page, key);
+    if (name === "returned") return shellWindow.typedKeys.takeBack(page, key);
+    if (name === "next") return shellWindow.typedKeys.ask(page);
+    if (name === "left") return shellWindow.typedKeys.noteLeft(page);
+    if (name === "pressed") return shellWindow.typedKeys.notePress(page);
     if (name === "list") return shellWindow.browserTabs.tellListKey(page, key.key);
     if (name === "forward") return forward(shellWindow, page, key);
     if (name === "focus-omnibox") return leadToAddress(shellWindow, page, key);
@@ -38,11 +39,24 @@ export function registerPageKeys(shell: Shell) {
 
   calls.registerWindowIpcOneWay<ForwardedShortcut>(
     "focus:borrow",
-    ({ focusReconciler, forwardedKeys }, _, key) => {
+    ({ focusReconciler, typedKeys }, _, key) => {
       // Whatever the key opens in the client could else not be typed into.
       focusReconciler.lendToClient();
-      if (key) forwardedKeys.send(key);
+      if (key) typedKeys.sendShortcut(key);
     },
+  );
+  calls.registerWindowIpcOneWay<{ key: TypedKey; isBack: boolean }>(
+    "keys:keep",
+    ({ typedKeys }, { sender }, kept) => {
+      if (kept?.isBack) typedKeys.takeBack(sender, kept.key);
+      else if (kept) typedKeys.keep(sender, kept.key);
+    },
+  );
+  calls.registerWindowIpcOneWay<boolean>("keys:ask", ({ typedKeys }, { sender }, isReady) =>
+    typedKeys.ask(sender, isReady),
+  );
+  calls.registerWindowIpcOneWay("keys:leave", ({ typedKeys }, { sender }) =>
+    typedKeys.noteLeft(sender),
   );
   calls.registerWindowIpcOneWay<string[]>("shortcut:sync-keys", ({ keys }, _, chords) =>
     keys.setChords(listOf(chords).map(String)),
@@ -66,23 +80,18 @@ function forward(shellWindow: ShellWindow, page: WebContents, key: KeyPress) {
   const pressed = describe(shellWindow, page, key);
   const isInClient = pressed.sourceSurface === "shell-iframe";
   if (isInClient) shellWindow.window.page.send("shortcut:forward", pressed);
-  else announce(shellWindow, pressed);
+  else announce(shellWindow, page, pressed);
 }
 
 function leadToAddress(shellWindow: ShellWindow, page: WebContents, key: KeyPress) {
   const pressed = describe(shellWindow, page, key);
-  announce(shellWindow, { ...pressed, isForAddress: true });
+  announce(shellWindow, page, { ...pressed, isForAddress: true });
 }
 
-function announce({ focusReconciler, forwardedKeys }: ShellWindow, key: ForwardedShortcut) {
-  focusReconciler.promiseToClient();
-  forwardedKeys.announce(key);
-}
-
-/** What is typed right after a key belongs to what that opens. */
-function passOn({ window }: ShellWindow, { key, code, shift: shiftKey, time = 0 }: KeyPress) {
-  const typed: TypedKey[] = [{ key, code, shiftKey, time }];
-  window.page.send(TYPED_KEYS_CHANNEL, typed);
+/** The client expects the keyboard first. */
+function announce({ typedKeys, window }: ShellWindow, view: WebContents, key: ForwardedShortcut) {
+  typedKeys.lend(view);
+  window.page.send("focus:lent", key);
 }
 
 function hold(shellWindow: ShellWindow, page: WebContents, key: KeyPress, chord: string) {

@@ -54,6 +54,7 @@ export class WindowKeys {
     const { chords, sessions } = this;
     const state: KeyRuleState = {
       surface,
+      waitsForTurn: surface === "app" || surface === "browser",
       chords,
       heldChords: sessions.flatMap(({ triggerKeys }) => triggerKeys),
       releaseKeys: sessions.flatMap(({ releaseKeys }) => releaseKeys),

@@ -131,7 +131,7 @@ test.each(["nothing follows", "the window loses the keyboard"])(
 );
 
 test("the keyboard goes back to the page that it came from", async () => {
-  const { host, shellWindow, view, page, open, close, owner } = await openWindow();
+  const { shellWindow, view, page, open, close, owner } = await openWindow();
   shellWindow.appTabs.createView({ tabId: "a" });
   shellWindow.appTabs.resize("a", { x: 0, y: 0, width: 400, height: 300 });
   shellWindow.appTabs.showView("a");
@@ -145,33 +145,9 @@ test("the keyboard goes back to the page that it came from", async () => {
   expect(owner()).toBe(app.page);
 
   await open(menu);
-  page.bridge?.typedKeys?.send([{ key: "a", code: "KeyA", shiftKey: false, time: 0 }]);
-  await settle();
-  expect(argumentsOf(host, "insertText")).toEqual([["a"]]);
   shellWindow.window.page.focus();
   await close("menu");
   expect(owner()).toBe("client");
-});
-
-test("a chord that the panels get after the last has closed counts as the view's, and letters follow it", async () => {
-  const { host, shellWindow, page, events, open, close } = await openWindow();
-  const { appTabs, keys, window } = shellWindow;
-  appTabs.createView({ tabId: "a" });
-  appTabs.resize("a", { x: 0, y: 0, width: 400, height: 300 });
-  appTabs.showView("a");
-  const app = appTabs.views.get("a") as View;
-  app.page.focus();
-  keys.setChords(["ctrl+t"]);
-  await open(dialog);
-  await close("dialog");
-  const before = events.length;
-  const chord = { type: "keyDown", key: "t", code: "KeyT", control: true };
-  page.bridge?.emit({ type: "panel:shortcut", input: chord });
-  page.bridge?.typedKeys?.send([{ key: "a", code: "KeyA", shiftKey: false, time: 0 }]);
-  await settle();
-  const told = argumentsOf(host, "send").map(([channel]) => channel);
-  expect(told.slice(-2)).toEqual(["focus:lent", "overlay:typedKeys"]);
-  expect([events.length, window.page.isFocused()]).toEqual([before, false]);
 });
 
 test("what is open comes back in a page that was loaded anew, with the bounds of its view", async () => {

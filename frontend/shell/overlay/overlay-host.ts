@@ -1,4 +1,3 @@
-import type { WebContents } from "#platform/desktop/contract.ts";
 import {
   type PanelCloseReason,
   type PanelLayout,
@@ -6,7 +5,6 @@ import {
   type PanelSpec,
   takesKeyboard,
 } from "#shared/types/overlay.ts";
-import type { TypedKey } from "#shared/types/typed-keys.ts";
 import type { Shell } from "../shell.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
 import { OverlayPage } from "./overlay-page.ts";
@@ -74,7 +72,7 @@ export class OverlayHost {
     this.sync();
     await this.page.send("overlay:updatePanel", patch);
     // The messenger asks for it once it can take it.
-    if (patch.kind === "widget" && patch.focusOnOpen) this.keyboard.lendTo(this.page.view.page);
+    if (patch.kind === "widget" && patch.focusOnOpen) this.keyboard.lend();
   }
 
   async closePanel(panelId: string, reason: PanelCloseReason = "request") {
@@ -120,10 +118,6 @@ export class OverlayHost {
     this.giveKeyboardBack();
   }
 
-  passKeysOn(keys: TypedKey[], sender: WebContents) {
-    this.keyboard.passOn(keys, sender, this.page.view.page);
-  }
-
   noteReady() {
     this.page.noteReady();
   }
@@ -160,7 +154,7 @@ export class OverlayHost {
     }
     for (const { id } of tooltips) this.panels.remove(id);
     this.sync();
-    if (takesKeyboard(spec)) this.keyboard.lendTo(this.page.view.page);
+    if (takesKeyboard(spec)) this.keyboard.lend();
     this.place.primePointer(() => this.panels.hasInteractive);
   }
 

@@ -8,8 +8,8 @@ import { ReportedViews } from "../browser/reported-views.ts";
 import { BrowserSidePanelManager } from "../extensions/browser-side-panel.ts";
 import { FocusReconciler } from "../focus/focus-reconciler.ts";
 import { focusTraceOf } from "../focus/focus-trace.ts";
-import { ForwardedKeys } from "../keys/forwarded-keys.ts";
 import { HeldKeys } from "../keys/held-keys.ts";
+import { TypedKeys } from "../keys/typed-keys.ts";
 import { WindowKeys } from "../keys/window-keys.ts";
 import { guardNavigation } from "../links/guard-navigation.ts";
 import { openWithoutTabs } from "../links/page-without-tabs.ts";
@@ -54,7 +54,7 @@ export class ShellWindow {
 
   readonly focusReconciler: FocusReconciler;
   readonly keys: WindowKeys;
-  readonly forwardedKeys: ForwardedKeys;
+  readonly typedKeys: TypedKeys;
   readonly heldKeys: HeldKeys;
   readonly browserTabs: BrowserTabsHost;
   readonly appTabs: AppTabsManager;
@@ -97,7 +97,7 @@ export class ShellWindow {
     );
     this.keys = new WindowKeys(shell.host.keys);
     this.keys.follow(this.window.page, "client");
-    this.forwardedKeys = new ForwardedKeys(this.window, shell.clock);
+    this.typedKeys = new TypedKeys(this.window, shell.clock);
     this.heldKeys = new HeldKeys(this.window.page);
     offerPageMenu(shell, this.window.page);
     saveDownloads(this.window.page, this.window.page, shell);

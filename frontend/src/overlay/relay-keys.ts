@@ -43,7 +43,7 @@ export function relayKeys(panels: OpenPanels): Disposer | null {
   disposers.add(
     relay.start(),
     reaction(isForHere, () => {
-      void relay.replay();
+      relay.replay();
       enterNotices();
     }),
     () => {

@@ -24,12 +24,13 @@ export const RemotePanels = observer(function RemotePanels() {
     const relay = runtime.relayKeys({
       isForHere: () => !client.isTypingForPanel && !runtime.shortcut.borrowedKeyboard.isUndecided,
       isReady: () => true,
+      takesChords: () => !client.isTypingForPanel,
       onSettled: () => client.noteKeyboardSettled(),
     });
     if (!relay) return;
     const stopRelay = relay.start();
     const { borrowedKeyboard } = runtime.shortcut;
-    borrowedKeyboard.onDecided = () => void relay.replay();
+    borrowedKeyboard.onDecided = () => relay.replay();
     const stopLoans = window.tovane?.focus?.onLent((key) => {
       borrowedKeyboard.expect();
       window.tovane?.focus?.borrow(key);

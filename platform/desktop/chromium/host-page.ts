@@ -1,4 +1,4 @@
-import type { DialogTexts, KeyPress, PageGone, PageQuestion, Rect, StrayKey } from "../contract.ts";
+import type { DialogTexts, KeyPress, PageGone, PageQuestion, Rect, TypedKey } from "../contract.ts";
 import type { FullScreen } from "./full-screen.ts";
 import type { DialogEvent, PageQuestions } from "./page-dialog.ts";
 
@@ -21,8 +21,8 @@ export type HostPageReport =
   | { type: "ready" }
   /** What lies between the frames has it. */
   | { type: "focus"; isByTab: boolean }
-  /** Pressed while the keyboard was on its way from one frame to the next. */
-  | { type: "stray-chord"; key: KeyPress }
+  /** While the keyboard was on its way from one frame to the next. */
+  | { type: "let-go"; key: KeyPress }
   /** Its process has ended; when it is back, it has no frames. */
   | { type: "crashed"; details: PageGone; isBack: Promise<void> }
   | {
@@ -57,7 +57,7 @@ export interface HostPage {
   remove(id: number): void;
   place(places: FramePlace[]): void;
   focus(id: number, isElsewhere: boolean): void;
-  takeStrayKeys(): Promise<StrayKey[]>;
+  takeStrayKeys(): Promise<TypedKey[]>;
   reload(id: number): void;
   /** What the page asks has no answer any more: the user leads it elsewhere. */
   endQuestions(id: number): void;
@@ -131,30 +131,25 @@ export function runHostPage() {
 
   /** Later nobody misses them. A busy machine takes its time. */
   const longestStrayMs = 3000;
-  const strayKeys: StrayKey[] = [];
-  const reportChord = (event: KeyboardEvent) => {
-    const key: KeyPress = {
-      type: event.type === "keydown" ? "keyDown" : "keyUp",
-      key: event.key,
-      code: event.code,
-      meta: event.metaKey,
-      control: event.ctrlKey,
-      alt: event.altKey,
-      shift: event.shiftKey,
-      isMainFrame: false,
-      // Nobody knows. Such keys do less harm in a text field.
-      isEditable: true,
-    };
-    report({ type: "stray-chord", key });
-  };
+  let strayKeys: { key: TypedKey; pressedAt: number }[] = [];
   const noteStray = (event: KeyboardEvent) => {
-    const { key, code, shiftKey, ctrlKey, altKey, metaKey, timeStamp } = event;
+    const { key: name, code, keyCode, shiftKey: shift, timeStamp } = event;
     // The host page itself has fields too, in its menus and dialogs.
     const isStray = event.isTrusted && event.target instanceof HTMLElement;
     if (!isStray || !event.target.matches("body, controlledframe")) return;
-    if (event.type === "keyup" || ctrlKey || altKey || metaKey) return reportChord(event);
-    const isTyped = key.length === 1 || key === "Enter" || key === "Backspace";
-    if (isTyped) strayKeys.push({ key, code, shiftKey, time: performance.timeOrigin + timeStamp });
+    const isSign = event.getModifierState("AltGraph");
+    const key: TypedKey = {
+      ...{ key: name, code, keyCode, shift },
+      meta: event.metaKey,
+      control: event.ctrlKey && !isSign,
+      alt: event.altKey && !isSign,
+    };
+    if (event.type === "keyup") {
+      const place = { isMainFrame: false, isEditable: true };
+      report({ type: "let-go", key: { type: "keyUp", ...key, ...place } });
+    } else if (!/^(Shift|Control|Alt|AltGraph|Meta|CapsLock|Dead)$/.test(name)) {
+      strayKeys.push({ key, pressedAt: timeStamp });
+    }
   };
 
   const zoomFrame = (id: number, frame: ControlledFrame) => {
@@ -274,8 +269,10 @@ export function runHostPage() {
     async takeStrayKeys() {
       // One may have come, and wait for its turn.
       await new Promise((resolve) => setTimeout(resolve));
-      const oldest = performance.timeOrigin + performance.now() - longestStrayMs;
-      return strayKeys.splice(0).filter(({ time }) => time > oldest);
+      const oldest = performance.now() - longestStrayMs;
+      const taken = strayKeys.filter(({ pressedAt }) => pressedAt > oldest);
+      strayKeys = [];
+      return taken.map(({ key }) => key);
     },
     reload: (id) => frames.get(id)?.reload(),
     question: (id) => pageQuestions?.find(frames.get(id)) ?? null,

@@ -19,10 +19,6 @@ type KeyAgent = [
 export interface KeyAgentWorld {
   hostReport(text: string): void;
   keyAgent?: KeyAgent;
-  /** That key was pressed before the keyboard has come here, and keeps what is typed next. */
-  keepAfter(key: KeyPress): void;
-  /** The keyboard may have gone by before the document had it. */
-  noteLeft(): void;
 }
 
 /**
@@ -35,105 +31,95 @@ export function runKeyAgent(...agent: KeyAgent) {
   world.keyAgent = agent;
   if (!isFirstRun) return;
 
-  /**
-   * Only a client that has just gone away leaves the keyboard here. Keys count by when they were pressed: a busy page
-   * hears of them late.
-   */
-  const longestKeepMs = 5000;
-  const longestHoldMs = 300;
-  const longestRecentMs = 1000;
-  let keepsUntil = 0;
-  /** After which the page still has the keyboard. */
-  let keepingKey: KeyPress | null = null;
-  /** Typed since the keyboard has come here. */
-  let recent: KeyPress[] = [];
-  let recentUntil = 0;
-  /** Neither a chord nor a modifier. */
-  const isTyped = ({ key, altKey, ctrlKey, metaKey }: KeyboardEvent) =>
-    (key.length === 1 || key === "Enter" || key === "Backspace") && !altKey && !ctrlKey && !metaKey;
-
-  /** The keyboard has gone to whatever that key has opened. */
-  let isLent = false;
-  /** Typed since the keyboard is back, and until that which was typed for this page elsewhere has come too. */
-  let held: string | null = null;
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const hold = () => {
-    isLent = false;
-    held = "";
-    timer = setTimeout(release, longestHoldMs);
-  };
-  const release = () => {
-    const text = held;
-    held = null;
-    clearTimeout(timer);
-    if (text) document.execCommand("insertText", false, text);
-  };
-
   const report = (key: KeyPress, decision: KeyDecision, chord: string | null) => {
     const message: KeyReport = { type: "key", key, decision, chord };
     world.hostReport(JSON.stringify(message));
   };
 
-  const keep = (key: KeyPress, since: number) => {
-    keepsUntil = since + longestKeepMs;
-    keepingKey = key;
-    recent = [];
-    recentUntil = 0;
+  /** What is typed goes to the program, which has it typed again where it belongs and when it has its turn. */
+  let isClosed = false;
+  /** The keyboard is about to go to whatever a key has opened elsewhere. */
+  let isLent = false;
+  let isAsking = false;
+  /** Since this page has asked last. */
+  let hasKept = false;
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const noneLeft = "\uE000";
+  const longestAnswerMs = 1500;
+  const tell = (action: string) => {
+    const key = { type: "keyUp", key: "", code: "" } as const;
+    const held = { meta: false, control: false, alt: false, shift: false };
+    const place = { isMainFrame: window.top === window, isEditable: false };
+    report({ ...key, ...held, ...place }, { prevent: true, action }, null);
   };
-  const noteLeft = () => {
-    if (!keepingKey) return;
-    isLent = true;
-    report(keepingKey, { prevent: true, action: "left" }, null);
-    keepsUntil = 0;
-    keepingKey = null;
+  const askNext = () => {
+    isAsking = true;
+    hasKept = false;
+    tell("next");
+    // The answer may have gone to a frame that had the keyboard before.
+    timer = setTimeout(askNext, longestAnswerMs);
   };
-  world.keepAfter = (key) => {
-    // They were typed after it, and are not for this page.
-    held = null;
+  const noteAnswer = () => {
+    isAsking = false;
     clearTimeout(timer);
-    for (const letter of recent) report(letter, { prevent: true, action: "kept" }, null);
-    keep(key, performance.now());
-  };
-  world.noteLeft = () => {
-    if (!document.hasFocus()) noteLeft();
   };
 
   const press = (event: KeyboardEvent) => {
     // Keys that a page makes up are not the user's.
     if (!event.isTrusted) return;
     const [decide, chordOf, menuChords, state] = world.keyAgent as KeyAgent;
+    if (event.key === noneLeft && state.waitsForTurn) {
+      event.stopImmediatePropagation();
+      // One that comes unasked tells of a page that hung, and left something after all.
+      const isLate = !isClosed;
+      noteAnswer();
+      isLent = false;
+      isClosed = isLate || hasKept;
+      if (isClosed) askNext();
+      return;
+    }
     // Within a component, the event names only that.
     const [target] = event.composedPath();
     const key: KeyPress = {
       type: event.type === "keydown" ? "keyDown" : "keyUp",
       key: event.key,
       code: event.code,
+      keyCode: event.keyCode,
       meta: event.metaKey,
       control: event.ctrlKey,
       alt: event.altKey,
       shift: event.shiftKey,
-      time: performance.timeOrigin + event.timeStamp,
       isMainFrame: window.top === window,
       isEditable:
         target instanceof HTMLElement &&
         (target.isContentEditable || /^(INPUT|TEXTAREA|SELECT)$/.test(target.tagName)),
     };
-    const isTypedNow = event.type === "keydown" && isTyped(event);
-    if (isTypedNow && event.timeStamp < recentUntil) recent.push(key);
-    if (held !== null && isTypedNow && key.isEditable) {
-      if (event.key.length === 1) {
-        held += event.key;
-        event.preventDefault();
-        event.stopImmediatePropagation();
-        return;
-      }
-      release();
+    const isPressed =
+      event.type === "keydown" &&
+      // The program's own commands have none.
+      event.key !== "" &&
+      !event.isComposing &&
+      event.keyCode !== 229 &&
+      !/^(Shift|Control|Alt|AltGraph|Meta|CapsLock|Dead)$/.test(event.key);
+    const isTypedAgain = isPressed && event.location === 2;
+    if (isClosed && isPressed && (isLent || !isTypedAgain)) {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      hasKept = true;
+      const isSign = event.getModifierState("AltGraph");
+      const typed = isSign ? { ...key, control: false, alt: false } : key;
+      report(typed, { prevent: true, action: isTypedAgain ? "returned" : "kept" }, null);
+      return;
     }
-    const isKept = isTypedNow && event.timeStamp < keepsUntil;
-    const decision = isKept ? { prevent: true, action: "kept" } : decide(key, state);
+    const decision = decide(key, state);
+    if (isTypedAgain && isClosed) {
+      noteAnswer();
+      // What it does comes before the next.
+      timer = setTimeout(() => isClosed && !isLent && askNext());
+    }
     if (decision.keepsNext) {
-      release();
-      keep(key, event.timeStamp);
+      isClosed = isLent = true;
+      hasKept = false;
     }
     const chord = chordOf(key);
     const isMenuKey = !decision.prevent && event.type === "keydown" && menuChords.includes(chord);
@@ -146,20 +132,19 @@ export function runKeyAgent(...agent: KeyAgent) {
   };
   addEventListener("keydown", press, true);
   addEventListener("keyup", press, true);
+  addEventListener("pointerdown", () => isAsking && tell("pressed"), true);
   addEventListener("blur", ({ target, currentTarget }) => {
-    if (target !== currentTarget) return;
-    release();
-    recentUntil = 0;
-    noteLeft();
+    if (target !== currentTarget || !isClosed) return;
+    isClosed = isLent = false;
+    noteAnswer();
+    tell("left");
   });
-  addEventListener("focus", ({ target, currentTarget, timeStamp }) => {
-    if (target !== currentTarget || keepingKey) return;
-    recent = [];
-    recentUntil = timeStamp + longestRecentMs;
-    if (isLent) hold();
+  addEventListener("focus", ({ target, currentTarget }) => {
+    const [, , , state] = world.keyAgent as KeyAgent;
+    if (target !== currentTarget || !state.waitsForTurn || isClosed) return;
+    isClosed = true;
+    askNext();
   });
-  addEventListener("pointerdown", release, true);
-  addEventListener("desktop-keys-returned", release);
 }
 
 /**

@@ -62,17 +62,13 @@ export class ChromiumKeys implements Keys {
     if (item) chooseItem(item, page);
   }
 
-  /** A key that was meant for the page, and came before the keyboard did. */
-  press(page: ChromiumPage, key: KeyPress) {
-    const decision = this.rule(key, this.stateOf(page));
-    const isMenuKey = !decision.prevent && key.type === "keyDown";
-    this.receive(page, { type: "key", key, decision, chord: isMenuKey ? chordOfKey(key) : null });
-    if (!decision.keepsNext) return;
-    page.target.runInAgent((world, key) => world.keepAfter(key), key);
-    const stop = page.on("blur", async () => {
-      stop();
-      await page.place.window.awaitKeyboard();
-      page.target.runInAgent((world) => world.noteLeft());
+  /** One that is let go while the keyboard is on its way to the page. */
+  letGo(page: WebContents, key: KeyPress) {
+    this.receive(page, {
+      type: "key",
+      key,
+      decision: this.rule(key, this.stateOf(page)),
+      chord: null,
     });
   }
 

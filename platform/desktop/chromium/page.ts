@@ -324,15 +324,6 @@ export class ChromiumPage implements WebContents {
     return ((await link.call("answerQuestion", this.id, isAgreed, text)) ?? null) as never;
   }
 
-  insertText(text: string) {
-    const insert = async () => {
-      await (await this.target.session).send("Input.insertText", { text });
-      // What was typed here meanwhile comes after it.
-      await this.target.run(() => void dispatchEvent(new Event("desktop-keys-returned")));
-    };
-    insert().catch(() => {});
-  }
-
   undo() {
     this.#edit("Undo", undoKey);
   }

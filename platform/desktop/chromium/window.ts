@@ -1,4 +1,12 @@
-import type { Image, Rect, Window, WindowEvents, WindowOptions, WindowPiece } from "../contract.ts";
+import type {
+  Image,
+  Rect,
+  TypedKey,
+  Window,
+  WindowEvents,
+  WindowOptions,
+  WindowPiece,
+} from "../contract.ts";
 import { blankImage } from "../images.ts";
 import { Listeners } from "../listeners.ts";
 import { isSameRect, placeWindow, withMinimumSize } from "../rects.ts";
@@ -10,6 +18,7 @@ import { ChromiumPage } from "./page.ts";
 import { ReadyFrames } from "./ready-frames.ts";
 import type { SystemWindow, SystemWindowState } from "./system-window.ts";
 import { throwWhenDestroyed } from "./throw-when-destroyed.ts";
+import { typeAgain } from "./typed-again.ts";
 import type { ChromiumView } from "./view.ts";
 import { ChromiumContent } from "./window-content.ts";
 import { WindowLayout } from "./window-layout.ts";
@@ -101,14 +110,13 @@ export class ChromiumWindow implements Window {
     this.listeners.emit(name);
   }
 
-  /** By this answer Chromium has moved the keyboard, and sends the host page no more keys. */
-  async awaitKeyboard() {
-    await this.link.evaluate("0").catch(() => {});
+  async takeStrayKeys() {
+    return (await this.link.call("takeStrayKeys")) ?? [];
   }
 
-  async takeStrayKeys() {
-    await this.awaitKeyboard();
-    return (await this.link.call("takeStrayKeys")) ?? [];
+  /** By way of the host page, as the user's keys come, it reaches embedded pages too. */
+  typeAgain(keys: TypedKey[]) {
+    this.opened.then(({ launched }) => typeAgain(launched.session, keys)).catch(() => {});
   }
 
   isDestroyed() {
@@ -376,8 +384,8 @@ export class ChromiumWindow implements Window {
       if (report.isByTab) page.fire("tab-end");
       return undefined;
     }
-    if (report.type === "stray-chord") {
-      return this.host.keys.press(this.host.focus.pageOf(this) ?? this.page, report.key);
+    if (report.type === "let-go") {
+      return this.host.keys.letGo(this.host.focus.pageOf(this) ?? this.page, report.key);
     }
     const pages = [this.page, ...Array.from(this.views, ({ page }) => page)];
     if (report.type === "crashed" && !this.isGone) {

@@ -35,10 +35,6 @@ export class MemoryKeys extends Noted implements Keys {
     return this.listeners.add("decided", listener);
   }
 
-  press(page: WebContents, key: KeyPress) {
-    this.fire("key", page, key);
-  }
-
   /** Answers whether the page gets the key. */
   fire(_name: "key", page: WebContents, key: KeyPress): boolean {
     const decision = this.rule(key, { ...this.sharedState, ...this.ownStates.get(page) });

@@ -215,7 +215,6 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
     return this.memory.answers.questions.shift() ?? null;
   }
 
-  insertText() {}
   undo() {}
   redo() {}
   cut() {}

@@ -40,6 +40,8 @@ export class MemoryWindow extends NotedEmitter<WindowEvents> implements Window {
     return [];
   }
 
+  typeAgain() {}
+
   isDestroyed() {
     return this.isGone;
   }

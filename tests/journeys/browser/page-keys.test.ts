@@ -22,9 +22,7 @@ const shownZoom = (page: Page) =>
     return tab?.type === "browser" ? tab.zoomPercent : null;
   });
 
-// A known fault: letters that follow a key of the program at once can still arrive in another order, since the next
-// page does not wait for those that the last one has kept. Whoever mends that has this journey run again.
-journey.skip(
+journey(
   "in a web page the program's keys act, and what is typed next loses no letter",
   async ({ desktop, expect }) => {
     await desktop.storeAccount();

@@ -18,7 +18,9 @@ export function useKeyboardAfterClose({ tabCount }: TabsStore) {
     countBefore.current = tabCount;
     if (!hasClosed) return;
     const takeOver = () => {
-      if (document.hasFocus() && isFocusNowhere()) focusMessageBox();
+      // On a busy machine a web page or its address field may still be about to.
+      const isForPage = runtime.panes.work.activeTab?.type === "browser";
+      if (document.hasFocus() && isFocusNowhere() && !isForPage) focusMessageBox();
     };
     const timer = setTimeout(takeOver, tabCount === 0 ? 0 : nextTabMs);
     return () => clearTimeout(timer);

@@ -1,0 +1,84 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from "vitest";
+import type { TypedKey, View } from "#platform/desktop/contract.ts";
+import { argumentsOf, servingShell, settle } from "../testing.ts";
+
+const released = { meta: false, control: false, alt: false, shift: false };
+const letter = (key: string): TypedKey => ({ key, code: "", ...released });
+
+/** A window with an app that has the keyboard. */
+async function openWindow() {
+  const { host, openWindow } = servingShell();
+  const { shellWindow, window } = await openWindow();
+  const { appTabs, typedKeys } = shellWindow;
+  window.show();
+  appTabs.createView({ tabId: "a" });
+  const { page: app } = appTabs.views.get("a") as View;
+  const stray = vi.spyOn(window, "takeStrayKeys");
+  const typed = () =>
+    argumentsOf(host, "typeAgain").map(([keys]) =>
+      (keys as TypedKey[]).map(({ key }) => key).join(""),
+    );
+  return { host, client: window.page, app, typedKeys, stray, typed };
+}
+
+test("what three places have got is typed again in its order, however late they tell", async () => {
+  const { client, app, typedKeys, stray, typed } = await openWindow();
+  typedKeys.lend(app);
+  typedKeys.keep(app, letter("a"));
+  // Another document has come in the place of the first.
+  typedKeys.ask(app);
+  stray.mockResolvedValueOnce([letter("c")]);
+  typedKeys.ask(client);
+  typedKeys.keep(client, letter("d"));
+  await settle();
+  typedKeys.ask(client);
+  expect(typed()).toEqual(["a"]);
+  typedKeys.keep(app, letter("b"));
+  typedKeys.noteLeft(app);
+  for (let asked = 0; asked < 3; asked++) typedKeys.ask(client);
+  expect(typed()).toEqual(["a", "b", "c", "d", ""]);
+});
+
+test("a client that is not ready gets chords, until a letter stands before them", async () => {
+  const { client, app, typedKeys, typed } = await openWindow();
+  typedKeys.lend(app);
+  const zoom = { ...letter("="), control: true };
+  for (const key of [zoom, letter("a"), zoom]) typedKeys.keep(app, key);
+  typedKeys.noteLeft(app);
+  await settle();
+  for (let asked = 0; asked < 3; asked++) typedKeys.ask(client, false);
+  expect(typed()).toEqual(["="]);
+  typedKeys.ask(client);
+  expect(typed()).toEqual(["=", "a"]);
+});
+
+test.each(["a few seconds", "a press"])(
+  "after %s nobody waits for a view that hangs, and what it tells later is not lost",
+  async (end) => {
+    const { host, client, app, typedKeys, typed } = await openWindow();
+    typedKeys.lend(app);
+    typedKeys.ask(client);
+    await settle();
+    expect(typed()).toEqual([]);
+    if (end === "a press") typedKeys.notePress(client);
+    else host.clock.advance(5000);
+    expect(typed()).toEqual([""]);
+    typedKeys.keep(app, letter("a"));
+    typedKeys.noteLeft(app);
+    await settle();
+    typedKeys.ask(client);
+    expect(typed()).toEqual(["", "", "a"]);
+  },
+);
+
+test("a view gets its keys back from a client that does not come for them", async () => {
+  const { host, app, typedKeys, typed } = await openWindow();
+  typedKeys.lend(app);
+  typedKeys.keep(app, letter("a"));
+  host.clock.advance(5000);
+  expect(typed()).toEqual([""]);
+  await settle();
+  typedKeys.ask(app);
+  expect(typed()).toEqual(["", "a"]);
+});

@@ -1,0 +1,172 @@
+import type { TypedKey, WebContents, Window } from "#platform/desktop/contract.ts";
+import { normalizeForwardedInput } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
+import { isTextEditingKey } from "#shared/runtime/ground/shortcuts/shortcut-tiers.ts";
+import type { ForwardedShortcut } from "#shared/types/shell-shortcuts.ts";
+import type { Clock } from "../clock.ts";
+import { isOwnPage } from "../ipc/page-calls.ts";
+
+/** What was pressed while one page had the keyboard, and has not acted yet. Without a page it has reached none. */
+interface Stretch {
+  page: WebContents | null;
+  keys: TypedKey[];
+  isOver: boolean;
+  /** The keys are for the client, also when a new document of the same page asks for them. */
+  isLent?: boolean;
+}
+
+/** A page that hangs does not tell that it has lost the keyboard. */
+const longestLeaveMs = 5000;
+
+/** A client that is still loading asks for no keyboard. */
+const longestBorrowMs = 5000;
+
+/**
+ * While the keyboard is on its way from one page of a window to the next, every page hands on what is pressed there.
+ * Here it comes into one row, and each key is typed again in its turn, once the page that then has the keyboard asks.
+ */
+export class TypedKeys {
+  private row: Stretch[] = [];
+  private asking: { page: WebContents; isReady: boolean } | null = null;
+  /** Nobody waits for them any more. What they still tell has to go somewhere. */
+  private readonly hanging = new WeakSet<WebContents>();
+  /** How many of the last keys have come back. */
+  private backCount = 0;
+  /** For the client, as soon as it has the keyboard. */
+  private readonly shortcuts: ForwardedShortcut[] = [];
+
+  constructor(
+    private readonly window: Window,
+    private readonly clock: Clock,
+  ) {}
+
+  /** What is pressed in the view from now on is for the client, which is about to ask for the keyboard. */
+  lend(view: WebContents) {
+    const stretch = this.stretchOf(view);
+    stretch.isLent = true;
+    this.clock.after(longestBorrowMs, () => {
+      stretch.isLent = false;
+      if (!stretch.isOver && !this.asking) this.type([]);
+    });
+  }
+
+  /** It acts before all that was pressed after it. */
+  sendShortcut(shortcut: ForwardedShortcut) {
+    this.shortcuts.push(shortcut);
+    if (this.has(this.window.page)) this.sendShortcuts();
+  }
+
+  keep(page: WebContents, key: TypedKey) {
+    this.stretchOf(page).keys.push(key);
+  }
+
+  /** It was typed again, but not where it belongs. */
+  takeBack(page: WebContents, key: TypedKey) {
+    (this.row[0] ?? this.stretchOf(page)).keys.splice(this.backCount++, 0, key);
+  }
+
+  /** The page has the keyboard. Until it is ready only a chord can act there. */
+  ask(page: WebContents, isReady = true) {
+    if (this.stretchOf(page).isLent) return;
+    this.asking = { page, isReady };
+    if (page === this.window.page) this.sendShortcuts();
+    this.answer();
+  }
+
+  /** The page has lost the keyboard, and has told of all that was pressed until then. */
+  noteLeft(page: WebContents) {
+    this.end(page);
+    if (this.asking?.page === page) this.asking = null;
+    // Whoever has the keyboard now believes that nothing is left, and asks once more.
+    if (this.hanging.delete(page) && !this.asking) this.type([]);
+    this.answer();
+  }
+
+  /** The user has pressed something in the page, and goes on there whatever other pages are still busy with. */
+  notePress(page: WebContents) {
+    for (const stretch of this.row) {
+      if (stretch.page === page) break;
+      this.giveUp(stretch);
+    }
+    this.answer();
+  }
+
+  private answer() {
+    if (!this.asking) return;
+    const { page, isReady } = this.asking;
+    this.row = this.row.filter(({ isOver, keys }) => !isOver || keys.length > 0);
+    const next = this.row.find(
+      (stretch) => stretch.keys.length > 0 || !(stretch.isOver || stretch.page === page),
+    );
+    const [key] = next?.keys ?? [];
+    if (next && !key) return this.awaitEnd(next);
+    if (!isReady && !(key && isChord(key))) return;
+    this.asking = null;
+    this.backCount = 0;
+    // Only letters hardly ever lead the next key elsewhere.
+    const end = next?.keys.findIndex((key) => !isLetter(key)) ?? 0;
+    this.type(next?.keys.splice(0, end < 0 ? next.keys.length : Math.max(end, 1)) ?? []);
+    // Nobody waits for a page of somebody else, once it gets its keys itself.
+    if (!key && !isOwnPage(page)) this.end(page);
+  }
+
+  private end(page: WebContents) {
+    for (const stretch of this.row) if (stretch.page === page) stretch.isOver = true;
+  }
+
+  private awaitEnd(stretch: Stretch) {
+    const { page } = stretch;
+    if (!page) return;
+    const isGone = page.isDestroyed() || page.isCrashed();
+    this.clock.after(isGone ? 0 : longestLeaveMs, () => {
+      if (!this.asking || this.asking.page === page) return;
+      this.giveUp(stretch);
+      this.answer();
+    });
+  }
+
+  private giveUp(stretch: Stretch) {
+    if (!stretch.page || stretch.isOver) return;
+    this.hanging.add(stretch.page);
+    stretch.isOver = true;
+  }
+
+  private type(keys: TypedKey[]) {
+    if (!this.window.isDestroyed()) this.window.typeAgain(keys);
+  }
+
+  private has(page: WebContents): boolean {
+    return this.row.some((stretch) => stretch.page === page && !stretch.isOver);
+  }
+
+  private stretchOf(page: WebContents): Stretch {
+    const current = this.row.find((stretch) => stretch.page === page && !stretch.isOver);
+    if (current) return current;
+    const strays: Stretch = { page: null, keys: [], isOver: false };
+    const stretch: Stretch = { page, keys: [], isOver: false };
+    this.row.push(strays, stretch);
+    this.window.takeStrayKeys().then((keys) => {
+      strays.keys.push(...keys);
+      strays.isOver = true;
+      this.answer();
+    });
+    return stretch;
+  }
+
+  private sendShortcuts() {
+    const { page: client } = this.window;
+    for (const shortcut of this.shortcuts.splice(0)) {
+      if (shortcut.isForAddress) client.send("tovane:focus-omnibox");
+      else client.send("shortcut:forward", shortcut);
+    }
+  }
+}
+
+function isLetter({ key, control, alt, meta }: TypedKey): boolean {
+  return [...key].length === 1 && !control && !alt && !meta;
+}
+
+/** It needs nothing that can be typed into. */
+function isChord(key: TypedKey): boolean {
+  const hasModifier = key.control || key.alt || key.meta;
+  return hasModifier && !isTextEditingKey(normalizeForwardedInput({ type: "keyDown", ...key }));
+}
