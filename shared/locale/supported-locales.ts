@@ -32,7 +32,7 @@ export const SUPPORTED_LOCALES: readonly SupportedLocale[] = [
 ];
 
 /** Those whose catalogue has every text. The others are half English, which nobody should get unasked. */
-const wholeLocales: readonly string[] = [DEFAULT_LOCALE, "fr", "de"];
+const wholeLocales: readonly string[] = [DEFAULT_LOCALE, "fr", "de", "ru"];
 
 const realLocales = SUPPORTED_LOCALES.filter(({ code }) => code !== PSEUDO_LOCALE);
 
