@@ -4,9 +4,16 @@ import {
   makeUpLanguage,
   textsWithoutBrackets,
 } from "../../helpers/made-up-language.ts";
+import { panelsOf } from "../../helpers/page/panels.ts";
 import { openSettings } from "../../helpers/page/settings-page.ts";
 import { accountButton } from "../../helpers/page/sidebar.ts";
-import { button, openMainThread, send, waitForSavedReply } from "../../helpers/page/thread-pane.ts";
+import {
+  button,
+  emptyThread,
+  openMainThread,
+  send,
+  waitForSavedReply,
+} from "../../helpers/page/thread-pane.ts";
 import { journey } from "../journey.ts";
 
 /** Of people, products, keys and files, and those that the sample agent gives to things. */
@@ -92,5 +99,33 @@ journey(
     await read("dialog");
 
     expect(Object.entries(english).filter(([, texts]) => texts.length)).toEqual([]);
+  },
+);
+
+journey(
+  "another language also reaches the menu of a web page, and an open dialog of a second window",
+  async ({ desktop, expect }) => {
+    await desktop.storeAccount();
+    const first = await desktop.start();
+    await emptyThread(first).waitFor();
+    const url = `${desktop.serviceUrl.replace("127.0.0.1", "one.localhost")}/`;
+    await first.evaluate((url) => window.__TOVANE_RUNTIME__?.browser.openUrl({ url }), url);
+    const heading = (await desktop.view()).getByRole("heading", { name: "Welcome" });
+    await heading.waitFor();
+
+    await first.evaluate(() => window.tovane?.window?.create?.({} as never));
+    const second = (await desktop.windows(2)).find((page) => page !== first) as Page;
+    await emptyThread(second).waitFor();
+    await second.evaluate(() => window.__TOVANE_RUNTIME__?.settings.open("members"));
+    await button(second, "Invite member").click();
+    const panels = await panelsOf(second);
+    const field = panels.getByRole("dialog").getByRole("textbox");
+    await field.fill("anna@");
+
+    await speak(first, "de");
+    await button(panels, "Abbrechen").waitFor();
+    expect(await field.inputValue()).toBe("anna@");
+    await heading.click({ button: "right" });
+    await desktop.chooseFromMenu("Neu laden");
   },
 );
