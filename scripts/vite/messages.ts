@@ -31,7 +31,8 @@ export function messageMacros(): Plugin {
             ],
           },
           plugins: [
-            [linguiMacro, { stripMessageField: false }],
+            // For a build the macro would leave out the contexts.
+            [linguiMacro, { extract: true }],
             finishDescriptors,
             ...(id.endsWith("x") ? [followLanguage] : []),
           ],

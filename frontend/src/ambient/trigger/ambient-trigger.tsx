@@ -229,7 +229,7 @@ export const AmbientTrigger = observer(function AmbientTrigger({ page }: { page:
             </TippedButton>
             <TippedButton
               aria-label={t`Type to Tovane`}
-              tip={t`Type`}
+              tip={t({ message: "Type", context: "verb" })}
               keys="alt+t"
               onPress={() => page.enterText()}
             >
