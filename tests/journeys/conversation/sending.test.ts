@@ -94,6 +94,48 @@ journey(
 );
 
 journey(
+  "messages sent before the code that sends them has come are sent as they were, in order and once",
+  async ({ page, context, expect }) => {
+    await openMainThread(page);
+    const sendingCode = "**/assets/sending*";
+    const sendAndTypeOn = async (...messages: string[]) => {
+      await editorOf(messageBox(page)).waitFor();
+      for (const words of messages) {
+        await messageBox(page).fill(brief(words));
+        await page.keyboard.press("Enter");
+      }
+      await page.keyboard.type("and so");
+      expect(await textIn(messageBox(page))).toBe("and so");
+      await transcript(page)
+        .getByText(messages.at(-1) ?? "")
+        .waitFor();
+    };
+
+    let arrive = () => {};
+    const arrival = new Promise<void>((resolve) => {
+      arrive = resolve;
+    });
+    await context.route(sendingCode, (route) => arrival.then(() => route.continue()));
+    await page.reload();
+    await sendAndTypeOn("one", "two");
+    arrive();
+    await waitForSavedReply(page, 4);
+    await context.unroute(sendingCode);
+
+    await context.route(sendingCode, (route) => route.fulfill({ status: 404 }));
+    await page.reload();
+    await sendAndTypeOn("three", "four");
+    await button(page, "Reload").waitFor();
+    await context.unroute(sendingCode);
+    await button(page, "Reload").click();
+    await waitForSavedReply(page, 8);
+    const answered = ["one", "two", "three", "four"].flatMap((words) => [words, "answer"]);
+    expect(await conversation(page)).toEqual(answered);
+    expect(await textIn(messageBox(page))).toBe("and so");
+  },
+);
+
+journey(
   "messages written in two windows while the service is down are answered in their order, before a new one",
   async ({ page, context, expect, ownService }) => {
     await signIn(page, { url: ownService.url });

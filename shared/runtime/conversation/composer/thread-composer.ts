@@ -9,6 +9,7 @@ import {
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
 import { lastUserMessageConfig, modelIdOfConfig } from "../thread/send/chat-config.ts";
+import { MessageIntake } from "../thread/send/message-intake.ts";
 import { normalizeThreadMode } from "../thread/thread-mode.ts";
 import { AttachmentTracker } from "./attachment-tracker.ts";
 import type { ComposerThread, StartTurnOptions } from "./composer-thread.ts";
@@ -24,6 +25,7 @@ export class ThreadComposer extends EditingComposer {
     super(thread, runtime);
     this.attachments = new AttachmentTracker(runtime, this.input, () => thread.threadId);
     this.input.loadModelId(runtime.modelPreferences.getDefaultModelId());
+    runtime.send.adoptIntake(MessageIntake);
   }
 
   @computed get sendBlocked(): boolean {

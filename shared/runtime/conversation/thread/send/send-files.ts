@@ -1,35 +1,9 @@
 import { t } from "@lingui/core/macro";
 import { when } from "mobx";
 import type { AppRuntime } from "../../../app-runtime.ts";
-import { type FileClient, isLocalUrl } from "../../../files/file-client.ts";
 import type { UploadResult } from "../../../files/thread-files.ts";
 import { failureText } from "../../../ground/api/failure-text.ts";
-import type { ComposerAttachment } from "../../composer/composer-input.ts";
 import type { PendingSend, PendingSendFile } from "./pending-send.ts";
-
-export function prepareFile(
-  files: FileClient,
-  attachment: ComposerAttachment,
-  spaceId: string,
-): PendingSendFile {
-  const { id, name, mimeType, fileType, width, height, previewUrl } = attachment;
-  const file = { id, name, mimeType, fileType, width, height };
-  const upload = files.getUpload(id);
-  if (upload?.status !== "ready") {
-    return { ...file, status: "pending", localUrl: files.getLocalFileUrl(attachment) };
-  }
-  // The preview of an edited message's file is its stored path, which shows nothing.
-  if (previewUrl && isLocalUrl(previewUrl)) {
-    files.preCacheBlobUrl(spaceId, upload.result.path, previewUrl);
-  }
-  return { ...file, status: "ready", localUrl: "", uploadResult: upload.result };
-}
-
-/** Lets the files that the service does not have yet outlive the page. */
-export async function keepUnsentFiles(files: FileClient, pending: PendingSend): Promise<void> {
-  const unsent = pending.files.filter(({ localUrl }) => localUrl);
-  await Promise.all(unsent.map(({ id, localUrl }) => files.keepLocalFile(id, localUrl)));
-}
 
 /** Uploads what a message lacks, one file after the other, for as long as the message is pending. */
 export async function uploadMissingFiles(runtime: AppRuntime, pending: PendingSend): Promise<void> {

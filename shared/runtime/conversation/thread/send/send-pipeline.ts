@@ -1,105 +1,71 @@
 import { t } from "@lingui/core/macro";
 import { action, reaction, when } from "mobx";
-import type { SendStatus, ThreadMode } from "../../../../types/chat.ts";
+import type { SendStatus } from "../../../../types/chat.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import type { Disposer } from "../../../ground/stores/disposers.ts";
-import type { ComposerInput } from "../../composer/composer-input.ts";
 import type { PreStreamError } from "../connection/pre-stream-error.ts";
 import type { AttachHandle, StreamSession } from "../connection/stream-session.ts";
-import { normalizeThreadMode } from "../thread-mode.ts";
 import type { ThreadView } from "../view/thread-view.ts";
-import { buildChatConfig, lastUserMessageConfig } from "./chat-config.ts";
+import type { HiddenMessages } from "./hidden-messages.ts";
+import { type Attempt, isBusy, MessageIntake, type TakenMessage } from "./message-intake.ts";
 import { Outbox } from "./outbox.ts";
 import { PatientPost } from "./patient-post.ts";
 import {
   buildParams,
-  chatFilesOf,
   hasFilesToUpload,
   localUserMessage,
-  type PendingEdit,
   type PendingSend,
   type RerunParams,
   withFiles,
 } from "./pending-send.ts";
 import { Replacements } from "./replacements.ts";
 import { returnToBox } from "./return-to-box.ts";
-import { keepUnsentFiles, prepareFile, uploadMissingFiles } from "./send-files.ts";
+import { uploadMissingFiles } from "./send-files.ts";
 import type { SendingThread, StopRequest } from "./sending-thread.ts";
 import { SentRows } from "./sent-rows.ts";
 
-/** The same text again within this time is a press that has bounced, unless the user has typed it anew. */
-export const SEND_DUPLICATE_WINDOW_MS = 2_000;
-
-/** One try to get a message to the service. */
-interface Attempt {
-  /** Where it was begun; its tab may have been closed since. */
-  thread: SendingThread;
-  /** The live turn has been started for it. */
-  hasTurn: boolean;
-  stops: StopRequest[];
-}
-
 /**
- * Takes a message from an input to the service: shown, stored, its files uploaded, posted. Each try
+ * Brings to the service what `MessageIntake` has taken: stored, its files uploaded, posted. Each try
  * carries the same message id, for which the service starts one turn at most.
  */
 export class SendPipeline {
-  private lastSend: Pick<PendingSend, "threadId" | "text" | "createdAt"> | null = null;
   /** Messages for which a try is under way. */
   private readonly attempts = new Map<string, () => Promise<void>>();
+  private readonly hidden: HiddenMessages;
   private readonly rows: SentRows;
   private readonly replacements: Replacements;
   private readonly patientPost: PatientPost;
 
   constructor(private readonly runtime: AppRuntime) {
+    this.hidden = runtime.send.adoptIntake(MessageIntake).hidden;
     this.rows = new SentRows(runtime);
     this.replacements = new Replacements(runtime, this.rows);
     this.patientPost = new PatientPost(runtime);
   }
 
-  /** The message shows at once, unless a picture is being prepared or it edits one that is not loaded. */
-  async submit(threadId: string, spaceId: string, source?: ComposerInput): Promise<boolean> {
-    const { files, send, session } = this.runtime;
-    const thread = send.getThread(threadId);
-    const userId = session.user?.id;
-    const input = source ?? thread?.composer.input;
-    if (!thread || !userId || !input?.hasContent) return false;
-    if (input.isPreparingFiles) await when(() => !input.isPreparingFiles);
-    const { composer, view } = thread;
-    const { editTargetMessageId } = input;
-    const editedId = editTargetMessageId ?? (input === composer.input && composer.editingMessageId);
-    const edit = editedId
-      ? (this.replacements.findShown(view, editedId) ??
-        (await this.replacements.findStored(view, editedId)))
-      : undefined;
-    if (!input.hasContent || thread.threadId !== threadId) return false;
-
-    let pending = this.collect(thread, input, { spaceId, userId, edit });
-    if (!edit && this.isBounce(pending, input)) return false;
-    const { submitText, pendingFiles } = input;
-    const attempt = this.show(thread, input, pending);
-    const keeping = keepUnsentFiles(files, pending);
+  /** Answers once the message is stored. When that fails, it throws, and the input has its content back. */
+  async store({ attempt, keeping, refill, ...taken }: TakenMessage): Promise<void> {
+    const { thread } = attempt;
+    let { pending } = taken;
     try {
       pending = await this.replacements.withStoredIds(thread, pending);
       await this.rows.insert(pending);
     } catch (error) {
       // Where the input is gone, the outbox keeps the message for the next start.
-      if (this.openThreadOf(pending) !== thread) {
+      if (!refill || this.openThreadOf(pending) !== thread) {
         this.leaveToNextPage(pending.messageId);
         throw error;
       }
       this.takeBack(attempt, pending);
-      input.restore(submitText, pendingFiles, editTargetMessageId);
-      if (editedId) composer.setEditingMessageId(editedId);
+      refill();
       throw error;
     }
     const stored = { ...pending, isStored: true };
-    send.setPending(stored);
+    this.runtime.send.setPending(stored);
     void this.alone(stored.messageId, async () => {
       if (stored.status) await keeping;
       await this.deliver(attempt, stored);
     });
-    return true;
   }
 
   retry(messageId: string, rerun?: RerunParams): Promise<void> {
@@ -142,67 +108,6 @@ export class SendPipeline {
     });
   }
 
-  private collect(
-    thread: SendingThread,
-    input: ComposerInput,
-    { spaceId, userId, edit }: { spaceId: string; userId: string; edit?: PendingEdit },
-  ): PendingSend {
-    const { agentContext, modelPreferences, send } = this.runtime;
-    const { threadId } = thread;
-    const { modelId } = input;
-    const text = input.submitText.trim();
-    const mode = resolveSubmitMode(thread, input);
-    const effort = modelPreferences.effortFor(modelId);
-    const costTier = modelPreferences.costTierFor(modelId);
-    const files = input.pendingFiles.map((file) => prepareFile(this.runtime.files, file, spaceId));
-    const linkedFiles = chatFilesOf(files);
-    return {
-      messageId: crypto.randomUUID(),
-      threadId,
-      spaceId,
-      userId,
-      text,
-      modelId,
-      mode,
-      visibility: send.getThreadTab(threadId)?.visibility === "incognito" ? "incognito" : undefined,
-      config: withFiles(buildChatConfig(text, modelId, mode, effort, costTier, []), files),
-      agentContextSnapshot: agentContext.captureForCurrentWindow({ linkedFiles }),
-      files,
-      createdAt: Date.now(),
-      edit,
-      needsPost: edit?.turnOrder === null,
-      status: hasFilesToUpload(files) ? "uploading" : null,
-      isStored: false,
-    };
-  }
-
-  private isBounce(
-    { threadId, text, createdAt }: PendingSend,
-    { isTyped }: ComposerInput,
-  ): boolean {
-    const last = this.lastSend;
-    const isSame = !isTyped && last?.threadId === threadId && last.text === text;
-    if (isSame && createdAt - last.createdAt < SEND_DUPLICATE_WINDOW_MS) return true;
-    if (text) this.lastSend = { threadId, text, createdAt };
-    return false;
-  }
-
-  @action private show(thread: SendingThread, input: ComposerInput, pending: PendingSend): Attempt {
-    const { composer, display, operations, stream, view } = thread;
-    const hasTurn = !pending.status && (Boolean(pending.edit) || !isBusy(thread));
-    this.runtime.send.setPending(pending);
-    this.runtime.userPreferences.setDefaultMode(pending.mode);
-    thread.markSubmitStarted();
-    if (pending.edit) composer.setEditingMessageId(null);
-    const stops = [this.replacements.hide(thread, pending)];
-    if (operations.requiredAction) operations.supersedeRequiredActionForNewTurn();
-    if (hasTurn) stops.push(stream.start(pending.messageId));
-    view.appendUserMessage(localUserMessage(pending));
-    display.scroll.requestPinToLatest();
-    input.reset();
-    return { thread, hasTurn, stops };
-  }
-
   /** In one step: with neither its error nor a turn, the thread would look for one that runs elsewhere. */
   @action private showAgain(
     thread: SendingThread,
@@ -212,7 +117,7 @@ export class SendPipeline {
     const { composer, stream } = thread;
     const { messageId, edit } = failed;
     if (stream.session.preStreamError?.userMessageId === messageId) composer.dismissError();
-    const stops = [this.replacements.hide(thread, failed)];
+    const stops = [this.hidden.hide(thread, failed)];
     const hasTurn = status === "ready" && (Boolean(edit) || !isBusy(thread));
     if (hasTurn) stops.push(stream.start(messageId));
     return { thread, hasTurn, stops };
@@ -221,10 +126,9 @@ export class SendPipeline {
   @action private takeBack({ thread, hasTurn }: Attempt, pending: PendingSend) {
     if (hasTurn) thread.stream.end("completed", { discardActiveTurn: true });
     thread.view.unregisterPendingUserMessages([pending.messageId]);
-    this.replacements.reveal(pending);
+    this.hidden.reveal(pending);
     // The kept files return to the input with the text.
     this.runtime.send.dropPending({ ...pending, files: [] });
-    this.lastSend = null;
   }
 
   private async alone(messageId: string, attempt: () => Promise<void>): Promise<void> {
@@ -320,6 +224,7 @@ export class SendPipeline {
       return isRefused ? this.fail(pending) : this.leaveToService(pending);
     }
     send.dropPending(pending);
+    this.hidden.forget(pending);
     await this.replacements.delete(pending, edit);
   }
 
@@ -347,13 +252,13 @@ export class SendPipeline {
 
   /** Sync has the message. Should the service take it as an edit, it deletes the old ones itself. */
   private leaveToService(pending: PendingSend) {
-    this.replacements.reveal(pending);
+    this.hidden.reveal(pending);
     if (pending.edit) this.replacements.dropSends(pending.edit);
     this.runtime.send.dropPending(pending);
   }
 
   private async fail(pending: PendingSend, error?: PreStreamError): Promise<void> {
-    this.replacements.reveal(pending);
+    this.hidden.reveal(pending);
     // An edit may have replaced it, or a log-out emptied the outbox.
     if (!this.runtime.send.pendingSends.has(pending.messageId)) return;
     // "Retry" may be pressed while the row is being marked.
@@ -404,15 +309,4 @@ function showStatus(view: ThreadView, pending: PendingSend) {
   const saved = view.canonicalRows.findLast((row) => row.id === id);
   if (saved) view.setCanonicalRows([{ ...saved, config, files, send_status }]);
   else view.appendUserMessage(local);
-}
-
-/** An agent that waits for the user's decision is not busy: a new message takes the decision's place. */
-function isBusy({ display, operations, serverStatus }: SendingThread): boolean {
-  const isAsking = Boolean(operations.requiredAction) || serverStatus === "awaiting_action";
-  return display.turnStatus.isGenerating && !isAsking;
-}
-
-export function resolveSubmitMode(thread: SendingThread, input: ComposerInput): ThreadMode {
-  const stored = () => thread.threadRow?.mode ?? lastUserMessageConfig(thread.view.messages)?.mode;
-  return input.submitMode ?? normalizeThreadMode(stored() ?? input.mode);
 }

@@ -1,32 +1,37 @@
+import { t } from "@lingui/core/macro";
 import { action, observable, reaction } from "mobx";
 import type { AppRuntime } from "../../../app-runtime.ts";
-import { fetchCode } from "../../../ground/page/fetch-code.ts";
+import { fetchCode, type MissingCodeError } from "../../../ground/page/fetch-code.ts";
+import { keepTrying } from "../../../ground/page/keep-trying.ts";
 import { whenIdle } from "../../../ground/page/when-idle.ts";
 import { Disposers } from "../../../ground/stores/disposers.ts";
 import type { RuntimeModule } from "../../../ground/stores/runtime-module.ts";
 import type { ComposerInput } from "../../composer/composer-input.ts";
+import type { MessageIntake } from "./message-intake.ts";
 import { Outbox } from "./outbox.ts";
 import type { PendingSend, PendingSendFile, RerunParams } from "./pending-send.ts";
 import type { SendPipeline } from "./send-pipeline.ts";
 import type { SendingTab, SendingThread } from "./sending-thread.ts";
 
-let code: typeof import("./send-pipeline.ts") | null = null;
+let code: typeof import("./sending-code.ts") | null = null;
 
 /** May be called again after a failure. */
 export async function loadSendingCode(): Promise<void> {
-  code ??= await fetchCode(() => import("./send-pipeline.ts"));
+  code ??= await fetchCode(() => import("./sending-code.ts"));
 }
 
 /**
- * Knows the messages that are on their way. The work is done by `SendPipeline`, whose code comes once the start is
- * over, or with the first message.
+ * Knows the messages that are on their way. `MessageIntake` takes them out of their inputs at once, and `SendPipeline`
+ * does the rest. Its code comes when the start is over; until then the outbox has them.
  */
 export class SendService implements RuntimeModule {
   /** By message id; only those of the user who is signed in. */
   readonly pendingSends = observable.map<string, PendingSend>({}, { deep: false });
   /** Resolves when this page knows what earlier ones have left unsent. */
   recovery: Promise<void> = Promise.resolve();
+  private intake: MessageIntake | null = null;
   private openPipeline: SendPipeline | null = null;
+  private arrival: Promise<void> | null = null;
   private readonly disposers = new Disposers();
 
   constructor(private readonly runtime: AppRuntime) {}
@@ -41,20 +46,34 @@ export class SendService implements RuntimeModule {
     this.pendingSends.clear();
   }
 
+  /** Only an open thread sends, so the intake is downloaded with the first one, which hands it in. */
+  adoptIntake(Intake: typeof MessageIntake): MessageIntake {
+    this.intake ??= new Intake(this.runtime);
+    return this.intake;
+  }
+
   /**
-   * Sends what an input holds, by default the thread's main one. Answers once the message is stored;
-   * when that fails, it throws, and the input has its content back.
+   * Sends what an input holds, by default the thread's main one. Answers once the message is stored, or waits in the
+   * outbox for the code that does it; when it can't be stored, it throws, and the input has its content back.
    */
   async submit(threadId: string, spaceId: string, source?: ComposerInput): Promise<boolean> {
     const { syncStatus } = this.runtime;
     if (syncStatus.isPausing) syncStatus.retryConnection();
-    if (!code) await loadSendingCode();
-    return this.pipeline.submit(threadId, spaceId, source);
+    const taken = await this.intake?.take(threadId, spaceId, source);
+    if (!taken) return false;
+    if (code) {
+      await this.pipeline.store(taken);
+      return true;
+    }
+    this.whenCodeIsThere()
+      .then(() => this.pipeline.store({ ...taken, refill: undefined }))
+      .catch((error) => console.warn("[send] a message waits for the next start:", error));
+    return true;
   }
 
   /** With `rerun`, a message that is not marked as failed is run from the row that the service has. */
   async retry(messageId: string, rerun?: RerunParams): Promise<void> {
-    if (!code) await loadSendingCode();
+    if (!code) await this.whenCodeIsThere();
     await this.pipeline.retry(messageId, rerun);
   }
 
@@ -118,6 +137,27 @@ export class SendService implements RuntimeModule {
     return this.openPipeline;
   }
 
+  /** Takes as long as it takes. Messages may wait for it, so the user hears when only a reload helps. */
+  private whenCodeIsThere(): Promise<void> {
+    this.arrival ??= new Promise((resolve) => {
+      const { toast } = this.runtime;
+      let notice: string | undefined;
+      const stop = keepTrying(async () => {
+        await loadSendingCode().catch(({ remedy, message }: MissingCodeError) => {
+          if (remedy !== "reload") return;
+          const reload = { id: "reload", label: t`Reload`, onClick: () => location.reload() };
+          notice ??= toast.custom({ type: "error", message, duration: 0, actions: [reload] });
+        });
+        if (!code) return;
+        stop();
+        if (notice) toast.dismiss(notice);
+        resolve();
+      });
+      this.disposers.add(stop);
+    });
+    return this.arrival;
+  }
+
   @action private changeUser(userId: string | undefined) {
     this.pendingSends.clear();
     if (!userId) return;
@@ -133,10 +173,7 @@ export class SendService implements RuntimeModule {
     if (session.user?.id !== userId) return;
     const left = new Outbox(this.runtime, userId).all();
     if (left.every(({ messageId }) => this.pendingSends.has(messageId))) return;
-    const [{ recoverOutbox }] = await Promise.all([
-      import("./recover-outbox.ts"),
-      loadSendingCode(),
-    ]);
-    await recoverOutbox(this.runtime, userId);
+    if (!code) await this.whenCodeIsThere();
+    if (session.user?.id === userId) await code?.recoverOutbox(this.runtime, userId);
   }
 }

@@ -1,0 +1,187 @@
+import { action, when } from "mobx";
+import type { ThreadMode } from "../../../../types/chat.ts";
+import type { AppRuntime } from "../../../app-runtime.ts";
+import type { FileClient } from "../../../files/file-client.ts";
+import { isLocalUrl } from "../../../files/file-client.ts";
+import { fetchCode } from "../../../ground/page/fetch-code.ts";
+import type { ComposerAttachment, ComposerInput } from "../../composer/composer-input.ts";
+import { normalizeThreadMode } from "../thread-mode.ts";
+import { buildChatConfig, lastUserMessageConfig } from "./chat-config.ts";
+import { findShownEdit, HiddenMessages } from "./hidden-messages.ts";
+import {
+  chatFilesOf,
+  hasFilesToUpload,
+  localUserMessage,
+  type PendingEdit,
+  type PendingSend,
+  type PendingSendFile,
+  withFiles,
+} from "./pending-send.ts";
+import type { SendingThread, StopRequest } from "./sending-thread.ts";
+
+/** The same text again within this time is a press that has bounced, unless the user has typed it anew. */
+export const SEND_DUPLICATE_WINDOW_MS = 2_000;
+
+/** One try to get a message to the service. */
+export interface Attempt {
+  /** Where it was begun; its tab may have been closed since. */
+  thread: SendingThread;
+  /** The live turn has been started for it. */
+  hasTurn: boolean;
+  stops: StopRequest[];
+}
+
+export interface TakenMessage {
+  pending: PendingSend;
+  attempt: Attempt;
+  /** Until its files would outlive the page. */
+  keeping: Promise<unknown>;
+  /** Fills the input again. Missing once nobody waits for that any more. */
+  refill?(): void;
+}
+
+/**
+ * Takes a message out of its input: it shows, and the outbox has it. All else is the work of `SendPipeline`, which
+ * may still be on its way to this page.
+ */
+export class MessageIntake {
+  readonly hidden: HiddenMessages;
+  private lastSend: Pick<PendingSend, "threadId" | "text" | "createdAt"> | null = null;
+
+  constructor(private readonly runtime: AppRuntime) {
+    this.hidden = new HiddenMessages(runtime);
+  }
+
+  /** At once, unless a picture is being prepared or the message edits one that is not loaded. */
+  async take(
+    threadId: string,
+    spaceId: string,
+    source?: ComposerInput,
+  ): Promise<TakenMessage | null> {
+    const { runtime } = this;
+    const thread = runtime.send.getThread(threadId);
+    const userId = runtime.session.user?.id;
+    const input = source ?? thread?.composer.input;
+    if (!thread || !userId || !input?.hasContent) return null;
+    if (input.isPreparingFiles) await when(() => !input.isPreparingFiles);
+    const { composer, view } = thread;
+    const { editTargetMessageId } = input;
+    const editedId = editTargetMessageId ?? (input === composer.input && composer.editingMessageId);
+    const edit = editedId
+      ? (findShownEdit(view, editedId) ?? (await this.findStoredEdit(view, editedId)))
+      : undefined;
+    if (!input.hasContent || thread.threadId !== threadId) return null;
+
+    const pending = this.collect(thread, input, { spaceId, userId, edit });
+    if (!edit && this.isBounce(pending, input)) return null;
+    const { submitText, pendingFiles } = input;
+    const attempt = this.show(thread, input, pending);
+    const refill = () => {
+      this.lastSend = null;
+      input.restore(submitText, pendingFiles, editTargetMessageId);
+      if (editedId) composer.setEditingMessageId(editedId);
+    };
+    return { pending, attempt, keeping: keepUnsentFiles(runtime.files, pending), refill };
+  }
+
+  private async findStoredEdit(view: SendingThread["view"], messageId: string) {
+    const { findStoredEdit } = await fetchCode(() => import("./replacements.ts"));
+    return findStoredEdit(this.runtime, view, messageId);
+  }
+
+  private collect(
+    thread: SendingThread,
+    input: ComposerInput,
+    { spaceId, userId, edit }: { spaceId: string; userId: string; edit?: PendingEdit },
+  ): PendingSend {
+    const { agentContext, modelPreferences, send } = this.runtime;
+    const { threadId } = thread;
+    const { modelId } = input;
+    const text = input.submitText.trim();
+    const mode = resolveSubmitMode(thread, input);
+    const effort = modelPreferences.effortFor(modelId);
+    const costTier = modelPreferences.costTierFor(modelId);
+    const files = input.pendingFiles.map((file) => prepareFile(this.runtime.files, file, spaceId));
+    const linkedFiles = chatFilesOf(files);
+    return {
+      messageId: crypto.randomUUID(),
+      threadId,
+      spaceId,
+      userId,
+      text,
+      modelId,
+      mode,
+      visibility: send.getThreadTab(threadId)?.visibility === "incognito" ? "incognito" : undefined,
+      config: withFiles(buildChatConfig(text, modelId, mode, effort, costTier, []), files),
+      agentContextSnapshot: agentContext.captureForCurrentWindow({ linkedFiles }),
+      files,
+      createdAt: Date.now(),
+      edit,
+      needsPost: edit?.turnOrder === null,
+      status: hasFilesToUpload(files) ? "uploading" : null,
+      isStored: false,
+    };
+  }
+
+  private isBounce(
+    { threadId, text, createdAt }: PendingSend,
+    { isTyped }: ComposerInput,
+  ): boolean {
+    const last = this.lastSend;
+    const isSame = !isTyped && last?.threadId === threadId && last.text === text;
+    if (isSame && createdAt - last.createdAt < SEND_DUPLICATE_WINDOW_MS) return true;
+    if (text) this.lastSend = { threadId, text, createdAt };
+    return false;
+  }
+
+  @action private show(thread: SendingThread, input: ComposerInput, pending: PendingSend): Attempt {
+    const { composer, display, operations, stream, view } = thread;
+    const hasTurn = !pending.status && (Boolean(pending.edit) || !isBusy(thread));
+    this.runtime.send.setPending(pending);
+    this.runtime.userPreferences.setDefaultMode(pending.mode);
+    thread.markSubmitStarted();
+    if (pending.edit) composer.setEditingMessageId(null);
+    const stops = [this.hidden.hide(thread, pending)];
+    if (operations.requiredAction) operations.supersedeRequiredActionForNewTurn();
+    if (hasTurn) stops.push(stream.start(pending.messageId));
+    view.appendUserMessage(localUserMessage(pending));
+    display.scroll.requestPinToLatest();
+    input.reset();
+    return { thread, hasTurn, stops };
+  }
+}
+
+/** An agent that waits for the user's decision is not busy: a new message takes the decision's place. */
+export function isBusy({ display, operations, serverStatus }: SendingThread): boolean {
+  const isAsking = Boolean(operations.requiredAction) || serverStatus === "awaiting_action";
+  return display.turnStatus.isGenerating && !isAsking;
+}
+
+function resolveSubmitMode(thread: SendingThread, input: ComposerInput): ThreadMode {
+  const stored = () => thread.threadRow?.mode ?? lastUserMessageConfig(thread.view.messages)?.mode;
+  return input.submitMode ?? normalizeThreadMode(stored() ?? input.mode);
+}
+
+function prepareFile(
+  files: FileClient,
+  attachment: ComposerAttachment,
+  spaceId: string,
+): PendingSendFile {
+  const { id, name, mimeType, fileType, width, height, previewUrl } = attachment;
+  const file = { id, name, mimeType, fileType, width, height };
+  const upload = files.getUpload(id);
+  if (upload?.status !== "ready") {
+    return { ...file, status: "pending", localUrl: files.getLocalFileUrl(attachment) };
+  }
+  // The preview of an edited message's file is its stored path, which shows nothing.
+  if (previewUrl && isLocalUrl(previewUrl)) {
+    files.preCacheBlobUrl(spaceId, upload.result.path, previewUrl);
+  }
+  return { ...file, status: "ready", localUrl: "", uploadResult: upload.result };
+}
+
+/** Lets the files that the service does not have yet outlive the page. */
+async function keepUnsentFiles(files: FileClient, pending: PendingSend): Promise<void> {
+  const unsent = pending.files.filter(({ localUrl }) => localUrl);
+  await Promise.all(unsent.map(({ id, localUrl }) => files.keepLocalFile(id, localUrl)));
+}

@@ -1,0 +1,2 @@
+export { recoverOutbox } from "./recover-outbox.ts";
+export { SendPipeline } from "./send-pipeline.ts";
