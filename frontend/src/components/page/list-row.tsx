@@ -29,6 +29,15 @@ export const ListRowSubtitle = styled.div`
   ${rowText}
 `;
 
+/** Around the program's own texts, which go on in a further line where names are cut. */
+export const ListRowWords = styled(ListRowText)`
+  min-width: min-content;
+
+  > * {
+    white-space: normal;
+  }
+`;
+
 const SettingRow = styled(CardRow)`
   align-items: center;
 `;
@@ -49,10 +58,10 @@ interface ToggleCardRowProps {
 export function ToggleCardRow({ title, subtitle, on, onClick }: ToggleCardRowProps) {
   return (
     <SettingRow>
-      <ListRowText>
+      <ListRowWords>
         <SettingTitle>{title}</SettingTitle>
         {subtitle && <ListRowSubtitle>{subtitle}</ListRowSubtitle>}
-      </ListRowText>
+      </ListRowWords>
       <SwitchButton on={on} onClick={onClick} aria-label={title}>
         <SwitchKnob />
       </SwitchButton>

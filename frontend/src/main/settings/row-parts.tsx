@@ -3,7 +3,7 @@ import { type ReactNode, useRef } from "react";
 import styled from "styled-components";
 import { OptionsMenu } from "../../components/menu/options-menu.tsx";
 import { CardIcon } from "../../components/page/card.ts";
-import { ListRowSubtitle, ListRowText, ListRowTitle } from "../../components/page/list-row.tsx";
+import { ListRowSubtitle, ListRowTitle, ListRowWords } from "../../components/page/list-row.tsx";
 import { useFocusNeighbor } from "../../components/use-focus-neighbor.ts";
 import { SettingRow } from "./section.tsx";
 
@@ -33,15 +33,20 @@ export function RowMenu({ name, children }: { name: string; children: ReactNode 
   );
 }
 
+/** Without room for the longest word, the control stands below. */
+const WrappingRow = styled(SettingRow)`
+  flex-wrap: wrap;
+`;
+
 /** Names what is set, with the control at the row's end. */
 export function NamedRow({ title, children }: { title: string; children: ReactNode }) {
   return (
-    <SettingRow>
-      <ListRowText>
+    <WrappingRow>
+      <ListRowWords>
         <ListRowTitle>{title}</ListRowTitle>
-      </ListRowText>
+      </ListRowWords>
       {children}
-    </SettingRow>
+    </WrappingRow>
   );
 }
 
@@ -85,10 +90,10 @@ interface ButtonRowProps {
 export function ButtonRow({ title, subtitle, onClick, children }: ButtonRowProps) {
   return (
     <Pressed as="button" type="button" onClick={onClick}>
-      <ListRowText>
+      <ListRowWords>
         <ListRowTitle>{title}</ListRowTitle>
         <ListRowSubtitle>{subtitle}</ListRowSubtitle>
-      </ListRowText>
+      </ListRowWords>
       {children}
     </Pressed>
   );

@@ -146,6 +146,10 @@ const Line = styled.div`
 const Title = styled(Line)`
   min-height: 36px;
   font-weight: 600;
+
+  span {
+    white-space: normal;
+  }
 `;
 
 const Flag = styled.b<{ $color: string }>`

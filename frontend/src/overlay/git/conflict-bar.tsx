@@ -9,10 +9,11 @@ import { spacing } from "../../components/tokens/sizes.ts";
 const Bar = styled.div`
   display: flex;
   flex: none;
+  flex-wrap: wrap;
   align-items: center;
   gap: ${spacing.sm}px;
-  height: 36px;
-  padding: 0 ${spacing.lg}px;
+  min-height: 36px;
+  padding: ${spacing.sm}px ${spacing.lg}px;
   border-bottom: 1px solid var(--border);
 `;
 

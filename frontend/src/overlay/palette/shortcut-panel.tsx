@@ -6,7 +6,6 @@ import { shortcutKeyFromEvent } from "#shared/runtime/ground/shortcuts/shortcut-
 import type { ShortcutListItem } from "#shared/runtime/ground/shortcuts/shortcut-store.ts";
 import { Button } from "../../components/button/button.tsx";
 import { ModalHeader } from "../../components/modal/modal-header.tsx";
-import { oneLine } from "../../components/tokens/one-line.ts";
 import { shortcutKeyLabels } from "../../components/tooltip/shortcut-labels.ts";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 import type { PanelContentProps } from "../panel-content.ts";
@@ -40,13 +39,9 @@ const Entry = styled.li`
   align-items: center;
   justify-content: space-between;
   gap: 12px;
-  height: 32px;
-  padding: 0 10px;
+  min-height: 32px;
+  padding: 4px 10px;
   color: var(--text-secondary);
-
-  > :first-child {
-    ${oneLine}
-  }
 `;
 
 const Footer = styled.footer`

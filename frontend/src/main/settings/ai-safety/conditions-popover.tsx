@@ -19,7 +19,8 @@ import { runtime } from "../../../runtime.ts";
 import { ConditionsPanel } from "./conditions-panel.tsx";
 
 const Trigger = styled(PlainButton)`
-  max-width: clamp(180px, 40%, 240px);
+  min-width: 0;
+  max-width: 240px;
   color: var(--text-muted);
 
   &[data-has-conditions] {

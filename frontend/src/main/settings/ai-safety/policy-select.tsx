@@ -2,12 +2,22 @@ import { t } from "@lingui/core/macro";
 import styled from "styled-components";
 import type { PolicyDecision } from "#shared/types/tool-policy.ts";
 import { Select } from "../../../components/select/select.tsx";
+import { fontSizes } from "../../../components/tokens/sizes.ts";
 
-/** As wide for each policy, so that all rows are alike. */
+/** As wide for each policy, so that all rows are alike: it has room for the longest of its labels. */
 const Control = styled.div`
   display: grid;
   flex: none;
-  width: 72px;
+  min-width: 72px;
+
+  &::after {
+    height: 0;
+    padding-right: 36px;
+    overflow: hidden;
+    content: attr(data-labels);
+    font-size: ${fontSizes.small}px;
+    white-space: pre;
+  }
 `;
 
 interface PolicySelectProps {
@@ -22,7 +32,7 @@ export function PolicySelect({ value, onChange }: PolicySelectProps) {
     { value: "block", label: t`Block`, subtitle: t`Never allow` },
   ];
   return (
-    <Control>
+    <Control data-labels={options.map(({ label }) => label).join("\n")}>
       <Select
         inline
         aria-label={t`Policy`}

@@ -5,7 +5,6 @@ import styled from "styled-components";
 import type { EffectiveRule } from "#shared/runtime/control/ai-safety/effective-rules.ts";
 import { securityOf } from "#shared/runtime/control/ai-safety/security-store.ts";
 import { IconButton } from "../../../components/button/icon-button.tsx";
-import { oneLine } from "../../../components/tokens/one-line.ts";
 import { fontSizes, spacing } from "../../../components/tokens/sizes.ts";
 import { Tooltip } from "../../../components/tooltip/tooltip.tsx";
 import { runtime } from "../../../runtime.ts";
@@ -15,18 +14,30 @@ import { ToolGroupIcon } from "./tool-group-icon.tsx";
 
 const Frame = styled.div`
   display: flex;
+  flex-wrap: wrap;
   align-items: center;
-  gap: ${spacing.md}px;
-  height: 44px;
-  padding: 0 ${spacing.lg}px;
+  gap: ${spacing.sm}px ${spacing.md}px;
+  min-height: 44px;
+  padding: ${spacing.sm}px ${spacing.lg}px;
   border-top: 1px solid var(--border);
 `;
 
+/** In a narrow window it leaves the controls to the next line. */
 const Label = styled.span`
-  flex: 1;
-  min-width: 0;
+  display: flex;
+  flex: 1 0 auto;
+  align-items: center;
+  gap: ${spacing.md}px;
+  max-width: 100%;
   font-size: ${fontSizes.body}px;
-  ${oneLine}
+`;
+
+const Controls = styled.div`
+  display: flex;
+  align-items: center;
+  gap: ${spacing.md}px;
+  min-width: 0;
+  margin-inline-start: auto;
 `;
 
 /** Keeps its place and tells why nothing can be removed. */
@@ -46,31 +57,35 @@ export const RuleRow = memo(function RuleRow({ rule }: { rule: EffectiveRule }) 
   const { conditions, conditionsSummary, id, key, label, policy, toolId } = rule;
   return (
     <Frame role="group" aria-label={label}>
-      <ToolGroupIcon toolId={toolId} />
-      <Label title={label}>{label}</Label>
-      <ConditionsPopover
-        owner={key}
-        toolId={toolId}
-        conditions={conditions}
-        summary={conditionsSummary}
-        onApply={(applied) => void policies.applyConditions(rule, applied)}
-      />
-      <PolicySelect value={policy} onChange={(chosen) => void policies.setPolicy(rule, chosen)} />
-      {id ? (
-        <IconButton
-          $variant="plain"
-          aria-label={t`Remove rule`}
-          onClick={() => void policies.removeRule(id)}
-        >
-          <XIcon size={12} />
-        </IconButton>
-      ) : (
-        <Tooltip content={t`Default rule — override by changing policy`}>
-          <DimmedMark>
+      <Label>
+        <ToolGroupIcon toolId={toolId} />
+        {label}
+      </Label>
+      <Controls>
+        <ConditionsPopover
+          owner={key}
+          toolId={toolId}
+          conditions={conditions}
+          summary={conditionsSummary}
+          onApply={(applied) => void policies.applyConditions(rule, applied)}
+        />
+        <PolicySelect value={policy} onChange={(chosen) => void policies.setPolicy(rule, chosen)} />
+        {id ? (
+          <IconButton
+            $variant="plain"
+            aria-label={t`Remove rule`}
+            onClick={() => void policies.removeRule(id)}
+          >
             <XIcon size={12} />
-          </DimmedMark>
-        </Tooltip>
-      )}
+          </IconButton>
+        ) : (
+          <Tooltip content={t`Default rule — override by changing policy`}>
+            <DimmedMark>
+              <XIcon size={12} />
+            </DimmedMark>
+          </Tooltip>
+        )}
+      </Controls>
     </Frame>
   );
 });
