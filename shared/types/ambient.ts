@@ -36,6 +36,8 @@ export interface AmbientSnapshot {
   mode: AmbientMode;
   /** Hears the user without a key being held. */
   latched: boolean;
+  /** Not yet while the microphone is being opened. */
+  recording: boolean;
   transcribing: boolean;
   voiceError: string | null;
   showColumn: boolean;

@@ -76,13 +76,13 @@ test("an equal snapshot changes nothing, and a new word only its own segment", (
 });
 
 test.each<[AmbientMode, AmbientMode, boolean, boolean, "start" | "end" | null]>([
-  ["idle", "listen", false, false, "start"],
-  ["listen", "listen", false, true, "end"],
-  ["listen", "work", true, false, null],
-  ["listen", "text", false, false, "end"],
-  ["listen", "idle", false, false, null],
-  ["text", "work", false, false, null],
-])("from %s to %s, after %s writing down %s, it sounds %s", (from, to, was, is, tone) => {
-  const before = { mode: from, transcribing: was };
-  expect(earconForTransition(before, { mode: to, transcribing: is })).toBe(tone);
+  ["idle", "listen", false, false, null],
+  ["listen", "listen", false, true, "start"],
+  ["listen", "listen", true, false, "end"],
+  ["listen", "text", true, false, "end"],
+  ["listen", "idle", true, false, null],
+  ["listen", "work", false, false, null],
+])("from %s to %s, recording %s and then %s, it sounds %s", (from, to, was, is, tone) => {
+  const before = { mode: from, recording: was };
+  expect(earconForTransition(before, { mode: to, recording: is })).toBe(tone);
 });

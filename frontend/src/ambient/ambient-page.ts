@@ -20,6 +20,7 @@ import { earconForTransition, playEarcon } from "./earcons.ts";
 const IDLE: AmbientSnapshot = {
   mode: "idle",
   latched: false,
+  recording: false,
   transcribing: false,
   voiceError: null,
   showColumn: false,
@@ -73,7 +74,7 @@ export class AmbientPage {
       bridge?.onLive(({ levels }) => this.setLevels(levels)),
       bridge?.onHotkey((kind) => kind === "toggleText" && this.toggleText()),
       reaction(
-        () => ({ mode: this.state.mode, transcribing: this.state.transcribing }),
+        () => ({ mode: this.state.mode, recording: this.state.recording }),
         (now, before) => {
           const tone = earconForTransition(before, now);
           if (tone) playEarcon(tone);

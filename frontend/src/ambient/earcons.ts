@@ -1,14 +1,13 @@
 import type { AmbientSnapshot } from "#shared/types/ambient.ts";
 
-type Hearing = Pick<AmbientSnapshot, "mode" | "transcribing">;
+type Hearing = Pick<AmbientSnapshot, "mode" | "recording">;
 type Earcon = "start" | "end";
 
 /** Whoever speaks may be looking elsewhere. To leave without a request is silent. */
 export function earconForTransition(before: Hearing, now: Hearing): Earcon | null {
-  if (before.mode !== "listen") return now.mode === "listen" ? "start" : null;
-  if (before.transcribing) return null;
-  if (now.transcribing) return "end";
-  return now.mode === "listen" || now.mode === "idle" ? null : "end";
+  if (before.recording === now.recording) return null;
+  if (now.recording) return "start";
+  return now.mode === "idle" ? null : "end";
 }
 
 const tones = {

@@ -85,7 +85,7 @@ const Side = styled.span`
 `;
 
 export const ListenMeter = observer(function ListenMeter({ page }: { page: AmbientPage }) {
-  const { voiceError, transcribing, latched } = page.state;
+  const { voiceError, recording, transcribing, latched } = page.state;
   const finish = () => page.send({ type: "finishListen" });
   if (voiceError) {
     return (
@@ -105,6 +105,7 @@ export const ListenMeter = observer(function ListenMeter({ page }: { page: Ambie
       </MeterPill>
     );
   }
+  const hearing = latched ? t`Hands-free` : t`Listening…`;
   return (
     <MeterPill>
       <Side>
@@ -113,7 +114,7 @@ export const ListenMeter = observer(function ListenMeter({ page }: { page: Ambie
         )}
       </Side>
       <LevelBars page={page} />
-      <Label>{latched ? t`Hands-free` : t`Listening…`}</Label>
+      <Label>{recording ? hearing : t`Starting…`}</Label>
       <Side>
         <StopButton label={t`Stop listening`} onClick={finish} />
       </Side>

@@ -83,6 +83,10 @@ test("tells while the microphone is open, and sends neither a tap nor what Escap
   expect([assistant.mode, pressEscape()]).toEqual(["idle", false]);
   await until(() => submit.mock.calls.length > 0);
   expect(submit.mock.calls).toEqual([["dictation 1"]]);
+
+  assistant.enterListen();
+  assistant.finishListen();
+  expect(shown()).toEqual(["The microphone wasn't ready. Try again."]);
 });
 
 test("the text of what was said to an earlier page opens in a new conversation", async () => {

@@ -87,7 +87,11 @@ export class AmbientStore {
   /** Has what was said sent once it has a text. */
   @action finishListen() {
     const { audio } = this.runtime;
-    if (this.isOwnDictation) audio.stop();
+    if (this.isOwnDictation) {
+      const { isRecording } = audio;
+      audio.stop();
+      if (!isRecording) audio.setError(t`The microphone wasn't ready. Try again.`);
+    }
     this.mode = "idle";
   }
 

@@ -273,6 +273,7 @@ export class AudioStore implements RuntimeModule {
       type: "error",
       duration: dictation.target?.onTranscript ? Number.POSITIVE_INFINITY : AudioStore.retryOfferMs,
       actions: [{ id: "retry", label: t`Try again`, primary: true, onClick: tryAgain }],
+      isOwnOffer: true,
     });
   }
 }

@@ -64,12 +64,13 @@ test("holds all toasts in one panel that grows with them", () => {
   expect(panel).toBeNull();
 });
 
-test("shows a sentence once, however often it comes, but each offer to undo", () => {
+test("shows a sentence once, however often it comes, but each offer of its own", () => {
   for (const id of ["a", "b"]) {
     toasts.present(toast(id, { message: "This needs a network connection." }));
     toasts.present(toast(`${id}-undo`, { message: "Deleted", onUndo: () => {} }));
+    toasts.present(toast(`${id}-retry`, { message: "Not sent", isOwnOffer: true }));
   }
-  expect(shown()).toEqual(["a-undo", "b", "b-undo"]);
+  expect(shown()).toEqual(["a-undo", "a-retry", "b", "b-undo", "b-retry"]);
 });
 
 test("runs the button that was clicked, once", () => {

@@ -112,11 +112,15 @@ export class OverlayToasts {
   }
 }
 
-/** Who presses in vain once more shall not read the same sentence twice. An undo is an offer of its own. */
+/** Who presses in vain once more shall not read the same sentence twice. */
 function isReplacedBy(other: ToastMessage, toast: ToastMessage): boolean {
   if (other.id === toast.id) return true;
   const saysSame = (["message", "title", "description"] as const).every(
     (text) => other[text] === toast[text],
   );
-  return saysSame && !other.onUndo && !toast.onUndo;
+  return saysSame && !isOwnOffer(other) && !isOwnOffer(toast);
+}
+
+function isOwnOffer({ isOwnOffer, onUndo }: ToastMessage): boolean {
+  return isOwnOffer === true || onUndo !== undefined;
 }

@@ -22,6 +22,8 @@ export interface ToastMessage {
   description?: string;
   onUndo?: () => void;
   actions?: ToastAction[];
+  /** Its buttons do what those of others that say the same don't, so it takes no other's place. */
+  isOwnOffer?: boolean;
 }
 
 export type CustomToast = Pick<ToastMessage, "message"> & Partial<Omit<ToastMessage, "id">>;

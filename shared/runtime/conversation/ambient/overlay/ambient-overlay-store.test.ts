@@ -128,6 +128,9 @@ test("another key or Escape takes back what was said, and the first leaves what 
 
   // The microphone has not been open yet.
   assistant.enterListen();
+  expect(assistant.snapshot).toMatchObject({ mode: "listen", recording: false });
+  assistant.finishListen();
+  expect(assistant.snapshot).toMatchObject({ mode: "listen", voiceError: expect.any(String) });
   assistant.finishListen();
   expect(assistant.mode).toBe("text");
 });

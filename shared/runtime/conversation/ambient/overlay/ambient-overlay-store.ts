@@ -94,6 +94,7 @@ export class AmbientOverlayStore extends AmbientStore {
       composerDraft,
       latched,
       thread,
+      recording: this.isOwnDictation && audio.isRecording,
       transcribing: audio.isTranscribingFor(ownerId),
       voiceError: this.voiceError,
       shelf: buildAmbientShelf(runtime.thread.list.threads, threadId),
@@ -115,13 +116,14 @@ export class AmbientOverlayStore extends AmbientStore {
     if (this.isOwnDictation) this.runtime.audio.setLevels(Array(AMBIENT_LEVEL_BARS).fill(0));
   }
 
-  /** The window shows that a text is awaited. */
+  /** The window shows that a text is awaited, or that nothing was heard. */
   @action override finishListen() {
-    const { mode } = this;
+    const { mode, isOwnDictation } = this;
     this.releaseVoiceKey();
     super.finishListen();
     const isAwaited = this.runtime.audio.isTranscribingFor(ownerId);
-    this.mode = isAwaited ? "listen" : mode === "listen" ? "text" : mode;
+    const isUnheard = isOwnDictation && this.voiceError !== null;
+    this.mode = isAwaited || isUnheard ? "listen" : mode === "listen" ? "text" : mode;
   }
 
   @action override dismiss() {
@@ -221,9 +223,11 @@ export class AmbientOverlayStore extends AmbientStore {
     this.voiceKey = state;
     if (intent === "startListen") this.enterListen();
     if (intent === "latch") this.setLatched(true);
-    if (intent === "send") this.finishListen();
+    // Nobody has spoken who has only touched the key.
+    const isTouch = event === "timeout" && !this.runtime.audio.isRecording;
+    if (intent === "send" && !isTouch) this.finishListen();
     if (intent === "cancel") this.dismiss();
-    if (intent === "drop") this.dropRecording();
+    if (intent === "drop" || isTouch) this.dropRecording();
     if (armTimeout === undefined) return;
     this.voiceKeyTimer = setTimeout(() => this.handleVoiceKey("timeout"), armTimeout);
   }

@@ -16,6 +16,7 @@ export interface AmbientSnapshotInput {
   mode: AmbientMode;
   composerDraft: string;
   latched: boolean;
+  recording: boolean;
   transcribing: boolean;
   voiceError: string | null;
   thread: Thread | null;
@@ -46,6 +47,7 @@ export function buildAmbientSnapshot(input: AmbientSnapshotInput): AmbientSnapsh
   return {
     mode,
     latched: isListening && input.latched,
+    recording: isListening && input.recording,
     transcribing: isListening && input.transcribing,
     voiceError: isListening ? input.voiceError : null,
     showColumn,
