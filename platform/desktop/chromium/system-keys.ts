@@ -61,11 +61,9 @@ export class SystemKeys {
 
   private async follow(): Promise<() => void> {
     const keyboard = await this.open();
-    const known = new Map(
-      Object.values(UiohookKey).map((symbol) => [keyboard.keycodeOf(symbol), symbol]),
-    );
+    const symbols = Object.values(UiohookKey);
     return keyboard.follow((key, isDown) => {
-      const event = { keycode: known.get(key) ?? key };
+      const event = { keycode: symbols.find((symbol) => keyboard.writes(key, symbol)) ?? key };
       for (const listener of this.listeners[isDown ? "keydown" : "keyup"]) listener(event);
     });
   }

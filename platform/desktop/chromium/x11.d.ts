@@ -22,6 +22,8 @@ declare module "x11" {
     /** Of keys pressed anywhere, which key. */
     detail: number;
     keycode: number;
+    /** What of a keyboard has changed. */
+    request: number;
     buttons: number;
   }
 
