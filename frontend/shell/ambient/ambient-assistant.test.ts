@@ -37,6 +37,7 @@ async function startAssistant() {
       expose: (name, value) => Object.assign(exposed, { [name]: value }),
     });
     exposed.ambient?.onSnapshot(({ threadTitle }) => void shown.push(threadTitle));
+    exposed.ambient?.onHotkey((kind) => void shown.push(kind));
     return exposed.ambient as AmbientPageBridge;
   };
   const page = load();
@@ -115,6 +116,8 @@ test("pages that are gone come back as they were, and hear what the user has don
   const acts = () => argumentsOf(host, "send").filter(([channel]) => channel === "ambient:action");
   expect(acts()).toEqual([]);
   host.fire(window.page, "render-process-gone", { reason: "killed", exitCode: 9 });
+  const [[, press] = []] = argumentsOf(host, "registerShortcut") as [string, () => unknown][];
+  press?.();
   second.bridge.pushSnapshot(snapshotOf("meanwhile"));
   expect(acts()).toMatchObject([
     ["ambient:action", { type: "composerDraft" }],
@@ -124,7 +127,7 @@ test("pages that are gone come back as they were, and hear what the user has don
   host.clock.advance(400);
   await settle();
   expect(window.page.getURL()).toMatch(/\/ambient\/index\.html$/);
-  expect(shown.at(-1)).toBe("meanwhile");
+  expect(shown.slice(-2)).toEqual(["meanwhile", "toggleText"]);
   expect(warnings).toEqual(["[ambient] retrying load after render-process-gone (1/8)"]);
 });
 

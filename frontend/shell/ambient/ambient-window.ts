@@ -36,6 +36,9 @@ export class AmbientWindow {
   readonly window: Window;
   private snapshot: AmbientSnapshot | null = null;
   private pointer: ReturnType<typeof pointerForAmbientHit> | null = null;
+  private isLoaded = false;
+  /** The shortcut was pressed before the page had loaded. */
+  private isCalled = false;
   private retries = 0;
   private cancelRetry: Disposer | null = null;
   private readonly stopFollowingDisplay: Disposer;
@@ -108,10 +111,11 @@ export class AmbientWindow {
   /** Resolves when what is typed next reaches whom it is for. */
   toggleText(): Promise<void> {
     const { window } = this;
-    if (!window.isVisible() || window.page.isLoading()) return Promise.resolve();
+    if (!window.isVisible()) return Promise.resolve();
     return new Promise((resolve) => {
       this.releaseKeys = resolve;
-      window.page.send("ambient:hotkey", "toggleText");
+      if (this.isLoaded) window.page.send("ambient:hotkey", "toggleText");
+      else this.isCalled = true;
     });
   }
 
@@ -155,10 +159,14 @@ export class AmbientWindow {
     page.on("did-finish-load", () => {
       if (documentUrl(page).startsWith("chrome-error:")) return this.retry("chrome-error");
       this.retries = 0;
+      this.isLoaded = true;
       if (this.snapshot) page.send("ambient:snapshot", this.snapshot);
+      if (this.isCalled) page.send("ambient:hotkey", "toggleText");
+      this.isCalled = false;
     });
     page.on("render-process-gone", ({ reason }) => {
       if (reason === "clean-exit") return;
+      this.isLoaded = false;
       this.window.setPieces([]);
       this.retry("render-process-gone");
     });

@@ -1,6 +1,6 @@
 import type { BridgeScope } from "#platform/desktop/contract.ts";
 import type { AmbientSnapshot } from "#shared/types/ambient.ts";
-import type { AmbientPageBridge } from "#shared/types/ambient-page.ts";
+import type { AmbientHotkey, AmbientPageBridge } from "#shared/types/ambient-page.ts";
 import { subscribe } from "./calls.ts";
 
 /** Gives the page of the voice assistant's window its few calls, and nothing else of the program. */
@@ -8,18 +8,21 @@ export function installAmbientBridge({
   transport,
   expose,
 }: Pick<BridgeScope, "transport" | "expose">) {
-  let last: AmbientSnapshot | null = null;
-  subscribe<AmbientSnapshot>(transport, "ambient:snapshot", (snapshot) => {
-    last = snapshot;
-  });
+  /** The last message comes before the page has its texts, and listens. */
+  const follow = <Message>(channel: string) => {
+    let last: Message | undefined;
+    subscribe<Message>(transport, channel, (message) => {
+      last = message;
+    });
+    return (listener: (message: Message) => void) => {
+      if (last !== undefined) listener(last);
+      return subscribe(transport, channel, listener);
+    };
+  };
   expose("ambient", {
-    // It comes before the page has its texts, and listens.
-    onSnapshot(listener) {
-      if (last) listener(last);
-      return subscribe(transport, "ambient:snapshot", listener);
-    },
+    onSnapshot: follow<AmbientSnapshot>("ambient:snapshot"),
     onLive: (listener) => subscribe(transport, "ambient:live", listener),
-    onHotkey: (listener) => subscribe(transport, "ambient:hotkey", listener),
+    onHotkey: follow<AmbientHotkey>("ambient:hotkey"),
     action: (action) => transport.message("ambient:action", action),
     setInteractive: (overChrome, focusable) =>
       transport.message("ambient:setInteractive", { overChrome, focusable }),

@@ -26,6 +26,7 @@ function openPage() {
     setPieces() {},
   };
   const page = new AmbientPage(bridge);
+  page.followHotkeys();
   onTestFinished(() => {
     page.close();
     vi.useRealTimers();

@@ -72,7 +72,6 @@ export class AmbientPage {
       this.display.setupMessageViewsReaction(),
       bridge?.onSnapshot((snapshot) => this.take(snapshot)),
       bridge?.onLive(({ levels }) => this.setLevels(levels)),
-      bridge?.onHotkey((kind) => kind === "toggleText" && this.toggleText()),
       reaction(
         () => ({ mode: this.state.mode, recording: this.state.recording }),
         (now, before) => {
@@ -82,6 +81,11 @@ export class AmbientPage {
       ),
       () => clearTimeout(this.left?.timer),
     );
+  }
+
+  /** Once its views are there: what is typed comes as soon as the key is answered. */
+  followHotkeys() {
+    this.disposers.add(this.bridge?.onHotkey((kind) => kind === "toggleText" && this.toggleText()));
   }
 
   close() {

@@ -1,4 +1,5 @@
 import { I18nProvider } from "@lingui/react";
+import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { APP_ENV } from "#shared/build-settings/build-settings.ts";
 import { activateWhenLoaded, bootstrapLocale } from "#shared/locale/catalogs.ts";
@@ -37,10 +38,13 @@ window.addEventListener("keydown", (event) => {
   page.dismiss();
 });
 if (window.ambient) followPointer(window.ambient.setInteractive);
-createRoot(container).render(
-  <PageServicesContext value={runtime}>
-    <I18nProvider i18n={i18n}>
-      <AmbientWindow page={page} />
-    </I18nProvider>
-  </PageServicesContext>,
+flushSync(() =>
+  createRoot(container).render(
+    <PageServicesContext value={runtime}>
+      <I18nProvider i18n={i18n}>
+        <AmbientWindow page={page} />
+      </I18nProvider>
+    </PageServicesContext>,
+  ),
 );
+page.followHotkeys();

@@ -4,7 +4,7 @@ import { chordOfAccelerator } from "../chords.ts";
 import { XServer } from "./x-server.ts";
 
 /** The whole keyboard stands still meanwhile. */
-const longestHoldMs = 1000;
+const longestHoldMs = 3000;
 
 const firstKeycode = 8;
 const keycodes = 248;

@@ -74,15 +74,22 @@ test("the window follows a request through a question to its answer", async () =
   await told(({ mode, display }) => mode === "idle" && !display);
 });
 
-test("what was typed outlasts its page, until the window is closed", async () => {
+test("what was typed or asked outlasts its page, until the window is closed", async () => {
   const before = { ...safeSessionStorage };
   Object.assign(safeSessionStorage, memoryStorage());
   onTestFinished(() => void Object.assign(safeSessionStorage, before));
-  const { assistant, runtime, bridge } = await startPage();
+  const { assistant, runtime, bridge, told } = await startPage();
+  const openNext = () => {
+    const next = new AmbientOverlayStore(runtime, bridge);
+    onTestFinished(() => next.close());
+    return next;
+  };
+  void assistant.submit("[mock:text-only,60000]");
+  await told(({ showStop }) => showStop);
+  expect(openNext().snapshot).toMatchObject({ mode: "work", showStop: true });
   assistant.enterText();
   assistant.setComposerDraft("half a requ");
-  const next = new AmbientOverlayStore(runtime, bridge);
-  onTestFinished(() => next.close());
+  const next = openNext();
   expect(next.snapshot).toMatchObject({ mode: "text", composerDraft: "half a requ" });
   next.dismiss();
   expect(safeSessionStorage.keys()).toEqual([]);

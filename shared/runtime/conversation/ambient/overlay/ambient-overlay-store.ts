@@ -34,6 +34,8 @@ export class AmbientOverlayStore extends AmbientStore {
 
   /** The agent has begun with the last request. */
   private workStarted = false;
+  /** The page before this one was open, and may have followed a request. */
+  private isResumed = false;
   /** On their way to the conversation. */
   private submissions = 0;
   private modeBeforeListening: AmbientMode = "idle";
@@ -66,6 +68,7 @@ export class AmbientOverlayStore extends AmbientStore {
       reaction(
         () => this.turnState,
         (state) => this.followTurn(state),
+        { fireImmediately: true },
       ),
       reaction(
         () => runtime.audio.isTranscribingFor(ownerId),
@@ -256,6 +259,7 @@ export class AmbientOverlayStore extends AmbientStore {
     if (text === null) return;
     this.mode = "text";
     this.composerDraft = text;
+    this.isResumed = !text;
   }
 
   /** There is a text, though an empty one, while the window is open. */
@@ -289,6 +293,10 @@ export class AmbientOverlayStore extends AmbientStore {
   }
 
   @action private followTurn(state: AmbientOverlayStore["turnState"]) {
+    if (this.isResumed && state !== "rests") {
+      this.isResumed = false;
+      if (this.mode === "text" && !this.composerDraft) this.mode = "work";
+    }
     if (this.mode !== "work" && this.mode !== "confirm") return;
     if (state === "rests" && !this.workStarted) return;
     this.workStarted = state !== "rests";
