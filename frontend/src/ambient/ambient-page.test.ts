@@ -56,6 +56,22 @@ test("the text box is there at once, whatever was on its way, and goes when the 
   expect(page.state.mode).toBe("work");
 });
 
+test("the text box has the cursor when the user has asked for it, but not after an answer", () => {
+  const { page, answer } = openPage();
+  const focus = vi.fn();
+  const showField = () => {
+    page.setField({ focus } as unknown as HTMLElement);
+    return focus.mock.calls.splice(0).length > 0;
+  };
+  answer("text");
+  expect(showField()).toBe(true);
+  answer("work");
+  answer("text");
+  expect(showField()).toBe(false);
+  page.enterText("newThread");
+  expect(showField()).toBe(true);
+});
+
 test("an equal snapshot changes nothing, and a new word only its own segment", () => {
   const { page, answer } = openPage();
   const showing = (words: string) => {

@@ -65,6 +65,9 @@ export class AmbientPage {
   /** The state that the page has left ahead of the client. */
   private left: { mode: AmbientMode; timer: number } | null = null;
   private newest = IDLE;
+  private field: HTMLElement | null = null;
+  /** At first the page before this one may have had the keyboard. */
+  private isTyping = true;
   private readonly disposers = new Disposers();
 
   constructor(private readonly bridge?: AmbientPageBridge) {
@@ -106,9 +109,17 @@ export class AmbientPage {
     const mode = "text";
     const showColumn = ambientShowsColumn(mode);
     const before = type === "newThread" ? this.idle : this.state;
+    this.isTyping = true;
     this.goAhead({ ...before, mode, showColumn, showComposer: ambientShowsComposer(mode) });
+    this.field?.focus();
     this.send({ type });
   }
+
+  /** A text box that comes by itself has no cursor: what is typed goes to another program. */
+  readonly setField = (field: HTMLElement | null) => {
+    this.field = field;
+    if (this.isTyping) field?.focus();
+  };
 
   dismiss() {
     this.goAhead(this.idle);
@@ -137,6 +148,7 @@ export class AmbientPage {
     clearTimeout(this.left?.timer);
     this.left = null;
     this.state = keepEqualParts(this.state, snapshot);
+    if (!snapshot.showComposer) this.isTyping = false;
     if (snapshot.mode !== "listen") this.levels = [];
     this.display.loadSnapshot(this.state.display ?? EMPTY_DISPLAY);
   }

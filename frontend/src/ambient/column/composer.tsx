@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { ArrowUpIcon } from "@phosphor-icons/react/ArrowUp";
 import { MicrophoneIcon } from "@phosphor-icons/react/Microphone";
 import { observer } from "mobx-react-lite";
-import { type FormEvent, useLayoutEffect, useRef } from "react";
+import type { FormEvent } from "react";
 import styled from "styled-components";
 import { useTypedText } from "../../overlay/account-gate/use-typed-text.ts";
 import type { AmbientPage } from "../ambient-page.ts";
@@ -50,11 +50,9 @@ const RoundButton = styled(SolidButton)`
 `;
 
 export const AmbientComposer = observer(function AmbientComposer({ page }: { page: AmbientPage }) {
-  const field = useRef<HTMLInputElement>(null);
   const [text, type] = useTypedText(page.state.composerDraft, (text) =>
     page.send({ type: "composerDraft", text }),
   );
-  useLayoutEffect(() => field.current?.focus(), []);
 
   const request = text.trim();
   const submit = (event: FormEvent) => {
@@ -73,7 +71,7 @@ export const AmbientComposer = observer(function AmbientComposer({ page }: { pag
       onSubmit={submit}
     >
       <Field
-        ref={field}
+        ref={page.setField}
         aria-label={label}
         placeholder={label}
         autoComplete="off"
