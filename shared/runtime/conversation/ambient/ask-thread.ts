@@ -77,6 +77,7 @@ export async function openThreadInBackground(
     if (!opened.threadRow) {
       // It watches nothing before it is shown, and its row names the model.
       opened.threadRow = toThreadRow(row);
+      opened.streamIntent = opened.threadRow.desired_stream;
       opened.composer.syncInputConfigFromHierarchy();
     }
     return opened;

@@ -6,10 +6,12 @@ import type {
   AmbientLivePatch,
   AmbientSnapshot,
 } from "../../../../types/ambient.ts";
+import type { AppRuntime } from "../../../app-runtime.ts";
 import { safeSessionStorage } from "../../../ground/storage/page-storage.ts";
 import { memoryStorage } from "../../../testing.ts";
 import { MicrophoneAudioStore } from "../../dictation/microphone-audio-store.ts";
 import { fakeMicrophone } from "../../dictation/testing.ts";
+import { keepAskThread } from "../ask-thread.ts";
 import { AmbientOverlayStore } from "./ambient-overlay-store.ts";
 
 /** A page whose assistant has a window, and what that is told. */
@@ -78,18 +80,27 @@ test("what was typed or asked outlasts its page, until the window is closed", as
   const before = { ...safeSessionStorage };
   Object.assign(safeSessionStorage, memoryStorage());
   onTestFinished(() => void Object.assign(safeSessionStorage, before));
-  const { assistant, runtime, bridge, told } = await startPage();
-  const openNext = () => {
-    const next = new AmbientOverlayStore(runtime, bridge);
+  const { assistant, runtime, bridge, told, openPage, workUntil } = await startPage();
+  const openAssistant = (page: AppRuntime) => {
+    const next = new AmbientOverlayStore(page, bridge);
     onTestFinished(() => next.close());
     return next;
   };
   void assistant.submit("[mock:text-only,60000]");
   await told(({ showStop }) => showStop);
-  expect(openNext().snapshot).toMatchObject({ mode: "work", showStop: true });
+  const page = await openPage((page) => {
+    page.scheduleFrame = () => {};
+  });
+  keepAskThread(page, assistant.threadId ?? "");
+  const follower = openAssistant(page);
+  await workUntil(() => follower.mode === "work" && follower.snapshot.showStop);
+  await follower.handleAction({ type: "cancel" });
+  await workUntil(() => follower.mode === "text" && assistant.mode === "text");
+  follower.close();
+
   assistant.enterText();
   assistant.setComposerDraft("half a requ");
-  const next = openNext();
+  const next = openAssistant(runtime);
   expect(next.snapshot).toMatchObject({ mode: "text", composerDraft: "half a requ" });
   next.dismiss();
   expect(safeSessionStorage.keys()).toEqual([]);
