@@ -4,6 +4,7 @@ import { startPages } from "../../../../tests/helpers/thread-device.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { MicrophoneAudioStore } from "../dictation/microphone-audio-store.ts";
 import { fakeMicrophone } from "../dictation/testing.ts";
+import { plainTextOf } from "../thread/records/messages.ts";
 import { AmbientStore } from "./ambient-store.ts";
 
 /** A page with the main thread in view, and a microphone. */
@@ -55,6 +56,23 @@ test("requests go to one conversation in the background, until the user archives
   await runtime.thread.setThreadArchived(id, true, "");
   await assistant.submit("third [mock:text-only,50]");
   await workUntil(() => listed().some((other) => other !== id));
+});
+
+test("a conversation that is shown after many requests has them in their order", async () => {
+  const { assistant, listed, runtime, workUntil } = await startPage();
+  const requests = Array.from({ length: 11 }, (_, index) => `${index + 1} [mock:text-only,10]`);
+  for (const [index, request] of requests.entries()) {
+    await assistant.submit(request);
+    await workUntil(
+      () => runtime.thread.list.rowOf(listed()[0] ?? "")?.newest_turn_order === index + 1,
+    );
+  }
+  const thread = runtime.thread.findThreadTab(listed()[0] ?? "")?.content;
+  thread?.resume();
+  await workUntil(() => thread?.history.hydrated);
+  const asked = () =>
+    thread?.view.visibleMessages.filter(({ role }) => role === "user").map(plainTextOf);
+  await workUntil(() => asked()?.join() === requests.join());
 });
 
 test("what can't be sent opens as the text of a new conversation, with the reason", async () => {

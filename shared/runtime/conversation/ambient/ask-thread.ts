@@ -80,6 +80,8 @@ export async function openThreadInBackground(
       opened.streamIntent = opened.threadRow.desired_stream;
       opened.composer.syncInputConfigFromHierarchy();
     }
+    // Once it is shown, what was sent from here finds its place by the pages of its turns.
+    opened.history.setTurnBounds(row);
     return opened;
   });
 }
