@@ -65,7 +65,9 @@ export class Requests {
     const { requestId, request } = paused;
     if (this.isFirst(request.url, paused.frameId)) {
       const headers = { "Content-Type": "text/html" };
-      return fulfill(browser, requestId, new Response("", { headers }));
+      // Without an icon of its own Chromium would look the made-up name up for one.
+      const empty = '<link rel="icon" href="data:,">';
+      return fulfill(browser, requestId, new Response(empty, { headers }));
     }
     const owner = this.frames.find(paused.frameId);
     const page = owner?.page ?? this.frames.findClient(paused.frameId);
