@@ -68,6 +68,8 @@ export const GlobalThemeStyle = `
   --chat-input-bg: #d4d4d4;
   --omnibox-ghost-accent: var(--blue-strong);
 }
+/* Else Korean breaks within its words. */
+:root:lang(ko) { word-break: keep-all; overflow-wrap: break-word; }
 *, *::before, *::after {
   box-sizing: border-box;
   margin: 0;

@@ -68,17 +68,18 @@ const Panel = styled(PopoverForm)`
 `;
 
 const Modes = styled.div`
-  display: grid;
-  grid-template-columns: repeat(6, 1fr);
+  display: flex;
+  flex-wrap: wrap;
   gap: ${spacing.xs}px;
 `;
 
 const Mode = styled.button<ButtonShape>`
   ${buttonStyle}
   ${variantStyles.plain}
+  flex: 1 0 auto;
   justify-content: center;
   width: auto;
-  padding: 0;
+  padding: 0 ${spacing.sm}px;
 `;
 
 const Summary = styled.div`

@@ -7,6 +7,7 @@ import {
   isThreadBusy,
   type ThreadListItem,
 } from "../../conversation/thread/list/thread-list-item.ts";
+import { shownThreadTitle } from "../../conversation/thread/thread-title.ts";
 import { fetchCommandCode } from "../../ground/page/fetch-code.ts";
 import { readJson } from "../../ground/storage/read-json.ts";
 import { EmptyModule } from "../../ground/stores/runtime-module.ts";
@@ -70,7 +71,7 @@ export class RecentsStore extends EmptyModule {
       .map((item) => ({
         kind: "thread",
         id: item.id,
-        title: item.title?.trim() || t`Untitled thread`,
+        title: shownThreadTitle(item.title).trim() || t`Untitled thread`,
         subtitle: formatAgeToWeeks(activeAt(item), Date.now()),
         faviconUrl: null,
         timestamp: activeAt(item),

@@ -8,6 +8,7 @@ import {
   type ThreadListItem,
 } from "../../conversation/thread/list/thread-list-item.ts";
 import { threadTabConfig } from "../../conversation/thread/tab/thread-tab-config.ts";
+import { shownThreadTitle } from "../../conversation/thread/thread-title.ts";
 
 export interface AgentRow {
   agent: AgentView;
@@ -62,7 +63,7 @@ export class HomeRows {
     return {
       thread,
       title: count === 1 ? t`1 thing needs you` : t`${count} things need you`,
-      subtitle: thread.title || t`A chat is waiting for your answer`,
+      subtitle: shownThreadTitle(thread.title) || t`A chat is waiting for your answer`,
     };
   }
 

@@ -7,6 +7,7 @@ import { relativeAgeLabel } from "#shared/locale/relative-age.ts";
 import type { AgentView } from "#shared/runtime/conversation/agents/agent-view.ts";
 import type { ThreadListItem } from "#shared/runtime/conversation/thread/list/thread-list-item.ts";
 import { threadLeading } from "#shared/runtime/conversation/thread/thread-leading.ts";
+import { shownThreadTitle } from "#shared/runtime/conversation/thread/thread-title.ts";
 import { isFocusNowhere } from "#shared/runtime/ground/page/focus.ts";
 import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
 import { AgentChannelAvatar } from "../../../components/avatar/agent-channel-avatar.tsx";
@@ -96,7 +97,7 @@ export const ChatRow = observer(function ChatRow({ node, agent, pinId }: ChatRow
   const isUnread = narrowed(() => showsUnread(node));
   const age = narrowed(() => relativeAgeLabel(lastMessageAt, nowByTheMinute()));
   const { name } = agent;
-  const title = (!isMain && node.title) || name;
+  const title = (!isMain && shownThreadTitle(node.title)) || name;
   const picture = (
     <AgentChannelAvatar leading={threadLeading(isMain, node.messagingProvider)} agent={agent} />
   );

@@ -9,6 +9,7 @@ import { isRejection } from "../../../../types/chat.ts";
 import type { ThreadListItem } from "../../thread/list/thread-list-item.ts";
 import { buttonsOf, DEFAULT_NEGATIVE_ELEMENT_ID } from "../../thread/operations/required-action.ts";
 import type { Thread } from "../../thread/thread.ts";
+import { shownThreadTitle } from "../../thread/thread-title.ts";
 import { buildAmbientDisplay } from "./ambient-display.ts";
 import { ambientLiveLine } from "./ambient-status-line.ts";
 
@@ -97,7 +98,7 @@ export function buildAmbientShelf(
 ): AmbientShelfItem[] {
   return threads.map(({ id, title, status }) => ({
     id,
-    title,
+    title: shownThreadTitle(title),
     needsReview: status === "awaiting_action",
     streaming: status === "streaming" || status === "waiting",
     focused: id === focusedId,

@@ -13,6 +13,7 @@ import { createSqlWriter } from "../../../ground/db/sql-writer.ts";
 import type { PanePins } from "../../../workspace/tabs/pins/pane-pins.ts";
 import { ThreadDrafts } from "../tab/thread-drafts.ts";
 import { threadTabConfig } from "../tab/thread-tab-config.ts";
+import { shownThreadTitle } from "../thread-title.ts";
 
 /** An offer to undo shows for seconds, or for as long as the pointer rests on it. */
 const undoPatienceMs = 600_000;
@@ -39,7 +40,7 @@ export async function deleteThreads(
   });
   const [first] = rows;
   if (!first) return;
-  const title = textOf(first.title) || t`Untitled`;
+  const title = shownThreadTitle(textOf(first.title)) || t`Untitled`;
   const count = rows.length;
   const offer = (message: string) => runtime.toast.undo(message, () => void undo());
   const undo = async () => {

@@ -19,6 +19,7 @@ import type { SegmentView } from "../display/messages/segment-views.ts";
 import type { ReadingPlace } from "../display/thread-scroll.ts";
 import type { MessagingProvider } from "../messaging-provider.ts";
 import type { Thread } from "../thread.ts";
+import { shownThreadTitle } from "../thread-title.ts";
 import {
   type AgentThreadPresentation,
   agentThreadPresentation,
@@ -104,7 +105,8 @@ export class ThreadTab {
   @computed get title(): string {
     // The row that a suspended thread holds is the one it saw last.
     const rowTitle = this.content?.isActiveTab && this.content.threadRow?.title;
-    return rowTitle || this.listItem?.title || this.storedTitle || t`Untitled`;
+    const title = rowTitle || this.listItem?.title || this.storedTitle;
+    return shownThreadTitle(title) || t`Untitled`;
   }
 
   get displayedTitle(): string {
