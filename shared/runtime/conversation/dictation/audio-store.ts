@@ -56,6 +56,8 @@ export class AudioStore implements RuntimeModule {
   private readonly transcribing = observable.set<Dictation>([], { deep: false });
   /** By the input that was to get the text, until the next one for it, or a press on "Dismiss". */
   private readonly failures = observable.map<object, FailedDictation>(undefined, { deep: false });
+  /** The toasts that offer to try again. */
+  private readonly offers = new Set<string>();
   private readonly transcriptTargets = new Map<string, TranscriptTarget>();
   private readonly submitAfterTranscript = new Set<string>();
   /** The name under which an owner's text is stored. */
@@ -181,6 +183,9 @@ export class AudioStore implements RuntimeModule {
     this.levels = [];
     this.failures.clear();
     this.transcribing.clear();
+    // The next user has not said it.
+    for (const toast of this.offers) this.runtime.toast.dismiss(toast);
+    this.offers.clear();
   }
 
   protected async warmPlatform(): Promise<void> {}
@@ -268,12 +273,13 @@ export class AudioStore implements RuntimeModule {
       this.failures.set(input, { message, tryAgain });
       return;
     }
-    this.runtime.toast.custom({
+    const offer = this.runtime.toast.custom({
       message,
       type: "error",
       duration: dictation.target?.onTranscript ? Number.POSITIVE_INFINITY : AudioStore.retryOfferMs,
       actions: [{ id: "retry", label: t`Try again`, primary: true, onClick: tryAgain }],
       isOwnOffer: true,
     });
+    this.offers.add(offer);
   }
 }

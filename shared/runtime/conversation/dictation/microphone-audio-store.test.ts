@@ -21,6 +21,7 @@ function setUp(stored = { storage: memoryStorage(), files: new Map<string, strin
           offers.push(() => actions[0]?.onClick?.());
           return String(toasts.push(`${message}: ${actions[0]?.label}`));
         },
+        dismiss: (id) => void toasts.splice(Number(id) - 1, 1),
       },
       files: {
         keepLocalFile: async (id, sound) => Boolean(stored.files.set(id, sound)),
@@ -149,9 +150,13 @@ test("a cancelled recording is dropped; one whose microphone goes away is sent",
 });
 
 test("after a sign-out a late text goes nowhere, and dictation works again", async () => {
-  const { audio, dictate, input, untilIdle } = setUp();
+  const { audio, dictate, input, toasts, untilIdle } = setUp();
+  (await dictate("closed")).answer(new Response("", { status: 500 }));
+  await untilIdle();
+  expect(toasts).toEqual(["Transcription failed: Try again"]);
   const late = await dictate();
   audio.close();
+  expect(toasts).toEqual([]);
   const next = await dictate();
   late.answer(said("late"));
   next.answer(said("next"));
