@@ -56,12 +56,6 @@ test.each<[string, string, KeyboardEventInit]>([
   expect(calls).toEqual([]);
 });
 
-test("a key that is held since before the page was there writes nothing", () => {
-  const field = document.body.appendChild(document.createElement("textarea"));
-  const typed = [{ repeat: true }, {}, { repeat: true }].map((key) => !fire("keydown", key, field));
-  expect([typed, calls]).toEqual([[false, true, true], []]);
-});
-
 test("leaves it to others while nobody listens", () => {
   isWanted = false;
   expect(fire("keydown")).toBe(false);

@@ -14,12 +14,8 @@ interface VoiceKeyListener {
 /** Follows the key, which speaks only while nothing takes typing. */
 export function holdVoiceKey(listener: VoiceKeyListener): Disposer {
   let isHeld = false;
-  /** A page that loads anew while the user speaks would have its message box filled with the key. */
-  let hasBegunHere = false;
   const press = (event: KeyboardEvent) => {
     if (event.code !== voiceKey) return;
-    hasBegunHere ||= !event.repeat;
-    if (!hasBegunHere) return event.preventDefault();
     if (!isHeld) {
       if (event.repeat || event.shiftKey || !isStrayLetter(event)) return;
       isHeld = listener.press();
