@@ -1,6 +1,6 @@
 import type { Messages } from "@lingui/core";
 import { i18n } from "./i18n.ts";
-import { DEFAULT_LOCALE, localeOfDevice, matchLocale } from "./supported-locales.ts";
+import { DEFAULT_LOCALE, matchLocale } from "./supported-locales.ts";
 
 /** The translated messages of a language by id. */
 export type MessageCatalog = Messages;
@@ -75,7 +75,7 @@ export async function bootstrapLocale(
   readStored: () => string | null,
   detectDevice: () => string | null,
 ): Promise<void> {
-  const tag = readStored() ?? localeOfDevice(detectDevice());
+  const tag = readStored() ?? detectDevice();
   try {
     await activateLocale(tag);
   } catch (error) {

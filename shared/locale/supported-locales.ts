@@ -31,9 +31,6 @@ export const SUPPORTED_LOCALES: readonly SupportedLocale[] = [
   { code: PSEUDO_LOCALE, label: "Pseudo locale", nativeLabel: "Pseudo locale" },
 ];
 
-/** Those whose catalogue has every text. The others are half English, which nobody should get unasked. */
-const wholeLocales: readonly string[] = [DEFAULT_LOCALE, "fr", "de", "ru"];
-
 const realLocales = SUPPORTED_LOCALES.filter(({ code }) => code !== PSEUDO_LOCALE);
 
 export function localeStorageKey(env: string): string {
@@ -48,12 +45,6 @@ export function matchLocale(tag: string | null | undefined, includePseudo: boole
     candidates.find(({ code }) => code.toLowerCase() === wanted) ??
     candidates.find(({ code }) => languageOf(code) === languageOf(wanted));
   return match?.code ?? DEFAULT_LOCALE;
-}
-
-/** The locale for a device on which nobody has chosen one. */
-export function localeOfDevice(tag: string | null | undefined): string {
-  const match = matchLocale(tag, false);
-  return wholeLocales.includes(match) ? match : DEFAULT_LOCALE;
 }
 
 function languageOf(tag: string): string {

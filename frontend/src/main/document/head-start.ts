@@ -1,4 +1,4 @@
-import { localeOfDevice, localeStorageKey, matchLocale } from "#shared/locale/supported-locales.ts";
+import { localeStorageKey, matchLocale } from "#shared/locale/supported-locales.ts";
 import { catchFirstWords, forgetFirstWords } from "#shared/runtime/ground/page/first-words.ts";
 import { safeLocalStorage } from "#shared/runtime/ground/storage/page-storage.ts";
 import { StoredSession } from "#shared/runtime/session/stored-session.ts";
@@ -28,10 +28,7 @@ function fetchAhead(files: StartFiles) {
 
 function firstLocale(): string {
   const env = document.querySelector<HTMLMetaElement>('meta[name="tovane-env"]')?.content ?? "";
-  return matchLocale(
-    safeLocalStorage.get(localeStorageKey(env)) ?? localeOfDevice(navigator.language),
-    true,
-  );
+  return matchLocale(safeLocalStorage.get(localeStorageKey(env)) ?? navigator.language, true);
 }
 
 function preload(href: string) {

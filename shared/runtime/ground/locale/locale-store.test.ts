@@ -23,8 +23,8 @@ function start(stored: string | null, fakes: FakeStores = {}) {
 }
 
 test.each([
-  // Of the device's Portuguese the catalogue is not whole.
-  [null, "en"],
+  // Then the device's counts.
+  [null, "pt"],
   ["zh-TW", "zh-Hans"],
   ["", "en"],
 ])("starts with the stored language %j", async (stored, code) => {

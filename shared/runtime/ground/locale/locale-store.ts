@@ -4,7 +4,6 @@ import { docsUrl } from "../../../build-settings/public-addresses.ts";
 import { activateWhenLoaded, resolveLocale } from "../../../locale/catalogs.ts";
 import { i18n, translate } from "../../../locale/i18n.ts";
 import {
-  localeOfDevice,
   localeSearchTerms,
   localeStorageKey,
   PSEUDO_LOCALE,
@@ -29,9 +28,7 @@ export class LocaleStore implements RuntimeModule {
 
   init() {
     const { baseStorage, userPreferences } = this.runtime;
-    this.apply(
-      baseStorage.get(this.storageKey) ?? localeOfDevice(this.runtime.detectDeviceLocale()),
-    );
+    this.apply(baseStorage.get(this.storageKey) ?? this.runtime.detectDeviceLocale());
     this.disposers.add(
       reaction(
         () => userPreferences.row?.locale,
