@@ -113,6 +113,7 @@ export function callActivityLabel(
   return cased(ACTIVITY_PLAIN_LABELS[kind], capitalized);
 }
 
+/** Behind a comma. No translation may hold a word that keeps its capital there, such as a German noun. */
 function cased(label: MessageDescriptor, capitalized: boolean): string {
   const text = translate(label);
   return capitalized ? text : text.toLocaleLowerCase(i18n.locale);

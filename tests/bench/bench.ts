@@ -47,6 +47,7 @@ import { measureFrames } from "./frames.ts";
 import { measureGitStatus } from "./git-status.ts";
 import { measureHistoryList } from "./history-list.ts";
 import { measureKeptPictures } from "./kept-pictures.ts";
+import { measureLanguages } from "./languages.ts";
 import { measureLargeLog } from "./large-log.ts";
 import { measureLiveQueries } from "./live-queries.ts";
 import { measureLiveTurn } from "./live-turn.ts";
@@ -106,6 +107,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "first-view": () => measureFirstView(browser, service.url),
   controls: () => measureControls(browser),
   preferences: () => measurePreferences(service.url),
+  languages: () => measureLanguages(service.url),
   "composer-controls": () => measureComposerControls(service.url),
   menus: () => measureMenus(browser),
   "code-editor": () => measureCodeEditor(browser),

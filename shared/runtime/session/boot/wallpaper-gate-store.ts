@@ -1,5 +1,6 @@
-import { t } from "@lingui/core/macro";
+import { msg } from "@lingui/core/macro";
 import { action, computed, computedStruct, observable, reaction } from "mobx";
+import { type MessageDescriptor, translate } from "../../../locale/i18n.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
@@ -20,7 +21,7 @@ const titleRevealMs = 3_000;
 
 /** Decides which screen the window shows, and gives up on a start that takes too long. */
 export class WallpaperGateStore implements RuntimeModule {
-  @observable private accessor timeoutError: string | null = null;
+  @observable private accessor timeoutError: MessageDescriptor | null = null;
   @observable private accessor titleRevealed = false;
   /** The user who has seen the shell in this page. */
   @observable private accessor presentedUserId: string | null = null;
@@ -69,7 +70,9 @@ export class WallpaperGateStore implements RuntimeModule {
       authModalVisible: session.authModalVisible,
       createSpaceForced: this.forceCreateSpaceScreen,
       awaitsThreadList: !wasPresented && thread.list.showLoadingState,
-      blockingError: this.timeoutError ?? (downloadError && syncErrorText(downloadError.message)),
+      blockingError: this.timeoutError
+        ? translate(this.timeoutError)
+        : downloadError && syncErrorText(downloadError.message),
       titleRevealed: this.titleRevealed,
     });
   }
@@ -143,8 +146,8 @@ export class WallpaperGateStore implements RuntimeModule {
       const isSpaceAtFault =
         this.mode === "waiting-for-spaces" && this.runtime.syncStatus.firstPrioritySynced;
       this.timeoutError = isSpaceAtFault
-        ? t`This space is taking too long to open. It may still be loading or unreachable`
-        : t`Sync is taking too long. The service may be unreachable`;
+        ? msg`This space is taking too long to open. It may still be loading or unreachable`
+        : msg`Sync is taking too long. The service may be unreachable`;
     });
   }
 
