@@ -39,6 +39,17 @@ export const RowButton = styled.button.attrs({ type: "button" })`
   }
 `;
 
+/** Grows with the program's own words, where names are cut. */
+export const WordsRow = styled(RowButton)`
+  height: auto;
+  min-height: ${rowHeight - 2}px;
+  padding-block: ${spacing.sm}px;
+
+  span {
+    white-space: normal;
+  }
+`;
+
 export const RowText = styled.span`
   display: flex;
   flex: 1;

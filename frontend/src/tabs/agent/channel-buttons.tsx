@@ -8,7 +8,7 @@ import { spacing } from "../../components/tokens/sizes.ts";
 
 const Buttons = styled.div`
   display: grid;
-  grid-template-columns: repeat(auto-fit, minmax(150px, 1fr));
+  grid-template-columns: repeat(auto-fit, minmax(min(220px, 100%), 1fr));
   gap: ${spacing.md}px;
 `;
 

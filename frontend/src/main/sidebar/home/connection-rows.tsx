@@ -9,11 +9,16 @@ import { smoothCorners } from "../../../components/tokens/corners.ts";
 import { fontSizes } from "../../../components/tokens/sizes.ts";
 import { runtime } from "../../../runtime.ts";
 import { ConnectorIcon } from "../../customize/connections/connector-icon.tsx";
-import { RowButton, RowTitle } from "../two-line-row.ts";
+import { RowButton, RowTitle, WordsRow } from "../two-line-row.ts";
 import { Leading } from "./agent-row.tsx";
 
 const LowButton = styled(RowButton)`
   height: 36px;
+  ${smoothCorners("var(--radius-xl)")}
+`;
+
+const ConnectButton = styled(WordsRow)`
+  min-height: 36px;
   ${smoothCorners("var(--radius-xl)")}
 `;
 
@@ -31,12 +36,12 @@ export const ConnectionRows = observer(function ConnectionRows() {
   }
   if (!catalogOf(runtime).isRead) return null;
   return (
-    <LowButton onClick={() => runtime.customize.open("connections")}>
+    <ConnectButton onClick={() => runtime.customize.open("connections")}>
       <Leading>
         <PlugIcon size={18} />
       </Leading>
       <RowTitle>{t`Connect your apps`}</RowTitle>
-    </LowButton>
+    </ConnectButton>
   );
 });
 

@@ -11,7 +11,14 @@ import { fontSizes, spacing } from "../../../components/tokens/sizes.ts";
 import { OverlayTooltip } from "../../../components/tooltip/overlay-tooltip.tsx";
 import { runtime } from "../../../runtime.ts";
 import { HeaderButton, SidebarHeader } from "../header/sidebar-header.tsx";
-import { leadingSize, RowButton, RowSubtitle, RowText, RowTitle } from "../two-line-row.ts";
+import {
+  leadingSize,
+  RowButton,
+  RowSubtitle,
+  RowText,
+  RowTitle,
+  WordsRow,
+} from "../two-line-row.ts";
 import { AgentRow } from "./agent-row.tsx";
 
 const Section = styled.section`
@@ -93,7 +100,7 @@ const HomeTabList = observer(function HomeTabList() {
         {agentRows.map(({ agent, working, selected, main }) => (
           <AgentRow key={agent.id} {...{ agent, working, selected, main }} />
         ))}
-        <RowButton onClick={createAgent}>
+        <WordsRow onClick={createAgent}>
           <EmptyFace>
             <PlusIcon size={16} />
           </EmptyFace>
@@ -101,7 +108,7 @@ const HomeTabList = observer(function HomeTabList() {
             <RowTitle>{t`New agent`}</RowTitle>
             <RowSubtitle>{t`Give a teammate a job to do`}</RowSubtitle>
           </RowText>
-        </RowButton>
+        </WordsRow>
       </Section>
       <Section aria-label={t`Connected`}>
         <Heading>
