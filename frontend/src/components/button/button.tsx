@@ -31,6 +31,10 @@ const Content = styled.span<{ $isCentred: boolean; $fillsWidth: boolean }>`
   justify-content: ${({ $isCentred }) => ($isCentred ? "center" : "flex-start")};
   gap: inherit;
   min-width: 0;
+
+  > svg {
+    flex: none;
+  }
 `;
 
 const Subtitle = styled.span`

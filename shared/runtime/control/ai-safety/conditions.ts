@@ -1,7 +1,9 @@
 import { msg, plural, t } from "@lingui/core/macro";
 import { type MessageDescriptor, translate } from "../../../locale/i18n.ts";
+import { speaksEnglish } from "../../../locale/page-language.ts";
 import type { ConditionOperator, PolicyCondition } from "../../../types/tool-policy.ts";
 import { policyFieldsOf } from "./condition-fields.ts";
+import { policyValueLabel } from "./value-labels.ts";
 
 export type Conditions = readonly PolicyCondition[] | null;
 
@@ -52,6 +54,7 @@ export function summarizeConditions(
   const name = names.get(first.value);
   const label = field ? translate(field.label) : first.field;
   const operator = operatorLabel(first.op, name !== undefined);
-  const value = name ?? first.value;
+  const isWord = !speaksEnglish() && field?.enumValues?.includes(first.value);
+  const value = name ?? (isWord ? policyValueLabel(first.value) : first.value);
   return t({ message: `${label} ${operator} ${value}`, comment: "Action equals write" });
 }

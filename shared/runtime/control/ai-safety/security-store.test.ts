@@ -2,7 +2,10 @@ import { autorun } from "mobx";
 import { expect, onTestFinished, test } from "vitest";
 import { until } from "#platform/sync-engine/testing.ts";
 import { startConversation } from "../../../../tests/helpers/thread-device.ts";
+import { i18n } from "../../../locale/i18n.ts";
+import { messageKey } from "../../../locale/message-key.ts";
 import type { PolicyCondition } from "../../../types/tool-policy.ts";
+import { summarizeConditions } from "./conditions.ts";
 import { securityOf } from "./security-store.ts";
 import type { ToolPolicyStore } from "./tool-policy-store.ts";
 
@@ -149,4 +152,14 @@ test("a limit has one row, however quickly it changes", async () => {
   expect(await rowsOf("ai_limits")).toHaveLength(1);
   await limits.clearThreshold(counter);
   await until(() => limits.thresholds.get(counter) === null);
+});
+
+test("another language than English also translates the words that conditions name", ({
+  onTestFinished,
+}) => {
+  const onlyNavigation = () => summarizeConditions("browser", [on("action", "nav")], new Map());
+  expect(onlyNavigation()).toBe("Action equals nav");
+  onTestFinished(() => i18n.activate("en"));
+  i18n.loadAndActivate({ locale: "de", messages: { [messageKey(["Navigate"])]: "Navigieren" } });
+  expect(onlyNavigation()).toBe("Action equals Navigieren");
 });

@@ -5,6 +5,7 @@ import { defaultTabTitle } from "../../conversation/thread/context/tab-context.t
 import { fileLocationFromTarget, fileLocationKey } from "../../files/places/file-location.ts";
 import { isStoredTab } from "../tabs/config/stored-config.ts";
 import type { OpenTab } from "../tabs/open-tab.ts";
+import { subtitleOfType } from "../tabs/pins/pin-subtitle.ts";
 import type { RecentItem } from "./recent-item.ts";
 import { hostLabel } from "./recent-sites.ts";
 
@@ -40,6 +41,16 @@ export function recentFromTab(tab: OpenTab, timestamp: number): RecentItem | nul
   };
 }
 
+/** What the program itself named may have been recorded in another language. */
+export function inPageLanguage<Item extends RecentItem>(item: Item): Item {
+  const { config, kind } = item;
+  if (kind === "thread") return { ...item, subtitle: t`Thread` };
+  if (!config || config.type === "file") return item;
+  const hasOwnName = "appId" in config || "agentId" in config;
+  const title = hasOwnName ? item.title : (keyAndLabel(config)?.[1] ?? item.title);
+  return { ...item, title, subtitle: subtitleOfType(config.type) ?? item.subtitle };
+}
+
 export function keyAndLabel(config: TabConfig): [key: string, label: string] | null {
   switch (config.type) {
     case "file": {
@@ -67,7 +78,7 @@ export function keyAndLabel(config: TabConfig): [key: string, label: string] | n
     case "browser-downloads":
       return [config.type, t`Downloads`];
     case "browser-adblock":
-      return [config.type, t`Adblock`];
+      return [config.type, t`Ad blocker`];
     default:
       return null;
   }

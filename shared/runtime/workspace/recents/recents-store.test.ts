@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { i18n } from "../../../locale/i18n.ts";
+import { messageKey } from "../../../locale/message-key.ts";
 import type { TabConfig } from "../../../types/tab-config.ts";
 import type { HistoryRow } from "../../browser/history/visited-pages.ts";
 import type { RuntimeStorage } from "../../ground/storage/runtime-storage.ts";
@@ -140,4 +142,17 @@ test.each([
   ["No address//#x", "no address"],
 ])("compares %s as %s", (url, form) => {
   expect(normalizeRecentUrl(url)).toBe(form);
+});
+
+test("names its places in the language of the page", ({ onTestFinished }) => {
+  const { record, recents } = start();
+  record({ type: "vault" });
+  record({ type: "agent", agentId: "a" });
+  onTestFinished(() => i18n.activate("en"));
+  const messages = { [messageKey(["Vault"])]: "Tresor", [messageKey(["Agent"])]: "Vertreter" };
+  i18n.loadAndActivate({ locale: "de", messages });
+  expect(recents.items).toMatchObject([
+    { title: "Agent", subtitle: "Vertreter" },
+    { title: "Tresor", subtitle: "Tresor" },
+  ]);
 });

@@ -19,7 +19,7 @@ import {
   type RecordedItem,
 } from "./recent-item.ts";
 import { normalizeRecentUrl, recentFromHistoryRow } from "./recent-sites.ts";
-import { recentFromTab } from "./recent-tabs.ts";
+import { inPageLanguage, recentFromTab } from "./recent-tabs.ts";
 
 const maxRecorded = 50;
 const maxShown = 10;
@@ -51,9 +51,11 @@ export class RecentsStore extends EmptyModule {
 
   @computed get spaceTabItems(): RecentItem[] {
     const { session, space } = this.runtime;
-    return this.recorded.filter(
-      ({ userId, spaceId }) => userId === session.user?.id && spaceId === space.currentSpaceId,
-    );
+    return this.recorded
+      .filter(
+        ({ userId, spaceId }) => userId === session.user?.id && spaceId === space.currentSpaceId,
+      )
+      .map(inPageLanguage);
   }
 
   @computed get sites(): RecentItem[] {

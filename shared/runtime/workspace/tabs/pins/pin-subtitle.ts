@@ -10,8 +10,13 @@ export function pinnedItemSubtitle(
   const { config } = pin;
   const ownSubtitle = store.findOpenTabForPin(pin)?.tabSubtitle;
   if (ownSubtitle) return ownSubtitle;
-  if (config.type === "file") return config.filePath;
+  return config.type === "file" ? config.filePath : subtitleOfType(config.type);
+}
+
+/** Of tabs that all say the same. */
+export function subtitleOfType(type: TabType): string | null {
   const subtitles: Partial<Record<TabType, string>> = {
+    agent: t`Agent`,
     app: t`App`,
     browser: t`Browser tab`,
     thread: t`Chat`,
@@ -24,5 +29,5 @@ export function pinnedItemSubtitle(
     "app-logs": t`Logs`,
     desktop: t`Live session`,
   };
-  return subtitles[config.type] ?? null;
+  return subtitles[type] ?? null;
 }
