@@ -64,7 +64,6 @@ const Title = styled.h2`
 const Subtitle = styled.p`
   color: var(--text-muted);
   font-size: ${fontSizes.small}px;
-  ${oneLine}
 `;
 
 const Count = styled.span`

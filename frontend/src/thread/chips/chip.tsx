@@ -93,11 +93,26 @@ const PanelPlace = styled.div`
 const Header = styled.div`
   display: flex;
   flex: none;
+  flex-wrap: wrap;
   align-items: center;
-  gap: ${spacing.field}px;
-  height: 36px;
+  gap: 0 ${spacing.field}px;
   padding: 0 ${spacing.lg}px;
   color: var(--text-secondary);
+
+  > button {
+    flex-shrink: 0;
+    min-height: 36px;
+    max-width: 100%;
+  }
+`;
+
+/** Below the label where they don't fit beside it. */
+const Controls = styled.div`
+  display: flex;
+  align-items: center;
+  gap: ${spacing.field}px;
+  min-height: 36px;
+  margin-left: auto;
 `;
 
 const Body = styled.div`
@@ -128,7 +143,7 @@ export function ChipPanel({ label, detail, controls, onClose, children }: ChipPa
           >
             {detail}
           </ChipButton>
-          {controls}
+          {controls && <Controls>{controls}</Controls>}
         </Header>
         <Body>{children}</Body>
       </ExpandingBubble>
