@@ -8,5 +8,5 @@ export const pageMetrics = {
   sidebarGap: 32,
   sidebarMinWidth: 150,
   /** Beside the sidebar. */
-  sidebarMargin: 8,
+  sidebarMargin: 10,
 };
