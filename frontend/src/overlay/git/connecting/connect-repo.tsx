@@ -34,9 +34,13 @@ const Failure = styled(AuthFormError)`
 `;
 
 const Modes = styled.div`
-  display: grid;
-  grid-template-columns: repeat(auto-fit, minmax(84px, 1fr));
+  display: flex;
+  flex-wrap: wrap;
   gap: ${spacing.field}px;
+
+  > * {
+    flex: 1 0 auto;
+  }
 `;
 
 const PathRow = styled.div`
