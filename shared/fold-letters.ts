@@ -1,14 +1,33 @@
-/** Lower case without accents, in which "Café" and "cafe" are the same. */
+/**
+ * Lower case without accents, in which "Café" and "cafe" are the same. So are "i", "İ", "ı" and "I", which are two
+ * letters in Turkish, "ß" and "ss", and the wide forms of East Asian keyboards and the usual ones.
+ */
 export function foldLetters(text: string): string {
-  const bare = text.normalize("NFD").replace(/[\u0300-\u036f]/g, "");
+  if (!/[\u0080-\uffff]/.test(text)) return text.toLowerCase();
+  const bare = text.normalize("NFKD").replace(/[\u0300-\u036f]+/g, "");
+  const small = bare.toLowerCase().replace(/[ıß]/g, (letter) => (letter === "ı" ? "i" : "ss"));
   // Composed again: the syllables of Korean fall apart too.
-  return bare.normalize("NFC").toLowerCase();
+  return small.normalize("NFC");
 }
 
-/** The letters with accents and capitals: Latin, Greek and Cyrillic, and the second blocks of the first two. */
+/** Folds the text of each row once, for lists that are searched with each key. A changed row is another object. */
+export function keepFolded<Row extends object>(textOf: (row: Row) => string) {
+  const known = new WeakMap<Row, string>();
+  return (row: Row): string => {
+    const kept = known.get(row);
+    if (kept !== undefined) return kept;
+    const text = foldLetters(textOf(row));
+    known.set(row, text);
+    return text;
+  };
+}
+
+/** The letters and digits with accents, capitals or wide forms: Latin, Greek and Cyrillic, and Katakana. */
 const letterRanges = [
-  [0x41, 0x52f],
+  [0x30, 0x52f],
   [0x1e00, 0x1fff],
+  [0x30a1, 0x30fa],
+  [0xff10, 0xff9d],
 ] as const;
 
 let variants: Map<string, string> | null = null;
@@ -25,7 +44,7 @@ function collectVariants(): Map<string, string> {
   for (const [first, last] of letterRanges) {
     for (let code = first; code <= last; code++) {
       const letter = String.fromCharCode(code);
-      if (!/\p{L}/u.test(letter)) continue;
+      if (!/[\p{L}\p{N}]/u.test(letter)) continue;
       const folded = foldLetters(letter);
       found.set(folded, (found.get(folded) ?? "") + letter);
     }

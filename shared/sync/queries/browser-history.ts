@@ -1,3 +1,5 @@
+import { foldLetters } from "../../fold-letters.ts";
+import { isLike } from "./like.ts";
 import {
   type Fragment,
   fragment,
@@ -27,8 +29,8 @@ export function countHistoryUrls(spaceId: Maybe, search?: Maybe): Query {
 function isListed(search: Maybe): Fragment {
   const text = search?.trim();
   if (!text) return fragment`hidden = 0`;
-  const pattern = likeContains(text);
-  return fragment`hidden = 0 AND (url LIKE ${pattern} ESCAPE '\\' OR title LIKE ${pattern} ESCAPE '\\')`;
+  const pattern = likeContains(foldLetters(text));
+  return fragment`hidden = 0 AND (${isLike(fragment`url`, pattern)} OR ${isLike(fragment`title`, pattern)})`;
 }
 
 export function selectRecentHistoryUrls(spaceId: Maybe, limit: number): Query {

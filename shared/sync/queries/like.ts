@@ -11,16 +11,18 @@ const maxLetters = 200;
  */
 export function isLike(text: Fragment, pattern: Maybe): Fragment | null {
   if (!pattern) return null;
+  const folded = foldLetters(pattern);
   let letters = 0;
-  const glob = pattern.replace(/\\(.)|./gsu, (sign, escaped?: string) => {
+  const glob = folded.replace(/\\(.)|./gsu, (sign, escaped?: string) => {
     if (!escaped && sign === "%") return "*";
     if (!escaped && sign === "_") return "?";
     const letter = escaped ?? sign;
-    if (/\p{L}/u.test(letter)) {
+    if (/[\p{L}\p{N}]/u.test(letter)) {
       return ++letters > maxLetters ? "?" : `[${letterVariants(letter)}]`;
     }
     return /[*?[]/.test(letter) ? `[${letter}]` : letter;
   });
-  return fragment`(${text} LIKE ${foldLetters(pattern)} ESCAPE '\\'
-    OR (octet_length(${text}) > length(${text}) AND ${text} GLOB ${glob}))`;
+  const spelled = folded.includes("ss") ? fragment`replace(${text}, 'ß', 'ss')` : text;
+  return fragment`(${text} LIKE ${folded} ESCAPE '\\'
+    OR (octet_length(${text}) > length(${text}) AND ${spelled} GLOB ${glob}))`;
 }

@@ -1,3 +1,4 @@
+import { foldLetters } from "#shared/fold-letters.ts";
 import type { ModelRow } from "./model-rows.ts";
 
 export const listMetrics = { maxHeight: 320, title: 34, belowTitle: 4, row: 40, empty: 44 };
@@ -25,7 +26,7 @@ export interface ModelListLayout {
 
 /** Where the rows that match a search lie in the list. All heights are fixed, so nothing is measured. */
 export function layOutModelList(rows: readonly ModelRow[], search: string): ModelListLayout {
-  const query = search.trim().toLowerCase();
+  const query = foldLetters(search.trim());
   const layout: ModelListLayout = { rows: [], sections: [], height: 0 };
   const add = (added: readonly ModelRow[]) => {
     for (const row of added) {
@@ -59,5 +60,7 @@ export function drawnRows({ rows, height }: ModelListLayout, scrollTop: number):
 }
 
 function matches({ label, title, modelId, description }: ModelRow, query: string): boolean {
-  return [label, title, modelId, description].some((text) => text?.toLowerCase().includes(query));
+  return [label, title, modelId, description].some((text) =>
+    foldLetters(text ?? "").includes(query),
+  );
 }

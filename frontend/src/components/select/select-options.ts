@@ -1,4 +1,5 @@
 import type { ReactNode } from "react";
+import { foldLetters } from "#shared/fold-letters.ts";
 
 export interface SelectOption {
   /** Unique within the list. */
@@ -30,10 +31,10 @@ export function filterOptions(
   options: readonly SelectPanelOption[],
   search: string,
 ): readonly SelectPanelOption[] {
-  const query = search.toLowerCase().trim();
+  const query = foldLetters(search).trim();
   if (!query) return options;
   return options.filter(({ label, value, subtitle = "" }) =>
-    [label, value, subtitle].some((text) => text.toLowerCase().includes(query)),
+    [label, value, subtitle].some((text) => foldLetters(text).includes(query)),
   );
 }
 

@@ -3,6 +3,7 @@ import { CheckIcon } from "@phosphor-icons/react/Check";
 import { PlusIcon } from "@phosphor-icons/react/Plus";
 import { useState } from "react";
 import styled from "styled-components";
+import { foldLetters } from "#shared/fold-letters.ts";
 import type { AccessOption } from "#shared/runtime/conversation/agents/access-options.ts";
 import type { AgentAccessKind } from "#shared/runtime/conversation/agents/agent-page.ts";
 import { Button, PrimaryButton } from "../../components/button/button.tsx";
@@ -61,9 +62,9 @@ export function AgentAccess(props: AgentAccessProps) {
   const { kind, agentName, added, available, onAction } = props;
   const [search, setSearch] = useState("");
   const texts = textsOf(kind, agentName);
-  const query = search.trim().toLowerCase();
+  const query = foldLetters(search.trim());
   const isFound = ({ label, subtitle }: AccessOption) =>
-    [label, subtitle].some((text) => text?.toLowerCase().includes(query));
+    [label, subtitle].some((text) => foldLetters(text ?? "").includes(query));
   const entries = [
     ...added.filter(isFound).map((option) => ({ option, isOn: true })),
     ...available.filter(isFound).map((option) => ({ option, isOn: false })),

@@ -6,6 +6,7 @@ import {
   useRef,
   useState,
 } from "react";
+import { foldLetters } from "#shared/fold-letters.ts";
 import type { StagedFile } from "#shared/runtime/files/git/commit-dialog-props.ts";
 import { SelectionModel } from "#shared/runtime/ground/stores/selection-model.ts";
 import type { CommitDialogAction } from "./git-actions.ts";
@@ -24,8 +25,8 @@ export type ChangedFilesView = ReturnType<typeof useChangedFiles>;
 /** What the user does to the list of changed files. */
 export function useChangedFiles({ files, selectedFile, isShown, send }: ChangedFilesInput) {
   const [filter, setFilter] = useState("");
-  const wanted = filter.toLowerCase();
-  const matches = ({ path }: StagedFile) => path.toLowerCase().includes(wanted);
+  const wanted = foldLetters(filter);
+  const matches = ({ path }: StagedFile) => foldLetters(path).includes(wanted);
   const visibleFiles = wanted ? files.filter(matches) : files;
   const stagedCount = files.reduce((count, { staged }) => count + Number(staged), 0);
 

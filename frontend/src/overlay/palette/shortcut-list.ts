@@ -1,3 +1,4 @@
+import { foldLetters } from "#shared/fold-letters.ts";
 import type {
   ShortcutListItem,
   ShortcutStore,
@@ -9,8 +10,8 @@ export type ShortcutDebugState = ShortcutStore["debugState"];
 const TAB_KEYS = ["meta+shift+[", "meta+shift+]", "ctrl+tab", "ctrl+shift+tab"];
 
 export function shortcutMatchesQuery({ key, name }: ShortcutListItem, query: string): boolean {
-  const wanted = query.trim().toLowerCase();
-  return [name, shortcutSymbols(key), key].some((text) => text.toLowerCase().includes(wanted));
+  const wanted = foldLetters(query.trim());
+  return [name, shortcutSymbols(key), key].some((text) => foldLetters(text).includes(wanted));
 }
 
 export function shortcutDebugText({ hasOverlay, layers, activeScope, keys }: ShortcutDebugState) {

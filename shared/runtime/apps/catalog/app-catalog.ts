@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observable, observableRef, reaction, runInAction, when } from "mobx";
+import { foldLetters } from "../../../fold-letters.ts";
 import { grouped } from "../../../grouped.ts";
 import { compareTexts } from "../../../locale/lists.ts";
 import { selectApps } from "../../../sync/queries/apps.ts";
@@ -79,11 +80,11 @@ export class AppCatalog {
 
   /** What the list of apps shows. */
   @computed get filteredRows(): readonly AppCatalogEntry[] {
-    const wanted = this.searchQuery.trim().toLowerCase();
+    const wanted = foldLetters(this.searchQuery.trim());
     return this.apps.filter((app) => {
       if (this.filter === "installed" ? !app.installed : !app.isListedInStore) return false;
       const texts = [app.title, app.slug, app.subtitle, app.publisher];
-      return texts.some((text) => text?.toLowerCase().includes(wanted));
+      return texts.some((text) => foldLetters(text ?? "").includes(wanted));
     });
   }
 

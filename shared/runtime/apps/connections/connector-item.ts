@@ -1,3 +1,4 @@
+import { foldLetters } from "../../../fold-letters.ts";
 import type { CredentialField } from "../../../types/app-definition.ts";
 import type { AppCatalogEntry, AppInstallation } from "../catalog/catalog-entry.ts";
 
@@ -24,7 +25,7 @@ export class ConnectorItem {
   readonly publisher: string;
   readonly isComingSoon: boolean;
   readonly installed: boolean;
-  /** In small letters. */
+  /** Folded. */
   readonly searchText: string;
   /** Puts what can't be connected yet last. */
   readonly sortText: string;
@@ -41,7 +42,7 @@ export class ConnectorItem {
     this.isComingSoon = entry.availability === "coming_soon";
     this.installed = entry.installed;
     const texts = [this.name, this.description, this.publisher, ...this.categories];
-    this.searchText = texts.join(" ").toLowerCase();
+    this.searchText = foldLetters(texts.join(" "));
     this.sortText = `${Number(this.isComingSoon)}${this.name}`;
   }
 

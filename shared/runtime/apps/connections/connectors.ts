@@ -1,4 +1,5 @@
 import { action, computed, observable } from "mobx";
+import { foldLetters } from "../../../fold-letters.ts";
 import { grouped } from "../../../grouped.ts";
 import { compareTexts } from "../../../locale/lists.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
@@ -49,7 +50,7 @@ export class Connectors {
 
   /** What the search finds; everything without one. */
   @computed get visibleItems(): readonly ConnectorItem[] {
-    const wanted = this.runtime.connections.searchQuery.trim().toLowerCase();
+    const wanted = foldLetters(this.runtime.connections.searchQuery.trim());
     if (!wanted) return this.items;
     return this.items.filter(({ searchText }) => searchText.includes(wanted));
   }

@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observable, observableRef } from "mobx";
+import { foldLetters } from "../../../fold-letters.ts";
 import { textOf } from "../../../json.ts";
 import type { SqlRow } from "../../../sync/engine.ts";
 import { selectSkills } from "../../../sync/queries/skills.ts";
@@ -75,11 +76,11 @@ export class SkillsList {
 
   /** Those that filter and search leave. */
   @computed get filteredSkills(): readonly SkillEntry[] {
-    const text = this.search.trim() && this.search.toLowerCase();
+    const text = this.search.trim() && foldLetters(this.search);
     return this.allSkills.filter(
       ({ name, description, alwaysActive }) =>
         alwaysActive === (this.filter === "always") &&
-        [name, description].some((part) => part.toLowerCase().includes(text)),
+        [name, description].some((part) => foldLetters(part).includes(text)),
     );
   }
 

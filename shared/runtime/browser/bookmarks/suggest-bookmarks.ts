@@ -1,3 +1,4 @@
+import { foldLetters, keepFolded } from "../../../fold-letters.ts";
 import type { BookmarkRow } from "./bookmark-tree.ts";
 
 export interface BookmarkSuggestion {
@@ -14,10 +15,11 @@ export function suggestBookmarks(
   query: string,
   limit: number,
 ): BookmarkSuggestion[] {
-  const words = query.trim().toLowerCase();
+  const words = foldLetters(query.trim());
   return items
-    .flatMap(({ id, url, title, favicon_url: faviconUrl, date_added }) => {
-      const match = url ? matchScore([title, url], words) : 0;
+    .flatMap((item) => {
+      const { id, url, title, favicon_url: faviconUrl, date_added } = item;
+      const match = url ? matchScore([titleOf(item), addressOf(item)], words) : 0;
       if (!url || match === 0) return [];
       return [{ id, url, title, faviconUrl, score: match + Math.min(20, date_added / 1e12) }];
     })
@@ -25,9 +27,12 @@ export function suggestBookmarks(
     .slice(0, limit);
 }
 
-function matchScore(texts: readonly (string | null)[], words: string): number {
+const titleOf = keepFolded(({ title }: BookmarkRow) => title ?? "");
+const addressOf = keepFolded(({ url }: BookmarkRow) => url ?? "");
+
+function matchScore(texts: readonly string[], words: string): number {
   if (!words) return 1;
-  const found = texts.map((text) => text?.toLowerCase().indexOf(words) ?? -1);
+  const found = texts.map((text) => text.indexOf(words));
   if (found.includes(0)) return 100;
   return found.some((at) => at > 0) ? 50 : 0;
 }

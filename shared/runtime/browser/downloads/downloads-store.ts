@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observable, runInAction } from "mobx";
+import { foldLetters, keepFolded } from "../../../fold-letters.ts";
 import { selectBrowserDownloads } from "../../../sync/queries/browser.ts";
 import type { TabDownload } from "../../../types/browser-downloads.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
@@ -17,6 +18,8 @@ export interface DriveDestination {
 export type DownloadListItem =
   | { kind: "header"; label: string; key: string }
   | { kind: "download"; dl: BrowserDownload; first: boolean; last: boolean; key: string };
+
+const searchTextOf = keepFolded(({ filename, url }: BrowserDownload) => `${filename}\n${url}`);
 
 /** What web pages of the open space have saved. Only the desktop program has the files themselves. */
 export class BrowserDownloadsStore implements RuntimeModule {
@@ -50,10 +53,8 @@ export class BrowserDownloadsStore implements RuntimeModule {
   }
 
   @computed get flatItems(): readonly DownloadListItem[] {
-    const wanted = this.searchQuery.toLowerCase();
-    const found = this.downloads.filter(({ filename, url }) =>
-      `${filename}\n${url}`.toLowerCase().includes(wanted),
-    );
+    const wanted = foldLetters(this.searchQuery);
+    const found = this.downloads.filter((download) => searchTextOf(download).includes(wanted));
     const groups = groupByTime(found, ({ startedAt }) => startedAt, Date.now());
     return groups.flatMap(({ label, rows }) => [
       { kind: "header" as const, label, key: `h-${label}` },

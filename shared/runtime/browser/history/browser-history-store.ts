@@ -1,5 +1,6 @@
 import { plural, t } from "@lingui/core/macro";
 import { action, compareStructural, computed, observable, observableRef, runInAction } from "mobx";
+import { foldLetters } from "../../../fold-letters.ts";
 import { selectHistoryUrlsPage } from "../../../sync/queries/browser-history.ts";
 import type { Query } from "../../../sync/queries/sql.ts";
 import { linkHostname } from "../../../url/web-address.ts";
@@ -69,11 +70,11 @@ export class BrowserHistoryStore extends RecordedHistory {
 
   /** The rows may still be those of another search or space, and what is selected here can be deleted. */
   @computed get filteredUrls(): readonly HistoryRow[] {
-    const wanted = this.searchQuery.trim().toLowerCase();
+    const wanted = foldLetters(this.searchQuery.trim());
     const { currentSpaceId } = this.runtime.space;
     return this.listed.filter(
       ({ space_id, title, url }) =>
-        space_id === currentSpaceId && `${url}\n${title ?? ""}`.toLowerCase().includes(wanted),
+        space_id === currentSpaceId && foldLetters(`${url}\n${title ?? ""}`).includes(wanted),
     );
   }
 

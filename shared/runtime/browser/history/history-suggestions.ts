@@ -1,4 +1,5 @@
 import { action, observable, observableRef } from "mobx";
+import { foldLetters, keepFolded } from "../../../fold-letters.ts";
 import type { SqlRow } from "../../../sync/engine.ts";
 import { selectSuggestedPages } from "../../../sync/queries/browser-visits.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
@@ -37,7 +38,7 @@ export class HistorySuggestions {
   close() {}
 
   suggest(query: string, limit: number): SuggestedPage[] {
-    const wanted = query.trim().toLowerCase();
+    const wanted = foldLetters(query.trim());
     const { pages } = this;
     void this.renewals;
     if (this.isStale) void this.read();
@@ -68,10 +69,13 @@ export class HistorySuggestions {
   }
 }
 
+const nameOf = keepFolded(({ title }: SqlRow) => String(title ?? ""));
+const addressOf = keepFolded(({ url }: SqlRow) => String(url));
+
 /** How well a page fits: its address begins so, a word of its title does, or it holds the text somewhere. */
-function matchTier({ url, title }: SqlRow, wanted: string): number {
-  const name = String(title ?? "").toLowerCase();
-  const address = String(url).toLowerCase();
+function matchTier(row: SqlRow, wanted: string): number {
+  const name = nameOf(row);
+  const address = addressOf(row);
   const host = address.replace(/^https?:\/\/(www\.)?/, "");
   if (address.startsWith(wanted) || host.startsWith(wanted)) return 3;
   if (name.startsWith(wanted) || name.includes(` ${wanted}`)) return 2;

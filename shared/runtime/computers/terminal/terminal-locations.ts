@@ -1,4 +1,5 @@
 import { t } from "@lingui/core/macro";
+import { foldLetters } from "../../../fold-letters.ts";
 import type { SqlRow } from "../../../sync/engine.ts";
 import type { ComputerRow } from "../list/computer-settings-store.ts";
 
@@ -86,9 +87,9 @@ export function filterLocations(
   locations: readonly TerminalLocation[],
   query: string,
 ): readonly TerminalLocation[] {
-  const wanted = query.trim().toLowerCase();
+  const wanted = foldLetters(query.trim());
   return locations.filter(({ label, sublabel, cwd = "" }) => {
-    return [label, sublabel, cwd].some((text) => text.toLowerCase().includes(wanted));
+    return [label, sublabel, cwd].some((text) => foldLetters(text).includes(wanted));
   });
 }
 

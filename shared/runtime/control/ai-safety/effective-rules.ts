@@ -1,3 +1,4 @@
+import { foldLetters } from "../../../fold-letters.ts";
 import {
   isSafetyTool,
   TOOL_NAMESPACES,
@@ -67,9 +68,9 @@ export function matchingRules(
   rules: readonly EffectiveRule[],
   filter: string,
 ): readonly EffectiveRule[] {
-  const wanted = filter.toLowerCase();
+  const wanted = foldLetters(filter);
   if (!wanted) return rules;
   return rules.filter(({ label, toolId, conditionsSummary }) =>
-    [label, toolId, conditionsSummary].some((text) => text.toLowerCase().includes(wanted)),
+    [label, toolId, conditionsSummary].some((text) => foldLetters(text).includes(wanted)),
   );
 }

@@ -8,6 +8,7 @@ import {
   reaction,
   runInAction,
 } from "mobx";
+import { foldLetters } from "../../../fold-letters.ts";
 import { formatShortDate } from "../../../locale/date-texts.ts";
 import { selectApiKeys } from "../../../sync/queries/vault.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
@@ -96,7 +97,7 @@ export class ApiKeysStore {
     const query = this.query;
     if (!query) return this.keys;
     return this.keys.filter(({ name, description }) =>
-      [name, description].some((text) => text?.toLowerCase().includes(query)),
+      [name, description].some((text) => foldLetters(text ?? "").includes(query)),
     );
   }
 
@@ -217,7 +218,7 @@ export class ApiKeysStore {
   }
 
   private get query(): string {
-    return this.searchQuery.trim().toLowerCase();
+    return foldLetters(this.searchQuery.trim());
   }
 
   /** An answer that comes after a change of either concerns nobody any more. */

@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { action, computed, observable } from "mobx";
+import { foldLetters, keepFolded } from "../../../fold-letters.ts";
 import type { SecretKind } from "../../../types/secret.ts";
 import type { SecretEnvironment } from "./secret-collections-store.ts";
 import { secretKindLabel } from "./secret-kinds.ts";
@@ -9,14 +10,17 @@ import type { VaultStore } from "./vault-store.ts";
 /** In place of a collection's id: the secrets that lie in none. */
 export const UNGROUPED = "__ungrouped__";
 
+/** A line for each part that the search goes through. */
+const searchTextOf = keepFolded(({ name, service, fields }: SecretRecord) =>
+  [name, service, ...(fields?.map(({ key }) => key) ?? [])].join("\n"),
+);
+
 /** Which of the space's secrets are listed: a place, a kind, and what the user searches for. */
 export class SecretFilter {
   @observable accessor kind: SecretKind | null = null;
   @observable accessor search = "";
   @observable private accessor chosenCollectionId: string | null = null;
   @observable private accessor chosenEnvironmentId: string | null = null;
-  /** In small letters, with a line for each part that the search goes through. */
-  private readonly searchTexts = new WeakMap<SecretRecord, string>();
 
   constructor(private readonly vault: VaultStore) {}
 
@@ -60,9 +64,9 @@ export class SecretFilter {
   }
 
   @computed get found(): readonly SecretRecord[] {
-    const wanted = this.search.trim().toLowerCase();
+    const wanted = foldLetters(this.search.trim());
     if (!wanted) return this.filtered;
-    return this.filtered.filter((secret) => this.searchTextOf(secret).includes(wanted));
+    return this.filtered.filter((secret) => searchTextOf(secret).includes(wanted));
   }
 
   @action setCollection(id: string | null) {
@@ -104,14 +108,5 @@ export class SecretFilter {
   @computed private get names(): ReadonlyMap<string, string> {
     const { all, allEnvironments } = this.vault.collections;
     return new Map([...all, ...allEnvironments].map(({ id, name }) => [id, name]));
-  }
-
-  private searchTextOf(secret: SecretRecord): string {
-    const known = this.searchTexts.get(secret);
-    if (known !== undefined) return known;
-    const keys = secret.fields?.map(({ key }) => key) ?? [];
-    const text = [secret.name, secret.service, ...keys].join("\n").toLowerCase();
-    this.searchTexts.set(secret, text);
-    return text;
   }
 }

@@ -1,4 +1,5 @@
 import { t } from "@lingui/core/macro";
+import { foldLetters } from "../../../fold-letters.ts";
 import { searchSecretCollections, searchSecrets } from "../../../sync/queries/search.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { readRows } from "../../ground/db/read-rows.ts";
@@ -42,10 +43,10 @@ export async function findMentions(
   actionIds?: readonly string[],
 ): Promise<MentionFindings> {
   const spaceId = runtime.space.currentSpaceId;
-  const wanted = query.trim().toLowerCase();
+  const wanted = foldLetters(query.trim());
   const actions = composerActions()
     .filter(({ id }) => actionIds?.includes(id) ?? true)
-    .filter(({ label, description }) => `${label} ${description}`.toLowerCase().includes(wanted))
+    .filter(({ label, description }) => foldLetters(`${label} ${description}`).includes(wanted))
     .map((action): MentionRow => ({ kind: "action", action }));
   if (spaceId && !wanted) return browse(runtime, spaceId, actions);
   // "@..." would find everything, and Enter would choose where it is meant to send.

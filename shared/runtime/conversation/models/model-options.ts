@@ -1,4 +1,5 @@
 import { computed } from "mobx";
+import { foldLetters } from "../../../fold-letters.ts";
 import { compareTexts } from "../../../locale/lists.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { autoModelEntry, type ModelCatalogEntry } from "./model-catalog.ts";
@@ -27,7 +28,7 @@ export class ModelOptions {
 
   /** Those that the search has found. */
   @computed get found(): ModelCatalogEntry[] {
-    const query = this.runtime.modelPreferences.searchInput.text.trim().toLowerCase();
+    const query = foldLetters(this.runtime.modelPreferences.searchInput.text.trim());
     return query ? this.all.filter((entry) => matchesModelSearch(entry, query)) : this.all;
   }
 }
@@ -42,11 +43,11 @@ function pickerOptions(models: readonly ModelCatalogEntry[]): ModelCatalogEntry[
     .map(({ entry }) => ({ ...entry, recommended: isRecommendedModel(entry.id) }));
 }
 
-/** `query` is in lower case. */
+/** `query` is folded. */
 function matchesModelSearch(entry: ModelCatalogEntry, query: string): boolean {
   const { name, id, provider, subtitle, description } = entry;
   const texts = [name, id, provider, subtitle, description, recommendationText(id)];
-  return texts.some((text) => text?.toLowerCase().includes(query));
+  return texts.some((text) => foldLetters(text ?? "").includes(query));
 }
 
 /** Of models that would read alike the one with the better rank stays, else the first. */

@@ -1,4 +1,5 @@
 import { action, computed, observable, observableRef } from "mobx";
+import { foldLetters } from "../../../fold-letters.ts";
 import type { GitCommit } from "./commit-dialog-props.ts";
 
 export interface GitBranch {
@@ -33,8 +34,8 @@ export class BranchPickerState {
 
   /** Those that match the filter. */
   @computed get shownBranches(): readonly GitBranch[] {
-    const wanted = this.filter.trim().toLowerCase();
-    return this.branches.filter(({ name }) => name.toLowerCase().includes(wanted));
+    const wanted = foldLetters(this.filter.trim());
+    return this.branches.filter(({ name }) => foldLetters(name).includes(wanted));
   }
 
   /** Of another repository nothing is known yet. */

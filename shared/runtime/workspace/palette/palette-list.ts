@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { computed } from "mobx";
+import { foldLetters } from "../../../fold-letters.ts";
 import type { PaletteResultType, PaletteRowView } from "../../../types/palette.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { tabIconForConfig } from "../../ground/icons/tab-icon.ts";
@@ -106,8 +107,8 @@ export class PaletteList {
   /** The active tab's commands, the pins of its pane, and the global commands. */
   private get commandResults(): PaletteResult[] {
     const { commands, query } = this.palette;
-    const wanted = query.trim().toLowerCase();
-    const matches = (text: string) => text.toLowerCase().includes(wanted);
+    const wanted = foldLetters(query.trim());
+    const matches = (text: string) => foldLetters(text).includes(wanted);
     const listed = (type: PaletteResultType, actions: readonly PaletteAction[]) =>
       actions
         .filter((action) => !action.shortcutOnly && action.canExecute?.() !== false)

@@ -29,8 +29,10 @@ export function pickerOptionMatches(
   query: string,
   candidates: readonly (string | undefined)[],
 ): boolean {
-  const letters = [...fold(query)];
-  return letters.length === 0 || candidates.some((text) => holdsInOrder(fold(text ?? ""), letters));
+  const letters = [...soundsOf(query)];
+  return (
+    letters.length === 0 || candidates.some((text) => holdsInOrder(soundsOf(text ?? ""), letters))
+  );
 }
 
 /**
@@ -48,12 +50,9 @@ export function searchTextScore(label: string, text: string, query: string): num
   return positions.reduce((sum, at) => sum + (at === 0 ? 120 : Math.max(10, 80 - at)), labelScore);
 }
 
-function fold(text: string): string {
-  return text
-    .normalize("NFKD")
-    .replace(/[\u0300-\u036f]/g, "")
-    .toLowerCase()
-    .trim();
+/** Taken apart, so that a Korean syllable is found by its first sounds. */
+function soundsOf(text: string): string {
+  return foldLetters(text).normalize("NFD").trim();
 }
 
 function holdsInOrder(text: string, parts: readonly string[]): boolean {

@@ -1,3 +1,4 @@
+import { foldLetters } from "../../../../fold-letters.ts";
 import type { SuggestionCandidate } from "../rank-suggestions.ts";
 import type { OmniboxSuggestion } from "../suggestion.ts";
 
@@ -22,7 +23,7 @@ export function completedRow<Row extends { score: number }>(
   text: string,
   nameOf: (row: Row) => string,
 ): number {
-  const wanted = text.toLowerCase();
+  const wanted = foldLetters(text);
   if (wanted.length < minCompletedLength) return -1;
   const scores = rows.map((row) => (nameOf(row).startsWith(wanted) ? row.score : -1));
   const best = Math.max(...scores);

@@ -1,4 +1,5 @@
 import { computed } from "mobx";
+import { foldLetters } from "../../../../fold-letters.ts";
 import type { SuggestionCandidate } from "../rank-suggestions.ts";
 import type { TypedQuery } from "../typed-query.ts";
 import { completedRow, scoredAgainstBest } from "./source-scores.ts";
@@ -12,7 +13,7 @@ export class ThreadProducer {
   @computed get results(): SuggestionCandidate[] {
     const { address, runtime, text } = this.typed;
     const threads = runtime?.thread.list.suggest(text, suggestedThreads) ?? [];
-    const titleOf = ({ title }: { title: string }) => title.trim().toLowerCase();
+    const titleOf = ({ title }: { title: string }) => foldLetters(title.trim());
     const completed = address ? -1 : completedRow(threads, text, titleOf);
     return scoredAgainstBest(threads, ({ id: threadId, title }) => ({
       kind: "thread",

@@ -1,3 +1,4 @@
+import { foldLetters, keepFolded } from "../../../../fold-letters.ts";
 import type { ThreadListItem } from "./thread-list-item.ts";
 
 export interface ThreadSuggestion {
@@ -12,7 +13,7 @@ export function suggestThreads(
   query: string,
   limit: number,
 ): ThreadSuggestion[] {
-  const wanted = query.trim().toLowerCase();
+  const wanted = foldLetters(query.trim());
   if (!wanted || limit <= 0) return [];
   const recency = (item: ThreadListItem) =>
     item.lastMessageAt ?? (item.updatedAt || item.createdAt);
@@ -20,13 +21,15 @@ export function suggestThreads(
     .filter((item) => !item.rootThreadId)
     .sort((a, b) => recency(b) - recency(a))
     .map((item) => {
-      const title = item.title?.trim() ?? "";
-      return { id: item.id, title, score: matchScore(title.toLowerCase(), wanted) };
+      return { id: item.id, title: titleOf(item), score: matchScore(foldedTitleOf(item), wanted) };
     })
     .filter(({ score }) => score > 0)
     .sort((a, b) => b.score - a.score)
     .slice(0, limit);
 }
+
+const titleOf = ({ title }: ThreadListItem) => title?.trim() ?? "";
+const foldedTitleOf = keepFolded(titleOf);
 
 function matchScore(title: string, wanted: string): number {
   const index = title.indexOf(wanted);
