@@ -16,7 +16,7 @@ export function selectDriveItemById(itemId: Maybe): Query {
 }
 
 export function selectDriveItemNames(itemIds: readonly string[]): Query {
-  return sqlIfGiven`SELECT id, name FROM drive_items WHERE id IN (${itemIds})`;
+  return sqlIfGiven`SELECT id, name, type FROM drive_items WHERE id IN (${itemIds})`;
 }
 
 export function selectDriveItemParent(itemId: string): Statement {

@@ -18,7 +18,8 @@ export interface FsDirState {
 /** The cache holds the files of all spaces; only their containers say whose they are. */
 export function searchFsEntries(spaceId: Maybe, pattern: Maybe): Query {
   return sqlIfGiven`
-    SELECT f.container_drive_item_id, f.parent_path, f.name, f.is_dir, d.name AS container_name
+    SELECT f.container_drive_item_id, f.parent_path, f.name, f.is_dir, d.name AS container_name,
+      d.type AS container_type
     FROM fs_entries f CROSS JOIN drive_items d ON d.id = f.container_drive_item_id
     WHERE ${isLike(fragment`f.name`, pattern)} AND d.space_id = ${spaceId} AND d.deleted_at IS NULL
     ORDER BY f.modified_at DESC LIMIT 200`;

@@ -267,6 +267,19 @@ test.each([
   expect(find("s", null)).toEqual(NO_QUERY);
 });
 
+test("a page of the history is found by any form of the letters in its title", () => {
+  const row = {
+    url: "https://city.example/",
+    title: "İzmir'de Işık",
+    space_id: "titled",
+    hidden: 0,
+  };
+  add("browser_history_urls", { id: "city", ...row });
+  expect(idsOf(selectHistoryUrlsPage("titled", "izmir", 10))).toEqual(["city"]);
+  expect(idsOf(selectHistoryUrlsPage("titled", "ışık", 10))).toEqual(["city"]);
+  expect(idsOf(selectHistoryUrlsPage("titled", "isk", 10))).toEqual([]);
+});
+
 test("signs of LIKE in a search or a path stand for themselves", () => {
   for (const url of ["100%_\\", "1000a\\", "100%_"]) {
     add("browser_history_urls", { id: url, url, space_id: "s", hidden: 0 });

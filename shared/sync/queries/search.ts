@@ -29,17 +29,22 @@ export function selectRecentRootDriveItems(spaceId: Maybe): Query {
     ORDER BY updated_at DESC LIMIT 5`;
 }
 
-/** Looks at the top of the drive and into the given items. Connected accounts have no path. */
+/**
+ * Looks at the top of the drive and into the given items. Connected accounts have no path. The storage "Files" is
+ * shown in the user's language, so the caller says whether that name matches.
+ */
 export function searchDriveItems(
   spaceId: Maybe,
   pattern: Maybe,
   parentIds: readonly string[] = [],
+  findsStorage = false,
 ): Query {
   const isInReach = fragment`(parent_drive_item_id IS NULL OR parent_drive_item_id IN (${parentIds}))`;
   return sqlIfGiven`
     SELECT id, path, type, name FROM drive_items
     WHERE space_id = ${spaceId} AND deleted_at IS NULL AND path IS NOT '' AND ${isInReach}
-      AND (${isLike(fragment`path`, pattern)} OR ${isLike(fragment`name`, pattern)})
+      AND (${isLike(fragment`path`, pattern)} OR ${isLike(fragment`name`, pattern)}
+        OR (${findsStorage} AND type = 'storage' AND name = 'Files'))
     ORDER BY updated_at DESC LIMIT 8`;
 }
 

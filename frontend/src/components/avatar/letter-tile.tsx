@@ -1,6 +1,6 @@
 import { useState } from "react";
 import styled from "styled-components";
-import { firstCharacter } from "#shared/runtime/ground/icons/first-character.ts";
+import { initialOf } from "#shared/runtime/ground/icons/first-character.ts";
 import { avatarInk, avatarTileBackground } from "#shared/runtime/ground/icons/seeded-avatar.ts";
 import type { AvatarKind } from "#shared/types/avatar.ts";
 import { ArrivingImage } from "../icon/arriving-image.tsx";
@@ -82,7 +82,7 @@ export function LetterTile({
       data-round={isRound}
       style={{ width: size, height: size, background, fontSize: letterSize }}
     >
-      {firstCharacter(label.trim().toUpperCase()) || "?"}
+      {initialOf(label)}
     </Tile>
   );
 }

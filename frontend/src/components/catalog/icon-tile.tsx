@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import styled from "styled-components";
-import { firstCharacter } from "#shared/runtime/ground/icons/first-character.ts";
+import { initialOf } from "#shared/runtime/ground/icons/first-character.ts";
 import { smoothCorners } from "../tokens/corners.ts";
 
 const Tile = styled.div`
@@ -36,6 +36,5 @@ const Letter = styled.span`
 `;
 
 export function LetterIcon({ name, size }: { name: string; size: number }) {
-  const letter = firstCharacter(name.trim()).toUpperCase() || "?";
-  return <Letter style={{ fontSize: Math.round(size * 0.42) }}>{letter}</Letter>;
+  return <Letter style={{ fontSize: Math.round(size * 0.42) }}>{initialOf(name)}</Letter>;
 }

@@ -152,7 +152,7 @@ const MonthlyFields = observer(function MonthlyFields({ store }: FieldsProps) {
       {monthlyMode === "day-of-month" ? (
         <Row>
           <NumberField
-            label={t`Day`}
+            label={t({ message: "Day", context: "day of the month" })}
             range={[1, 31]}
             value={() => store.draft.monthDay}
             onChange={(text) => store.setMonthDay(text)}
@@ -171,7 +171,7 @@ const MonthlyFields = observer(function MonthlyFields({ store }: FieldsProps) {
             onChange={(week) => store.setMonthlyWeek(week)}
           />
           <ChoiceField
-            label={t`Day`}
+            label={t({ message: "Day", context: "weekday" })}
             options={weekdays().map((value) => ({ value, label: longNames[value] as string }))}
             value={() => store.draft.monthlyWeekday}
             onChange={(day) => store.setMonthlyWeekday(day)}

@@ -1,4 +1,4 @@
-import { plural, t } from "@lingui/core/macro";
+import { msg, plural, t } from "@lingui/core/macro";
 import { CaretRightIcon } from "@phosphor-icons/react/CaretRight";
 import { CertificateIcon } from "@phosphor-icons/react/Certificate";
 import { CookieIcon } from "@phosphor-icons/react/Cookie";
@@ -9,6 +9,7 @@ import { WarningIcon } from "@phosphor-icons/react/Warning";
 import { type ReactNode, useId, useRef, useState } from "react";
 import styled from "styled-components";
 import { dateFormat } from "#shared/locale/date-texts.ts";
+import { type MessageDescriptor, translate } from "#shared/locale/i18n.ts";
 import type { SiteInfoAction, SiteInfoView } from "#shared/runtime/browser/tab/site-info.ts";
 import type { SiteCertificate, SiteInfoRecord } from "#shared/types/browser-engine.ts";
 import { PlainButton } from "../../components/button/button.tsx";
@@ -293,6 +294,24 @@ function DeleteButton({ domain, onClick }: { domain: string; onClick(): void }) 
   );
 }
 
+const permissionNames: Record<string, MessageDescriptor | undefined> = {
+  camera: msg`Camera`,
+  microphone: msg`Microphone`,
+  geolocation: msg`Geolocation`,
+  notifications: msg`Notifications`,
+  media: msg({
+    message: "Media",
+    comment: "What a web page may use: camera and microphone at once",
+  }),
+  midi: msg({ message: "Midi", comment: "What a web page may use: musical instruments" }),
+  pointerLock: msg({
+    message: "PointerLock",
+    comment: "What a web page may do: keep the mouse pointer to itself, as games do",
+  }),
+  fullscreen: msg`Fullscreen`,
+  sensors: msg({ message: "Sensors", comment: "What a web page may use: motion and light" }),
+};
+
 function PermissionSection({ site: { permissions }, send }: SiteSectionProps) {
   const entries = Object.entries(permissions);
   const decided = entries.filter(([, value]) => value !== "ask").length;
@@ -302,7 +321,8 @@ function PermissionSection({ site: { permissions }, send }: SiteSectionProps) {
       name={decided > 0 ? t`Permissions (${decided})` : t`Permissions`}
     >
       {entries.map(([permission, value]) => {
-        const name = permission.charAt(0).toUpperCase() + permission.slice(1);
+        const known = permissionNames[permission];
+        const name = known ? translate(known) : permission;
         const isAllowed = value === "allow";
         const next = isAllowed ? "deny" : "allow";
         return (

@@ -1,3 +1,5 @@
+import { t } from "@lingui/core/macro";
+
 export type DriveItemType = "app" | "folder" | "mount" | "storage";
 /** "file" is an entry of a container, "skill" one that belongs to no app. */
 export type DriveNodeType = DriveItemType | "file" | "skill";
@@ -70,6 +72,11 @@ export function isContainerItem(item: Maybe<DriveItem>): boolean {
 
 export function isGitBackedMount(item: Maybe<DriveItem>): boolean {
   return item?.type === "mount" && Boolean(item.repoUrl || item.branch);
+}
+
+/** The service names the storage that every space has; all other names are the users' own. */
+export function shownItemName(type: unknown, name: string): string {
+  return type === "storage" && name === "Files" ? t`Files` : name;
 }
 
 /** The branch of which a container's listings are. */

@@ -1,6 +1,8 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
+import { activateLocale } from "../../../locale/catalogs.ts";
 import { driveItemIcon, fileItemIcon, iconForItemType } from "./drive-item-icon.ts";
 import { fileTypeIconName } from "./file-type-icon.ts";
+import { initialOf } from "./first-character.ts";
 import { itemSubtitle } from "./item-subtitle.ts";
 import { appAccentRgb, avatarLetter, seededHue } from "./seeded-avatar.ts";
 import { tabIconForConfig } from "./tab-icon.ts";
@@ -28,6 +30,14 @@ test.each([
   ["  ", "?"],
 ])("takes the letter of %j as a reader sees it", (label, letter) => {
   expect(avatarLetter(label)).toBe(letter);
+});
+
+test("makes capitals as the page's language does", async () => {
+  onTestFinished(async () => void (await activateLocale("en")));
+  const letters = () => [initialOf("izmir"), avatarLetter("izmir")];
+  expect(letters()).toEqual(["I", "I"]);
+  await activateLocale("tr");
+  expect(letters()).toEqual(["İ", "İ"]);
 });
 
 test.each([

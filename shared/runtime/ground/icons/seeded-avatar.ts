@@ -1,5 +1,5 @@
 import type { AvatarKind } from "../../../types/avatar.ts";
-import { firstCharacter } from "./first-character.ts";
+import { firstCharacter, initialOf } from "./first-character.ts";
 
 // Letter tiles of users, spaces and apps have a colour that is made from an id, and so is the same
 // on every device.
@@ -34,7 +34,7 @@ export function seededHue(seed: string, kind: AvatarKind): number {
 export function avatarLetter(label: string): string {
   const letter = firstCharacter(label.trim());
   if (!letter) return "?";
-  return /^[a-z]$/.test(letter) ? letter.toUpperCase() : letter;
+  return /^[a-z]$/.test(letter) ? initialOf(letter) : letter;
 }
 
 export function seededAvatar(seed: string, label: string, kind: AvatarKind): SeededAvatar {

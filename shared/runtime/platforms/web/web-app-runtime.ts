@@ -1,4 +1,6 @@
+import { t } from "@lingui/core/macro";
 import { reaction, when } from "mobx";
+import { speaksEnglish } from "../../../locale/page-language.ts";
 import { safeLocalStorage, safeSessionStorage } from "../../ground/storage/page-storage.ts";
 import { storageOfTab } from "../../ground/storage/tab-storage.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
@@ -75,8 +77,12 @@ export class WebAppRuntime extends PageRuntime {
         () => ({
           signedIn: this.session.isLoggedInAsUser,
           appTitle: this.windows.appWindowTitle,
+          publicTitle: speaksEnglish()
+            ? publicSeo.title
+            : t`Tovane — Your AI teammate for real work`,
         }),
-        (state) => applyDocumentTitle({ ...state, document, publicSeo }),
+        ({ publicTitle: title, ...state }) =>
+          applyDocumentTitle({ ...state, document, publicSeo: { ...publicSeo, title } }),
         { fireImmediately: true },
       ),
     );

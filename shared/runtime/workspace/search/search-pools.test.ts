@@ -1,6 +1,7 @@
-import { afterAll, expect, test } from "vitest";
+import { afterAll, expect, onTestFinished, test } from "vitest";
 import { NodeSqlite } from "#platform/sync-engine/node/node-sqlite.ts";
 import { prepareTables } from "#platform/sync-engine/tables.ts";
+import { activateLocale } from "../../../locale/catalogs.ts";
 import type { SqlRow } from "../../../sync/engine.ts";
 import { SYNC_SCHEMA, type TableName } from "../../../sync/schema.ts";
 import { type PoolSearch, runSearchPools } from "./search-pools.ts";
@@ -39,7 +40,13 @@ add(
   { title: "Ben's plan", user_id: "ben" },
   { title: "Foreign plan", space_id: "other" },
 );
-add("skills", home, { name: "Think", description: "Makes a plan" });
+add(
+  "skills",
+  home,
+  { name: "Think", description: "Makes a plan" },
+  { name: "İzmir'de IŞIK" },
+  { name: "Hauptstraße ＡＢ１" },
+);
 add(
   "automations",
   { ...home, schedule: "0 9 * * *" },
@@ -68,6 +75,10 @@ test.each<[string, Partial<PoolSearch>, string[]]>([
   ["inner", { browsingFiles: ["docs"] }, ["Inner plan"]],
   ["über [ALT", {}, ["Übersicht [alt]"]],
   ["ü*t", {}, []],
+  ["izmir ışık", {}, ["İzmir'de IŞIK"]],
+  ["ıZMİR", {}, ["İzmir'de IŞIK"]],
+  ["strasse ab1", {}, ["Hauptstraße ＡＢ１"]],
+  ["STRAẞE ａ", {}, ["Hauptstraße ＡＢ１"]],
   ["skill", {}, []],
   ["plan", { spaceId: null }, []],
 ])("finds for %j with %j", async (query, more, labels) => {
@@ -81,4 +92,16 @@ test("says where a thing lies, and when an automation runs", async () => {
     automations: [{ sublabel: "Disabled" }, { sublabel: "Every day at 9:00 AM" }],
     fsEntries: [{ id: "fs:docs:2026/plan.txt", sublabel: "Docs/2026", isDir: false }],
   });
+});
+
+test("finds the storage by the name that the drive shows", async () => {
+  onTestFinished(async () => void (await activateLocale("en")));
+  add(
+    "drive_items",
+    { space_id: "kept" },
+    { id: "kept", name: "Files", path: "Files", type: "storage" },
+  );
+  await activateLocale("tr");
+  const { driveItems } = await search("dosya", { spaceId: "kept" });
+  expect(driveItems.map(({ label }) => label)).toEqual(["Dosyalar"]);
 });

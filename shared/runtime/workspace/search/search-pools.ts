@@ -15,6 +15,7 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import type { AutomationRow } from "../../control/automations/listed-automation.ts";
 import { scheduleLabel } from "../../control/automations/schedule-label.ts";
 import { DRIVE_ITEM_ICON_NAMES, parentPathOf } from "../../conversation/mentions/drive-mentions.ts";
+import { shownItemName } from "../../files/drive/drive-items.ts";
 import { readRows } from "../../ground/db/read-rows.ts";
 import { matchesWordsInOrder, searchLikePattern } from "./search-text.ts";
 
@@ -82,7 +83,7 @@ export function searchPools({ db, spaceId, userId, query, browsingFiles }: PoolS
   const pattern = query.trim() ? searchLikePattern(query) : null;
   const read = (statement: Query) => readRows(db, statement);
   const items = pattern
-    ? searchDriveItems(spaceId, pattern, browsingFiles)
+    ? searchDriveItems(spaceId, pattern, browsingFiles, matchesWordsInOrder(t`Files`, query))
     : selectRecentRootDriveItems(spaceId);
   const threads = pattern
     ? searchRootThreads(spaceId, userId, pattern)
@@ -116,7 +117,7 @@ function toDriveItem(row: SqlRow): PoolDriveItem {
   return {
     id: text(row.id),
     itemType,
-    label: text(row.name) || lastPathSegment(path) || path,
+    label: shownItemName(itemType, text(row.name)) || lastPathSegment(path) || path,
     path,
     parentPath: parentPathOf(path),
     iconName: DRIVE_ITEM_ICON_NAMES[itemType] ?? "file",
@@ -153,7 +154,8 @@ function toFsEntries(rows: readonly SqlRow[], query: string): PoolFsEntry[] {
     const path = joinPath(text(row.parent_path), label);
     const id = `fs:${containerId}:${path}`;
     if (entries.has(id) || !matchesWordsInOrder(path, query)) continue;
-    const sublabel = joinPath(text(row.container_name), text(row.parent_path)) || undefined;
+    const container = shownItemName(row.container_type, text(row.container_name));
+    const sublabel = joinPath(container, text(row.parent_path)) || undefined;
     const iconName = isDir ? "folder" : "file";
     entries.set(id, { id, containerId, path, label, sublabel, isDir, iconName });
     if (entries.size === MAX_FS_ENTRIES) break;

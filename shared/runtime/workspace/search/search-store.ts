@@ -5,9 +5,9 @@ import { selectDriveItemNames } from "../../../sync/queries/drive.ts";
 import { toError } from "../../../to-error.ts";
 import type { ContentSearchReply } from "../../../types/content-search.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { shownItemName } from "../../files/drive/drive-items.ts";
 import { readRows } from "../../ground/db/read-rows.ts";
 import { EmptyModule } from "../../ground/stores/runtime-module.ts";
-import { namesById } from "../../ground/sync/space-rows.ts";
 
 export interface ContentSearchFile {
   /** "<container id>/<path>" */
@@ -94,7 +94,10 @@ export class SearchStore extends EmptyModule {
     if (!response.ok) throw new Error(`HTTP ${response.status}`);
     const { contentMatches = [] }: ContentSearchReply = await response.json();
     const containerIds = new Set(contentMatches.map(({ containerId }) => containerId));
-    const names = namesById(await readRows(db, selectDriveItemNames([...containerIds])));
+    const rows = await readRows(db, selectDriveItemNames([...containerIds]));
+    const names = new Map(
+      rows.map(({ id, type, name }) => [id, shownItemName(type, String(name ?? ""))]),
+    );
 
     const files = new Map<string, ContentSearchFile>();
     for (const { containerId, path, line, snippet } of contentMatches) {

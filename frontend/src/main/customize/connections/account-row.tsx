@@ -8,7 +8,7 @@ import type {
   ConnectorItem,
 } from "#shared/runtime/apps/connections/connector-item.ts";
 import { connectorsOf } from "#shared/runtime/apps/connections/connectors.ts";
-import { firstCharacter } from "#shared/runtime/ground/icons/first-character.ts";
+import { initialOf } from "#shared/runtime/ground/icons/first-character.ts";
 import { Button } from "../../../components/button/button.tsx";
 import { BrowserMenuItem } from "../../../components/menu/menu-elements.tsx";
 import { OptionsMenu } from "../../../components/menu/options-menu.tsx";
@@ -89,7 +89,7 @@ export function AccountRow({ connectorId, account }: AccountRowProps) {
       : attempts.reconnect(connectorId, id));
   return (
     <Row>
-      <Disc aria-hidden="true">{firstCharacter(name).toUpperCase()}</Disc>
+      <Disc aria-hidden="true">{initialOf(name)}</Disc>
       <ListRowText>
         <ListRowTitle>{name}</ListRowTitle>
         {detail && <ListRowSubtitle>{detail}</ListRowSubtitle>}

@@ -1,10 +1,9 @@
-import { t } from "@lingui/core/macro";
 import { compareStructural, computed, computedStruct } from "mobx";
 import { compareTexts } from "../../../../locale/lists.ts";
 import { driveTypePriority } from "../../../../sync/drive-item-paths.ts";
 import { narrowed } from "../../../ground/stores/narrowed.ts";
 import { isBlocked } from "../availability.ts";
-import { type DriveItem, isHiddenFsName } from "../drive-items.ts";
+import { type DriveItem, isHiddenFsName, shownItemName } from "../drive-items.ts";
 import { fsNodeKey, normalizeFsPath, splitFsPath } from "../node-keys.ts";
 import { DirectoryLevel, SKILL_FILE } from "./directory-level.ts";
 import type { DriveFlatRow, DriveTreeNode } from "./drive-row.ts";
@@ -100,8 +99,7 @@ function pathBelow({ path }: DriveItem): string {
 }
 
 export function displayName({ name, path, type }: DriveItem): string {
-  if (type === "storage" && name === "Files") return t`Files`;
-  return name || splitFsPath(path).entryName;
+  return shownItemName(type, name) || splitFsPath(path).entryName;
 }
 
 export function compareNodes(a: DriveTreeNode, b: DriveTreeNode): number {

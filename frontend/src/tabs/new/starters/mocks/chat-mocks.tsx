@@ -6,6 +6,7 @@ import { PaperclipIcon } from "@phosphor-icons/react/Paperclip";
 import { PaperPlaneRightIcon } from "@phosphor-icons/react/PaperPlaneRight";
 import { VideoCameraIcon } from "@phosphor-icons/react/VideoCamera";
 import type { ComponentType, CSSProperties, ReactNode } from "react";
+import { initialOf } from "#shared/runtime/ground/icons/first-character.ts";
 import {
   Canvas,
   Dot,
@@ -80,7 +81,7 @@ function Screen(props: ShapeProps) {
 function Letter({ title, ...style }: { title: string } & ShapeProps) {
   return (
     <Dot size={24} color="white" {...style}>
-      {[...title.trim()][0]?.toUpperCase() ?? "A"}
+      {initialOf(title)}
     </Dot>
   );
 }
