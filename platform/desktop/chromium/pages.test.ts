@@ -193,7 +193,8 @@ test("the keys that edit text work in every layout, and those of Chromium's own 
 
 test("a chord that comes before the keyboard does goes by the rule of the page that gets it", async () => {
   const window = openWindow();
-  await window.page.loadURL("app://tovane/");
+  const { page } = window;
+  await page.loadURL("app://tovane/");
   host.keys.setRule(({ key, control }) => ({ prevent: control && key === "k" }));
   const decided = vi.fn();
   const stop = host.keys.on(decided);
@@ -203,9 +204,18 @@ test("a chord that comes before the keyboard does goes by the rule of the page t
   // biome-ignore lint/complexity/useLiteralKeys: no code presses keys in the host page
   const session = await link["session"];
   await session.send("Input.dispatchKeyEvent", press);
-  const chord = expect.objectContaining({ type: "keyDown", key: "k", control: true });
+  const strayKeys = await window.takeStrayKeys();
+  const chord = expect.objectContaining({ key: "k", control: true });
+  expect(strayKeys).toEqual([chord]);
+  expect(decided).not.toHaveBeenCalled();
+  page.focus();
   await vi.waitFor(
-    () => expect(decided).toHaveBeenCalledWith(window.page, chord, { prevent: true }),
+    async () => expect(await page.executeJavaScript("document.hasFocus()")).toBe(true),
+    busyMs,
+  );
+  window.typeAgain(strayKeys);
+  await vi.waitFor(
+    () => expect(decided).toHaveBeenCalledWith(page, chord, { prevent: true }),
     busyMs,
   );
   stop();
