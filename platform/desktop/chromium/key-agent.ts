@@ -43,6 +43,8 @@ export function runKeyAgent(...agent: KeyAgent) {
   let isAsking = false;
   /** Since this page has asked last. */
   let hasKept = false;
+  /** What is typed now is for the place that the user has pressed, even if another press comes before the answer. */
+  let isForPress = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
   const noneLeft = "\uE000";
   const longestAnswerMs = 1500;
@@ -73,7 +75,7 @@ export function runKeyAgent(...agent: KeyAgent) {
       // One that comes unasked tells of a page that hung, and left something after all.
       const isLate = !isClosed;
       noteAnswer();
-      isLent = false;
+      isLent = isForPress = false;
       isClosed = isLate || hasKept;
       if (isClosed) askNext();
       return;
@@ -102,11 +104,14 @@ export function runKeyAgent(...agent: KeyAgent) {
       event.keyCode !== 229 &&
       !/^(Shift|Control|Alt|AltGraph|Meta|CapsLock|Dead)$/.test(event.key);
     const isTypedAgain = isPressed && event.location === 2;
+    const isSign = event.getModifierState("AltGraph");
+    const isLetter = [...key.key].length === 1 && (isSign || !(key.control || key.alt || key.meta));
+    if (isClosed && isPressed && !isTypedAgain && isForPress && isLetter) return;
     if (isClosed && isPressed && (isLent || !isTypedAgain)) {
       event.preventDefault();
       event.stopImmediatePropagation();
       hasKept = true;
-      const isSign = event.getModifierState("AltGraph");
+      isForPress = false;
       const typed = isSign ? { ...key, control: false, alt: false } : key;
       report(typed, { prevent: true, action: isTypedAgain ? "returned" : "kept" }, null);
       return;
@@ -119,7 +124,7 @@ export function runKeyAgent(...agent: KeyAgent) {
     }
     if (decision.keepsNext) {
       isClosed = isLent = true;
-      hasKept = false;
+      hasKept = isForPress = false;
     }
     const chord = chordOf(key);
     const isMenuKey = !decision.prevent && event.type === "keydown" && menuChords.includes(chord);
@@ -132,10 +137,15 @@ export function runKeyAgent(...agent: KeyAgent) {
   };
   addEventListener("keydown", press, true);
   addEventListener("keyup", press, true);
-  addEventListener("pointerdown", () => isAsking && tell("pressed"), true);
+  const notePointer = () => {
+    if (!isAsking) return;
+    isForPress = !hasKept;
+    tell("pressed");
+  };
+  addEventListener("pointerdown", notePointer, true);
   addEventListener("blur", ({ target, currentTarget }) => {
     if (target !== currentTarget || !isClosed) return;
-    isClosed = isLent = false;
+    isClosed = isLent = isForPress = false;
     noteAnswer();
     tell("left");
   });

@@ -68,6 +68,13 @@ test("what was typed elsewhere comes before what is typed here meanwhile", () =>
   expect(told).toHaveLength(5);
 });
 
+test("the program's own commands act at once, and are not kept as keys", () => {
+  const { keys, fire } = openPage({ row: "a" });
+  fire("focus");
+  const command = new KeyboardEvent("keydown", { key: "", cancelable: true });
+  expect([window.dispatchEvent(command), keys.join("")]).toEqual([true, "a"]);
+});
+
 test("what is typed for another page goes on to that, and chords go along", () => {
   const { page, keys, told, type, fire, typed } = openPage();
   fire("focus");

@@ -89,7 +89,7 @@ export class KeyRelay {
 
   private onKeyDown(event: KeyboardEvent) {
     // An Escape that has just closed a panel is for nobody else.
-    if (event.defaultPrevented || isComposingKey(event) || modifiers.test(event.key)) return;
+    if (event.defaultPrevented || isComposingKey(event) || unkept.test(event.key)) return;
     const isTypedAgain = event.location === KeyboardEvent.DOM_KEY_LOCATION_RIGHT;
     if (isTypedAgain && (this.isReady || this.page.takesChords?.())) {
       // What it does comes before the next.
@@ -150,7 +150,8 @@ export class KeyRelay {
   }
 }
 
-const modifiers = /^(Shift|Control|Alt|AltGraph|Meta|CapsLock|Dead)$/;
+/** The program's own commands, such as to paste, have no name. */
+const unkept = /^(|Shift|Control|Alt|AltGraph|Meta|CapsLock|Dead)$/;
 
 /** Those of elements pass by the window too. */
 function isOfWindow({ target, currentTarget }: Event): boolean {
