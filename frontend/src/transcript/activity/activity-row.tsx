@@ -139,7 +139,7 @@ function drawTitle({ title, streamingTitle, subtitle, isStreaming, groupBody }: 
   );
 }
 
-/** The shimmer already says that it goes on. */
-export function stripTrailingDots(text: string): string {
-  return text.replace(/[.…]+$/, "");
+/** The shimmer already says that it goes on. The one dot of "Sek." stays. */
+function stripTrailingDots(text: string): string {
+  return text.replace(/(\.{2,}|…)$/, "");
 }
