@@ -55,6 +55,15 @@ export interface ChatConfig {
   notification?: ChatNotification;
   /** Some files of the message are not uploaded, so only the device that has them can send it. */
   lacksFiles?: boolean;
+  seenMessages?: SeenMessages;
+}
+
+/** What the author of an edit knew to stand in the thread. Later words of users don't go without another question. */
+export interface SeenMessages {
+  /** The highest `global_message_order` of a user message. */
+  order: number;
+  /** Those that had none yet. */
+  ids: string[];
 }
 
 // What the agent asks
@@ -168,6 +177,8 @@ export interface StreamRequestBody {
   /** For an edit: the message that goes, with all that follows it. */
   truncateFromMessageId?: string;
   truncateFromMessageOrder?: MessageCut;
+  /** Without it, an edit takes all that follows along. */
+  seenMessages?: SeenMessages;
   mode?: ThreadMode;
   visibility?: "private" | "incognito";
   /** What the user had open. The service stores it unread. */
@@ -189,6 +200,9 @@ export interface ResumeRequestBody {
 export interface StopRequestBody {
   threadId: string;
 }
+
+/** The code of a refused edit: it would delete what its author has not seen. */
+export const UNSEEN_MESSAGES = "unseen_messages";
 
 // Events
 

@@ -73,8 +73,8 @@ export class SendingDevice {
   }
 
   /** Finished turns: "q1", "a1", "q2" and so on, each with its id as its text. */
-  addTurns(count: number) {
-    for (let order = 1; order <= 2 * count; order++) {
+  addTurns(last: number, first = 1) {
+    for (let order = 2 * first - 1; order <= 2 * last; order++) {
       const turn = Math.ceil(order / 2);
       const [id, role, replyTo] =
         order % 2 ? [`q${turn}`, "user", null] : [`a${turn}`, "assistant", `q${turn}`];

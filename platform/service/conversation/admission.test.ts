@@ -218,6 +218,55 @@ describe("an edit", () => {
     expect(thread.transcript).toEqual(afterEdit);
   });
 
+  describe("whose author has not seen the newest message", () => {
+    const seenMessages = { order: 5, ids: [] as string[] };
+    const posted = { userMessageId: "", truncateFromMessageId: "", seenMessages };
+    const unseen = `${short} unseen`;
+    const afterConfirmedEdit = async () => {
+      const seen = { order: 7, ids: [] };
+      await thread.finish(thread.post(edited, { ...posted, seenMessages: seen }));
+      expect(thread.transcript).toEqual(afterEdit);
+    };
+
+    beforeEach(async () => {
+      Object.assign(posted, { userMessageId: id, truncateFromMessageId: oldId });
+      await thread.finish(thread.post(unseen));
+    });
+
+    test("is refused with a code, until he has", async () => {
+      const before = thread.transcript;
+      const refused = await thread.post(edited, posted);
+      expect(refused.response.status).toBe(409);
+      expect(await (await thread.post(edited, posted, "application/json")).response.status).toBe(
+        409,
+      );
+      service.clock.advance(60_000);
+      expect(thread.transcript).toEqual(before);
+      await afterConfirmedEdit();
+    });
+
+    test("is marked as failed when only sync brings it", async () => {
+      const before = thread.transcript;
+      const config = JSON.stringify({ seenMessages });
+      await anna.upload(thread.sending(id, edited, { turn_order: 2, config }));
+      service.clock.advance(60_000);
+      expect(thread.transcript.filter((line) => !line.endsWith(edited))).toEqual(before);
+      expect(thread.messages.find((row) => row.id === id)).toMatchObject({ send_status: "failed" });
+      const rerun = { rerunMessageId: id };
+      expect((await thread.post("", rerun)).response.status).toBe(409);
+      await afterConfirmedEdit();
+    });
+
+    test("is taken when the newest ones are his own, which had no number yet", async () => {
+      const ids = thread.messages
+        .filter(({ role }) => role === "user")
+        .map((row) => String(row.id));
+      const seen = { order: 1, ids };
+      await thread.finish(thread.post(edited, { ...posted, seenMessages: seen }));
+      expect(thread.transcript).toEqual(afterEdit);
+    });
+  });
+
   test("made offline keeps what was sent after it", async () => {
     await uploadEdit();
     await anna.upload(thread.sending(randomUUID(), short));

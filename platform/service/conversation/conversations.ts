@@ -36,7 +36,7 @@ export class Conversations {
       // Sync may still bring it, and it must not be answered then.
       if (replacedId && !replaces) ledger.noteRefusedPost(userId, replacedId);
 
-      const how = { replaces, isPatient };
+      const how = { replaces, isPatient, seen: post.seenMessages };
       const isFirst = post.rerunMessageId
         ? this.admission.admitAgain(message, how)
         : this.admission.admit(message, how);

@@ -3,6 +3,7 @@ import { isUuid } from "#shared/sync/row-id.ts";
 import type {
   ChatFileRef,
   ResumeRequestBody,
+  SeenMessages,
   StopRequestBody,
   StreamRequestBody,
 } from "#shared/types/chat.ts";
@@ -23,6 +24,11 @@ export const fileRefs: z.ZodType<ChatFileRef[]> = z.array(
   }),
 );
 
+export const seenMessages: z.ZodType<SeenMessages> = z.object({
+  order: z.number(),
+  ids: z.array(z.string()),
+});
+
 export const streamRequest: z.ZodType<StreamRequestBody> = z
   .object({
     threadId: rowId,
@@ -36,6 +42,7 @@ export const streamRequest: z.ZodType<StreamRequestBody> = z
     truncateFromMessageOrder: z
       .object({ globalMessageOrder: z.number().nullable(), createdAt: z.number(), id: rowId })
       .optional(),
+    seenMessages: seenMessages.optional(),
     mode: z.enum(["ask", "work"]).optional(),
     visibility: z.enum(["private", "incognito"]).optional(),
     agentContextSnapshot: record.optional(),

@@ -4,13 +4,14 @@ import { deriveSegmentId } from "#shared/sync/segment-id.ts";
 import type {
   ChatConfig,
   ChatFileRef,
+  SeenMessages,
   StoredTextContent,
   StreamRequestBody,
 } from "#shared/types/chat.ts";
 import { answeringModel } from "../../models/answering-model.ts";
 import type { ServiceParts } from "../../parts.ts";
 import { Refusal } from "../../refusal.ts";
-import { fileRefs } from "../routes/requests.ts";
+import { fileRefs, seenMessages } from "../routes/requests.ts";
 import type { OwnedThread } from "./thread-rows.ts";
 
 /** A message that a turn can answer. */
@@ -25,6 +26,8 @@ export interface UserMessage extends OwnedThread {
   /** The model that is said to answer it. */
   modelId: string;
   effort: string | null;
+  /** Of an edit. */
+  seenMessages?: SeenMessages;
   /** Neither is a file of it still on its way, nor has its sending failed. */
   isReady: boolean;
   /** The service has written it, for something that the agent wanted to hear of. */
@@ -41,6 +44,7 @@ export const partsOfMessage = [
 ] as const;
 
 const chosenEffort = z.object({ effort: z.string().nullish() });
+const editConfig = z.object({ seenMessages });
 const textContent = z.object({ text: z.string() });
 
 export function noSuchMessage(): Refusal {
@@ -70,6 +74,7 @@ export class MessageRows {
       files: parsed(fileRefs, row.files) ?? [],
       modelId: this.answeringModel((row.model_id ?? thread.model_id) as string | null),
       effort: parsed(chosenEffort, row.config)?.effort ?? null,
+      seenMessages: parsed(editConfig, row.config)?.seenMessages,
       isReady: !row.send_status || row.send_status === "ready",
       isNotice,
     };
@@ -270,6 +275,7 @@ function configOf(post: StreamRequestBody): ChatConfig {
     costTier: post.costTier ?? null,
     files: post.files ?? [],
     notification: post.notification,
+    seenMessages: post.seenMessages,
   };
 }
 

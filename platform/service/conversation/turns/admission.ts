@@ -1,6 +1,7 @@
-import { SUPERSEDED_TEXT } from "#shared/types/chat.ts";
+import { type SeenMessages, SUPERSEDED_TEXT, UNSEEN_MESSAGES } from "#shared/types/chat.ts";
 import { workFor } from "../../computers/current-caller.ts";
 import type { Database } from "../../database.ts";
+import { Refusal } from "../../refusal.ts";
 import type { ChatRows } from "../rows/chat-rows.ts";
 import type { UserMessage } from "../rows/message-rows.ts";
 import type { Timers } from "../timers.ts";
@@ -22,6 +23,8 @@ export interface AdmissionParts {
 export interface Admitted {
   /** The message that this one is an edit of. */
   replaces?: UserMessage | null;
+  /** What the author of an edit knows of by now, when its row says less. */
+  seen?: SeenMessages;
   /** Its sender took the agent for busy, and has not seen a question that it may have asked since. */
   isPatient?: boolean;
 }
@@ -51,6 +54,7 @@ export class Admission {
   /** False when the message had its turn before, or is promised one. */
   admit(message: UserMessage, how: Admitted): boolean {
     if (!this.isNew(message)) return false;
+    this.refuseBlindEdit(message, how);
     this.enqueueExpectedBefore(message, how);
     this.enqueue(message, how);
     return true;
@@ -62,6 +66,7 @@ export class Admission {
     if (underWay.includes(ledger.stateOf(message.id))) return false;
     const reply = rows.messages.replyTo(message);
     if (reply && reply.outcome !== "errored") return false;
+    this.refuseBlindEdit(message, how);
     if (reply) rows.messages.delete([reply.id]);
     this.enqueue(message, how);
     return true;
@@ -103,7 +108,7 @@ export class Admission {
     for (const { messageId, obstacle } of ledger.inThread(threadId, "expected")) {
       const earlier = rows.messages.userMessage(messageId);
       if (!earlier?.isReady || earlier.order >= order) continue;
-      workFor(obstacle, () => this.enqueue(earlier, { isPatient }));
+      workFor(obstacle, () => this.enqueueExpected(earlier, { isPatient }));
     }
   }
 
@@ -115,35 +120,56 @@ export class Admission {
       if (!message || entry?.state !== "expected") return;
       database.transaction(() => {
         const isWanted = message.isReady && rows.threads.wantsTurn(message.threadId);
-        if (isWanted) workFor(entry.obstacle, () => this.enqueue(message, {}));
+        if (isWanted) workFor(entry.obstacle, () => this.enqueueExpected(message, {}));
         else this.giveUp(message);
       });
     });
   }
 
-  private enqueue(message: UserMessage, { replaces, isPatient }: Admitted) {
-    const { queue, rows } = this.parts;
-    // An edit that only sync has brought, or that is tried again, tells it by its turn alone.
-    const replaced = replaces ?? rows.messages.olderInTurn(message);
+  /** Nobody waits for the answer to an edit that only sync has brought, so its row tells of a refusal. */
+  private enqueueExpected(message: UserMessage, how: Admitted) {
+    if (!this.isBlindEdit(message, how)) return this.enqueue(message, how);
+    this.parts.rows.synced.write("messages", message.id, { send_status: "failed" });
+    this.noteRefusedPost(message.userId, message.id);
+  }
+
+  private refuseBlindEdit(message: UserMessage, how: Admitted) {
+    if (!this.isBlindEdit(message, how)) return;
+    const details = { code: UNSEEN_MESSAGES };
+    throw new Refusal(409, "There are newer messages after the edited one.", details);
+  }
+
+  /** Whether it would delete words that its author has not seen. */
+  private isBlindEdit(message: UserMessage, how: Admitted): boolean {
+    const seen = how.seen ?? message.seenMessages;
+    const replaced = seen && this.replacedBy(message, how);
+    if (!replaced) return false;
+    return this.splitLater(replaced, message).deleted.some(
+      ({ id, role, order }) => role === "user" && order > seen.order && !seen.ids.includes(id),
+    );
+  }
+
+  /** An edit that only sync has brought, or that is tried again, tells it by its turn alone. */
+  private replacedBy(message: UserMessage, { replaces }: Admitted): UserMessage | null {
+    return replaces ?? this.parts.rows.messages.olderInTurn(message);
+  }
+
+  private enqueue(message: UserMessage, how: Admitted) {
+    const { queue } = this.parts;
+    const replaced = this.replacedBy(message, how);
     if (replaced) this.truncate(replaced, message);
     queue.enqueue(message);
     const open = queue.openTurn(message.threadId);
-    if (open?.requiredAction && !isPatient) open.stop(SUPERSEDED_TEXT);
+    if (open?.requiredAction && !how.isPatient) open.stop(SUPERSEDED_TEXT);
     queue.startNext(message.threadId);
   }
 
   private truncate(replaced: UserMessage, edit: UserMessage) {
-    const { ledger, onEdit, queue, rows } = this.parts;
+    const { onEdit, queue, rows } = this.parts;
     onEdit(replaced, edit);
     const { threadId, turnOrder } = replaced;
-    const later = rows.messages.fromTurn(threadId, turnOrder).filter(({ id }) => id !== edit.id);
-    // What was written after the edit and has not begun belongs to the new course of the thread.
-    const isSpared = ({ id, role, order }: (typeof later)[number]) =>
-      role === "user" &&
-      order > edit.order &&
-      [...notStarted, "waiting"].includes(ledger.stateOf(id));
-    const spared = later.filter(isSpared);
-    const deleted = later.filter((row) => !spared.includes(row)).map(({ id }) => id);
+    const { spared, ...later } = this.splitLater(replaced, edit);
+    const deleted = later.deleted.map(({ id }) => id);
 
     queue.drop(threadId, deleted);
     rows.messages.delete(deleted);
@@ -151,5 +177,18 @@ export class Admission {
       rows.messages.moveToTurn(id, turnOrder + index);
     }
     rows.threads.updateBounds(threadId);
+  }
+
+  /** The replaced message and all after it, without the edit. */
+  private splitLater({ threadId, turnOrder }: UserMessage, edit: UserMessage) {
+    const { ledger, rows } = this.parts;
+    const later = rows.messages.fromTurn(threadId, turnOrder).filter(({ id }) => id !== edit.id);
+    // What was written after the edit and has not begun belongs to the new course of the thread.
+    const isSpared = ({ id, role, order }: (typeof later)[number]) =>
+      role === "user" &&
+      order > edit.order &&
+      [...notStarted, "waiting"].includes(ledger.stateOf(id));
+    const spared = later.filter(isSpared);
+    return { spared, deleted: later.filter((row) => !spared.includes(row)) };
   }
 }

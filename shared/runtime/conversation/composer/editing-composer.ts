@@ -18,6 +18,8 @@ interface PendingEditChoice {
   hasChanges: boolean;
   /** The message as it was, for one that is sent again. Without it, its open edit is sent. */
   again?: ComposerInput;
+  /** Sends an edit that was refused and is in no input any more. */
+  submit?(): void;
   /** What others have written since, which goes only when the user says so again. */
   newerText?: NewerText;
 }
@@ -221,6 +223,12 @@ export class EditingComposer {
     }
   }
 
+  /** For an edit that the service has refused, since its thread had newer messages. */
+  @action askAgain(messageId: string, submit: () => void) {
+    const hasChanges = this.thread.operations.hasPendingChangesAfterMessage(messageId);
+    this.pendingEditChoice = { messageId, hasChanges, submit };
+  }
+
   /** When the files cannot be reverted, the question stays; when others have written since, it says so. */
   async resolveEditResend(choice: EditResendChoice): Promise<void> {
     const pending = this.pendingEditChoice;
@@ -230,7 +238,9 @@ export class EditingComposer {
     runInAction(() => {
       this.pendingEditChoice = null;
     });
-    if (choice !== "cancel") await this.submitEditAndSend(messageId, pending.again);
+    if (choice === "cancel") return;
+    if (pending.submit) pending.submit();
+    else await this.submitEditAndSend(messageId, pending.again);
   }
 
   @action async submitEditAndSend(messageId: string, again?: ComposerInput): Promise<void> {

@@ -27,6 +27,7 @@ const paramNames = [
   "rerunMessageId",
   "truncateFromMessageId",
   "truncateFromMessageOrder",
+  "seenMessages",
   "mode",
   "visibility",
   "agentContextSnapshot",

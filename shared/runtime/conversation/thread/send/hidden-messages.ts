@@ -1,8 +1,9 @@
 import { action } from "mobx";
+import type { SeenMessages } from "../../../../types/chat.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import type { ThreadMessage } from "../records/messages.ts";
 import type { ThreadView } from "../view/thread-view.ts";
-import { STREAMING_MESSAGE_ID } from "../view/visible-messages.ts";
+import { isOrdered, STREAMING_MESSAGE_ID } from "../view/visible-messages.ts";
 import type { PendingEdit, PendingSend } from "./pending-send.ts";
 import type { SendingThread } from "./sending-thread.ts";
 
@@ -57,6 +58,21 @@ export function findShownEdit(view: ThreadView, messageId: string): PendingEdit 
     cut: { id, globalMessageOrder: global_message_order ?? null, createdAt: created_at },
     turnOrder: turn_order ?? null,
     cleanupIds: idsOf(shown.slice(index)),
+  };
+}
+
+/** What the user knows to stand in a thread, also below the edits that are on their way. */
+export function seenMessagesIn(
+  { threadId, view }: Pick<SendingThread, "threadId" | "view">,
+  sends: Iterable<PendingSend>,
+): SeenMessages {
+  const asked = view.messages.filter(({ role }) => role === "user");
+  const edits = [...sends].filter((sent) => sent.threadId === threadId);
+  const hidden = edits.flatMap(({ config }) => config.seenMessages ?? []);
+  const orders = asked.map((row) => row.global_message_order ?? 0);
+  return {
+    order: Math.max(0, ...orders, ...hidden.map(({ order }) => order)),
+    ids: [...idsOf(asked.filter((row) => !isOrdered(row))), ...hidden.flatMap(({ ids }) => ids)],
   };
 }
 

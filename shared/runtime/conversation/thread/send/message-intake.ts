@@ -7,7 +7,7 @@ import { fetchCode } from "../../../ground/page/fetch-code.ts";
 import type { ComposerAttachment, ComposerInput } from "../../composer/composer-input.ts";
 import { normalizeThreadMode } from "../thread-mode.ts";
 import { buildChatConfig, lastUserMessageConfig } from "./chat-config.ts";
-import { findShownEdit, HiddenMessages } from "./hidden-messages.ts";
+import { findShownEdit, HiddenMessages, seenMessagesIn } from "./hidden-messages.ts";
 import {
   chatFilesOf,
   hasFilesToUpload,
@@ -103,6 +103,8 @@ export class MessageIntake {
     const costTier = modelPreferences.costTierFor(modelId);
     const files = input.pendingFiles.map((file) => prepareFile(this.runtime.files, file, spaceId));
     const linkedFiles = chatFilesOf(files);
+    const config = withFiles(buildChatConfig(text, modelId, mode, effort, costTier, []), files);
+    if (edit) config.seenMessages = seenMessagesIn(thread, send.pendingSends.values());
     return {
       messageId: crypto.randomUUID(),
       threadId,
@@ -112,7 +114,7 @@ export class MessageIntake {
       modelId,
       mode,
       visibility: send.getThreadTab(threadId)?.visibility === "incognito" ? "incognito" : undefined,
-      config: withFiles(buildChatConfig(text, modelId, mode, effort, costTier, []), files),
+      config,
       agentContextSnapshot: agentContext.captureForCurrentWindow({ linkedFiles }),
       files,
       createdAt: Date.now(),

@@ -4,7 +4,7 @@ import type { AppRuntime } from "../../../app-runtime.ts";
 import { type PostUnseenResult, postUnseenMessage } from "../connection/chat-requests.ts";
 import { retryDelayMs } from "../connection/next-step.ts";
 import { Outbox } from "./outbox.ts";
-import { buildParams, isOnItsWay, type PendingSend } from "./pending-send.ts";
+import { buildParams, isOnItsWay, isTaken, type PendingSend } from "./pending-send.ts";
 
 /**
  * Brings messages to the service in the order in which they were written, for as long as it takes. The
@@ -26,7 +26,7 @@ export class PatientPost {
       await this.within(retryDelayMs(tries), isFree);
       // Where only sync gets through, no post tells of it.
       const earlier = this.earlierThan(pending);
-      if (earlier && (await this.isNumbered(earlier))) {
+      if (earlier && (await this.isTaken(earlier))) {
         const current = send.pendingSends.get(earlier.messageId);
         if (current) send.setPending({ ...current, hasArrived: true });
       }
@@ -51,7 +51,7 @@ export class PatientPost {
       // A message that was refused before tells its user that it did not get through.
       if (result.ok || result.rejected || pending.needsPost) return result;
       await this.untilNextTry(tries);
-      if (await this.isNumbered(pending)) return { ok: true };
+      if (await this.isTaken(pending)) return { ok: true };
     }
   }
 
@@ -68,7 +68,7 @@ export class PatientPost {
       for (let tries = 1; !send.pendingSends.has(messageId); tries++) {
         const other = outbox.get(messageId);
         if (!other?.isStored || !isOnItsWay(other) || this.isReplaced(other, outbox.all())) break;
-        if (await this.isNumbered(other)) break;
+        if (await this.isTaken(other)) break;
         const params = buildParams({ ...other, rerun: undefined });
         const result = await postUnseenMessage(this.runtime, other.threadId, params);
         // Its own window tells the user of a refusal.
@@ -117,9 +117,9 @@ export class PatientPost {
     );
   }
 
-  /** Only the service numbers a message. */
-  private async isNumbered({ messageId }: PendingSend): Promise<boolean> {
-    const [row] = await this.runtime.db.getAll(...selectMessageById(messageId)).catch(() => []);
-    return typeof row?.global_message_order === "number";
+  private async isTaken(pending: PendingSend): Promise<boolean> {
+    const query = selectMessageById(pending.messageId);
+    const [row] = await this.runtime.db.getAll(...query).catch(() => []);
+    return isTaken(row, pending);
   }
 }

@@ -1,3 +1,4 @@
+import type { SqlRow } from "../../../../sync/engine.ts";
 import type {
   ChatConfig,
   ChatFileRef,
@@ -75,6 +76,11 @@ export function isOnItsWay({ status, hasArrived, isRestored }: PendingSend): boo
   return (status === null || status === "ready") && !hasArrived && !isRestored;
 }
 
+/** Whether its row says that the service has it. An edit may be refused until its turn begins. */
+export function isTaken(row: SqlRow | undefined, { edit }: PendingSend): boolean {
+  return typeof (edit ? row?.seen_at : row?.global_message_order) === "number";
+}
+
 export function hasFilesToUpload(files: readonly PendingSendFile[]): boolean {
   return files.some(({ status }) => status !== "ready");
 }
@@ -106,8 +112,9 @@ export function localUserMessage(pending: PendingSend): ThreadMessage {
 
 export function buildParams(pending: PendingSend): StreamParams {
   const { config, edit, rerun, spaceId } = pending;
+  const { seenMessages } = config;
   const files = chatFilesOf(pending.files);
-  if (rerun) return { rerunMessageId: pending.messageId, spaceId, files, ...rerun };
+  if (rerun) return { rerunMessageId: pending.messageId, spaceId, files, seenMessages, ...rerun };
   return {
     spaceId,
     modelId: pending.modelId ?? undefined,
@@ -118,6 +125,7 @@ export function buildParams(pending: PendingSend): StreamParams {
     visibility: pending.visibility,
     truncateFromMessageId: edit?.cut.id,
     truncateFromMessageOrder: edit?.cut,
+    seenMessages,
     agentContextSnapshot: pending.agentContextSnapshot,
     effort: config.effort ?? undefined,
     costTier: config.costTier ?? undefined,

@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { runInAction } from "mobx";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { Outbox } from "./outbox.ts";
-import type { PendingSend, PendingSendFile } from "./pending-send.ts";
+import { isTaken, type PendingSend, type PendingSendFile } from "./pending-send.ts";
 import { SentRows } from "./sent-rows.ts";
 
 /** A row that is missing may only have left the device, so its files are kept this long. */
@@ -29,7 +29,7 @@ export async function recoverOutbox(runtime: AppRuntime, userId: string): Promis
     const current = outbox.get(messageId);
     if (!current || send.pendingSends.has(messageId)) continue;
 
-    const hasArrived = typeof row?.global_message_order === "number" && !current.needsPost;
+    const hasArrived = isTaken(row, current) && !current.needsPost;
     if (!waitsForRetry(current.status) && !hasArrived) {
       unposted.push({ ...current, isStored: true, isRestored: undefined });
       continue;

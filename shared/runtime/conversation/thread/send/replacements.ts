@@ -15,11 +15,11 @@ export class Replacements {
     private readonly rows: SentRows,
   ) {}
 
-  /** Adds the messages after the edited one that the view has not loaded. */
+  /** Adds the messages after the edited one that the view has not loaded, but none that came since. */
   async withStoredIds(thread: SendingThread, pending: PendingSend): Promise<PendingSend> {
-    const { edit, threadId, messageId } = pending;
+    const { config, edit, threadId, messageId } = pending;
     if (!edit) return pending;
-    const stored = await this.rows.idsFrom(threadId, edit.cut);
+    const stored = await this.rows.idsBetween(threadId, edit.cut, config.seenMessages?.order);
     // What still shows stands before the edited message, or was sent after the edit.
     const staying = new Set([messageId, ...idsOf(thread.view.visibleMessages)]);
     const more = stored.filter((id) => !staying.has(id) && !edit.cleanupIds.includes(id));

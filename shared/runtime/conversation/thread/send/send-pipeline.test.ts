@@ -334,16 +334,16 @@ describe("an edit", () => {
   const storedIds = (device: SendingDevice) => device.messages.map(({ id }) => id);
 
   test("hides what it replaces, and deletes that once its reply has begun", async () => {
-    const page = await open(3);
+    const page = await open(4);
     const { device, shown, thread } = page;
-    thread.view.trimSavedToTurnOrders(new Set([1, 2]));
+    thread.view.trimSavedToTurnOrders(new Set([1, 2, 4]));
     await edit(page);
     await until(() => device.posts).toMatchObject([
       { truncateFromMessageId: "q2", truncateFromMessageOrder: { globalMessageOrder: 3 } },
     ]);
     const id = device.posts[0]?.userMessageId;
     expect(shown()).toEqual(["q1", "a1", "new"]);
-    expect(device.messages).toHaveLength(7);
+    expect(device.messages).toHaveLength(9);
     expect(device.threadRow?.desired_stream).toBe("running");
 
     thread.view.updateActiveTurnFromStream("r", id, null, [
@@ -365,6 +365,39 @@ describe("an edit", () => {
     const next = await device.openPage();
     void next.runtime.send.retry(device.messages[4]?.id as string);
     await until(() => device.posts).toEqual([device.posts[0], device.posts[0]]);
+    expect(next.shown()).toEqual(["q1", "a1", "new"]);
+  });
+
+  test("is asked about again when others have written meanwhile, also after a restart", async () => {
+    const page = await open(2);
+    const { device } = page;
+    const unseen = () => Response.json({ code: "unseen_messages", message: "No" }, { status: 409 });
+    device.answerPost.mockImplementationOnce(async () => unseen());
+    await edit(page);
+    await until(() => statusesOf(device)).toEqual([null, null, null, null, "failed"]);
+    expect(device.posts[0]?.seenMessages).toEqual({ order: 3, ids: [] });
+    expect([page.composer.editResendPrompt, page.thread.stream.session.preStreamError]).toEqual([
+      null,
+      null,
+    ]);
+
+    const id = device.messages[4]?.id as string;
+    device.addTurns(3, 3);
+    const next = await device.openPage();
+    await until(() => next.runtime.send.pendingSends.size).toBe(1);
+    expect(next.shown()).toEqual(["q1", "a1", "q2", "a2", "q3", "a3", "new"]);
+    device.answerPost.mockImplementationOnce(async () => unseen());
+    void next.runtime.send.retry(id);
+    await until(() => next.composer.editResendPrompt).toMatchObject({ hasChanges: false });
+    expect(next.shown()).toHaveLength(7);
+    await next.composer.resolveEditResend("keep");
+    await until(() => device.posts.length).toBe(3);
+    expect(device.posts[2]).toMatchObject({
+      userMessageId: id,
+      content: "new",
+      truncateFromMessageId: "q2",
+      seenMessages: { order: 5 },
+    });
     expect(next.shown()).toEqual(["q1", "a1", "new"]);
   });
 

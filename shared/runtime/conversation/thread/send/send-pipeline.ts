@@ -1,12 +1,12 @@
 import { t } from "@lingui/core/macro";
 import { action, reaction, when } from "mobx";
-import type { SendStatus } from "../../../../types/chat.ts";
+import { type SendStatus, UNSEEN_MESSAGES } from "../../../../types/chat.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import type { Disposer } from "../../../ground/stores/disposers.ts";
 import type { PreStreamError } from "../connection/pre-stream-error.ts";
 import type { AttachHandle, StreamSession } from "../connection/stream-session.ts";
 import type { ThreadView } from "../view/thread-view.ts";
-import type { HiddenMessages } from "./hidden-messages.ts";
+import { findShownEdit, type HiddenMessages, seenMessagesIn } from "./hidden-messages.ts";
 import { type Attempt, isBusy, MessageIntake, type TakenMessage } from "./message-intake.ts";
 import { Outbox } from "./outbox.ts";
 import { PatientPost } from "./patient-post.ts";
@@ -263,9 +263,41 @@ export class SendPipeline {
     if (!this.runtime.send.pendingSends.has(pending.messageId)) return;
     // "Retry" may be pressed while the row is being marked.
     this.attempts.delete(pending.messageId);
-    if (error?.code !== "not_found") return void (await this.mark(pending, "failed"));
+    if (error?.code !== "not_found") {
+      const failed = await this.mark(pending, "failed");
+      if (error?.code === UNSEEN_MESSAGES) void this.askAgain(failed);
+      return;
+    }
     this.leaveToNextPage(pending.messageId);
     await returnToBox(this.runtime, pending);
+  }
+
+  /**
+   * Others have written after the message that this one edits. The user decides once he can see that; without an
+   * answer, the edit keeps its "Retry".
+   */
+  private async askAgain(refused: PendingSend): Promise<void> {
+    const { send } = this.runtime;
+    const { messageId, config, edit } = refused;
+    const thread = this.openThreadOf(refused);
+    if (!thread) return;
+    thread.composer.dismissError();
+    const seen = () => seenMessagesIn(thread, send.pendingSends.values());
+    const isOver = () =>
+      send.pendingSends.get(messageId) !== refused || this.openThreadOf(refused) !== thread;
+    await when(() => isOver() || seen().order > (config.seenMessages?.order ?? 0));
+    if (isOver()) return;
+    thread.composer.askAgain(edit?.cut.id ?? messageId, () => {
+      if (isOver()) return;
+      const shown = edit && findShownEdit(thread.view, edit.cut.id);
+      const cleanupIds = shown?.cleanupIds.filter((id) => id !== messageId) ?? [];
+      send.setPending({
+        ...refused,
+        config: { ...config, seenMessages: seen() },
+        edit: shown ? { ...shown, cleanupIds } : edit,
+      });
+      void this.retry(messageId);
+    });
   }
 
   /** A row that cannot be written does not keep the message from being posted. */

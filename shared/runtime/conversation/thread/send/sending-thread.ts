@@ -17,6 +17,7 @@ export interface SendingThread {
     readonly editingMessageId: string | null;
     setEditingMessageId(id: string | null): void;
     dismissError(): void;
+    askAgain(messageId: string, submit: () => void): void;
   };
   readonly stream: ThreadStream;
   readonly operations: {

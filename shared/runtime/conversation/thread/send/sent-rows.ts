@@ -38,11 +38,14 @@ export class SentRows {
     return (await this.runtime.db.getAll(...selectMessageById(messageId)))[0];
   }
 
-  /** The messages of a thread from one of them on. */
-  async idsFrom(threadId: string, cut: MessageCut): Promise<string[]> {
+  /** The messages of a thread from one of them on, up to the last number. */
+  async idsBetween(threadId: string, cut: MessageCut, lastOrder = Infinity): Promise<string[]> {
     const query = selectMessagesFromOrder(threadId, cut.globalMessageOrder);
     const rows = await this.runtime.db.getAll(...query);
-    return rows.filter((row) => compareMessageOrder(row, cut) >= 0).map(({ id }) => id as string);
+    return rows
+      .filter((row) => compareMessageOrder(row, cut) >= 0)
+      .filter((row) => Number(row.global_message_order) <= lastOrder)
+      .map(({ id }) => id as string);
   }
 
   /** For a message of which this device has nothing but its row. */
