@@ -313,6 +313,37 @@ threadJourney(
   },
 );
 
+journey(
+  "an edit made offline asks again before it deletes what another device has sent since",
+  async ({ page, otherPage, expect }) => {
+    const { email } = await signIn(page);
+    await signIn(otherPage, { email });
+    await converse(page, "one");
+    await waitForSavedReply(otherPage, 2);
+    const question = page.getByRole("dialog", { name: "Submit from previous message?" });
+
+    await page.context().setOffline(true);
+    await edit(page, "one", "un");
+    await send(otherPage, brief("two"));
+    await waitForSavedReply(otherPage, 4);
+    await page.context().setOffline(false);
+    await question.getByRole("button", { name: "Cancel" }).click();
+    const all = ["one", "answer", "two", "answer"];
+    for (const device of [page, otherPage]) {
+      await expect
+        .poll(async () => (await conversation(device)).toSorted())
+        .toEqual([...all, "un"].toSorted());
+    }
+
+    await page.reload();
+    await button(page, "Retry").click();
+    await question.getByRole("button", { name: "Submit" }).click();
+    for (const device of [page, otherPage]) {
+      await expect.poll(() => conversation(device)).toEqual(["un", "answer"]);
+    }
+  },
+);
+
 journey("an open edit and attached files outlast a reload", async ({ page, expect }) => {
   await openMainThread(page);
   await converse(page, "one");

@@ -282,6 +282,7 @@ export class SendPipeline {
     const thread = this.openThreadOf(refused);
     if (!thread) return;
     thread.composer.dismissError();
+    thread.stream.session.forgetFailure();
     const seen = () => seenMessagesIn(thread, send.pendingSends.values());
     const isOver = () =>
       send.pendingSends.get(messageId) !== refused || this.openThreadOf(refused) !== thread;
