@@ -219,50 +219,43 @@ describe("an edit", () => {
   });
 
   describe("whose author has not seen the newest message", () => {
-    const seenMessages = { order: 5, ids: [] as string[] };
-    const posted = { userMessageId: "", truncateFromMessageId: "", seenMessages };
-    const unseen = `${short} unseen`;
-    const afterConfirmedEdit = async () => {
-      const seen = { order: 7, ids: [] };
-      await thread.finish(thread.post(edited, { ...posted, seenMessages: seen }));
-      expect(thread.transcript).toEqual(afterEdit);
+    const postSeeing = (order: number, ids: string[] = [], accept?: string) => {
+      const seenMessages = { order, ids };
+      const named = { userMessageId: id, truncateFromMessageId: oldId, seenMessages };
+      return thread.post(edited, named, accept);
     };
+    let before: string[];
 
     beforeEach(async () => {
-      Object.assign(posted, { userMessageId: id, truncateFromMessageId: oldId });
-      await thread.finish(thread.post(unseen));
+      await thread.finish(thread.post(`${short} unseen`));
+      before = thread.transcript;
     });
 
-    test("is refused with a code, until he has", async () => {
-      const before = thread.transcript;
-      const refused = await thread.post(edited, posted);
-      expect(refused.response.status).toBe(409);
-      expect(await (await thread.post(edited, posted, "application/json")).response.status).toBe(
-        409,
-      );
+    test("is refused, until he has", async () => {
+      for (const accept of ["text/event-stream", "application/json"]) {
+        const { response } = await postSeeing(5, [], accept);
+        expect(response.status).toBe(409);
+      }
       service.clock.advance(60_000);
       expect(thread.transcript).toEqual(before);
-      await afterConfirmedEdit();
+      await thread.finish(postSeeing(7));
+      expect(thread.transcript).toEqual(afterEdit);
     });
 
     test("is marked as failed when only sync brings it", async () => {
-      const before = thread.transcript;
-      const config = JSON.stringify({ seenMessages });
+      const config = JSON.stringify({ seenMessages: { order: 5, ids: [] } });
       await anna.upload(thread.sending(id, edited, { turn_order: 2, config }));
       service.clock.advance(60_000);
       expect(thread.transcript.filter((line) => !line.endsWith(edited))).toEqual(before);
-      expect(thread.messages.find((row) => row.id === id)).toMatchObject({ send_status: "failed" });
-      const rerun = { rerunMessageId: id };
-      expect((await thread.post("", rerun)).response.status).toBe(409);
-      await afterConfirmedEdit();
+      expect(thread.messages.find((row) => row.id === id)?.send_status).toBe("failed");
+      expect((await thread.post("", { rerunMessageId: id })).response.status).toBe(409);
+      await thread.finish(postSeeing(7));
+      expect(thread.transcript).toEqual(afterEdit);
     });
 
-    test("is taken when the newest ones are his own, which had no number yet", async () => {
-      const ids = thread.messages
-        .filter(({ role }) => role === "user")
-        .map((row) => String(row.id));
-      const seen = { order: 1, ids };
-      await thread.finish(thread.post(edited, { ...posted, seenMessages: seen }));
+    test("is taken when that was his own, and had no number yet", async () => {
+      const newest = thread.messages.findLast(({ role }) => role === "user");
+      await thread.finish(postSeeing(5, [String(newest?.id)]));
       expect(thread.transcript).toEqual(afterEdit);
     });
   });
