@@ -21,5 +21,6 @@ export interface FocusBridge {
   /** A key in a view is about to open something here. The keyboard and the key come once they are asked for. */
   onLent(listener: (key: ForwardedShortcut) => void): () => void;
   borrow(key: ForwardedShortcut): void;
-  onFocusOmnibox(listener: () => void): () => void;
+  /** Null stands for whichever tab the user is in. */
+  onFocusOmnibox(listener: (browserTabId: string | null) => void): () => void;
 }

@@ -1,6 +1,6 @@
 import type { BridgeTransport } from "#platform/desktop/contract.ts";
 import type { FocusBridge } from "#shared/types/focus.ts";
-import { subscribe, subscribeSignal } from "./calls.ts";
+import { subscribe } from "./calls.ts";
 
 export function createFocusApi(transport: BridgeTransport): FocusBridge {
   return {
@@ -8,6 +8,6 @@ export function createFocusApi(transport: BridgeTransport): FocusBridge {
     settle: (isTaken) => transport.message("focus:settle", isTaken),
     borrow: (key) => transport.message("focus:borrow", key),
     onLent: (listener) => subscribe(transport, "focus:lent", listener),
-    onFocusOmnibox: (listener) => subscribeSignal(transport, "tovane:focus-omnibox", listener),
+    onFocusOmnibox: (listener) => subscribe(transport, "tovane:focus-omnibox", listener),
   };
 }

@@ -74,7 +74,7 @@ test("a field for addresses is focused once more when it gets the keyboard", asy
   report(showsSite);
   for (let times = 0; times < 2; times++) report({ ...showsSite, omniboxFocused: true });
   expect(owner()).toBe("tovaneApp");
-  expect(argumentsOf(host, "send")).toEqual([["tovane:focus-omnibox"]]);
+  expect(argumentsOf(host, "send")).toEqual([["tovane:focus-omnibox", "site"]]);
 });
 
 test("panels give the keyboard back to where the user works by then", async () => {

@@ -38,7 +38,8 @@ export class FocusReconciler {
     private readonly trace: FocusTrace | null = null,
   ) {
     const afterFocus = (reason: string) => {
-      if (reason.startsWith("omnibox")) page.send("tovane:focus-omnibox");
+      const { browserTabId = null } = this.rendererState ?? {};
+      if (reason.startsWith("omnibox")) page.send("tovane:focus-omnibox", browserTabId);
     };
     this.controller.registerOwner(client, { page, afterFocus });
   }

@@ -155,7 +155,7 @@ export class TypedKeys {
   private sendShortcuts() {
     const { page: client } = this.window;
     for (const shortcut of this.shortcuts.splice(0)) {
-      if (shortcut.isForAddress) client.send("tovane:focus-omnibox");
+      if (shortcut.isForAddress) client.send("tovane:focus-omnibox", null);
       else client.send("shortcut:forward", shortcut);
     }
   }

@@ -13,6 +13,11 @@ export function followAddressKey({ browser, panes, shortcut }: AppRuntime): Disp
     const field = enterAddressField(tab);
     if (!isWriting) field?.select();
   };
-  const focus = window.tovane?.focus;
-  return focus?.onFocusOmnibox(() => shortcut.borrowedKeyboard.carryOut(enter)) ?? null;
+  const follow = (browserTabId: string | null) => {
+    const { activeTab: tab } = panes.activePane.tabs;
+    // On a busy machine the user may have closed that tab since, and be in the page of the next.
+    const isLate = tab?.type === "browser" && browserTabId && tab.browserTabId !== browserTabId;
+    if (!isLate) shortcut.borrowedKeyboard.carryOut(enter);
+  };
+  return window.tovane?.focus?.onFocusOmnibox(follow) ?? null;
 }
