@@ -1,3 +1,4 @@
+import { readFile } from "node:fs/promises";
 import type { Page } from "playwright-core";
 import {
   madeUpLocale,
@@ -20,9 +21,12 @@ import { journey } from "../journey.ts";
 const names =
   /^(Tovane|Home|Files|Samples|Office|root|Japanese|Grok [\d. ·]+|Ctrl\+.*|(Samples · )?\S+[@/.]\S+|Morning report|Show chart|Summarize|Every tool was called\.|(The )?[Ss]howcase .*)$/;
 
+const integrations = new URL("../../../platform/service/catalog/catalog.json", import.meta.url);
+
 /** What the service says stays English. */
-function hearService(page: Page): string[] {
-  const said: string[] = [];
+async function hearService(page: Page): Promise<string[]> {
+  // They can come to the page's worker, which nobody hears yet.
+  const said = [await readFile(integrations, "utf8")];
   page.on("response", async (response) => {
     const type = response.headers()["content-type"] ?? "";
     if (type.startsWith("application/json")) said.push(await response.text().catch(() => ""));
@@ -39,7 +43,7 @@ journey(
   "an open screen changes its language in place, with every text and nothing typed lost",
   async ({ context, page, expect }) => {
     await makeUpLanguage(context);
-    const said = hearService(page);
+    const said = await hearService(page);
     const english: Record<string, string[]> = {};
     /** Some of a screen comes a little later. */
     const read = async (name: string) => {

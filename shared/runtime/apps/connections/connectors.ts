@@ -7,8 +7,9 @@ import { narrowed } from "../../ground/stores/narrowed.ts";
 import { catalogOf } from "../catalog/app-catalog.ts";
 import type { AppCatalogEntry } from "../catalog/catalog-entry.ts";
 import { AccountRemovals } from "./account-removals.ts";
+import { categoryTitle } from "./category-titles.ts";
 import { ConnectionAttempts } from "./connection-attempts.ts";
-import { ConnectorItem, spaced } from "./connector-item.ts";
+import { ConnectorItem } from "./connector-item.ts";
 import { CredentialsForm } from "./credentials-form.ts";
 
 export interface ConnectorSection {
@@ -77,8 +78,7 @@ export class Connectors {
       .map(([key, members]) => {
         const limit = this.limitOf(key);
         const items = members.slice(0, limit).map(({ item }) => item);
-        const title = spaced(key).replace(/(^| )./g, (start) => start.toUpperCase());
-        return { key, title, items, hasMore: members.length > limit };
+        return { key, title: categoryTitle(key), items, hasMore: members.length > limit };
       });
   }
 
