@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { DesktopKeyboard } from "../../helpers/desktop-keyboard.ts";
 import { panelsOf } from "../../helpers/page/panels.ts";
 import { tabNamed } from "../../helpers/page/tab-strip.ts";
-import { emptyThread } from "../../helpers/page/thread-pane.ts";
+import { button, emptyThread } from "../../helpers/page/thread-pane.ts";
 import { siteOn, webPage } from "../../helpers/page/web-pages.ts";
 import { journey } from "../journey.ts";
 
@@ -52,7 +52,8 @@ journey(
     await keyboard.up("Control");
     await activeTab(page, "Welcome – Site 3").waitFor();
 
-    await page.keyboard.press("Control+e");
+    await keyboard.press("Control+e");
+    await button(page, "Show sidebar").last().waitFor();
     const place = page.locator("[data-webcontents-host]").last();
     await page.evaluate(() => window.__TOVANE_RUNTIME__?.frame.requestPeek());
     const backdrop = page.locator("[data-webcontents-host] > img");
