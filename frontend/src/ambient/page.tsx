@@ -1,11 +1,8 @@
 import { I18nProvider } from "@lingui/react";
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
-import { APP_ENV } from "#shared/build-settings/build-settings.ts";
-import { activateWhenLoaded, bootstrapLocale } from "#shared/locale/catalogs.ts";
 import { i18n } from "#shared/locale/i18n.ts";
-import { localeStorageKey } from "#shared/locale/supported-locales.ts";
-import { safeLocalStorage } from "#shared/runtime/ground/storage/page-storage.ts";
+import { followLanguage } from "../components/follow-language.ts";
 import { PageServicesContext } from "../components/page-services.ts";
 import { AmbientPage } from "./ambient-page.ts";
 import { runtime } from "./ambient-runtime.ts";
@@ -15,22 +12,8 @@ import { followPointer } from "./pointer-place.ts";
 const container = document.getElementById("ambient-root");
 if (!container) throw new Error("ambient-root element missing");
 
-const localeKey = localeStorageKey(APP_ENV);
-await bootstrapLocale(
-  () => safeLocalStorage.get(localeKey),
-  () => navigator.language,
-);
-
+await followLanguage();
 const page = new AmbientPage(window.ambient);
-
-const nameLanguage = () => {
-  document.documentElement.lang = i18n.locale;
-};
-nameLanguage();
-i18n.on("change", nameLanguage);
-window.addEventListener("storage", ({ key, newValue }) => {
-  if (key === localeKey) void activateWhenLoaded(newValue);
-});
 window.addEventListener("keydown", (event) => {
   // A list that is open takes it for itself.
   if (event.key !== "Escape" || event.defaultPrevented || event.isComposing) return;

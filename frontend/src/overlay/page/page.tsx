@@ -1,11 +1,8 @@
 import { I18nProvider } from "@lingui/react";
 import { createRoot } from "react-dom/client";
-import { APP_ENV } from "#shared/build-settings/build-settings.ts";
-import { activateWhenLoaded, bootstrapLocale } from "#shared/locale/catalogs.ts";
 import { i18n } from "#shared/locale/i18n.ts";
-import { localeStorageKey } from "#shared/locale/supported-locales.ts";
 import { whenIdle } from "#shared/runtime/ground/page/when-idle.ts";
-import { safeLocalStorage } from "#shared/runtime/ground/storage/page-storage.ts";
+import { followLanguage } from "../../components/follow-language.ts";
 import { PageServicesContext } from "../../components/page-services.ts";
 import { OverlayRoot } from "../overlay-root.tsx";
 import { fetchPanelCode } from "../panel-content.ts";
@@ -21,20 +18,7 @@ const container = document.getElementById("overlay-root");
 if (!container) throw new Error("overlay-root element missing");
 const root = createRoot(container);
 
-const localeKey = localeStorageKey(APP_ENV);
-await bootstrapLocale(
-  () => safeLocalStorage.get(localeKey),
-  () => navigator.language,
-);
-
-const nameLanguage = () => {
-  document.documentElement.lang = i18n.locale;
-};
-nameLanguage();
-i18n.on("change", nameLanguage);
-window.addEventListener("storage", ({ key, newValue }) => {
-  if (key === localeKey) void activateWhenLoaded(newValue);
-});
+await followLanguage();
 
 root.render(
   <PageServicesContext value={runtime}>
