@@ -30,6 +30,7 @@ export class PartitionExtensions {
     if (!profileId) throw new Error("profileId is required");
     if (!partition) throw new Error("partition is required");
     if (!Array.isArray(extensions)) throw new Error("extensions must be an array");
+    const former = this.wanted.get(shellWindow);
     this.wanted.delete(shellWindow);
     this.wanted.set(shellWindow, partition);
     const actions = await this.inTurn(partition, async () => {
@@ -43,19 +44,18 @@ export class PartitionExtensions {
       await this.reconcile(partition, extensions);
       return this.describe(partition, extensions);
     });
-    void this.endUnused();
+    void this.endUnused(former);
     return actions;
   }
 
   /** The window has left the space, and its user the program. */
   async deactivate(shellWindow: ShellWindow, partition: string) {
     if (this.wanted.get(shellWindow) === partition) this.wanted.delete(shellWindow);
-    await this.endUnused();
+    await this.endUnused(partition);
   }
 
-  /** The copies stay, for the next start may open the same windows. */
   async forgetWindow(shellWindow: ShellWindow) {
-    if (this.wanted.delete(shellWindow)) await this.endUnused({ keepsCopies: true });
+    if (this.wanted.delete(shellWindow)) await this.endUnused();
   }
 
   /** For an account that leaves this device. */
@@ -157,13 +157,14 @@ export class PartitionExtensions {
     });
   }
 
-  private async endUnused({ keepsCopies = false } = {}) {
+  /** Only a partition that a window has left loses its copies: the next start may open the windows that were closed. */
+  private async endUnused(left?: string) {
     const unused = this.shell.browser.extensionPartitions.filter((one) => !this.windowOf(one));
     const ending = unused.map((partition) =>
       this.inTurn(partition, async () => {
         if (this.windowOf(partition)) return;
         await this.uninstallAll(partition);
-        if (!keepsCopies) await this.pruneCopies(partition, []);
+        if (partition === left) await this.pruneCopies(partition, []);
       }),
     );
     for (const result of await Promise.allSettled(ending)) {

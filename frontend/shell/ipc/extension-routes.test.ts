@@ -201,6 +201,17 @@ test("extensions end with the last window that shows their space", async () => {
   expect(steps.at(-1)).toBe("-a");
 });
 
+test("a window that closes while its extensions start leaves their copies", async () => {
+  const { openWindow, copies } = serve();
+  const { window, tovane } = await openWindow();
+  const starting = tovane.browser.syncExtensions({ ...home, extensions: [extension("a")] });
+  window.destroy();
+  await starting.catch(() => {});
+  await vi.waitFor(() => expect(steps.at(-1)).toBe("-a"));
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(copies()).toEqual(["row-a"]);
+});
+
 test("a window that closes leaves the copies for the next start, and an account takes them along", async () => {
   const { shell, openWindow, copies } = serve();
   const { window, tovane } = await openWindow();
