@@ -1,5 +1,6 @@
 import { type AwaitedFrame, type Browser, beginningOrigin } from "./browser.ts";
 import type { HostPageLink } from "./host-page-link.ts";
+import { agentWorld } from "./page-agent.ts";
 
 /**
  * Empty frames that wait in a window for the next web page, one for each partition: to make one takes Chromium a third
@@ -23,6 +24,8 @@ export class ReadyFrames {
     this.link.call("prepare", partition, frame.address);
     const forget = () => this.dismiss(partition, frame);
     frame.found.then(({ session, targetId }) => {
+      // Its page's first scripts take less time there then.
+      session.tell("Page.createIsolatedWorld", { frameId: targetId, worldName: agentWorld });
       const stopWatching = browser.devTools.browser.on("Target.targetCrashed", (event) => {
         if (event.targetId === targetId) forget();
       });

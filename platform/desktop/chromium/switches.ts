@@ -13,7 +13,17 @@ export class Switches {
     ["allow-pre-commit-input", undefined],
     // Windows that are not shown yet have to paint.
     ["disable-backgrounding-occluded-windows", undefined],
-    ["enable-features", "IsolatedWebApps,IsolatedWebAppDevMode,ControlledFrame"],
+    [
+      "enable-features",
+      [
+        "IsolatedWebApps",
+        "IsolatedWebAppDevMode",
+        "ControlledFrame",
+        // Else each new process prepares to check the spelling before its first page is painted.
+        "LazyInitializeSpellcheckCharAttribute",
+        "OnDemandSpellcheckInitialization",
+      ].join(),
+    ],
     // The process that it keeps ready suits no partition of ours, and delays those that do. And in each process a thread
     // would look for hangs, also in those of pages at rest, to tell nobody.
     ["disable-features", "SpareRendererForSitePerProcess,EnableHangWatcher"],
