@@ -1,11 +1,15 @@
+/** Letters that Unicode does not take apart, though people type them without their stroke. */
+const plainLetters: Record<string, string> = { ı: "i", ß: "ss", đ: "d", ł: "l", ø: "o", ς: "σ" };
+
 /**
  * Lower case without accents, in which "Café" and "cafe" are the same. So are "i", "İ", "ı" and "I", which are two
- * letters in Turkish, "ß" and "ss", and the wide forms of East Asian keyboards and the usual ones.
+ * letters in Turkish, "ß" and "ss", and the wide forms of East Asian keyboards and the usual ones. "й" and "ї" stay
+ * letters of their own.
  */
 export function foldLetters(text: string): string {
   if (!/[\u0080-\uffff]/.test(text)) return text.toLowerCase();
-  const bare = text.normalize("NFKD").replace(/[\u0300-\u036f]+/g, "");
-  const small = bare.toLowerCase().replace(/[ıß]/g, (letter) => (letter === "ı" ? "i" : "ss"));
+  const bare = text.normalize("NFKD").replace(/[\u0300\u0301]|(?<![иі])[\u0302-\u036f]/gi, "");
+  const small = bare.toLowerCase().replace(/[ıßđłøς]/g, (letter) => plainLetters[letter] ?? letter);
   // Composed again: the syllables of Korean fall apart too.
   return small.normalize("NFC");
 }
@@ -27,7 +31,7 @@ const letterRanges = [
   [0x30, 0x52f],
   [0x1e00, 0x1fff],
   [0x30a1, 0x30fa],
-  [0xff10, 0xff9d],
+  [0xff10, 0xff9f],
 ] as const;
 
 let variants: Map<string, string> | null = null;
@@ -36,7 +40,11 @@ let variants: Map<string, string> | null = null;
 export function letterVariants(letter: string): string {
   variants ??= collectVariants();
   const folded = foldLetters(letter);
-  return variants.get(folded) ?? [...new Set([letter, folded, letter.toUpperCase()])].join("");
+  const known = variants.get(folded);
+  if (known) return known;
+  // A sign for two letters, as "ﬁ", has no others.
+  const others = [folded, letter.toUpperCase()].filter((one) => [...one].length === 1);
+  return [...new Set([letter, ...others])].join("");
 }
 
 function collectVariants(): Map<string, string> {
@@ -46,7 +54,7 @@ function collectVariants(): Map<string, string> {
       const letter = String.fromCharCode(code);
       if (!/[\p{L}\p{N}]/u.test(letter)) continue;
       const folded = foldLetters(letter);
-      found.set(folded, (found.get(folded) ?? "") + letter);
+      if (folded) found.set(folded, (found.get(folded) ?? "") + letter);
     }
   }
   return found;

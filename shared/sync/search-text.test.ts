@@ -33,12 +33,22 @@ test.each<[SearchableSegment, Record<string, string>]>([
 });
 
 test.each([
-  ["aaaA", " aa ", [0, 2]],
-  ["İİ a.b axb", "A.B", [3]],
-  ["a b", "  ", []],
-])("finds in %j the query %j", (text, query, starts) => {
-  const { length } = query.trim();
-  expect(findOccurrences(text, query)).toEqual(
-    starts.map((start) => ({ start, end: start + length })),
+  ["aaaA", " aa ", "[aa][aA]"],
+  ["İİ a.b axb", "A.B", "İİ [a.b] axb"],
+  ["a b", "  ", "a b"],
+  ["İzmir, ızmir", "IZMIR", "[İzmir], [ızmir]"],
+  ["Straße, STRASSE", "strasse", "[Straße], [STRASSE]"],
+  ["Straße, Strase", "straße", "[Straße], Strase"],
+  ["cafe\u0301s, Café", "cafè", "[cafe\u0301]s, [Café]"],
+  ["Łódź, đồng", "lodz", "[Łódź], đồng"],
+  ["мой, мои, МОИ\u0306", "мой", "[мой], мои, [МОИ\u0306]"],
+  ["ＡＢ１ ガイド ｶﾞｲﾄﾞ", "ガイド", "ＡＢ１ [ガイド] [ｶﾞｲﾄﾞ]"],
+  ["ﬁn ½ 1", "½", "ﬁn [½] 1"],
+])("finds in %j the query %j", (text, query, marked) => {
+  const found = findOccurrences(text, query).toReversed();
+  const withMarks = found.reduce(
+    (all, { start, end }) => `${all.slice(0, start)}[${all.slice(start, end)}]${all.slice(end)}`,
+    text,
   );
+  expect(withMarks).toBe(marked);
 });

@@ -1,6 +1,7 @@
 import { isUtf8 } from "node:buffer";
 import { readdir, readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
+import { searchPattern } from "#shared/sync/find-occurrences.ts";
 import type { ContentMatch } from "#shared/types/content-search.ts";
 import type { Bytes } from "./file-place.ts";
 
@@ -36,21 +37,21 @@ export async function* readSearched(
   }
 }
 
-/** The lines of the text files that hold the query, letter case ignored. */
+/** The lines of the text files that hold the query, whatever its letters' case and accents. */
 export async function searchContents(
   files: Iterable<SearchedFile> | AsyncIterable<SearchedFile>,
   query: string,
   limit: number,
 ): Promise<ContentMatch[]> {
-  const wanted = query.toLowerCase();
+  const wanted = searchPattern(query);
   const matches: ContentMatch[] = [];
   for await (const { containerId, path, content } of files) {
     if (content.includes(0) || !isUtf8(content)) continue;
     const lines = new TextDecoder().decode(content).split(/\r?\n/);
     for (const [index, text] of lines.entries()) {
-      const at = text.toLowerCase().indexOf(wanted);
+      const at = text.search(wanted);
       if (at < 0) continue;
-      const snippet = snippetAround(text, at, wanted.length);
+      const snippet = snippetAround(text, at, query.length);
       if (matches.push({ containerId, path, line: index + 1, snippet }) === limit) return matches;
     }
   }

@@ -46,7 +46,7 @@ export class CodeEditorFindAdapter implements FindDriver {
     const starts = query.startsIn(state.doc);
     const start = starts.at(choose(starts, state.selection.main) % (starts.length || 1));
     if (start !== undefined) {
-      const match = EditorSelection.range(start, start + query.text.length);
+      const match = EditorSelection.range(start, query.endIn(state.doc, start));
       this.view.dispatch({
         selection: match,
         effects: EditorView.scrollIntoView(match, { yMargin: marginPx }),

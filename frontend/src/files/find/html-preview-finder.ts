@@ -76,12 +76,14 @@ export function findTextRanges(root: Element, query: string): Range[] {
     while ((pieces[next + 1]?.start ?? Number.POSITIVE_INFINITY) <= place) next++;
     return pieces[next] as TextPiece;
   };
-  return new TextSearch(withPlainBlanks(query)).search(text).map((start) => {
+  const search = new TextSearch(withPlainBlanks(query));
+  return search.search(text).map((start) => {
+    const end = search.endOf(text, start);
     const range = document.createRange();
     const first = pieceAt(start);
     range.setStart(first.node, start - first.start);
-    const last = pieceAt(start + query.length - 1);
-    range.setEnd(last.node, start + query.length - last.start);
+    const last = pieceAt(end - 1);
+    range.setEnd(last.node, end - last.start);
     return range;
   });
 }

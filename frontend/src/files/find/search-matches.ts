@@ -12,6 +12,7 @@ import {
   ViewPlugin,
   type ViewUpdate,
 } from "@codemirror/view";
+import type { TextRange } from "#shared/sync/markdown/nodes.ts";
 import { TextSearch } from "./text-search.ts";
 
 export const SearchMatchColors = {
@@ -31,9 +32,17 @@ export class SearchQuery extends TextSearch {
     return this.found.starts;
   }
 
+  endIn(doc: Text, start: number): number {
+    return this.endOf(textOf(doc), start);
+  }
+
   /** Those of one part alone. */
-  startsWithin(doc: Text, from: number, to: number): number[] {
-    return this.search(doc.sliceString(from, to)).map((start) => from + start);
+  matchesWithin(doc: Text, from: number, to: number): TextRange[] {
+    const text = doc.sliceString(from, to);
+    return this.search(text).map((start) => ({
+      start: from + start,
+      end: from + this.endOf(text, start),
+    }));
   }
 }
 
@@ -103,14 +112,13 @@ const SearchMatchHighlighter = ViewPlugin.fromClass(
 
 function markMatches({ state, visibleRanges }: EditorView): DecorationSet {
   const query = searchQueryOf(state);
-  const { length } = query.text;
-  if (length === 0) return Decoration.none;
-  const isSelected = (start: number) =>
-    state.selection.ranges.some(({ from, to }) => from === start && to === start + length);
+  if (!query.text) return Decoration.none;
+  const isSelected = ({ start, end }: TextRange) =>
+    state.selection.ranges.some(({ from, to }) => from === start && to === end);
   return Decoration.set(
     visibleRanges
-      .flatMap(({ from, to }) => query.startsWithin(state.doc, from, to))
-      .map((start) => (isSelected(start) ? selectedMatch : match).range(start, start + length)),
+      .flatMap(({ from, to }) => query.matchesWithin(state.doc, from, to))
+      .map((found) => (isSelected(found) ? selectedMatch : match).range(found.start, found.end)),
   );
 }
 

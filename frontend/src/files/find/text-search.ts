@@ -1,10 +1,11 @@
-/** Plain text, whose case does not count. */
+import { searchPattern } from "#shared/sync/find-occurrences.ts";
+
+/** Plain text, whatever its letters' case and accents. */
 export class TextSearch {
   private readonly pattern: RegExp | null;
 
   constructor(readonly text: string) {
-    // A pattern goes through a large text many times quicker than a copy of it in lower case is made.
-    this.pattern = text ? new RegExp(text.replace(/[\\^$.*+?()[\]{}|/]/g, "\\$&"), "giu") : null;
+    this.pattern = text ? searchPattern(text) : null;
   }
 
   /** Where each match starts. */
@@ -13,8 +14,15 @@ export class TextSearch {
     const starts: number[] = [];
     if (!pattern) return starts;
     pattern.lastIndex = 0;
-    // Letters that differ only in case are of the same length here.
-    while (pattern.test(text)) starts.push(pattern.lastIndex - this.text.length);
+    for (const { index } of text.matchAll(pattern)) starts.push(index);
     return starts;
+  }
+
+  /** Where the match ends that starts there: "ß" is found as "ss" too. */
+  endOf(text: string, start: number): number {
+    const { pattern } = this;
+    if (!pattern) return start;
+    pattern.lastIndex = start;
+    return pattern.test(text) ? pattern.lastIndex : start;
   }
 }

@@ -1,3 +1,4 @@
+import { foldLetters } from "#shared/fold-letters.ts";
 import { findOccurrences } from "#shared/sync/find-occurrences.ts";
 import type { MarkdownNode, MarkedRange, TextRange } from "#shared/sync/markdown/nodes.ts";
 import { walkVisibleText } from "#shared/sync/markdown/visible-text.ts";
@@ -21,7 +22,7 @@ export function buildFindSpecs(matches: readonly FindMatch[]): FindSpec[] {
   for (const { text, range } of matches) {
     const term = text.slice(range.start, range.end);
     if (!term) continue;
-    const key = term.toLocaleLowerCase();
+    const key = foldLetters(term);
     const spec = specs.get(key) ?? { term, activeOrdinals: [], count: 0 };
     specs.set(key, spec);
     if (range.active) spec.activeOrdinals.push(spec.count);

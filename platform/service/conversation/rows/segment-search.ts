@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { findOccurrences } from "#shared/sync/find-occurrences.ts";
+import { findOccurrences, searchPattern } from "#shared/sync/find-occurrences.ts";
 import { type DescribeToolCall, searchTextTiers } from "#shared/sync/search-text.ts";
 import type { SearchPage, ThreadSearchRow } from "#shared/types/find.ts";
 import type { ServiceParts } from "../../parts.ts";
@@ -127,8 +127,9 @@ class SegmentSearch {
  */
 function quickLookFor(query: string): (content: string) => boolean {
   const words = query.match(/[\p{L}\p{N}]+/gu) ?? [];
-  const patterns = words.map((word) => new RegExp([...word].join("[*_~`\\\\]*"), "iu"));
-  return (content) => /[\]&]/.test(content) || patterns.every((pattern) => pattern.test(content));
+  const patterns = words.map((word) => searchPattern(word, "*_~`\\\\"));
+  return (content) =>
+    /[\]&]/.test(content) || patterns.every((pattern) => content.search(pattern) >= 0);
 }
 
 const searches = new WeakMap<SearchParts, SegmentSearch>();

@@ -1,4 +1,4 @@
-import { findOccurrences } from "../../../sync/find-occurrences.ts";
+import { findOccurrences, searchPattern } from "../../../sync/find-occurrences.ts";
 import { searchTextTiers } from "../../../sync/search-text.ts";
 import { plainToolLabel, toolResultText } from "../../../tools/tool-labels.ts";
 import type { ThreadSearchRow } from "../../../types/find.ts";
@@ -15,7 +15,7 @@ import type { ThreadSearchHit } from "./thread-search-hit.ts";
 const THREAD_SEARCH_INDEX_BATCH = 40;
 const LOCAL_ROW_LIMIT = 200;
 
-type TierText = ReturnType<typeof searchTextTiers>[number] & { folded: string };
+type TierText = ReturnType<typeof searchTextTiers>[number];
 
 /**
  * A segment is never changed in place, so its texts are right for as long as it lives, and go with it:
@@ -34,7 +34,7 @@ interface LocalSearch {
 /** Searches from the newest message back, and indexes on its way, with a pause after each batch. */
 export async function searchThreadIndex(search: LocalSearch): Promise<ThreadSearchHit[]> {
   const { messages, query, includeExpanded, signal } = search;
-  const term = fold(query);
+  const pattern = searchPattern(query.trim());
   const rows: ThreadSearchRow[] = [];
   let indexed = 0;
   for (const message of messages.toReversed()) {
@@ -48,8 +48,8 @@ export async function searchThreadIndex(search: LocalSearch): Promise<ThreadSear
         texts = tierTextsOf(segment, message.role);
         index.set(segment, texts);
       }
-      for (const { tier, text, folded } of texts) {
-        if ((tier === "expanded" && !includeExpanded) || !folded.includes(term)) continue;
+      for (const { tier, text } of texts) {
+        if ((tier === "expanded" && !includeExpanded) || text.search(pattern) < 0) continue;
         rows.push({
           thread_id: search.threadId,
           message_id: message.id,
@@ -94,14 +94,8 @@ export function threadSearchHits(
 function tierTextsOf(segment: Segment, role: string): TierText[] {
   const call = isToolCall(segment) ? segment : null;
   const content = toStoredSegmentContent(segment);
-  const tiers = searchTextTiers({ type: segment.type, content, role }, () => ({
+  return searchTextTiers({ type: segment.type, content, role }, () => ({
     label: call ? plainToolLabel(call) : "",
     outcome: call ? toolResultText(call) : "",
   }));
-  return tiers.map((tier) => ({ ...tier, folded: fold(tier.text) }));
-}
-
-/** Upper case, since the lower case of "Σ" depends on where it stands. */
-function fold(text: string): string {
-  return text.toUpperCase();
 }

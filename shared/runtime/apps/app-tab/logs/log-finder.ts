@@ -1,4 +1,5 @@
 import { action, computed, observable, observableRef } from "mobx";
+import { searchPattern } from "../../../../sync/find-occurrences.ts";
 import type { FindBarStore, FindDriver } from "../../../workspace/find/find-bar-store.ts";
 
 interface SearchedLine {
@@ -49,9 +50,10 @@ export class LogFinder implements FindDriver {
   }
 
   private findIn(lines: readonly SearchedLine[]): number[] {
-    const text = this.find.query.trim().toLowerCase();
-    const found = lines.filter(({ message }) => message.toLowerCase().includes(text));
-    return text ? found.map(({ number }) => number) : [];
+    const text = this.find.query.trim();
+    if (!text) return [];
+    const pattern = searchPattern(text);
+    return lines.flatMap(({ message, number }) => (message.search(pattern) < 0 ? [] : number));
   }
 
   /** The match after a line that has gone takes its place. */
