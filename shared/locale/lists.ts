@@ -8,6 +8,16 @@ export function compareTexts(one: string, other: string): number {
   return collator().compare(one, other);
 }
 
+const comma = byLanguage((locale) => {
+  const [, between] = new Intl.ListFormat(locale).formatToParts(["1", "2", "3"]);
+  return between?.value ?? ", ";
+});
+
+/** "Mona, Ben, Cleo", with the comma of the language. */
+export function joinList(items: readonly string[]): string {
+  return items.join(comma());
+}
+
 /** "Mona, Ben, and Cleo". */
 export function formatList(items: readonly string[]): string {
   return listFormat().format(items);

@@ -35,8 +35,13 @@ const Page = styled.div`
 
 const Toolbar = styled.div`
   display: flex;
+  flex-wrap: wrap;
   align-items: center;
   gap: ${spacing.lg}px;
+
+  > :first-child {
+    flex: 1 1 260px;
+  }
 
   button {
     flex: none;

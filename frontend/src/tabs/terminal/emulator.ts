@@ -9,6 +9,7 @@ import { reaction } from "mobx";
 import type { TerminalScreen } from "#shared/runtime/computers/terminal/shell-connection.ts";
 import { shortcutKeyFromEvent } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import type { FindBarStore, FindDriver } from "#shared/runtime/workspace/find/find-bar-store.ts";
+import { searchPattern } from "#shared/sync/find-occurrences.ts";
 import { drawTerminal, endPrograms } from "#shared/terminal/draw-terminal.ts";
 import { insidesOf } from "#shared/terminal/emulator-insides.ts";
 import { SCROLLBACK_LINES, setUpEmulator } from "#shared/terminal/set-up-emulator.ts";
@@ -190,14 +191,15 @@ export class Emulator implements TerminalScreen {
       search.clearDecorations();
       find.applyResult(0, 0, true);
     };
-    const options = () => ({ decorations: searchDecorations() });
+    const options = () => ({ regex: true, decorations: searchDecorations() });
+    const pattern = () => searchPattern(find.query).source;
     return {
       setQuery(query) {
-        if (query) search.findNext(query, { ...options(), incremental: true });
+        if (query) search.findNext(pattern(), { ...options(), incremental: true });
         else stop();
       },
-      next: () => void search.findNext(find.query, options()),
-      prev: () => void search.findPrevious(find.query, options()),
+      next: () => void search.findNext(pattern(), options()),
+      prev: () => void search.findPrevious(pattern(), options()),
       stop,
     };
   }

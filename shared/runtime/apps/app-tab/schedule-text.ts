@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { formatTwelveHourTime } from "../../../locale/date-texts.ts";
+import { joinList } from "../../../locale/lists.ts";
 import { speaksEnglish } from "../../../locale/page-language.ts";
 import {
   everyWeek,
@@ -37,7 +38,7 @@ function weeklyText(weeklyDays: readonly number[], time: string): string {
   if (weeklyDays.join() === "1,2,3,4,5") return t`Weekdays at ${time}`;
   if (weeklyDays.join() === "0,6") return t`Weekends at ${time}`;
   const names = namesOf(weeklyDays);
-  const days = names.join(", ");
+  const days = joinList(names);
   if (names.length === 1) return everyWeek(days, time);
   return t({
     message: `${days} at ${time}`,

@@ -1,6 +1,7 @@
 import { plural, t } from "@lingui/core/macro";
 import { action, computed, observable, observableRef, reaction, runInAction } from "mobx";
 import { translate } from "../../../locale/i18n.ts";
+import { joinList } from "../../../locale/lists.ts";
 import {
   type BrowserImportCounts,
   type BrowserImportDataType,
@@ -279,9 +280,9 @@ export class BrowserImportStore implements RuntimeModule {
       runtime.toast.success(t`${items} imported from ${browserName}`);
       const failed = browserImportDataTypes
         .filter((type) => this.importProgress.get(type) === "error")
-        .map((type) => translate(dataTypeTexts[type].title))
-        .join(", ");
-      if (failed) runtime.toast.error(t`Not imported from ${browserName}: ${failed}`);
+        .map((type) => translate(dataTypeTexts[type].title));
+      if (failed.length > 0)
+        runtime.toast.error(t`Not imported from ${browserName}: ${{ failed: joinList(failed) }}`);
     }
     this.reset();
   }

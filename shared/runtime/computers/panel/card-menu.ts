@@ -1,4 +1,5 @@
 import { t } from "@lingui/core/macro";
+import { joinList } from "../../../locale/lists.ts";
 import type { ComputerCard } from "../card/computer-card.ts";
 import {
   type Confirmation,
@@ -88,7 +89,7 @@ function withEndedShells(
     const name = shell || t`Terminal`;
     return cwd ? t`${name} in ${cwd}` : name;
   });
-  const shells = names.join(", ");
+  const shells = joinList(names);
   const warning = t`This ends what runs in its terminals: ${shells}.`;
   return { ...copy, message: `${copy.message} ${warning}` };
 }

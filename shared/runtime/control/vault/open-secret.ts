@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { action, observable, observableRef, reaction, runInAction } from "mobx";
+import { joinList } from "../../../locale/lists.ts";
 import type { SecretField, SecretValues } from "../../../types/secret.ts";
 import { BriefMark } from "../../ground/stores/brief-mark.ts";
 import { humanizeFieldKey } from "./field-types.ts";
@@ -228,7 +229,7 @@ export class OpenSecret {
   }
 
   private mayOverwrite(names: readonly string[]): Promise<boolean> {
-    const list = names.join(", ");
+    const list = joinList(names);
     return this.vault.runtime.confirm({
       title: t`Replace newer values?`,
       description: t`Somebody has changed this since you began to edit it: ${list}. Saving replaces what is there now.`,

@@ -1,4 +1,5 @@
 import { plural } from "@lingui/core/macro";
+import { joinList } from "../../../locale/lists.ts";
 
 /** How a branch stands to its remote; empty when both have the same commits. */
 export function distanceText(ahead: number, behind: number): string {
@@ -6,7 +7,7 @@ export function distanceText(ahead: number, behind: number): string {
     behind > 0 && plural(behind, { one: "# commit to pull", other: "# commits to pull" }),
     ahead > 0 && plural(ahead, { one: "# commit to push", other: "# commits to push" }),
   ];
-  return parts.filter(Boolean).join(", ");
+  return joinList(parts.filter((part) => part !== false));
 }
 
 export function conflictsText(count: number): string {

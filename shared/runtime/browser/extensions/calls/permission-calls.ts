@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { listOf, parseJson } from "../../../../json.ts";
+import { joinList } from "../../../../locale/lists.ts";
 import { matchPatterns } from "../../../../url/match-pattern.ts";
 import type { ChromeApiContext, ChromeCalls } from "./chrome-call.ts";
 
@@ -111,7 +112,7 @@ function isOpen({ allSites, sites }: Sites, { appId, browser }: ChromeApiContext
 
 function isAllowedByUser({ allSites, sites }: Sites, context: ChromeApiContext): Promise<boolean> {
   const { name } = declaredBy(context);
-  const siteList = sites.join(", ");
+  const siteList = joinList(sites);
   return context.runtime.confirm({
     title: t`Allow “${name}” on more sites?`,
     description: allSites

@@ -1,4 +1,5 @@
 import { plural, t } from "@lingui/core/macro";
+import { joinList } from "../../../../locale/lists.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { DriveApi } from "../../../ground/api/drive-api.ts";
 import { failureText } from "../../../ground/api/failure-text.ts";
@@ -48,8 +49,8 @@ export class MountChanges {
           one: "# file with unsaved text",
           other: "# files with unsaved text",
         }),
-    ].filter(Boolean);
-    const list = work.join(", ");
+    ].filter((part) => part !== false);
+    const list = joinList(work);
     const what = t`Its folder stays on its computer, and what is in the trash goes back into it. Connect the same address again to go on there.`;
     return work.length > 0 ? `${t`There is open work: ${list}.`} ${what}` : what;
   }

@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { action, observable, observableRef } from "mobx";
+import { joinList } from "../../../../locale/lists.ts";
 import type { FsEntry } from "../../../../sync/fs-entry.ts";
 import type { FsMove } from "../../../../types/realtime.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
@@ -169,7 +170,7 @@ function relativePathOf({ name, webkitRelativePath }: File): string {
 }
 
 function failureText(failed: readonly string[], count: number): string {
-  const names = failed.slice(0, MAX_NAMES).join(", ") + (failed.length > MAX_NAMES ? ", …" : "");
+  const names = joinList(failed.length > MAX_NAMES ? [...failed.slice(0, MAX_NAMES), "…"] : failed);
   if (count === 1) return t`Failed to upload ${names}`;
   const succeeded = count - failed.length;
   return t`Uploaded ${succeeded}/${count} files. Failed: ${names}`;

@@ -109,12 +109,19 @@ function summaryOf(steps: readonly ActivityItem[]): string {
     const activity = callActivityLabel(kind, state, start === 0);
     const object = objectOf(kind, steps.slice(start, end));
     const mark = outcomeMark(state);
-    text += start === 0 ? "" : ", ";
-    text += object ? withObject(activity, object) : activity;
-    if (mark) text += ` ${mark}`;
+    const words = object ? withObject(activity, object) : activity;
+    const step = mark ? `${words} ${mark}` : words;
+    text = start === 0 ? step : withNextStep(text, step);
     start = end;
   }
   return text;
+}
+
+function withNextStep(steps: string, step: string): string {
+  return t({
+    message: `${steps}, ${step}`,
+    comment: "Such as: Read main.py, ran 2 commands",
+  });
 }
 
 function withObject(activity: string, object: string): string {
