@@ -46,7 +46,7 @@ export const GlobalThemeStyle = `
   --omnibox-ghost-wash: rgba(138, 180, 248, 0.3);
   --omnibox-line-height: 20px;
   --omnibox-font-size: 13px;
-  --font-mono: 'SF Mono', 'JetBrains Mono', Monaco, monospace;
+  --font-mono: 'SF Mono', 'JetBrains Mono', Monaco, Consolas, 'Noto Sans Mono', 'DejaVu Sans Mono', monospace;
   --code-bg: var(--bg-main);
   --code-fg: var(--text-primary);
 }

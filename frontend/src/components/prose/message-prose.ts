@@ -21,7 +21,7 @@ export const messageProseStyle = css`
     padding: 2px 6px;
     border-radius: 4px;
     background: var(--fill-subtle);
-    font-family: 'SF Mono', Monaco, monospace;
+    font-family: var(--font-mono);
     font-size: inherit;
   }
 
