@@ -109,7 +109,9 @@ test("tells while the microphone is open, and sends neither a tap nor what Escap
 
 test("the text of what was said to an earlier page opens in a new conversation", async () => {
   const { assistant, audio, chat, runtime, shown } = await startPage(({ files }) => {
-    files.keepLocalFile = async () => true;
+    const kept: string[] = [];
+    files.keepLocalFile = async (id) => kept.push(id) > 0;
+    files.listLocalFileIds = async () => kept;
     files.loadLocalFile = async () => "data:,hum";
   });
   const failing = vi

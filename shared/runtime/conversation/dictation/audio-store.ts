@@ -62,7 +62,7 @@ export class AudioStore implements RuntimeModule {
   private readonly submitAfterTranscript = new Set<string>();
   /** The name under which an owner's text is stored. */
   private readonly drafts = new Map<string, string>();
-  private readonly recordings: KeptRecordings;
+  protected readonly recordings: KeptRecordings;
   private warmUp: Promise<void> | null = null;
   private warmTimer?: ReturnType<typeof setTimeout>;
 
@@ -195,6 +195,11 @@ export class AudioStore implements RuntimeModule {
     return [...this.transcribing];
   }
 
+  /** The name of the stored draft that an owner's text belongs to. */
+  protected draftOf(ownerId: string | null): string | undefined {
+    return this.drafts.get(ownerId ?? "");
+  }
+
   protected targetOf(ownerId: string | null): TranscriptTarget | undefined {
     return ownerId === null ? undefined : this.transcriptTargets.get(ownerId);
   }
@@ -206,17 +211,11 @@ export class AudioStore implements RuntimeModule {
     this.transcribing.add(dictation);
     const shownInput = this.targetOf(dictation.ownerId)?.input;
     if (shownInput) this.failures.delete(shownInput);
-    const draft = this.drafts.get(dictation.ownerId ?? "");
-    const isKept = dictation.recordingId !== undefined;
-    if (draft !== undefined) dictation.recordingId ??= crypto.randomUUID();
     const { recordingId } = dictation;
     const work = async () => {
       try {
         const audio = await sound;
         if (!this.transcribing.has(dictation)) return;
-        if (audio && recordingId && draft !== undefined && !isKept) {
-          void this.recordings.keep(recordingId, draft, audio);
-        }
         const text = audio && (await this.callTranscribeApi(dictation, audio));
         this.deliverTranscript(dictation, text);
       } catch (error) {
@@ -244,7 +243,7 @@ export class AudioStore implements RuntimeModule {
 
   @action private deliverTranscript(dictation: Dictation, text: string | null) {
     if (!this.transcribing.delete(dictation)) return;
-    if (dictation.recordingId) this.recordings.remove(dictation.recordingId);
+    if (dictation.recordingId) void this.recordings.remove(dictation.recordingId);
     if (!text) return;
     if (!this.isRecordingSessionVisible && !this.isTranscribing) this.activeOwnerId = null;
     const { ownerId } = dictation;

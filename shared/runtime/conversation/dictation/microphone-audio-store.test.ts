@@ -25,7 +25,8 @@ function setUp(stored = { storage: memoryStorage(), files: new Map<string, strin
       },
       files: {
         keepLocalFile: async (id, sound) => Boolean(stored.files.set(id, sound)),
-        loadLocalFile: async (id) => (stored.files.has(id) ? "data:,hum" : null),
+        listLocalFileIds: async () => [...stored.files.keys()],
+        loadLocalFile: async (id) => URL.createObjectURL(stored.files.get(id) as Blob),
         deleteLocalFiles: async (id) => void stored.files.delete(id),
       },
       server: { onNetworkError() {}, onNetworkRecovery() {} },
@@ -34,7 +35,7 @@ function setUp(stored = { storage: memoryStorage(), files: new Map<string, strin
       auth: testAuth("token"),
       storage: stored.storage,
       fetch: (url, init) =>
-        String(url).startsWith("data:")
+        String(url).startsWith("blob:")
           ? fetch(url)
           : new Promise((answer) => requests.push({ body: init?.body as FormData, answer })),
     },
@@ -196,6 +197,28 @@ test("what was said is kept until it has a text: for another try, and for the ne
   (await vi.waitUntil(() => next.requests[0])).answer(said("second"));
   await next.untilIdle();
   expect([next.input.text, stored.files.size, next.requests.length]).toEqual(["second", 0, 1]);
+});
+
+test("what was said until the page went is there on the next one, unless it was called off", async () => {
+  const { audio, input, microphones, stored } = setUp();
+  audio.openDraft("a", "draft", input);
+  await audio.start("a");
+  microphones[0]?.hear(new Blob(["never "]));
+  audio.cancel();
+  await audio.start("a");
+  for (const word of ["buy ", "milk"]) microphones[1]?.hear(new Blob([word]));
+  // The box is shown once more while somebody speaks.
+  audio.openDraft("a", "draft", input);
+  await vi.waitUntil(() => stored.files.size === 2);
+  expect(audio.isTranscribing).toBe(false);
+
+  const next = setUp(stored);
+  next.audio.openDraft("a", "draft", next.input);
+  const { body, answer } = await vi.waitUntil(() => next.requests[0]);
+  expect(await (body.get("audio") as Blob).text()).toBe("buy milk");
+  answer(said("buy milk"));
+  await vi.waitUntil(() => stored.files.size === 0);
+  expect(next.input.text).toBe("buy milk");
 });
 
 test("tells why there is no recording, and holds no microphone then", async () => {

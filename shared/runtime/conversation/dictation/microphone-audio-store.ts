@@ -29,7 +29,9 @@ export class MicrophoneAudioStore extends AudioStore {
   /** Runs at a sign-out too, and leaves the store ready for the next user. */
   @action override close() {
     super.close();
-    this.cancel();
+    // What was said until now is there when its draft is next opened.
+    this.endRecording();
+    this.recordings.letGoOfAll();
     this.resetState();
   }
 
@@ -53,12 +55,18 @@ export class MicrophoneAudioStore extends AudioStore {
 
   @action override stop() {
     const { recording } = this;
-    this.cancel();
+    this.endRecording();
     if (recording) void this.transcribe(recording, recording.sound);
   }
 
-  /** Does not wait for a microphone that still opens: the browser's question may never be answered. */
   @action override cancel() {
+    const { recordingId } = this.recording ?? {};
+    this.endRecording();
+    if (recordingId) void this.recordings.remove(recordingId);
+  }
+
+  /** Does not wait for a microphone that still opens: the browser's question may never be answered. */
+  @action private endRecording() {
     this.recording?.microphone.release();
     this.recording = null;
     this.opening = null;
@@ -82,8 +90,14 @@ export class MicrophoneAudioStore extends AudioStore {
     this.opening = null;
     this.isPending = false;
     if (!microphone) return this.setError(t`Microphone access denied`);
+    const draft = this.draftOf(dictation.ownerId);
+    const recordingId = draft === undefined ? undefined : crypto.randomUUID();
     try {
-      this.recording = { ...dictation, microphone, sound: microphone.record() };
+      const sound = microphone.record((piece) => {
+        if (recordingId) this.recordings.add(recordingId, piece);
+      });
+      if (recordingId && draft !== undefined) this.recordings.begin(recordingId, draft);
+      this.recording = { ...dictation, microphone, recordingId, sound };
     } catch (error) {
       microphone.release();
       return this.setError(

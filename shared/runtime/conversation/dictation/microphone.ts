@@ -2,13 +2,19 @@
 export interface Microphone {
   /** How loud it is just now, from 0 to 1. */
   readLevel(): number;
-  /** Begins to record. The sound comes at `release`, or when the device goes away. */
-  record(): Promise<Blob>;
+  /**
+   * Begins to record. The sound comes at `release`, or when the device goes away, and before that already piece by
+   * piece.
+   */
+  record(onPiece: (piece: Blob) => void): Promise<Blob>;
   release(): void;
 }
 
 const soundType = "audio/webm";
 const silence = 128;
+
+/** As much can be lost with the page. */
+const pieceMs = 500;
 
 export async function openMicrophone(): Promise<Microphone> {
   const stream = await navigator.mediaDevices.getUserMedia({ audio: true });
@@ -20,10 +26,10 @@ export async function openMicrophone(): Promise<Microphone> {
     let recorder: MediaRecorder | undefined;
     return {
       readLevel: meter.readLevel,
-      record() {
+      record(onPiece) {
         recorder = new MediaRecorder(stream, { mimeType: soundType });
-        recorder.start();
-        return soundOf(recorder);
+        recorder.start(pieceMs);
+        return soundOf(recorder, onPiece);
       },
       release() {
         if (recorder?.state === "recording") recorder.stop();
@@ -69,10 +75,13 @@ function connectMeter(stream: MediaStream) {
   };
 }
 
-function soundOf(recorder: MediaRecorder): Promise<Blob> {
-  const chunks: Blob[] = [];
-  recorder.ondataavailable = ({ data }) => chunks.push(data);
+function soundOf(recorder: MediaRecorder, onPiece: (piece: Blob) => void): Promise<Blob> {
+  const pieces: Blob[] = [];
+  recorder.ondataavailable = ({ data }) => {
+    pieces.push(data);
+    onPiece(data);
+  };
   return new Promise((resolve) => {
-    recorder.onstop = () => resolve(new Blob(chunks, { type: soundType }));
+    recorder.onstop = () => resolve(new Blob(pieces, { type: soundType }));
   });
 }
