@@ -34,6 +34,13 @@ export interface BrowserBridge extends DownloadsBridge, ExtensionsBridge {
   adblockUpdateEngine(serializedBytes: Uint8Array): Promise<{ rulesArtifactId: string }>;
   adblockUpdateSettings(settings: AdblockSettings): Promise<void>;
 
+  /**
+   * What the window offers to keep of forms that were sent. There are passwords in it, so the shell has it in its memory
+   * alone.
+   */
+  setOffers(offers: WindowOffers): void;
+  getOffers(): Promise<WindowOffers | null>;
+
   /** Once for each request that was refused. */
   onAdblockBlocked(listener: (event: { url: string; browserTabId: string }) => void): () => void;
   onFindResult(listener: (result: BrowserFindResult) => void): () => void;
@@ -94,6 +101,11 @@ export type AttachedBrowserTab = OfTab<{
   luggage?: TabLuggage;
   targetPaneId?: string;
 }>;
+
+export interface WindowOffers {
+  userId: string;
+  offers: { tabId: string; entry: unknown }[];
+}
 
 export interface FindRequest {
   tabId: string;

@@ -28,6 +28,8 @@ export function createBrowserApi(
     setAudioMuted: ask("browser:setAudioMuted"),
     openDevTools: ask("browser:openDevTools"),
     setListKeys: ask("browser:setListKeys"),
+    setOffers: (offers) => transport.message("browser:setOffers", offers),
+    getOffers: () => request(transport, "browser:getOffers"),
     setZoom: ask("browser:setZoom"),
     getZoom: ask("browser:getZoom"),
     executeFind: ask("findbar:executeFind"),

@@ -1,5 +1,5 @@
 import type { BrowserEngine } from "#platform/browser-engine/contract.ts";
-import type { FindRequest } from "#shared/types/browser-bridge.ts";
+import type { FindRequest, WindowOffers } from "#shared/types/browser-bridge.ts";
 import type {
   BrowserResult,
   EditAction,
@@ -54,6 +54,10 @@ export function registerBrowserPageRoutes({ calls, browser }: Shell) {
       return act(page.pressTab(context, shift === true));
     },
   );
+  calls.registerWindowIpcOneWay<WindowOffers>("browser:setOffers", (window, _, offers) => {
+    window.offers = offers ?? null;
+  });
+  calls.registerWindowIpc("browser:getOffers", ({ offers }) => offers);
   calls.registerWindowIpc<PageRequest & { isOn: boolean }>(
     "browser:setListKeys",
     async ({ browserTabs, keys }, _, request) => {

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { Rect, View, Window } from "#platform/desktop/contract.ts";
 import { Disposers } from "#shared/runtime/ground/stores/disposers.ts";
 import { toError } from "#shared/to-error.ts";
+import type { WindowOffers } from "#shared/types/browser-bridge.ts";
 import type { WindowSnapshot } from "#shared/types/windows.ts";
 import { BrowserTabsHost } from "../browser/browser-tabs-host.ts";
 import { ReportedViews } from "../browser/reported-views.ts";
@@ -51,6 +52,8 @@ export class ShellWindow {
   initialSnapshot: WindowSnapshot | null;
   /** As the page has last reported it. */
   currentSpaceId: string | null;
+  /** For the next page of the window. */
+  offers: WindowOffers | null = null;
 
   readonly focusReconciler: FocusReconciler;
   readonly keys: WindowKeys;

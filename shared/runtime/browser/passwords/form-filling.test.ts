@@ -2,6 +2,7 @@ import { observable, runInAction } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { until } from "#platform/sync-engine/testing.ts";
 import { startConversation } from "../../../../tests/helpers/thread-device.ts";
+import type { WindowOffers } from "../../../types/browser-bridge.ts";
 import type { AutofillFieldType, SecretValues } from "../../../types/secret.ts";
 import { vaultOf } from "../../control/vault/vault-store.ts";
 import { replaceMembers } from "../../testing.ts";
@@ -143,6 +144,36 @@ test("an offer goes along with its tab to another window", async () => {
   onTestFinished(() => target.runtime.passwordFill.close());
   unpackTab(target.runtime, tab, luggage);
   await until(() => target.runtime.passwordFill.filling?.prompts.active?.identifier === "ada");
+});
+
+test("an offer is there again after a reload of the client, for its user alone", async () => {
+  const { runtime, send } = await startFilling();
+  let kept: WindowOffers | null = null;
+  const bridge = {
+    setOffers(offers: WindowOffers) {
+      kept = structuredClone(offers);
+    },
+    getOffers: async () => kept,
+  };
+  vi.stubGlobal("window", { tovane: { browser: bridge } });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const openPage = () => {
+    const filling = new FormFilling(runtime);
+    onTestFinished(() => filling.close());
+    return filling.prompts;
+  };
+  openPage();
+  send({ username: "ada", password: "one" });
+  await until(() => kept?.offers.length === 1);
+  const next = openPage();
+  await until(() => next.active?.identifier === "ada");
+  next.dismissUi();
+  expect(kept).toMatchObject({ offers: [] });
+
+  kept = { userId: "another", offers: [{ tabId: "a", entry: {} }] };
+  const last = openPage();
+  await until(() => kept?.userId === runtime.session.user?.id);
+  expect(last.active).toBeNull();
 });
 
 test("a site that shall never ask does not, unless that is undone", async () => {

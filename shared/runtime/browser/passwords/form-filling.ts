@@ -5,6 +5,7 @@ import { Disposers } from "../../ground/stores/disposers.ts";
 import { buildFieldDetectScript, stopFieldsScript } from "../page-scripts/fields-script.ts";
 import type { AskingField, SentForm } from "../page-scripts/watch-fields.ts";
 import { FillableSecrets } from "./fillable-secrets.ts";
+import { keepOffers } from "./keep-offers.ts";
 import { ProposalList } from "./proposal-list.ts";
 import { SavePrompts } from "./save-prompts.ts";
 import { entryIn } from "./sent-entry.ts";
@@ -46,6 +47,7 @@ export class FormFilling {
         () => session.user?.id,
         () => this.forgetUser(),
       ),
+      keepOffers(runtime, this.prompts),
     );
   }
 

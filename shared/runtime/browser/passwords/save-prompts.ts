@@ -14,7 +14,7 @@ import { tabInView } from "./tab-in-view.ts";
 /** Of a site with more logins than these, the user knows best what is new. */
 const mostCompared = 10;
 
-/** Waits in the memory of this window until it is answered. */
+/** Waits until it is answered. No storage learns of it. */
 class SavePrompt implements PasswordSavePrompt {
   readonly type = "save";
   @observable accessor candidateId: string | null;
@@ -77,6 +77,10 @@ export class SavePrompts {
 
   has(tabId: string): boolean {
     return this.waiting.some((prompt) => prompt.tabId === tabId);
+  }
+
+  get all(): { tabId: string; entry: SentEntry }[] {
+    return this.waiting.map(({ tabId, entry }) => ({ tabId, entry }));
   }
 
   /** For another window to offer. */

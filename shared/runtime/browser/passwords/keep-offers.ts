@@ -1,0 +1,26 @@
+import { reaction } from "mobx";
+import type { AppRuntime } from "../../app-runtime.ts";
+import { type Disposer, Disposers } from "../../ground/stores/disposers.ts";
+import type { SavePrompts } from "./save-prompts.ts";
+import type { SentEntry } from "./sent-entry.ts";
+
+/** Goes on with the offers that the page before this one has left, and leaves its own to the next. */
+export function keepOffers({ session }: AppRuntime, prompts: SavePrompts): Disposer {
+  const { getOffers, setOffers } = globalThis.window?.tovane?.browser ?? {};
+  if (!getOffers || !setOffers) return () => {};
+  const disposers = new Disposers();
+  let isClosed = false;
+  const keep = () => setOffers({ userId: `${session.user?.id}`, offers: prompts.all });
+  const takeOver = async () => {
+    const left = await getOffers();
+    const offers = left?.userId === session.user?.id ? (left?.offers ?? []) : [];
+    await Promise.all(offers.map(({ tabId, entry }) => prompts.offer(tabId, entry as SentEntry)));
+    if (!isClosed) disposers.add(reaction(() => prompts.all, keep, { fireImmediately: true }));
+  };
+  takeOver().catch(() => {});
+  return () => {
+    isClosed = true;
+    disposers.dispose();
+    setOffers({ userId: "", offers: [] });
+  };
+}
