@@ -177,6 +177,8 @@ export interface StreamRequestBody {
   /** For an edit: the message that goes, with all that follows it. */
   truncateFromMessageId?: string;
   truncateFromMessageOrder?: MessageCut;
+  /** What that message was to replace itself, the oldest first: it may never have arrived. */
+  truncateFromEarlierIds?: string[];
   /** Without it, an edit takes all that follows along. */
   seenMessages?: SeenMessages;
   mode?: ThreadMode;

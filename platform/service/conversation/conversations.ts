@@ -28,14 +28,18 @@ export class Conversations {
     const { database, ledger, queue, rows } = this.parts;
     return database.transaction(() => {
       const thread = rows.threads.ownedOrNew(userId, post);
-      const replacedId = post.truncateFromMessageId ?? post.truncateFromMessageOrder?.id;
-      const replaces = replacedId ? rows.messages.namedIn(thread, replacedId) : null;
+      const editedId = post.truncateFromMessageId ?? post.truncateFromMessageOrder?.id;
+      const replacedIds = editedId ? [...(post.truncateFromEarlierIds ?? []), editedId] : [];
+      const named = replacedIds.map((id) => rows.messages.namedIn(thread, id));
       const message = this.messageOf(thread, post);
       if (!message) return "over";
-      if (replacedId === message.id) throw new Refusal(400, "A message can't replace itself.");
-      // Sync may still bring it, and it must not be answered then.
-      if (replacedId && !replaces) ledger.noteRefusedPost(userId, replacedId);
+      if (replacedIds.includes(message.id))
+        throw new Refusal(400, "A message can't replace itself.");
+      // Sync may still bring them, and they must not be answered then.
+      for (const [index, id] of replacedIds.entries())
+        if (!named[index]) ledger.noteRefusedPost(userId, id);
 
+      const replaces = named.find((replaced) => replaced !== null);
       const how = { replaces, isPatient, seen: post.seenMessages };
       const isFirst = post.rerunMessageId
         ? this.admission.admitAgain(message, how)

@@ -42,6 +42,7 @@ export const streamRequest: z.ZodType<StreamRequestBody> = z
     truncateFromMessageOrder: z
       .object({ globalMessageOrder: z.number().nullable(), createdAt: z.number(), id: rowId })
       .optional(),
+    truncateFromEarlierIds: z.array(rowId).optional(),
     seenMessages: seenMessages.optional(),
     mode: z.enum(["ask", "work"]).optional(),
     visibility: z.enum(["private", "incognito"]).optional(),

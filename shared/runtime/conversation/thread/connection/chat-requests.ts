@@ -27,6 +27,7 @@ const paramNames = [
   "rerunMessageId",
   "truncateFromMessageId",
   "truncateFromMessageOrder",
+  "truncateFromEarlierIds",
   "seenMessages",
   "mode",
   "visibility",

@@ -68,7 +68,9 @@ export class MessageIntake {
     const { editTargetMessageId } = input;
     const editedId = editTargetMessageId ?? (input === composer.input && composer.editingMessageId);
     const edit = editedId
-      ? (findShownEdit(view, editedId) ?? (await this.findStoredEdit(view, editedId)))
+      ? this.withEarlier(
+          findShownEdit(view, editedId) ?? (await this.findStoredEdit(view, editedId)),
+        )
       : undefined;
     if (!input.hasContent || thread.threadId !== threadId) return null;
 
@@ -82,6 +84,13 @@ export class MessageIntake {
       if (editedId) composer.setEditingMessageId(editedId);
     };
     return { pending, attempt, keeping: keepUnsentFiles(runtime.files, pending), refill };
+  }
+
+  /** What an edit on its way was to replace, the next edit of it replaces too. */
+  private withEarlier(edit: PendingEdit): PendingEdit {
+    const edited = this.runtime.send.pendingSends.get(edit.cut.id);
+    const earlier = edited?.status === "failed" ? undefined : edited?.edit;
+    return earlier ? { ...edit, earlier, turnOrder: edit.turnOrder ?? earlier.turnOrder } : edit;
   }
 
   private async findStoredEdit(view: SendingThread["view"], messageId: string) {

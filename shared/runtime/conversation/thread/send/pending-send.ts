@@ -34,6 +34,8 @@ export interface PendingEdit {
   turnOrder: number | null;
   /** It and all that follows it. */
   cleanupIds: readonly string[];
+  /** The edited message is itself an edit of this, and may never reach the service. */
+  earlier?: PendingEdit;
 }
 
 export type RerunParams = Pick<StreamParams, "modelId" | "effort" | "costTier">;
@@ -81,6 +83,16 @@ export function isTaken(row: SqlRow | undefined, { edit }: PendingSend): boolean
   return typeof (edit ? row?.seen_at : row?.global_message_order) === "number";
 }
 
+/** The first one is the oldest. */
+export function editsUntil(edit: PendingEdit): PendingEdit[] {
+  return [...(edit.earlier ? editsUntil(edit.earlier) : []), edit];
+}
+
+/** All that goes once an edit is answered. */
+export function replacedIds(edit: PendingEdit): string[] {
+  return editsUntil(edit).flatMap(({ cleanupIds }) => cleanupIds);
+}
+
 export function hasFilesToUpload(files: readonly PendingSendFile[]): boolean {
   return files.some(({ status }) => status !== "ready");
 }
@@ -125,6 +137,7 @@ export function buildParams(pending: PendingSend): StreamParams {
     visibility: pending.visibility,
     truncateFromMessageId: edit?.cut.id,
     truncateFromMessageOrder: edit?.cut,
+    truncateFromEarlierIds: edit?.earlier && editsUntil(edit.earlier).map(({ cut }) => cut.id),
     seenMessages,
     agentContextSnapshot: pending.agentContextSnapshot,
     effort: config.effort ?? undefined,

@@ -4,7 +4,7 @@ import type { AppRuntime } from "../../../app-runtime.ts";
 import { toLocalMessageRow } from "../records/messages.ts";
 import type { ThreadView } from "../view/thread-view.ts";
 import { idsOf } from "./hidden-messages.ts";
-import type { PendingEdit, PendingSend } from "./pending-send.ts";
+import { type PendingEdit, type PendingSend, replacedIds } from "./pending-send.ts";
 import type { SendingThread } from "./sending-thread.ts";
 import { SentRows } from "./sent-rows.ts";
 
@@ -39,9 +39,9 @@ export class Replacements {
   }
 
   /** What an edit has replaced is not sent any more. */
-  @action dropSends({ cleanupIds }: PendingEdit) {
+  @action dropSends(edit: PendingEdit) {
     const { send } = this.runtime;
-    for (const id of cleanupIds) {
+    for (const id of replacedIds(edit)) {
       const replaced = send.pendingSends.get(id);
       if (replaced) send.dropPending(replaced);
     }
@@ -49,7 +49,7 @@ export class Replacements {
 
   async delete(pending: PendingSend, edit: PendingEdit): Promise<void> {
     const { instant } = this.runtime;
-    instant.handleBatch(edit.cleanupIds.map((id) => ({ op: "delete", table: "messages", id })));
+    instant.handleBatch(replacedIds(edit).map((id) => ({ op: "delete", table: "messages", id })));
     this.dropSends(edit);
     await this.rows.truncate(pending, edit);
   }

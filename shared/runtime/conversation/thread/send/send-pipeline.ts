@@ -12,10 +12,12 @@ import { Outbox } from "./outbox.ts";
 import { PatientPost } from "./patient-post.ts";
 import {
   buildParams,
+  editsUntil,
   hasFilesToUpload,
   localUserMessage,
   type PendingSend,
   type RerunParams,
+  replacedIds,
   withFiles,
 } from "./pending-send.ts";
 import { Replacements } from "./replacements.ts";
@@ -103,7 +105,7 @@ export class SendPipeline {
       const { edit } = pending;
       if (!(await this.postUnseen([], pending)) || !edit) return;
       // The service has replaced only those that it had.
-      this.openThreadOf(pending)?.view.removeByIds(edit.cleanupIds);
+      this.openThreadOf(pending)?.view.removeByIds(replacedIds(edit));
       await this.rows.deleteReplaced(pending, edit);
     });
   }
@@ -288,9 +290,10 @@ export class SendPipeline {
       send.pendingSends.get(messageId) !== refused || this.openThreadOf(refused) !== thread;
     await when(() => isOver() || seen().order > (config.seenMessages?.order ?? 0));
     if (isOver()) return;
-    thread.composer.askAgain(edit?.cut.id ?? messageId, () => {
+    const [first] = edit ? editsUntil(edit) : [];
+    thread.composer.askAgain(first?.cut.id ?? messageId, () => {
       if (isOver()) return;
-      const shown = edit && findShownEdit(thread.view, edit.cut.id);
+      const shown = first && findShownEdit(thread.view, first.cut.id);
       const cleanupIds = shown?.cleanupIds.filter((id) => id !== messageId) ?? [];
       send.setPending({
         ...refused,

@@ -28,6 +28,7 @@ import {
   type PendingEdit,
   type PendingSend,
   type RerunParams,
+  replacedIds,
 } from "./pending-send.ts";
 
 /** What sending reads from the local database and writes to it. */
@@ -122,13 +123,13 @@ export class SentRows {
     return this.write(pending, [update, ...turnRequestFor(pending)]);
   }
 
-  truncate(pending: PendingSend, { cleanupIds, turnOrder }: PendingEdit): Promise<void> {
-    const thread = truncateThread(pending.threadId, turnOrder, Date.now());
-    return this.write(pending, [...deleteMessages(cleanupIds), thread]);
+  truncate(pending: PendingSend, edit: PendingEdit): Promise<void> {
+    const thread = truncateThread(pending.threadId, edit.turnOrder, Date.now());
+    return this.write(pending, [...deleteMessages(replacedIds(edit)), thread]);
   }
 
-  deleteReplaced(pending: PendingSend, { cleanupIds }: PendingEdit): Promise<void> {
-    return this.write(pending, deleteMessages(cleanupIds));
+  deleteReplaced(pending: PendingSend, edit: PendingEdit): Promise<void> {
+    return this.write(pending, deleteMessages(replacedIds(edit)));
   }
 
   private write(
