@@ -22,6 +22,9 @@ test("an edit that is edited again without a network replaces all that the first
     return stored.map((row) => [row.turn_order, row.turn_outcome]);
   };
   await workUntil(() => remote.replies.length === 1);
-  await expect.poll(rows).toEqual([[1, null], [1, expect.any(String)]]);
+  await expect.poll(rows).toEqual([
+    [1, null],
+    [1, expect.any(String)],
+  ]);
   expect(textsOf(thread)[0]).toMatch(/^four/);
 });
