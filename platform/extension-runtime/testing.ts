@@ -1,12 +1,10 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import type { BrowserEngineHooks } from "#platform/browser-engine/contract.ts";
 import { createBrowserEngine } from "#platform/browser-engine/index.ts";
 import { noExtensions } from "#platform/browser-engine/testing.ts";
 import type { WebContents, Window } from "#platform/desktop/contract.ts";
-import { startChromiumHost } from "#platform/desktop/index.ts";
+import { startTestHost } from "#platform/desktop/testing.ts";
 import type { SiteAccess } from "#shared/types/extensions.ts";
 import { bundleExtensionRuntime } from "./bundle.ts";
 
@@ -14,24 +12,9 @@ const allSites: SiteAccess = { mode: "all-sites", sites: [] };
 
 /** A real browser that runs extensions as the desktop program does. */
 export async function startExtensionStage(hooks: Partial<BrowserEngineHooks["extensions"]> = {}) {
-  const folder = mkdtempSync(join(tmpdir(), "extensions-"));
+  const { host, userData: folder, end } = startTestHost();
   const runtime = join(folder, "runtime");
   await bundleExtensionRuntime(runtime);
-  let end = () => {};
-  const ended = new Promise<void>((resolve) => {
-    end = resolve;
-  });
-  const host = startChromiumHost({
-    name: "Extensions",
-    version: "1.0.0",
-    isPackaged: false,
-    appPath: "",
-    resourcesPath: "",
-    argv: [],
-    headless: true,
-    onExit: end,
-  });
-  host.app.setUserDataPath(join(folder, "user-data"));
   await host.app.whenReady();
   let window: Window;
   /** Tabs lie in the last one. */
@@ -115,11 +98,6 @@ export async function startExtensionStage(hooks: Partial<BrowserEngineHooks["ext
         }
       }
     },
-    async end() {
-      host.app.quit();
-      await ended;
-      // Chromium may still be writing while it ends.
-      rmSync(folder, { recursive: true, force: true, maxRetries: 20 });
-    },
+    end,
   };
 }

@@ -1,41 +1,24 @@
-import { mkdtempSync, rmSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { busyMs } from "../contract-stages.ts";
-import { startChromiumHost } from "../index.ts";
+import { startTestHost } from "../testing.ts";
 import type { ChromiumWindow } from "./window.ts";
 
-const userData = mkdtempSync(join(tmpdir(), "frames-"));
-const onExit = vi.fn();
-const host = startChromiumHost({
-  name: "Frames",
-  version: "1.0.0",
-  isPackaged: false,
-  appPath: "",
-  resourcesPath: "",
-  argv: [],
-  headless: true,
-  onExit,
-});
+const { host, end } = startTestHost();
 const site = createServer((_request, response) => {
   response.writeHead(200, { "Content-Type": "text/html" }).end("A page");
 });
 
 beforeAll(async () => {
   await new Promise<void>((resolve) => site.listen(0, "127.0.0.1", resolve));
-  host.app.setUserDataPath(userData);
   await host.app.whenReady();
 });
 
 afterAll(async () => {
   site.close();
-  host.app.quit();
-  await vi.waitFor(() => expect(onExit).toHaveBeenCalled(), busyMs);
-  rmSync(userData, { recursive: true, force: true, maxRetries: 20 });
+  await end();
 });
 
 test("a web page opens though another of its site hangs, and though the process in which pages begin has ended", async () => {

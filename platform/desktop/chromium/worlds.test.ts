@@ -1,25 +1,11 @@
-import { mkdtempSync, rmSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { PageDocument, WebContents } from "../contract.ts";
 import { busyMs } from "../contract-stages.ts";
-import { startChromiumHost } from "../index.ts";
+import { startTestHost } from "../testing.ts";
 
-const userData = mkdtempSync(join(tmpdir(), "worlds-"));
-const onExit = vi.fn();
-const host = startChromiumHost({
-  name: "Worlds",
-  version: "1.0.0",
-  isPackaged: false,
-  appPath: "",
-  resourcesPath: "",
-  argv: [],
-  headless: true,
-  onExit,
-});
+const { host, end } = startTestHost();
 
 const site = createServer(({ url }, response) => {
   const frame = `<iframe src="http://two.localhost:${port()}/inner"></iframe>`;
@@ -33,7 +19,6 @@ let page: WebContents;
 
 beforeAll(async () => {
   await new Promise<void>((resolve) => site.listen(0, "127.0.0.1", resolve));
-  host.app.setUserDataPath(userData);
   await host.app.whenReady();
   const window = host.windows.create({ width: 800, height: 600, show: true, page: { role: "a" } });
   page = host.windows.createView(window, { role: "b", partition: "worlds" }).page;
@@ -41,9 +26,7 @@ beforeAll(async () => {
 
 afterAll(async () => {
   site.close();
-  host.app.quit();
-  await vi.waitFor(() => expect(onExit).toHaveBeenCalled(), busyMs);
-  rmSync(userData, { recursive: true, force: true, maxRetries: 20 });
+  await end();
 });
 
 test("a session hears of its documents, and a call tells from which of them and which world it comes", async () => {

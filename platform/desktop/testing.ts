@@ -1,0 +1,36 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { HostOptions } from "./contract.ts";
+import { startChromiumHost } from "./index.ts";
+
+/** Chromium for the tests of one file, with a folder of its own that goes when it has ended. */
+export function startTestHost(options: Partial<HostOptions> = {}) {
+  const userData = mkdtempSync(join(tmpdir(), "host-"));
+  let exit = () => {};
+  const ended = new Promise<void>((resolve) => {
+    exit = resolve;
+  });
+  const host = startChromiumHost({
+    name: "Test",
+    version: "1.0.0",
+    isPackaged: false,
+    appPath: "",
+    resourcesPath: "",
+    argv: [],
+    headless: true,
+    onExit: exit,
+    ...options,
+  });
+  host.app.setUserDataPath(userData);
+  return {
+    host,
+    userData,
+    async end() {
+      host.app.quit();
+      await ended;
+      // Chromium may still be writing while it ends.
+      rmSync(userData, { recursive: true, force: true, maxRetries: 20 });
+    },
+  };
+}
