@@ -3,7 +3,7 @@ import { WEB_ORIGIN } from "../build-settings/public-addresses.ts";
 import type { Mention } from "../types/mention.ts";
 import { deepLinkPath, deepLinkUrl } from "./build-deep-link.ts";
 import { mentionMarkdownLink, mentionUrl, normalizeMention } from "./mention-links.ts";
-import { findMentionLinks, parseMentionLink } from "./parse-mention-link.ts";
+import { findMentionLinks, parseMentionLink, withoutLinkTargets } from "./parse-mention-link.ts";
 
 test.each([
   [
@@ -51,6 +51,7 @@ test.each<Omit<Mention, "label">>([
       end: 8 + link.length,
     },
   ]);
+  expect(withoutLinkTargets(`${link} and ${link}`)).toBe("a]b\\ (1) and a]b\\ (1)");
   expect(mention.pageUrl).toBe(url);
   expect(parseMentionLink(mention.url, "")?.pageUrl).toBe(url);
 });

@@ -114,6 +114,14 @@ export function findMarkdownLinks(text: string) {
   );
 }
 
+/** The text of a message as people read it, where a link is only its label. */
+export function withoutLinkTargets(text: string): string {
+  return findMarkdownLinks(text).reduceRight(
+    (words, { label, start, end }) => words.slice(0, start) + label + words.slice(end),
+    text,
+  );
+}
+
 export function hasMentionLinks(text: string | null | undefined): boolean {
   return findMentionLinks(text ?? "").length > 0;
 }

@@ -105,7 +105,11 @@ const MessageBubble = observer(function MessageBubble(
 
   const { composer } = store;
   const edit = () => composer.startEditMessage(id, textContent, view.files);
-  const read = () => composer.openToRead(id, textContent, view.files);
+  const read = () => {
+    composer.openToRead(id, textContent, view.files);
+    // The press has taken the keyboard from the box for the next message.
+    composer.input.requestFocusEnd();
+  };
   const editByClick = ({ currentTarget, target }: MouseEvent) => {
     // React also brings the clicks of menus and previews that a chip has opened.
     const isOwn =

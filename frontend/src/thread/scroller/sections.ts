@@ -19,6 +19,16 @@ export function startOfSection(blocks: readonly RenderBlock[], index: number): n
   return start;
 }
 
+/** The same for the end of the list. Questions that wait behind an answer which is being written belong to that. */
+export function startOfLastSection(
+  blocks: readonly RenderBlock[],
+  streamingIds: readonly string[],
+): number {
+  const answer = blocks.findLastIndex(({ kind }) => kind !== "user");
+  const isWritten = streamingIds.includes(blocks[answer]?.messageId ?? "");
+  return startOfSection(blocks, isWritten ? answer : blocks.length - 1);
+}
+
 /** The question further up that a row answers, or -1. */
 export function questionAbove(blocks: readonly RenderBlock[], index: number): number {
   const start = startOfSection(blocks, index);

@@ -83,11 +83,13 @@ const RowBox = styled.div`
     z-index: 2;
     pointer-events: none;
 
+    /* Hides what passes behind the round corners of the question. */
     > * {
+      background: var(--thread-bg, var(--bg-main));
       pointer-events: auto;
     }
 
-    /* Hides what passes above the question and behind its round corners. */
+    /* And above it. */
     &::before {
       content: "";
       position: absolute;

@@ -12,7 +12,7 @@ import { OlderHistory } from "./older-history.ts";
 import { onPlainClick } from "./plain-clicks.ts";
 import { FIELDS, watchReader } from "./reader-input.ts";
 import { type RowRange, ScrollPosition } from "./scroll-position.ts";
-import { questionAbove, startOfSection } from "./sections.ts";
+import { questionAbove, startOfLastSection } from "./sections.ts";
 import { locateMatch, locateMiddle, whenMatchIsDrawn } from "./targets.ts";
 
 /** The room above a question that stays on top, and below the end of the list. */
@@ -52,7 +52,7 @@ export class TranscriptList {
     this.position = new ScrollPosition<RenderBlock>(this.elements, {
       estimate: ({ kind }) => HEIGHT_ESTIMATES[kind],
       leadOf: questionAbove,
-      lastSectionOf: (rows) => startOfSection(rows, rows.length - 1),
+      lastSectionOf: (rows) => startOfLastSection(rows, thread.display.blocks.streamingIds),
       endPadding: (height, lastSectionHeight) =>
         scroll.readingPadFor(height, lastSectionHeight + 2 * EDGE_INSET_PX) +
         scroll.composerClearancePx +

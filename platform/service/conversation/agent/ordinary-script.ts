@@ -1,4 +1,5 @@
 import type { RequiredActionButton } from "#shared/types/chat.ts";
+import { withoutLinkTargets } from "#shared/url/parse-mention-link.ts";
 import type { Reply, Segment, ToolCall } from "../turns/reply.ts";
 import { withoutMockTags } from "./mock-tags.ts";
 import { type Prompt, TOOL_MS, WORD_MS, writeFile } from "./script-writer.ts";
@@ -22,7 +23,7 @@ const QUOTED_CHARS = 80;
  * search for those would find it.
  */
 export function ordinaryScript({ text, files, turnOrder }: Prompt): Script {
-  const query = withoutMockTags(text);
+  const query = withoutLinkTargets(withoutMockTags(text));
   const names = files.map(({ fileName, path }) => fileName ?? path).join(", ");
   const start = [
     `I got your message${names && ` with ${names}`}.`,
@@ -36,7 +37,7 @@ export function ordinaryScript({ text, files, turnOrder }: Prompt): Script {
     {
       kind: "tool",
       name: "space_search",
-      input: { query },
+      input: { action: "messages", query },
       ms: TOOL_MS,
       result: (around) => around.search(query),
     },

@@ -1,3 +1,5 @@
+import { withoutLinkTargets } from "#shared/url/parse-mention-link.ts";
+
 const previewLength = 200;
 const titleWords = 6;
 const titleLength = 60;
@@ -5,7 +7,7 @@ const halfCharacter = /[\ud800-\udbff]$/;
 
 /** The beginning of a text, on one line. */
 export function previewOf(text: string): string {
-  const start = text.slice(0, previewLength).replace(halfCharacter, "");
+  const start = withoutLinkTargets(text).slice(0, previewLength).replace(halfCharacter, "");
   // SQLite would end a text at its first NUL.
   return start.replaceAll("\0", "").replace(/\s+/g, " ").trim();
 }

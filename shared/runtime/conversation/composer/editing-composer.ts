@@ -49,6 +49,11 @@ export class EditingComposer {
     return this.editInputs.size > 0;
   }
 
+  /** What was only opened to read, and still says the same, holds up no other message. */
+  get hasTypedEdit(): boolean {
+    return this.isAnyEditing && (!this.readMessageId || this.isEditChanged(this.readMessageId));
+  }
+
   /** Among the visible messages; -1 when none is edited. */
   @computed get editingMessageIndex(): number {
     const edited = this.editingMessageId;

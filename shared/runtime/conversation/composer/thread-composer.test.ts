@@ -89,6 +89,21 @@ test("sends a message again as it was, and keeps what was begun of its edit for 
   expect(composer.getEditInput(sentId)?.text).toBe("half an edit");
 });
 
+test("sends the next message while an old one is open to read, until that is changed", async () => {
+  const { composer, input, send, shown } = await open(2);
+  composer.openToRead("q2", "q2");
+  await send("next");
+  expect([shown().slice(0, 5), composer.isAnyEditing]).toEqual([
+    ["q1", "a1", "q2", "a2", "next"],
+    false,
+  ]);
+
+  composer.openToRead("q1", "q1");
+  composer.getEditInput("q1")?.type("changed");
+  input.type("later");
+  expect(composer.hasTypedEdit).toBe(true);
+});
+
 test("follows the thread's model until the user chooses, and never sends one that is gone", async () => {
   const { composer, device, input, send, thread } = await open();
   const modelAfter = (model_id: string) => {

@@ -94,6 +94,7 @@ export class ThreadComposer extends EditingComposer {
 
     const url = input.hasFiles ? null : explicitUrlFor(input.submitText);
     if (url) return this.open(url);
+    if (!this.hasTypedEdit) this.cancelAnyActiveMode();
     // While a message is edited, what the main input sends takes its place.
     const editedId = this.editingMessageId;
     const isSent = await this.send(input.submitText.trim(), {});
