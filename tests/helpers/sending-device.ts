@@ -51,6 +51,9 @@ export class SendingDevice {
   /** By default a turn is accepted and says nothing. */
   readonly answerPost = vi.fn(async () => new Response(new ReadableStream()));
 
+  /** Where a message lies that this device does not have. */
+  readonly answerLocation = vi.fn(async () => Response.json({ turnOrder: 1 }));
+
   constructor() {
     prepareTables(this.sqlite, SYNC_SCHEMA);
     new QueueTriggers(this.sqlite, SYNC_SCHEMA).ensure(new Set(["threads"]));
@@ -175,6 +178,7 @@ export class SendingDevice {
       this.requests.push("stop");
       return new Response();
     }
+    if (url.endsWith("/location")) return this.answerLocation();
     if (url.endsWith("/upload")) {
       const file = (init.body as FormData).get("file") as File;
       this.requests.push(`upload ${await file.text()}`);

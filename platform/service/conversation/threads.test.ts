@@ -170,6 +170,8 @@ test("the sidebar has the main thread and the five with the newest messages", as
   expect(slots()).toEqual([0, 5, 4, 3, 2, null, 1]);
   await others[0]?.post(short);
   expect(slots()).toEqual([0, 1, 5, 4, 3, null, 2]);
+  await others[4]?.post(short);
+  expect(slots()).toEqual([0, 2, null, 5, 4, 1, 3]);
 });
 
 test("a chat keeps its place while it is pinned, unread or waits for the user", async () => {

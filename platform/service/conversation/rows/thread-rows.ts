@@ -107,6 +107,8 @@ export class ThreadRows {
       last_message_at: this.parts.clock.now(),
       last_message_preview: previewOf(text),
       last_message_role: role,
+      // Who writes in an archived thread goes on with it.
+      ...(role === "user" && { archived_at: null }),
     });
     const row = this.read(threadId);
     if (row) assignSidebarSlots(this.parts, row);

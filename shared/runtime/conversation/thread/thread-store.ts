@@ -185,7 +185,9 @@ export class ThreadStore implements RuntimeModule {
           config: threadTabConfig(id, item.title),
         });
       case "toggle-archive":
-        return this.setThreadArchived(id, item.archivedAt === null, title);
+        return item.archivedAt === null
+          ? this.archive(id, title)
+          : this.setThreadArchived(id, false, title);
       case "copy":
         return this.copyThreadName(title);
       case "rename":
@@ -199,6 +201,14 @@ export class ThreadStore implements RuntimeModule {
       case "delete-agent":
         return agentId && agents.deletion.request(agentId);
     }
+  }
+
+  /** No list shows it from then on, so this is the moment to take that back. */
+  private async archive(id: string, title: string): Promise<void> {
+    await this.setThreadArchived(id, true, title);
+    this.runtime.toast.undo(t`Archived "${title}"`, () => {
+      void this.setThreadArchived(id, false, title);
+    });
   }
 
   private async copy(text: string, done: string): Promise<void> {

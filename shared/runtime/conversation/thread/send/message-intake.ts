@@ -67,11 +67,10 @@ export class MessageIntake {
     const { composer, view } = thread;
     const { editTargetMessageId } = input;
     const editedId = editTargetMessageId ?? (input === composer.input && composer.editingMessageId);
-    const edit = editedId
-      ? this.withEarlier(
-          findShownEdit(view, editedId) ?? (await this.findStoredEdit(view, editedId)),
-        )
+    const found = editedId
+      ? (findShownEdit(view, editedId) ?? (await this.findStoredEdit(thread, editedId)))
       : undefined;
+    const edit = found && this.withEarlier(found);
     if (!input.hasContent || thread.threadId !== threadId) return null;
 
     const pending = this.collect(thread, input, { spaceId, userId, edit });
@@ -93,9 +92,9 @@ export class MessageIntake {
     return earlier ? { ...edit, earlier, turnOrder: edit.turnOrder ?? earlier.turnOrder } : edit;
   }
 
-  private async findStoredEdit(view: SendingThread["view"], messageId: string) {
+  private async findStoredEdit(thread: SendingThread, messageId: string) {
     const { findStoredEdit } = await fetchCode(() => import("./replacements.ts"));
-    return findStoredEdit(this.runtime, view, messageId);
+    return findStoredEdit(this.runtime, thread, messageId);
   }
 
   private collect(
@@ -151,7 +150,7 @@ export class MessageIntake {
     this.runtime.send.setPending(pending);
     this.runtime.userPreferences.setDefaultMode(pending.mode);
     thread.markSubmitStarted();
-    if (pending.edit) composer.setEditingMessageId(null);
+    if (pending.edit || input.editTargetMessageId) composer.setEditingMessageId(null);
     const stops = [this.hidden.hide(thread, pending)];
     if (operations.requiredAction) operations.supersedeRequiredActionForNewTurn();
     if (hasTurn) stops.push(stream.start(pending.messageId));

@@ -55,14 +55,19 @@ export class Replacements {
   }
 }
 
-/** For a message that its thread has not loaded. */
+/** For a message that its thread has not loaded. One that was deleted elsewhere is replaced by nothing. */
 export async function findStoredEdit(
   runtime: AppRuntime,
-  view: ThreadView,
+  { threadId, view }: Pick<SendingThread, "threadId" | "view">,
   messageId: string,
-): Promise<PendingEdit> {
+): Promise<PendingEdit | undefined> {
   const row = await new SentRows(runtime).read(messageId);
-  if (!row) throw new Error(`Cannot replace missing local message ${messageId}`);
+  if (!row) {
+    const param = { threadId: threadId ?? "", messageId };
+    const path = "/threads/:threadId/messages/:messageId/location";
+    if ((await runtime.api.rpc.get(path, { param })).status === 404) return undefined;
+    throw new Error(`Cannot replace missing local message ${messageId}`);
+  }
   const { id, globalMessageOrder, createdAt, turnOrder } = toLocalMessageRow(row);
   const cut = { id, globalMessageOrder, createdAt };
   const later = view.visibleMessages.filter((shown) => compareMessageOrder(shown, cut) >= 0);

@@ -327,7 +327,7 @@ describe("files", () => {
 });
 
 describe("an edit", () => {
-  async function edit(page: Awaited<ReturnType<typeof open>>, id = "q2") {
+  async function edit(page: Pick<Awaited<ReturnType<typeof open>>, "composer">, id = "q2") {
     page.composer.startEditMessage(id, "new");
     await page.composer.submitEditAndSend(id);
   }
@@ -416,7 +416,7 @@ describe("an edit", () => {
     expect(device.posts[2]?.truncateFromMessageId).toBe(id);
   });
 
-  test("stops the running turn before it is posted, but not when its message is gone", async () => {
+  test("stops the running turn before it is posted, but not when its message is not here", async () => {
     const page = await open(2);
     const { device, composer, send } = page;
     await send("three");
@@ -429,6 +429,19 @@ describe("an edit", () => {
     });
     await edit(page);
     await until(() => device.requests).toEqual(["post", "stop", "post"]);
+  });
+
+  test("of a message that was deleted elsewhere is the next one", async () => {
+    const { device, composer, shown } = await open(1);
+    device.answerLocation.mockResolvedValue(new Response(null, { status: 404 }));
+    await edit({ composer }, "gone");
+    expect([shown(), composer.isAnyEditing, composer.editingMessageId]).toEqual([
+      ["q1", "a1", "new"],
+      false,
+      null,
+    ]);
+    await until(() => device.posts).toMatchObject([{ content: "new" }]);
+    expect(device.posts[0]?.truncateFromMessageId).toBeUndefined();
   });
 
   test("that cannot be stored is open again, above the old messages", async () => {
