@@ -115,6 +115,8 @@ export interface FindRequest {
 
 export interface BrowserFindResult {
   tabId: string;
+  /** What was searched for. */
+  text: string;
   active: number;
   total: number;
   finalUpdate: boolean;

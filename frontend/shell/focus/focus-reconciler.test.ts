@@ -77,6 +77,16 @@ test("a field for addresses is focused once more when it gets the keyboard", asy
   expect(argumentsOf(host, "send")).toEqual([["tovane:focus-omnibox", "site"]]);
 });
 
+test("the address field takes the keyboard from a panel that stays open", async () => {
+  const { pages, reconciler, report, owner } = await openWindow();
+  pages[site].focus();
+  report(showsSite);
+  reconciler.notifyPopupsChanged(panels);
+  expect(owner()).toBe(panels);
+  report({ ...showsSite, omniboxFocused: true });
+  expect(owner()).toBe("tovaneApp");
+});
+
 test("panels give the keyboard back to where the user works by then", async () => {
   const { pages, reconciler, report, owner } = await openWindow();
   report(showsBoard);

@@ -95,6 +95,8 @@ export class FocusReconciler {
 
   setRendererState(state: RendererFocusState) {
     const lastNamed = this.namedOwner;
+    // Control+L leads out of panels that stay open, such as the find bar.
+    if (state.omniboxFocused && !this.rendererState?.omniboxFocused) this.topPopup = null;
     this.rendererState = state;
     const named = this.namedOwner;
     // Reports that are still under way when a view is pressed name the last one, and change nothing.

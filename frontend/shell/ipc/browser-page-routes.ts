@@ -82,14 +82,14 @@ export function registerBrowserPageRoutes({ calls, browser }: Shell) {
   );
 
   handle<FindRequest>("findbar:executeFind", async ({ find }, context, request, { window }) => {
-    const { tabId, text, options = {} } = request;
+    const { tabId, text = "", options = {} } = request;
     if (!options.findNext && !text) return act(find.clear(context));
     const { active, total } = await act(
       options.findNext
         ? find.navigate(context, options.forward !== false)
-        : find.start(context, text ?? ""),
+        : find.start(context, text),
     );
-    window.page.send("findbar:onResult", { tabId, active, total, finalUpdate: true });
+    window.page.send("findbar:onResult", { tabId, text, active, total, finalUpdate: true });
   });
   handle("findbar:stopFind", ({ find }, context) => act(find.clear(context)));
 

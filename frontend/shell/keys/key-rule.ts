@@ -22,6 +22,7 @@ export interface KeyRuleState extends PageKeyState {
   heldChords: string[];
   releaseKeys: string[];
   isProd?: boolean;
+  isMac?: boolean;
 }
 
 /**
@@ -30,7 +31,7 @@ export interface KeyRuleState extends PageKeyState {
  */
 export const decideKey: KeyRule = (press, state) => {
   const { type, key, code, meta, control, alt, shift, isMainFrame, isEditable } = press;
-  const { surface, chords, heldChords, releaseKeys, isProd, isPageFullScreen, hasList } =
+  const { surface, chords, heldChords, releaseKeys, isProd, isMac, isPageFullScreen, hasList } =
     state as unknown as KeyRuleState;
   const pass = { prevent: false };
   if (type === "keyUp") {
@@ -63,11 +64,12 @@ export const decideKey: KeyRule = (press, state) => {
     code === "F12" ||
     (code === "KeyI" && /^(meta\+alt|meta\+shift|ctrl\+shift)\+$/.test(modifiers));
   const isPlainCommand = hasCommand && !alt && !shift;
+  // In a text field the others move the caret, and a form would be lost.
+  const isForHistory = (isPlainCommand && !isEditable) || (modifiers === "alt+" && !isMac);
   const browserPageKeys: [action: string, isPressed: unknown][] = [
     ["focus-omnibox", isPlainCommand && name === "l"],
-    // In a text field they move the caret, and a form would be lost.
-    ["navigate-back", isPlainCommand && key === "ArrowLeft" && !isEditable],
-    ["navigate-forward", isPlainCommand && key === "ArrowRight" && !isEditable],
+    ["navigate-back", isForHistory && key === "ArrowLeft"],
+    ["navigate-forward", isForHistory && key === "ArrowRight"],
     ["exit-html-fullscreen", key === "Escape" && isPageFullScreen],
     ["toggle-devtools", isForDevTools],
   ];

@@ -116,6 +116,7 @@ test.each<[Pressed, action: string | null]>([
   [["ArrowLeft", { control: true, isEditable: true }], null],
   [["ArrowLeft", { control: true, alt: true }], null],
   [["ArrowRight", control], "goForward"],
+  [["ArrowLeft", { alt: true, isEditable: true }], "goBack"],
   [["Escape"], null],
   [["F12", { shift: true }], "openDevTools"],
   [["F12", { type: "keyUp" }], null],

@@ -17,7 +17,10 @@ const sources: Record<KeySurface, string> = {
 export function registerPageKeys(shell: Shell) {
   const { calls, environment, host, registry } = shell;
   host.keys.setRule(decideKey);
-  host.keys.setState({ isProd: environment.tovaneEnv === "prod" });
+  host.keys.setState({
+    isProd: environment.tovaneEnv === "prod",
+    isMac: environment.platform === "darwin",
+  });
 
   host.keys.on((page, key, { action = "" }) => {
     if (action === "devtools") return toggleDevTools(shell);

@@ -22,7 +22,8 @@ export type HostPageReport =
   /** What lies between the frames has it. */
   | { type: "focus"; isByTab: boolean }
   /** While the keyboard was on its way from one frame to the next. */
-  | { type: "let-go"; key: KeyPress }
+  /** In a question that lies above the frame, unless it was let go. */
+  | { type: "stray-key"; id?: number; key: KeyPress }
   /** Its process has ended; when it is back, it has no frames. */
   | { type: "crashed"; details: PageGone; isBack: Promise<void> }
   | {
@@ -132,23 +133,26 @@ export function runHostPage() {
   /** Later nobody misses them. A busy machine takes its time. */
   const longestStrayMs = 3000;
   let strayKeys: { key: TypedKey; pressedAt: number }[] = [];
-  const noteStray = (event: KeyboardEvent) => {
-    const { key: name, code, keyCode, shiftKey: shift, timeStamp } = event;
-    // The host page itself has fields too, in its menus and dialogs.
-    const isStray = event.isTrusted && event.target instanceof HTMLElement;
-    if (!isStray || !event.target.matches("body, controlledframe")) return;
+  const typedKeyOf = (event: KeyboardEvent): TypedKey => {
+    const { key, code, keyCode, shiftKey: shift } = event;
     const isSign = event.getModifierState("AltGraph");
-    const key: TypedKey = {
-      ...{ key: name, code, keyCode, shift },
+    return {
+      ...{ key, code, keyCode, shift },
       meta: event.metaKey,
       control: event.ctrlKey && !isSign,
       alt: event.altKey && !isSign,
     };
+  };
+  const noteStray = (event: KeyboardEvent) => {
+    // The host page itself has fields too, in its menus and dialogs.
+    const isStray = event.isTrusted && event.target instanceof HTMLElement;
+    if (!isStray || !event.target.matches("body, controlledframe")) return;
+    const key = typedKeyOf(event);
     if (event.type === "keyup") {
       const place = { isMainFrame: false, isEditable: true };
-      report({ type: "let-go", key: { type: "keyUp", ...key, ...place } });
-    } else if (!/^(Shift|Control|Alt|AltGraph|Meta|CapsLock|Dead)$/.test(name)) {
-      strayKeys.push({ key, pressedAt: timeStamp });
+      report({ type: "stray-key", key: { type: "keyUp", ...key, ...place } });
+    } else if (!/^(Shift|Control|Alt|AltGraph|Meta|CapsLock|Dead)$/.test(key.key)) {
+      strayKeys.push({ key, pressedAt: event.timeStamp });
     }
   };
 
@@ -165,6 +169,11 @@ export function runHostPage() {
     on("loadabort", ({ url, isTopLevel, code, reason }) =>
       report({ type: "load-failed", id, url, isMainFrame: isTopLevel, errno: code, code: reason }),
     );
+    on("key-above", (event) => {
+      const pressed = (event as Event as CustomEvent<KeyboardEvent>).detail;
+      const place = { isMainFrame: true, isEditable: true };
+      report({ type: "stray-key", id, key: { type: "keyDown", ...typedKeyOf(pressed), ...place } });
+    });
     on("unresponsive", () => report({ type: "unresponsive", id }));
     on("responsive", () => report({ type: "responsive", id }));
     on("audiostatechanged", ({ audible }) => report({ type: "audible", id, isAudible: audible }));

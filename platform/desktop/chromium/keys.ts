@@ -62,8 +62,8 @@ export class ChromiumKeys implements Keys {
     if (item) chooseItem(item, page);
   }
 
-  /** One that is let go while the keyboard is on its way to the page. */
-  letGo(page: WebContents, key: KeyPress) {
+  /** For one that the page itself does not hear of. */
+  decide(page: WebContents, key: KeyPress) {
     this.receive(page, {
       type: "key",
       key,

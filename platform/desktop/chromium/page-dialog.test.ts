@@ -87,3 +87,31 @@ test("of what an unseen page says only the first waits for nobody, and all of it
   buttons()[1]?.click();
   expect([answers, document.querySelector(".asks")]).toEqual([["ok", "ok"], null]);
 });
+
+test("above its page a question keeps Tab among its buttons, and hands on the program's keys", () => {
+  document.body.replaceChildren();
+  const { frame, ask } = addPage();
+  frame.setAttribute("asks-in-place", "");
+  const handedOn: string[] = [];
+  frame.addEventListener("key-above", (event) => {
+    handedOn.push((event as CustomEvent<KeyboardEvent>).detail.key);
+  });
+  ask("prompt");
+  const text = document.querySelector<HTMLElement>(".ask input");
+  const press = (key: string, held: KeyboardEventInit = {}) => {
+    const event = new KeyboardEvent("keydown", { key, ...held, bubbles: true, cancelable: true });
+    (document.activeElement ?? document.body).dispatchEvent(event);
+    return event.defaultPrevented;
+  };
+  buttons().at(-1)?.focus();
+  press("Tab");
+  expect(document.activeElement).toBe(text);
+  press("Tab", { shiftKey: true });
+  expect(document.activeElement).toBe(buttons().at(-1));
+  const held = { ctrlKey: true };
+  const taken = [press("w", held), press("F6"), press("v", held), press("x")];
+  expect([taken, handedOn]).toEqual([
+    [true, true, false, false],
+    ["w", "F6"],
+  ]);
+});

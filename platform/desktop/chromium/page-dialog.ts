@@ -66,6 +66,20 @@ export function installPageDialogs() {
     return true;
   };
 
+  /** Tab stays among the buttons. The program's own keys count as if they were pressed in the page. */
+  const keepInPlace = (layer: HTMLElement, frame: HTMLElement, pressed: KeyboardEvent) => {
+    const { altKey, ctrlKey, key, metaKey, shiftKey } = pressed;
+    const isEditing = !altKey && /^([acvxyz]|Arrow.+|Home|End|Backspace|Delete)$/i.test(key);
+    if (key === "Tab" && !ctrlKey) {
+      const stops = [...layer.querySelectorAll<HTMLElement>("input, button")];
+      const index = stops.indexOf(document.activeElement as HTMLElement);
+      stops.at((index + (shiftKey ? -1 : 1)) % stops.length)?.focus();
+    } else if (/^F\d+$/.test(key) || ((altKey || ctrlKey || metaKey) && !isEditing)) {
+      frame.dispatchEvent(new CustomEvent("key-above", { detail: pressed }));
+    } else return;
+    pressed.preventDefault();
+  };
+
   const showPageDialog = (frame: HTMLElement, event: DialogEvent) => {
     event.preventDefault();
     if (fullScreen.isFilledBy(frame)) void fullScreen.leave();
@@ -118,6 +132,7 @@ export function installPageDialogs() {
       // Before the whole window a dialog does so by itself.
       if (key === "Escape" && place) layer.close();
     });
+    if (place) layer.addEventListener("keydown", (pressed) => keepInPlace(layer, frame, pressed));
     layer.addEventListener("close", () => {
       layer.remove();
       const isLast = !place?.querySelector(".ask");

@@ -384,10 +384,12 @@ export class ChromiumWindow implements Window {
       if (report.isByTab) page.fire("tab-end");
       return undefined;
     }
-    if (report.type === "let-go") {
-      return this.host.keys.letGo(this.host.focus.pageOf(this) ?? this.page, report.key);
-    }
     const pages = [this.page, ...Array.from(this.views, ({ page }) => page)];
+    if (report.type === "stray-key") {
+      const asking = pages.find(({ id }) => id === report.id);
+      const page = asking ?? this.host.focus.pageOf(this) ?? this.page;
+      return this.host.keys.decide(page, report.key);
+    }
     if (report.type === "crashed" && !this.isGone) {
       this.link.holdUntil(report.isBack);
       this.readyFrames.clear();

@@ -93,9 +93,9 @@ export class DesktopBrowserStore extends WebPagesStore {
         ({ tabId, loading }) => loading || runtime.tabs.snapshots.notePageLoaded(tabId),
       ),
       bridge.onListKey(({ tabId, key }) => runtime.passwordFill.filling?.list.pressKey(tabId, key)),
-      bridge.onFindResult(({ tabId, active, total, finalUpdate }) => {
+      bridge.onFindResult(({ tabId, text, active, total, finalUpdate }) => {
         for (const { find } of this.tabs.showing(tabId)) {
-          if (find.open) find.applyResult(active, total, finalUpdate);
+          if (find.open && find.query === text) find.applyResult(active, total, finalUpdate);
         }
       }),
       bridge.onTabMessage(({ tabId: browserTabId, msg: message }) =>

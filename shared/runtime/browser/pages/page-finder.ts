@@ -1,9 +1,12 @@
-import type { BrowserBridge } from "../../../types/browser-bridge.ts";
+import type { BrowserBridge, FindRequest } from "../../../types/browser-bridge.ts";
 import type { FindDriver } from "../../workspace/find/find-bar-store.ts";
 
 /** Searches a web page. What it finds comes as an event of the page. */
 export class PageFinder implements FindDriver {
   private text = "";
+  private isSearching = false;
+  /** A large page takes longer than the next letter: of all that is typed meanwhile only the last text is searched for. */
+  private waiting: FindRequest["options"][] = [];
 
   constructor(
     private readonly bridge: Pick<BrowserBridge, "executeFind" | "stopFind">,
@@ -12,6 +15,7 @@ export class PageFinder implements FindDriver {
 
   setQuery(text: string) {
     this.text = text;
+    this.waiting = [];
     this.find();
   }
 
@@ -27,11 +31,18 @@ export class PageFinder implements FindDriver {
   stop() {
     if (!this.text) return;
     this.text = "";
+    this.waiting = [];
     this.bridge.stopFind({ tabId: this.tabId }).catch(() => {});
   }
 
-  private find(options?: { findNext: boolean; forward: boolean }) {
-    const { tabId, text } = this;
-    this.bridge.executeFind({ tabId, text, options }).catch(() => {});
+  private async find(options?: FindRequest["options"]) {
+    this.waiting.push(options);
+    if (this.isSearching) return;
+    this.isSearching = true;
+    while (this.waiting.length > 0) {
+      const { tabId, text } = this;
+      await this.bridge.executeFind({ tabId, text, options: this.waiting.shift() }).catch(() => {});
+    }
+    this.isSearching = false;
   }
 }

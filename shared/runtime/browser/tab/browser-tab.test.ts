@@ -115,6 +115,14 @@ test("an opened address shows until the page has one, and the lock is that of th
   expect([tab.inputUrl, tab.isSecure]).toEqual(["https://b.test/home", true]);
 });
 
+test("the page's own address shows again when what was opened is a file", async () => {
+  const { tab, tabId, tell } = await openPage();
+  await tab.openTypedAddress("https://b.test/file.zip");
+  expect(tab.inputUrl).toBe("https://b.test/file.zip");
+  tell("onLoadingChanged", { tabId, loading: false });
+  expect(tab.inputUrl).toBe("https://a.test/");
+});
+
 test.each(["before the page is open", "before it has arrived"])(
   "what was typed in a new tab stays there when the field is left %s",
   async (when) => {
@@ -156,18 +164,22 @@ test("a reload takes back what was typed", async () => {
   expect(tab.addressBarResetNonce).toBe(1);
 });
 
-test("the find bar searches the page and shows what it finds", async () => {
+test("the find bar searches for what is typed last, and shows what the page has of that", async () => {
   const { requests, tab, tabId, tell } = await openPage();
   tab.openMenu();
   tab.openFind({ x: 0, y: 0, width: 9, height: 9 });
   expect(tab.menuOpen).toBe(false);
-  tab.find.setQuery("word");
-  tell("onFindResult", { tabId, active: 1, total: 3, finalUpdate: true });
-  expect(tab.find.matchLabel).toBe("1 of 3");
+  for (const text of ["w", "wo", "word"]) tab.find.setQuery(text);
   tab.find.prev();
+  tell("onFindResult", { tabId, text: "w", active: 1, total: 9, finalUpdate: true });
+  expect(tab.find.matchLabel).toBe("");
+  tell("onFindResult", { tabId, text: "word", active: 1, total: 3, finalUpdate: true });
+  expect(tab.find.matchLabel).toBe("1 of 3");
+  await vi.waitFor(() => expect(requests.at(-1)?.request).toHaveProperty("options.findNext"));
   tab.closeFind();
   const asked = requests.filter(({ name }) => /find/i.test(name));
   expect(asked).toEqual([
+    { name: "executeFind", request: { tabId, text: "w" } },
     { name: "executeFind", request: { tabId, text: "word" } },
     {
       name: "executeFind",

@@ -31,6 +31,7 @@ export class BrowserTab extends ToolbarTab {
   /** The address of a page that was still to arrive when the field was left. */
   @observable private accessor awaitedUrl: string | null = null;
   private stopAwaiting: Disposer | null = null;
+  private stopArriving: Disposer | null = null;
   @observable private accessor isGhostArmed = false;
   @observable private accessor isGhostDismissed = false;
   private readonly keywordMode = this.runtime.omnibox.openMode();
@@ -49,6 +50,7 @@ export class BrowserTab extends ToolbarTab {
   override dispose() {
     super.dispose();
     this.stopAwaiting?.();
+    this.stopArriving?.();
     this.stopSuggesting?.();
     this.suggestionsEngine.close();
     this.keywordMode.close();
@@ -167,8 +169,17 @@ export class BrowserTab extends ToolbarTab {
     const { browser, browserTabId } = this;
     browser.markTypedNavigation(browserTabId);
     const isOnItsWay = await browser.navigateView(browserTabId, url);
+    if (!isOnItsWay) return;
+    this.stopArriving?.();
+    this.stopArriving = when(
+      () => !this.isLoading && !this.page.failure,
+      () => {
+        // It was a file, which has left the page as it was.
+        if (!this.addressBarFocused && this.typedAddress === url) this.resetAddress();
+      },
+    );
     // By then the user may write here again.
-    if (isOnItsWay && !this.addressBarFocused) browser.focusPage(browserTabId);
+    if (!this.addressBarFocused) browser.focusPage(browserTabId);
   }
 
   // ---- what it proposes

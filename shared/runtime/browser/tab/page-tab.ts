@@ -115,7 +115,8 @@ export abstract class PageTab extends SearchableTab {
   }
 
   get isSecure(): boolean {
-    return /^https:/i.test(this.url);
+    // A server that can't prove who it is is no reason for a lock.
+    return /^https:/i.test(this.url) && !this.page.failure;
   }
 
   get isRendererCrashed(): boolean {

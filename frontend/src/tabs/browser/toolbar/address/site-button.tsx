@@ -27,6 +27,8 @@ export const SiteButton = observer(function SiteButton({ tab, ...rest }: SiteBut
 
 const SiteSign = observer(function SiteSign({ tab }: { tab: BrowserTab }) {
   const row = tab.selectedUnifiedSuggestion;
+  // What was typed and left there is no address of this page.
+  if (tab.isAddressTyped && !tab.addressBarFocused) return <GlobeIcon size={14} />;
   const faviconUrl = row?.faviconUrl ?? tab.favicon;
   if (faviconUrl) return <Favicon url={tab.url} faviconUrl={faviconUrl} size={14} />;
   return tab.isSecure ? <LockSimpleIcon size={14} /> : <GlobeIcon size={14} />;
