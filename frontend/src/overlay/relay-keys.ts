@@ -25,6 +25,8 @@ export function relayKeys(panels: OpenPanels): Disposer | null {
     // It leads on from a notice into the client's page.
     if (key === "F6") panels.emit({ type: "panel:yield-focus", panelId: "" });
     panels.emit({ type: "panel:shortcut", input });
+    // What is typed next is for the address field.
+    if (/^[lt]$/i.test(key) && (control || meta)) relay.expectClose();
   };
   const onEscape = ({ key }: KeyboardEvent) => key === "Escape" && relay.expectClose();
   window.addEventListener("keydown", onKeyDown);

@@ -67,11 +67,16 @@ export class AreaScroll {
 
   private reveal(behavior: ScrollBehavior) {
     const { area } = this;
-    const chip = area?.querySelector('[data-sort-id][data-active="true"]')?.getBoundingClientRect();
+    const chip = area?.querySelector('[data-sort-id][data-active="true"]');
     if (area && chip) {
       const { left, right } = area.getBoundingClientRect();
-      const pastRight = chip.right - (right - edgeFade);
-      const pastLeft = left + edgeFade - chip.left;
+      const place = chip.getBoundingClientRect();
+      const next = chip.nextElementSibling;
+      // Behind the last one lies the "+" button alone, and no fade.
+      const isLast = next !== null && !next.matches("[data-sort-id]");
+      const end = isLast ? next.getBoundingClientRect().right : place.right + edgeFade;
+      const pastRight = end - right;
+      const pastLeft = left + edgeFade - place.left;
       if (pastRight > 0.5) area.scrollBy({ left: pastRight, behavior });
       else if (pastLeft > 0.5) area.scrollBy({ left: -pastLeft, behavior });
     }
