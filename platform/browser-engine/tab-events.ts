@@ -135,6 +135,8 @@ export class TabEvents {
         return this.tell("theme_color_changed", word.colors);
       case "message":
         return this.tell("tab_message", { message: word.message });
+      case "history":
+        return void this.tab.move(word.steps).catch(() => {});
       case "install":
         return this.tell("extension_requested", word.extension);
     }

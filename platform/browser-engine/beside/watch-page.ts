@@ -5,6 +5,8 @@ export type PageWord =
   | { type: "favicon"; favicon: string | null }
   | { type: "colors"; colors: EngineEventPayloads["theme_color_changed"] }
   | { type: "message"; message: TabMessage }
+  /** A side button of the mouse leads back or forward. */
+  | { type: "history"; steps: -1 | 1 }
   | { type: "install"; extension: EngineEventPayloads["extension_requested"] };
 
 /** Runs in every document of a tab. Scripts of the client find `sendTabMessage` beside it. */
@@ -14,6 +16,10 @@ export function watchPage() {
   const sendTabMessage = (type: string, payload: unknown = null) =>
     tell({ type: "message", message: { __tovane_tab_msg__: true, type, payload } });
   Object.assign(globalThis, { sendTabMessage });
+  addEventListener("mouseup", ({ button, defaultPrevented, isTrusted }) => {
+    if (!isTrusted || defaultPrevented) return;
+    if (button === 3 || button === 4) tell({ type: "history", steps: button === 3 ? -1 : 1 });
+  });
   if (window.top !== window) return;
 
   /** Without a link of its own, a site has its icon where all had it once. */

@@ -75,6 +75,7 @@ function tabShortcuts(commands: WindowCommands, runtime: AppRuntime): Binding[] 
     ["mod+j", ifOffered("terminal", t`New terminal`), () => commands.openTerminal()],
     ["mod+l", ifOffered("browser", t`Open browser tab`), () => commands.openAddressBar()],
     ["mod+r", ifOffered("browser", t`Reload browser page`), () => commands.reloadPage()],
+    ["f5", undefined, () => commands.reloadPage()],
     ["mod+d", ifOffered("browser", t`Bookmark this page`), () => commands.toggleBookmark()],
     [
       "mod+shift+b",

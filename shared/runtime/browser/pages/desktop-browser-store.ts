@@ -89,9 +89,10 @@ export class DesktopBrowserStore extends WebPagesStore {
       bridge.onHtmlFullScreen(({ tabId, isFullScreen }) =>
         this.noteFullScreen(tabId, isFullScreen),
       ),
-      bridge.onLoadingChanged(
-        ({ tabId, loading }) => loading || runtime.tabs.snapshots.notePageLoaded(tabId),
-      ),
+      bridge.onLoadingChanged(({ tabId, loading }) => {
+        if (!loading) return runtime.tabs.snapshots.notePageLoaded(tabId);
+        for (const { find } of this.tabs.showing(tabId)) find.forgetMatches();
+      }),
       bridge.onListKey(({ tabId, key }) => runtime.passwordFill.filling?.list.pressKey(tabId, key)),
       bridge.onFindResult(({ tabId, text, active, total, finalUpdate }) => {
         for (const { find } of this.tabs.showing(tabId)) {

@@ -176,6 +176,8 @@ test("the find bar searches for what is typed last, and shows what the page has 
   tell("onFindResult", { tabId, text: "word", active: 1, total: 3, finalUpdate: true });
   expect(tab.find.matchLabel).toBe("1 of 3");
   await vi.waitFor(() => expect(requests.at(-1)?.request).toHaveProperty("options.findNext"));
+  tell("onLoadingChanged", { tabId, loading: true });
+  expect([tab.find.query, tab.find.matchLabel]).toEqual(["word", ""]);
   tab.closeFind();
   const asked = requests.filter(({ name }) => /find/i.test(name));
   expect(asked).toEqual([

@@ -90,6 +90,12 @@ export class FindBarStore {
     this.driver?.setQuery(query);
   }
 
+  /** The content has given way to another. Enter searches that too. */
+  @action forgetMatches() {
+    this.applyProgress(0, 0, false);
+    this.visibleNoResults = false;
+  }
+
   next() {
     this.step("next");
   }
@@ -154,7 +160,6 @@ export class FindBarStore {
 
   private clearQuery() {
     this.query = "";
-    this.applyProgress(0, 0, false);
-    this.visibleNoResults = false;
+    this.forgetMatches();
   }
 }

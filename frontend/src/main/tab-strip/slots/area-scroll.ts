@@ -21,7 +21,7 @@ export class AreaScroll {
   readonly attach = (area: HTMLElement | null) => {
     if (!area) return;
     this.area = area;
-    const sizes = new ResizeObserver(this.markOverflow);
+    const sizes = new ResizeObserver(() => this.reveal("instant"));
     sizes.observe(area);
     const listening = new AbortController();
     const options = { signal: listening.signal, passive: true };

@@ -11,8 +11,8 @@ import { IncognitoChip } from "./incognito-chip.tsx";
 import { SiteButton } from "./site-button.tsx";
 import { useSuggestionsPanel } from "./suggestions-panel.ts";
 
-/** In a narrower pane the controls beside it give way. */
-const minWidth = 280;
+/** In a narrower pane the controls beside it give way. The narrowest one has just this room between the first and the last. */
+const minWidth = 228;
 
 /** Below it a private page's address has the room of what stands behind it. */
 const roomyWidth = 380;
