@@ -336,7 +336,7 @@ journey(
     }
 
     await page.reload();
-    await button(page, "Retry").click();
+    await page.getByRole("alert").getByRole("button", { name: "Retry" }).click();
     await question.getByRole("button", { name: "Submit" }).click();
     for (const device of [page, otherPage]) {
       await expect.poll(() => conversation(device)).toEqual(["un", "answer"]);

@@ -1,6 +1,7 @@
 import { describe, expect, onTestFinished, test, vi } from "vitest";
 import { attachment, SendingDevice } from "../../../../../tests/helpers/sending-device.ts";
 import { ComposerInput } from "../../composer/composer-input.ts";
+import { preStreamErrorStorage } from "../connection/pre-stream-error.ts";
 
 async function open(turns = 0) {
   const device = new SendingDevice();
@@ -366,6 +367,20 @@ describe("an edit", () => {
     void next.runtime.send.retry(device.messages[4]?.id as string);
     await until(() => device.posts).toEqual([device.posts[0], device.posts[0]]);
     expect(next.shown()).toEqual(["q1", "a1", "new"]);
+  });
+
+  test("that is refused after its tab was closed tells so when the chat is next opened", async () => {
+    const page = await open(2);
+    const { device, runtime, tab } = page;
+    const release = hold(device.beforeWrite);
+    const sent = edit(page, "q1");
+    tab.isOpen = false;
+    device.answerPost.mockImplementation(async () => refusal());
+    release();
+    await sent;
+    const told = { message: "No", userMessageId: device.messages.at(-1)?.id };
+    const { loadPreStreamError } = preStreamErrorStorage(runtime.storage);
+    await until(() => loadPreStreamError("t")).toMatchObject(told);
   });
 
   test("is asked about again when others have written meanwhile, also after a restart", async () => {

@@ -3,7 +3,7 @@ import { action, reaction, when } from "mobx";
 import { type SendStatus, UNSEEN_MESSAGES } from "../../../../types/chat.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import type { Disposer } from "../../../ground/stores/disposers.ts";
-import type { PreStreamError } from "../connection/pre-stream-error.ts";
+import { type PreStreamError, preStreamErrorStorage } from "../connection/pre-stream-error.ts";
 import type { AttachHandle, StreamSession } from "../connection/stream-session.ts";
 import type { ThreadView } from "../view/thread-view.ts";
 import { findShownEdit, type HiddenMessages, seenMessagesIn } from "./hidden-messages.ts";
@@ -268,10 +268,17 @@ export class SendPipeline {
     if (error?.code !== "not_found") {
       const failed = await this.mark(pending, "failed");
       if (error?.code === UNSEEN_MESSAGES) void this.askAgain(failed);
+      if (pending.edit && error) this.noteForNextOpening(failed, error);
       return;
     }
     this.leaveToNextPage(pending.messageId);
     await returnToBox(this.runtime, pending);
+  }
+
+  /** The mark of an edit stands where its message does, which may be far from what its author will look at. */
+  private noteForNextOpening({ messageId, threadId }: PendingSend, error: PreStreamError) {
+    const storage = preStreamErrorStorage(this.runtime.storage);
+    storage.storePreStreamError(threadId, { ...error, userMessageId: messageId });
   }
 
   /**
