@@ -1,3 +1,4 @@
+import { i18n } from "./i18n.ts";
 import { byLanguage, speaksEnglish } from "./page-language.ts";
 
 type Unit = "second" | "minute" | "hour" | "day" | "week";
@@ -5,6 +6,11 @@ type Unit = "second" | "minute" | "hour" | "day" | "week";
 /** Only the English forms can still be told apart when they are this short. */
 export function shortestStyle(): "narrow" | "short" {
   return speaksEnglish() ? "narrow" : "short";
+}
+
+/** Japanese writes "5分前", but its formats put a blank behind the number. */
+export function withUnit(text: string): string {
+  return i18n.locale === "ja" ? text.replace(/\s/g, "") : text;
 }
 
 /** Writes amounts of a unit as "5m". */
@@ -20,7 +26,7 @@ export function unitFormat(unit: Unit, decimals = 0): (amount: number) => string
         useGrouping: false,
       }),
   );
-  return (amount) => format().format(amount);
+  return (amount) => withUnit(format().format(amount));
 }
 
 export const formatSeconds = unitFormat("second");

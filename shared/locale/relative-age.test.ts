@@ -1,4 +1,5 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
+import { activateLocale } from "./catalogs.ts";
 import { formatRelativeAge, relativeAgeLabel } from "./relative-age.ts";
 
 test.each([
@@ -21,4 +22,10 @@ test.each([
   [8 * 86_400, "1w"],
 ])("%d seconds ago is %s", (seconds, label) => {
   expect(relativeAgeLabel(1e12 - seconds * 1000, 1e12)).toBe(label);
+});
+
+test("Japanese joins a number and its unit", async () => {
+  onTestFinished(async () => void (await activateLocale("en")));
+  await activateLocale("ja");
+  expect([formatRelativeAge(0, 300_000), relativeAgeLabel(1, 300_001)]).toEqual(["5分前", "5分"]);
 });

@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import { formatHours, formatMinutes, shortestStyle, unitFormat } from "./durations.ts";
+import { formatHours, formatMinutes, shortestStyle, unitFormat, withUnit } from "./durations.ts";
 import { byLanguage } from "./page-language.ts";
 
 const MINUTE_MS = 60_000;
@@ -39,5 +39,5 @@ export function relativeAgeLabel(time: number | null | undefined, now: number): 
 /** In the largest unit that the age fills; nothing below a minute. */
 function agoText(age: number, among: readonly (typeof units)[number][]): string | undefined {
   const found = among.find((unit) => age >= unit[1]);
-  return found && agoFormat().format(-Math.floor(age / found[1]), found[0]);
+  return found && withUnit(agoFormat().format(-Math.floor(age / found[1]), found[0]));
 }

@@ -1,7 +1,11 @@
 import { CaretRightIcon } from "@phosphor-icons/react/CaretRight";
+import { observer } from "mobx-react-lite";
 import { memo } from "react";
 import styled from "styled-components";
-import type { MentionRow } from "#shared/runtime/conversation/mentions/mention-rows.ts";
+import {
+  categoryLabel,
+  type MentionRow,
+} from "#shared/runtime/conversation/mentions/mention-rows.ts";
 import { itemSubtitle } from "#shared/runtime/ground/icons/item-subtitle.ts";
 import { pageUrlOf } from "#shared/url/mention-links.ts";
 import { ChipIcon } from "../../components/icon/chip-icon.tsx";
@@ -98,7 +102,11 @@ export const MentionMenuRow = memo(function MentionMenuRow(props: MentionMenuRow
   );
 });
 
-function RowContent({ row }: { row: Exclude<MentionRow, { kind: "separator" }> }) {
+interface RowContentProps {
+  row: Exclude<MentionRow, { kind: "separator" }>;
+}
+
+const RowContent = observer(function RowContent({ row }: RowContentProps) {
   if (row.kind === "candidate") {
     const { candidate } = row;
     return (
@@ -129,9 +137,9 @@ function RowContent({ row }: { row: Exclude<MentionRow, { kind: "separator" }> }
       <Icon>
         <ChipIcon name={categoryIcons[row.categoryId]} size={16} />
       </Icon>
-      <Label>{row.label}</Label>
+      <Label>{categoryLabel(row.categoryId)}</Label>
       <Detail />
       <CaretRightIcon size={12} />
     </>
   );
-}
+});

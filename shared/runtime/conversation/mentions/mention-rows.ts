@@ -21,7 +21,7 @@ export interface MentionAction {
 
 export type MentionRow =
   | { kind: "candidate"; candidate: MentionCandidate }
-  | { kind: "category"; categoryId: MentionPickerCategory; label: string }
+  | { kind: "category"; categoryId: MentionPickerCategory }
   | { kind: "action"; action: MentionAction }
   | { kind: "separator" };
 

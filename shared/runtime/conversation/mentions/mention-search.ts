@@ -24,7 +24,6 @@ import {
 } from "./mention-candidates.ts";
 import {
   candidateRows,
-  categoryLabel,
   type MentionAction,
   type MentionBrowsePools,
   type MentionFindings,
@@ -78,7 +77,7 @@ async function browse(
   const suggestions = [...active, ...pools.apps, ...pools.files, ...pools.threads];
   const categories = offeredCategories
     .filter((id) => pools[id].length > 0)
-    .map((id): MentionRow => ({ kind: "category", categoryId: id, label: categoryLabel(id) }));
+    .map((id): MentionRow => ({ kind: "category", categoryId: id }));
   const offered = candidateRows(suggestions.slice(0, maxSuggestions));
   return { pools, rows: joinMenuGroups(offered, actions, categories) };
 }
@@ -112,19 +111,28 @@ async function readResources(runtime: AppRuntime): Promise<BackgroundResource[]>
   return listBackgroundResources(runtime);
 }
 
+/** An open menu follows the language: its texts are made whenever they are read. */
 function composerActions(): MentionAction[] {
   const ask: MentionAction = {
     id: "mode",
     mode: "ask",
-    label: t({ message: "Ask", context: "mode" }),
-    description: t`Answers without changing anything`,
+    get label() {
+      return t({ message: "Ask", context: "mode" });
+    },
+    get description() {
+      return t`Answers without changing anything`;
+    },
     iconName: "chat-circle",
     color: "color-mix(in srgb, var(--success) 78%, var(--text-muted))",
   };
   const attach: MentionAction = {
     id: "attach-files",
-    label: t`Attach files`,
-    description: t`From this computer`,
+    get label() {
+      return t`Attach files`;
+    },
+    get description() {
+      return t`From this computer`;
+    },
     iconName: "paperclip",
   };
   return isThreadModeEnabled("ask") ? [ask, attach] : [attach];

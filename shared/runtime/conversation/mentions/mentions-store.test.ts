@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
 import type { SqlRow } from "../../../sync/engine.ts";
 import { testRuntime } from "../../testing.ts";
+import { categoryLabel } from "./mention-rows.ts";
 
 const threads = ["Old reports", "Report", "Lunch", null].map((title, id) => ({
   id: `t${id}`,
@@ -41,7 +42,7 @@ function startPicker(currentSpaceId: string | null = "home") {
   const shown = () =>
     mentions.rows.map((row) => {
       if (row.kind === "candidate") return row.candidate.label;
-      if (row.kind === "category") return `${row.label} >`;
+      if (row.kind === "category") return `${categoryLabel(row.categoryId)} >`;
       return row.kind === "action" ? row.action.id : "-";
     });
   return { mentions, shown, getAll };
