@@ -48,3 +48,9 @@ i18n.on("change", () => language.reportChanged());
 export function translate(descriptor: MessageDescriptor): string {
   return i18n._(descriptor as LinguiMessage);
 }
+
+/** A text that arrives in English, in the page's language if the catalogue has it. */
+export function translateKnown(text: string): string {
+  const key = messageKey([text]);
+  return key in i18n.messages ? i18n._(key) : text;
+}

@@ -1,4 +1,5 @@
 import { t } from "@lingui/core/macro";
+import { translateKnown } from "../../../locale/i18n.ts";
 
 /** There is no sign-in that a request could use; the account gate takes over. */
 export class AuthRequiredError extends Error {
@@ -51,5 +52,5 @@ export async function readBody(response: Response): Promise<Record<string, unkno
 }
 
 export function errorText({ error }: Record<string, unknown>, fallback: string): string {
-  return typeof error === "string" && error ? error : fallback;
+  return typeof error === "string" && error ? translateKnown(error) : fallback;
 }
