@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { fileKindFromPath } from "./path-kinds.ts";
-import { fileBreadcrumbs, normalizePath } from "./places/file-paths.ts";
+import { fileBreadcrumbs } from "./places/file-paths.ts";
 
 test.each([
   ["Dockerfile", "text"],
@@ -18,12 +18,11 @@ test.each([
 });
 
 test("each part of a path leads to its folder, and the file to the one that it lies in", () => {
-  expect(normalizePath("\\src\\.\\app/")).toBe("src/app");
-  const crumbs = fileBreadcrumbs({ filePath: "src/app/main.go", containerName: "Site" });
+  const crumbs = fileBreadcrumbs({ filePath: "/src/./app/ma\\in.go", containerName: "Site" });
   expect(crumbs.map(({ label, revealPath }) => [label, revealPath])).toEqual([
     ["Site", ""],
     ["src", "src"],
     ["app", "src/app"],
-    ["main.go", "src/app"],
+    ["ma\\in.go", "src/app"],
   ]);
 });

@@ -10,10 +10,9 @@ export interface FsPlace {
   path: string;
 }
 
-/** Relative, with "/" between its names. The empty text is the root. */
+/** Relative, with "/" between its names, of which any may hold a "\". The empty text is the root. */
 export function normalizeFsPath(path: string): string {
   return path
-    .replaceAll("\\", "/")
     .split("/")
     .filter((name) => name && name !== ".")
     .join("/");

@@ -1,3 +1,4 @@
+import { normalizeFsPath } from "../drive/node-keys.ts";
 import { extensionOf } from "../file-kinds.ts";
 
 export type MediaKind = "image" | "video" | "audio";
@@ -40,16 +41,11 @@ export function htmlPreviewModeFor(
   return previewSrcResolved ? "error" : "loading";
 }
 
-export function normalizePath(path: string): string {
-  const names = path.replaceAll("\\", "/").split("/");
-  return names.filter((name) => name && name !== ".").join("/");
-}
-
 export function fileBreadcrumbs(file: {
   filePath: string;
   containerName: string | null;
 }): FileBreadcrumb[] {
-  const names = normalizePath(file.filePath).split("/").filter(Boolean);
+  const names = normalizeFsPath(file.filePath).split("/").filter(Boolean);
   const crumbs = names.map((label, index) => {
     const folder = names.slice(0, index === names.length - 1 ? index : index + 1);
     return {

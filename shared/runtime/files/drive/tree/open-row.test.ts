@@ -26,7 +26,7 @@ const file = (filePath: string) => ({ type: "file", spaceId, containerId: "box",
 const app = (appId: string) => ({ type: "app", spaceId, appId, appName: "n" });
 
 test.each<[string, DriveFlatRow, object | null]>([
-  ["a file of a container", rowOf("fs:box:a#b?/100%.txt", {}), file("a#b?/100%.txt")],
+  ["a file of a container", rowOf("fs:box:a#b?/1\\0%.txt", {}), file("a#b?/1\\0%.txt")],
   ["a folder", rowOf("fs:box:docs", { type: "folder" }), null],
   ["a skill's folder", rowOf("fs:box:skill", { type: "folder" }), file("skill/SKILL.md")],
   ["a storage", rowOf("box", { type: "storage" }), null],

@@ -160,7 +160,7 @@ export class DriveUploads {
   }
 }
 
-/** On some systems a name may have a "\", which would be a folder here. */
+/** On some systems a name may have a "\", which is a folder on others. */
 function withoutBackslash(path: string): string {
   return path.replaceAll("\\", "-");
 }
