@@ -47,6 +47,7 @@ export class Checkout {
     const status = parseStatus(stdout, mergeHead);
     const open = status.files.filter(isConflicted);
     for (const file of open) file.conflictMarkerCount = await this.conflicts.countLeft(file);
+    if (open.length > 0 && (await this.has("REBASE_HEAD"))) open.forEach(swapSides);
     const solved = mergeHead ? await this.conflicts.solved(status.files) : [];
     const listed = new Set([...open, ...solved].map(({ path }) => path));
     const rest = status.files.filter(({ path }) => !listed.has(path));
@@ -159,7 +160,12 @@ export class Checkout {
       throw new Refusal(409, `There are still conflicts in ${names}.`);
     }
     await this.add(files.filter(isUnmerged).map(({ path }) => path));
-    // A terminal may have begun something else, such as a cherry-pick. Its files are ordinary changes now.
+    // A terminal may have begun something else. To go on with a rebase could run programs that its list names.
+    if (!mergeHead && (await this.has("REBASE_HEAD"))) {
+      const command = "git rebase --continue";
+      throw new Refusal(409, `The conflicts are solved. To go on, run "${command}" in a terminal.`);
+    }
+    // The files of a cherry-pick are ordinary changes now.
     if (!mergeHead)
       throw new Refusal(409, "There is no merge to commit. Commit the changes instead.");
     await this.git(["commit", "--no-edit", "--cleanup=strip"]);
@@ -188,9 +194,20 @@ export class Checkout {
     return this.conflicts.version(await this.conflictAt(path), side);
   }
 
-  /** What was made of the conflicts goes with it. */
+  /** Also a rebase, a cherry-pick or a revert. What was made of the conflicts goes with it. */
   async abortMerge(): Promise<void> {
-    const { files } = await this.status();
+    const { files, mergeHead } = await this.status();
+    if (!mergeHead) {
+      // Also a rebase picks commits.
+      const heads = {
+        REBASE_HEAD: "rebase",
+        CHERRY_PICK_HEAD: "cherry-pick",
+        REVERT_HEAD: "revert",
+      };
+      for (const [head, command] of Object.entries(heads)) {
+        if (await this.has(head)) return void (await this.git([command, "--abort"]));
+      }
+    }
     const solved = files.filter((file) => isConflicted(file) && !isUnmerged(file));
     // Git would keep each that was changed since it was solved, and with it the merge.
     await this.conflicts.restore(solved.map(({ path }) => path));
@@ -225,6 +242,10 @@ export class Checkout {
   private async mergeHead(): Promise<string | null> {
     const { stdout } = await this.run(["rev-parse", "--quiet", "--verify", "MERGE_HEAD"]);
     return stdout.trim() || null;
+  }
+
+  private async has(reference: string): Promise<boolean> {
+    return (await this.run(["rev-parse", "--quiet", "--verify", reference])).exitCode === 0;
   }
 
   private async conflictAt(path: string): Promise<ChangedFile> {
@@ -271,6 +292,12 @@ export class Checkout {
 /** Also once it is solved, until the merge ends. */
 function isConflicted({ conflictMarkerCount }: ChangedFile): boolean {
   return conflictMarkerCount !== undefined;
+}
+
+/** A rebase puts one's own commits on those of others, so git calls the others "ours". */
+function swapSides(file: ChangedFile) {
+  const { ours = null, theirs = null } = file.versions ?? {};
+  file.versions = { ours: theirs, theirs: ours };
 }
 
 /** Git holds both versions, and commits neither. */

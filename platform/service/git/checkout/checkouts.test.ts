@@ -211,6 +211,27 @@ test("a merge with conflicts is committed once they are solved, or given up", as
   expect((await status()).body).toMatchObject({ ahead: 3, files: [] });
 });
 
+test("a rebase that a terminal has begun shows the own side as such, and can be given up", async () => {
+  edit(colleague, { "a.txt": "theirs\n" });
+  git(colleague, "push");
+  edit(checkout, { "a.txt": "ours\n" });
+  await call("POST commit", { message: "Ours" });
+  git(checkout, "fetch");
+  const rebase = () => expect(() => git(checkout, "rebase", "origin/main")).toThrow();
+
+  rebase();
+  await call("POST solve", { path: "a.txt", solution: "ours" });
+  expect(readFileSync(join(checkout, "a.txt"), "utf8")).toBe("ours\n");
+  expect((await call("POST commit-merge")).body.error).toContain("git rebase --continue");
+  git(checkout, "-c", "core.editor=true", "rebase", "--continue");
+  expect(git(checkout, "show", "--format=%s", "--name-only", "main").trim()).toMatch(/^Ours/);
+
+  git(checkout, "reset", "--hard", "main@{1}");
+  rebase();
+  expect((await call("POST abort-merge")).status).toBe(200);
+  expect(git(checkout, "status", "--short", "--branch")).toMatch(/^## main.*ahead 1, behind 1/);
+});
+
 test("a conflict without markers is one until somebody has chosen a side, and may choose again", async () => {
   const picture = (text: string) => `\x89PNG\0${text}`;
   const base = { "p.png": picture("old"), "kept.txt": "1\n", "gone.txt": "1\n", "new.txt": "1\n" };
