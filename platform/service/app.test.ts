@@ -7,7 +7,8 @@ import { createTestClock } from "./clock.ts";
 import { Database } from "./database.ts";
 import { readSettings } from "./settings.ts";
 
-test("keeps the cause of an unexpected error in the log", async () => {
+test("tells people of an unexpected error only what they can mend, and the log its cause", async () => {
+  let cause = new Error("cause");
   const log = vi.spyOn(console, "error").mockReturnValue();
   const dataFolder = mkdtempSync(join(tmpdir(), "app-"));
   onTestFinished(() => rmSync(dataFolder, { recursive: true }));
@@ -18,7 +19,7 @@ test("keeps the cause of an unexpected error in the log", async () => {
     settings: readSettings({}, 0),
     print: () => {},
     pages: () => {
-      throw new Error("cause");
+      throw cause;
     },
   });
   close();
@@ -28,4 +29,9 @@ test("keeps the cause of an unexpected error in the log", async () => {
   const toPerson = await app.request("/", { headers: { Accept: "text/html" } });
   expect(await toPerson.text()).toContain("<h1>The service failed; its log says why.</h1>");
   expect(log).toHaveBeenCalledWith(expect.stringContaining("cause"));
+
+  cause = Object.assign(new Error("write"), { code: "ENOSPC" });
+  expect(await (await app.request("/")).json()).toMatchObject({
+    error: "The disk of the service is full.",
+  });
 });

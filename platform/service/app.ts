@@ -168,7 +168,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
       const time = new Date(clock.now()).toISOString();
       // Never the query: it may hold a token.
       console.error(`${time} ${c.req.method} ${c.req.path} failed: ${error.stack}`);
-      return errorAnswer(c, 500, "The service failed; its log says why.");
+      return errorAnswer(c, 500, failureText(error));
     });
   }
   app.use(async (c, next) => {
@@ -274,4 +274,14 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
       parts.folderWatches.close();
     },
   };
+}
+
+/** What its users can mend names itself; all else is for the log. */
+function failureText(error: Error): string {
+  const { code } = error as NodeJS.ErrnoException;
+  if (code === "ENOSPC" || code === "EDQUOT") return "The disk of the service is full.";
+  if (code === "EACCES" || code === "EPERM" || code === "EROFS") {
+    return "The service is not allowed to write there.";
+  }
+  return "The service failed; its log says why.";
 }
