@@ -8,7 +8,7 @@ import type { FileTab } from "#shared/runtime/files/open-file/tab/file-tab.ts";
 import { PrimaryButton } from "../../components/button/button.tsx";
 import { IconButton } from "../../components/button/icon-button.tsx";
 import { DropdownMenuTrigger } from "../../components/menu/native-menu-triggers.tsx";
-import { spacing } from "../../components/tokens/sizes.ts";
+import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 import { FilePathBreadcrumb } from "./file-breadcrumb.tsx";
 import { PlanControl, useFilePlan } from "./plan-control.tsx";
@@ -35,6 +35,12 @@ const Side = styled.div`
   &:last-child {
     flex: none;
   }
+`;
+
+const ReadOnlyMark = styled.span`
+  flex: none;
+  color: var(--text-muted);
+  font-size: ${fontSizes.small}px;
 `;
 
 interface FileHeaderProps {
@@ -64,6 +70,11 @@ export const FileHeader = observer(function FileHeader(props: FileHeaderProps) {
           />
         )}
         {actions}
+        {content.loadState === "loaded" && content.readOnlyCause && (
+          <Tooltip content={readOnlyReason(content.readOnlyCause)} side="bottom">
+            <ReadOnlyMark>{t`Read-only`}</ReadOnlyMark>
+          </Tooltip>
+        )}
         {onSave && !content.readOnly && content.isDirty && (
           <Tooltip content={t`Save`} shortcut="mod+s" side="bottom">
             <PrimaryButton $size="sm" onClick={() => onSave()}>
@@ -77,6 +88,12 @@ export const FileHeader = observer(function FileHeader(props: FileHeaderProps) {
     </Bar>
   );
 });
+
+function readOnlyReason(cause: "encoding" | "mount"): string {
+  return cause === "mount"
+    ? t`Files in connected folders can't be edited here`
+    : t`This text isn't in UTF-8, so it can't be edited here`;
+}
 
 interface FileMenuProps {
   tab: FileTab;

@@ -65,8 +65,8 @@ export class FileContent {
   @observable accessor previewSrcResolved = false;
   /** The agent may have opened it. So it uses no other sites before the user says so. */
   @observable accessor isPreviewClosed = true;
-  /** Whether the file can take a text back as it was read. */
-  @observable accessor isWritable = true;
+  /** Why the file can't take a text back as it was read. */
+  @observable accessor readOnlyCause: "encoding" | "mount" | null = null;
   @observable accessor fileTier: FileTier;
   @observable accessor isSaving = false;
   /** What the text is compared with, in the form of the editor: without a BOM, lines end with "\n". */
@@ -147,7 +147,7 @@ export class FileContent {
   }
 
   get readOnly(): boolean {
-    return this.isGivenReadOnly || !this.isWritable || this.fileTier !== "text";
+    return this.isGivenReadOnly || this.readOnlyCause !== null || this.fileTier !== "text";
   }
 
   get isReading(): boolean {

@@ -7,9 +7,9 @@ import { hostedFileUrl, readMedia } from "./read-file.ts";
 
 /** A URL is passed in any case: a text that begins like one would lead the page there. */
 export async function downloadFileContent(content: FileContent, runtime: AppRuntime) {
-  const { contentType, fileName, fileTier, isWritable } = content;
+  const { contentType, fileName, fileTier, readOnlyCause } = content;
   // A text of another encoding would come out as UTF-8.
-  if (fileTier !== "text" || !isWritable) {
+  if (fileTier !== "text" || readOnlyCause) {
     const url = await bytesUrl(content, runtime);
     runtime.downloadFile(fileName, url, contentType);
     if (url !== content.text) revokeLater(url);
