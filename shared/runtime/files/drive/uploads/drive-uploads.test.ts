@@ -46,7 +46,7 @@ test("what can't arrive is named, replaces nothing, and keeps no other file back
 
   expect(error.mock.calls.flat()).toEqual([
     "Uploaded 4/9 files. Failed: album/locked.txt, old.txt, large.bin, later.txt, old.txt",
-    "Failed to upload old.txt",
+    '"old.txt" already exists in this location',
   ]);
   expect(marked).toEqual(["a.txt"]);
   expect(uploads.isUploading).toBe(false);

@@ -7,6 +7,7 @@ import type { AppRuntime } from "../../../app-runtime.ts";
 import { DriveApi } from "../../../ground/api/drive-api.ts";
 import { tellOfUnstoredWork } from "../../../ground/page/unstored-work.ts";
 import type { FileChanges } from "../changes/file-changes.ts";
+import { takenText } from "../changes/taken-names.ts";
 import type { DroppedContent } from "../dragging/file-drops.ts";
 import { type FsPlace, parseFsNodeKey, splitFsPath } from "../node-keys.ts";
 import type { DriveFlatRow } from "../tree/drive-row.ts";
@@ -21,6 +22,9 @@ interface Uploaded {
   path: string;
   file: File | null;
 }
+
+/** "taken" when there is something of that name. */
+type UploadEnd = "arrived" | "taken" | "failed";
 
 /**
  * Puts files of this device into containers, one after another. None replaces what is there. A toast names
@@ -69,13 +73,15 @@ export class DriveUploads {
     const all: Uploaded[] = [...files].map((file) => ({ path: relativePathOf(file), file }));
     for (const path of emptyFolders) all.push({ path: withoutBackslash(path), file: null });
     const failed = [...unreadable];
+    const taken: string[] = [];
     const batch = new UploadBatch(target);
     this.batches.add(batch);
     this.addWaiting(all.length);
     const uploading = this.last.then(async () => {
       for (const uploaded of all) {
-        const hasArrived = await this.send(spaceId, uploaded, batch).catch(() => false);
-        if (!hasArrived) failed.push(uploaded.path);
+        const end = await this.send(spaceId, uploaded, batch).catch(() => "failed");
+        if (end !== "arrived") failed.push(uploaded.path);
+        if (end === "taken") taken.push(uploaded.path);
         this.addWaiting(-1);
       }
       this.batches.delete(batch);
@@ -83,7 +89,9 @@ export class DriveUploads {
     this.last = uploading;
     await uploading;
     const count = all.length + unreadable.length;
-    if (failed.length > 0) this.runtime.toast.error(failureText(failed, count));
+    const isTaken = taken.length === failed.length;
+    const text = isTaken ? takenText(taken) : failureText(failed, count);
+    if (failed.length > 0) this.runtime.toast.error(text);
     return failed.length === 0;
   }
 
@@ -92,15 +100,16 @@ export class DriveUploads {
     for (const batch of this.batches) batch.follow(move);
   }
 
-  private async send(spaceId: string, uploaded: Uploaded, batch: UploadBatch): Promise<boolean> {
+  private async send(spaceId: string, uploaded: Uploaded, batch: UploadBatch): Promise<UploadEnd> {
     const { path, file } = uploaded;
     const { fs } = this.runtime.drive.cache;
     const place = batch.placeOf(path);
     const { containerId } = place;
     const { dirPath, entryName: name } = splitFsPath(place.path);
-    if (batch.isGone(path)) return false;
+    if (batch.isGone(path)) return "failed";
     if (await fs.hasEntry(containerId, dirPath, name)) {
-      return !file && !(await fs.isKnownFile(containerId, place.path));
+      const isFolderThere = !file && !(await fs.isKnownFile(containerId, place.path));
+      return isFolderThere ? "arrived" : "taken";
     }
     const entry: FsEntry = file ? { name, type: "file", size: file.size } : { name, type: "dir" };
     this.setCurrent(place);
@@ -110,18 +119,18 @@ export class DriveUploads {
     this.setCurrent(null);
     if (answer === "arrived") {
       batch.noteArrival(path);
-      return true;
+      return "arrived";
     }
     // Its folder may be getting another name.
     await this.changes.whenSettled(containerId);
     const newPlace = batch.placeOf(path);
     await this.takeBack(newPlace);
-    if (answer === "refused") return false;
+    if (answer === "refused") return "failed";
     if (newPlace.folder !== place.folder || newPlace.containerId !== containerId) {
       return this.send(spaceId, uploaded, batch);
     }
     batch.noteGone(path);
-    return false;
+    return "failed";
   }
 
   private async post(spaceId: string, file: File | null, place: UploadPlace) {
