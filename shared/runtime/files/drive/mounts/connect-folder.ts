@@ -7,7 +7,8 @@ import { ItemPlaces } from "../items/item-places.ts";
 
 /** Puts a folder of this device into the drive of the open space. Its files stay where they are. */
 export async function connectFolder(runtime: AppRuntime, mountPath: string): Promise<void> {
-  const { computer, db, space } = runtime;
+  const { computer, db, drive, space } = runtime;
+  const id = crypto.randomUUID();
   const spaceId = space.currentSpaceId;
   const computerId = spaceId && (await computer.getDeviceComputerId(spaceId).catch(() => null));
   if (!computerId) {
@@ -20,7 +21,7 @@ export async function connectFolder(runtime: AppRuntime, mountPath: string): Pro
     const name = freeName(mountPath.split(/[/\\]/).at(-1) || t`Folder`, places);
     const writer = createSqlWriter((sql, params) => transaction.execute(sql, params));
     await writer.dbInsert("drive_items", {
-      id: crypto.randomUUID(),
+      id,
       space_id: spaceId,
       name,
       type: "mount",
@@ -31,6 +32,7 @@ export async function connectFolder(runtime: AppRuntime, mountPath: string): Pro
       computer_id: computerId,
     });
   });
+  drive.tree?.selection.show(id);
 }
 
 function freeName(name: string, places: ItemPlaces): string {

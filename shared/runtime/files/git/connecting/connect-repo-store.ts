@@ -213,13 +213,14 @@ export class ConnectRepoStore {
     const { authMode, checkoutComputer, runtime, spaceId } = this;
     if (authMode === "local-path") return connectFolder(runtime, address);
     const credentialId = authMode === "public" ? null : this.credentialId;
-    await new GitApi(runtime.api.rpc).gitConnect(spaceId, {
+    const { id } = await new GitApi(runtime.api.rpc).gitConnect(spaceId, {
       repoUrl: address,
       path: folderNameOf(address),
       authMode: credentialId ? "credential" : "public",
       credentialId: credentialId ?? undefined,
       checkoutComputerId: checkoutComputer?.id,
     });
+    runtime.drive.tree?.selection.show(String(id));
   }
 
   private reasonOf(error: unknown): string {
