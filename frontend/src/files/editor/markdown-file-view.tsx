@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import { useEffect, useRef } from "react";
+import { useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
 import { mergePendingEdits } from "#shared/diff/merge-pending-edits.ts";
 import type { FileTab } from "#shared/runtime/files/open-file/tab/file-tab.ts";
@@ -62,7 +62,8 @@ const FileDocument = observer(function FileDocument({ tab }: { tab: FileTab }) {
     takesKeys: () => takesKeys(tab),
     isShown: runtime.panes.isTabShown(tab.id),
   });
-  useEffect(() => {
+  // Its end comes before the code editor in its place sets its own finder.
+  useLayoutEffect(() => {
     if (!box.current) return;
     const finder = new HtmlPreviewFinder(box.current, tab);
     tab.setFindAdapter(finder);
