@@ -120,6 +120,10 @@ threadJourney(
     await page.keyboard.type("- [ ] Pack");
     await button(page, "Source").click();
     await page.locator(".cm-content").getByText("# Guide book").waitFor();
+    await page.keyboard.press("Control+f");
+    await page.getByRole("textbox", { name: "Find in page" }).fill("guide book");
+    await page.getByRole("search").getByText("1 of 1").waitFor();
+    await page.keyboard.press("Escape");
     await button(page, "Save").click();
     const edited = before.replace("# Guide", "# Guide book\r\n\r\n- [ ] Pack");
     await expect.poll(read).toBe(edited);
