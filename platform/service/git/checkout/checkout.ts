@@ -47,7 +47,8 @@ export class Checkout {
     const status = parseStatus(stdout, mergeHead);
     const open = status.files.filter(isConflicted);
     for (const file of open) file.conflictMarkerCount = await this.conflicts.countLeft(file);
-    if (open.length > 0 && (await this.has("REBASE_HEAD"))) open.forEach(swapSides);
+    const isRebasing = open.length > 0 && !mergeHead && (await this.has("REBASE_HEAD"));
+    if (isRebasing) open.forEach(swapSides);
     const solved = mergeHead ? await this.conflicts.solved(status.files) : [];
     const listed = new Set([...open, ...solved].map(({ path }) => path));
     const rest = status.files.filter(({ path }) => !listed.has(path));
