@@ -89,8 +89,7 @@ export class DriveUploads {
     this.last = uploading;
     await uploading;
     const count = all.length + unreadable.length;
-    const isTaken = taken.length === failed.length;
-    const text = isTaken ? takenText(taken) : failureText(failed, count);
+    const text = taken.length === count ? takenText(taken) : failureText(failed, count);
     if (failed.length > 0) this.runtime.toast.error(text);
     return failed.length === 0;
   }
