@@ -11,6 +11,7 @@ import { DaemonLink } from "./daemon/daemon-link.ts";
 import type { RunDeviceProgram } from "./daemon/device-program.ts";
 import { ExtensionProductBridge } from "./extensions/extension-product-bridge.ts";
 import { PartitionExtensions } from "./extensions/partition-extensions.ts";
+import { RestingTabs } from "./extensions/resting-tabs.ts";
 import { SidePanels } from "./extensions/side-panels.ts";
 import { AppIdentities } from "./ipc/app-identity.ts";
 import { PageCalls } from "./ipc/page-calls.ts";
@@ -71,6 +72,7 @@ export class Shell {
   readonly browser: BrowserEngineHost;
   readonly extensions = new PartitionExtensions(this);
   readonly sidePanels = new SidePanels(this);
+  readonly restingTabs = new RestingTabs(this);
   readonly extensionRequests = new ExtensionProductBridge(this);
   /** Null in a build without its window. */
   ambient: AmbientAssistant | null = null;

@@ -32,7 +32,7 @@ import type {
   SiteInfoRecord,
   SitePermission,
 } from "#shared/types/browser-engine.ts";
-import type { ChromeEvent, SiteAccess } from "#shared/types/extensions.ts";
+import type { ChromeEvent, RestingTab, SiteAccess } from "#shared/types/extensions.ts";
 
 /** Each member is a facet: agents and pages name an operation "<facet>.<operation>". */
 export interface BrowserEngine {
@@ -278,6 +278,8 @@ export interface NewExtension {
   bundleHash: string;
   /** After a click on its button alone unless given. */
   siteAccess?: SiteAccess;
+  /** By the user. It acts on pages that have opened since, and from the beginning unless given. */
+  installedAt?: number;
 }
 
 export interface InstalledExtension {
@@ -372,6 +374,10 @@ export interface ExtensionHooks {
   storageFolder(partition: string): string;
   /** A call that only the client's page can answer. */
   forwardUnknownApi(call: ForwardedCall): Promise<unknown>;
+  /** An extension has changed the looks of its button, which its runtime knows. */
+  onActionChanged(partition: string, extensionId: string): void;
+  /** Tabs whose pages are yet to open, which the engine knows none of. */
+  restingTabs(partition: string): RestingTab[];
   /** That which the user sees in the window used last. Null while that shows none of the partition. */
   activeTabId(partition: string): string | null;
   /** An extension opens a tab of its partition. Answers the id of the tab. */

@@ -2,7 +2,7 @@ import type { WebContents } from "#platform/desktop/contract.ts";
 import type { ChromeTab, RuntimeTabs } from "#platform/extension-runtime/contract.ts";
 import type { EngineEvent } from "#shared/types/browser-engine.ts";
 import { browserTabIdForChromeTabId, chromeTabIdFor } from "#shared/types/chrome-tab-id.ts";
-import type { ChromeEvent } from "#shared/types/extensions.ts";
+import type { ChromeEvent, RestingTab } from "#shared/types/extensions.ts";
 import { matchGlob, matchPatterns, withoutFragment } from "#shared/url/match-pattern.ts";
 import { toPageUrl } from "#shared/url/scheme-url.ts";
 import type { ExtensionHooks } from "./contract.ts";
@@ -32,7 +32,7 @@ export class ExtensionTabs implements RuntimeTabs {
     private readonly tabs: EngineTabs,
     private readonly profiles: EngineProfiles,
     private readonly partition: string,
-    private readonly activeTabId: ExtensionHooks["activeTabId"],
+    private readonly hooks: Pick<ExtensionHooks, "activeTabId" | "restingTabs">,
   ) {
     this.known = new Set(this.open.map(({ status }) => status.browserTabId));
   }
@@ -42,8 +42,9 @@ export class ExtensionTabs implements RuntimeTabs {
     const { browserTabId } = event;
     const tab = this.describe(browserTabId);
     const tabId = chromeTabIdFor(browserTabId);
-    const created = tab && !this.known.has(browserTabId);
-    if (created) this.known.add(browserTabId);
+    const hasRested = this.resting.some((one) => one.browserTabId === browserTabId);
+    const created = tab && !hasRested && !this.known.has(browserTabId);
+    if (tab) this.known.add(browserTabId);
     const updated = (change: object) => [{ name: "tabs.onUpdated", values: [tabId, change, tab] }];
     const events = (): ChromeEvent[] => {
       switch (event.type) {
@@ -117,21 +118,33 @@ export class ExtensionTabs implements RuntimeTabs {
     return this.profiles.partitionOf(status.profileId) === this.partition;
   }
 
+  private get resting(): RestingTab[] {
+    return this.hooks.restingTabs(this.partition);
+  }
+
+  /** Those that are open come first, in their order. */
   private all(): ChromeTab[] {
-    const activeId = this.activeTabId(this.partition);
-    return this.open.map(({ status }, index) => {
-      const active = status.browserTabId === activeId;
+    const activeId = this.hooks.activeTabId(this.partition);
+    const open = this.open.map(({ status: { loading, ...tab } }) => ({
+      ...tab,
+      status: loading ? ("loading" as const) : ("complete" as const),
+    }));
+    const resting = this.resting
+      .filter(({ browserTabId }) => !this.tabs.find(browserTabId))
+      .map((tab) => ({ ...tab, status: "unloaded" as const }));
+    return [...open, ...resting].map(({ browserTabId, title, url, status }, index) => {
+      const active = browserTabId === activeId;
       return {
-        id: chromeTabIdFor(status.browserTabId),
+        id: chromeTabIdFor(browserTabId),
         index,
         windowId,
         active,
         highlighted: active,
         pinned: false,
         incognito: this.partition.startsWith("incognito-"),
-        status: status.loading ? "loading" : "complete",
-        title: status.title,
-        url: status.url,
+        status,
+        title,
+        url,
       };
     });
   }

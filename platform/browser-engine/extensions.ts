@@ -64,7 +64,8 @@ export class EngineExtensions implements Extensions {
         path: folder,
         bundleHash,
       });
-      await runtime.registerLoadedExtension(loaded, extension.siteAccess ?? onClick);
+      const { siteAccess = onClick, installedAt = 0 } = extension;
+      await runtime.registerLoadedExtension(loaded, siteAccess, installedAt);
       this.reviveTabs(partitionOrStoreId, loaded.id);
     });
 
@@ -184,7 +185,7 @@ export class EngineExtensions implements Extensions {
   private async create(partition: string): Promise<Partition> {
     const { extensions } = this.hooks;
     const { createPartitionRuntime } = await extensions.loadRuntime();
-    const tabs = new ExtensionTabs(this.tabs, this.profiles, partition, extensions.activeTabId);
+    const tabs = new ExtensionTabs(this.tabs, this.profiles, partition, extensions);
     const runtime = createPartitionRuntime({
       host: this.host,
       partition,
@@ -192,6 +193,7 @@ export class EngineExtensions implements Extensions {
       tabs,
       openTab: (tab) => void this.requestTab(partition, tab),
       setRequestRule: (rule) => this.rules.set(partition, "extensions", rule),
+      tellAction: (extensionId) => extensions.onActionChanged(partition, extensionId),
       answerCall: ({ page, ...call }) =>
         tabs.answer(call.type, call.payload, page) ??
         extensions.forwardUnknownApi({ partition, ...call }),

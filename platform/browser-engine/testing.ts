@@ -33,6 +33,8 @@ export const noExtensions: ExtensionHooks = {
   resolveExtensionPath: async ({ extensionPath }) => extensionPath,
   storageFolder: () => "",
   forwardUnknownApi: async () => undefined,
+  onActionChanged: () => {},
+  restingTabs: () => [],
   activeTabId: () => null,
   requestTabCreate: () => "",
 };

@@ -726,6 +726,8 @@ export interface PageDocument {
   /** Stays the same while the frame shows one document after the other. */
   readonly frameId: string;
   readonly parentFrameId: string | null;
+  /** Its listener has come later than the document. */
+  readonly wasOpen: boolean;
   readonly url: string;
   /** Among the site's own scripts. Answers what the code does, as plain data. */
   run(code: string): Promise<unknown>;

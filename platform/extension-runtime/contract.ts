@@ -6,6 +6,7 @@ import type {
   WebContents,
 } from "#platform/desktop/contract.ts";
 import type {
+  ActionLook,
   ExtensionCommand,
   ExtensionOmniboxSuggestion,
   SiteAccess,
@@ -45,6 +46,7 @@ export interface ExtensionRuntimeHandle {
     template(extensionId: string, options: MenuTemplateOptions): MenuItem[];
   };
   /** Events reach an extension whose worker rests too: they start it. */
+  action: { looks(extensionId: string): ActionLook[] };
   frameListeners: { dispatch(extensionId: string, eventName: string, ...values: unknown[]): void };
   commands: {
     /** Those of its manifest, with the keys that hold. */
@@ -92,8 +94,12 @@ export interface PartitionRuntime extends ExtensionRuntimeHandle {
   loadedExtensions: { list(): LoadedExtension[] };
   /** Reads an unpacked extension. */
   bootstrapExtension(folder: string): Promise<LoadedExtension>;
-  /** From now on it runs, also in pages that are open. */
-  registerLoadedExtension(extension: LoadedExtension, access: SiteAccess): Promise<void>;
+  /** From now on it runs, also in pages that have opened since the user installed it. */
+  registerLoadedExtension(
+    extension: LoadedExtension,
+    access: SiteAccess,
+    installedAt: number,
+  ): Promise<void>;
   reloadExtension(extensionId: string): Promise<void>;
   unloadExtension(extensionId: string): void;
   setSiteAccess(extensionId: string, access: SiteAccess): void;
@@ -129,6 +135,8 @@ export interface RuntimeOptions {
   openTab(tab: { url: string; active: boolean }): void;
   /** What extensions make of the requests of the partition's pages. Null while they have no rules. */
   setRequestRule(rule: RequestRule | null): void;
+  /** An extension has changed the looks of its button. */
+  tellAction(extensionId: string): void;
   /** Calls that the runtime leaves to others. */
   answerCall(call: LeftCall): Promise<unknown>;
 }
@@ -159,7 +167,7 @@ export interface ChromeTab {
   highlighted: boolean;
   pinned: boolean;
   incognito: boolean;
-  status: "loading" | "complete";
+  status: "loading" | "complete" | "unloaded";
   title: string;
   url: string;
 }

@@ -7,6 +7,7 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import type { ForwardedCall } from "#platform/browser-engine/contract.ts";
 import type { WebContents } from "#platform/desktop/contract.ts";
 import { busyMs } from "#platform/desktop/contract-stages.ts";
+import { chromeTabIdFor } from "#shared/types/chrome-tab-id.ts";
 import { schemeUrl } from "#shared/url/scheme-url.ts";
 import { startExtensionStage } from "./testing.ts";
 
@@ -323,6 +324,66 @@ test("an extension's own pages lead to each other, and sites only to what is mea
   await vi.waitFor(() => answers(early), busyMs);
 }, 60_000);
 
+test("an extension acts on pages that open while it starts, and on none from before it was installed", async () => {
+  const matches = ["http://*/*"];
+  const late = write(
+    "late",
+    {
+      content_scripts: [
+        { matches, js: ["early.js"], run_at: "document_start", world: "MAIN" },
+        { matches, js: ["page.js"] },
+      ],
+    },
+    { "early.js": "var sign = '!'", "page.js": `document.body.append("Late")` },
+  );
+  const page = await stage.open("starting", addressOf("/a"));
+  await shows(page, "One two three");
+  await stage.install("starting", ...late);
+  await shows(page, "One two three\n\nLate");
+  expect(await page.executeJavaScript("sign")).toBe("!");
+  await stage.uninstallAll();
+  await stage.install("starting", ...late);
+
+  const former = await stage.open("installed", addressOf("/a"));
+  await shows(former, "One two three");
+  await stage.install("installed", ...late, { installedAt: Date.now() });
+  await shows(await stage.open("installed", addressOf("/b")), "Late");
+  expect(await textOf(former)).toBe("One two three");
+  expect(await textOf(page)).toBe("One two three\n\nLate");
+});
+
+test("an extension writes on its button, and answers by promises", async () => {
+  const [folder, id] = write(
+    "badge",
+    { action: {}, background: { service_worker: "worker.js" } },
+    {
+      "page.html": "<title>Badge</title>",
+      "worker.js": `browser.runtime.onMessage.addListener(async ({ tabId }) => {
+        if (!tabId) throw new Error("Which tab?");
+        await chrome.action.setBadgeText({ text: "1" });
+        await chrome.action.setBadgeText({ text: "2", tabId });
+        await chrome.action.setBadgeBackgroundColor({ color: [255, 0, 0, 255] });
+        return "Written";
+      });`,
+    },
+  );
+  await stage.install("badge", folder, id);
+  const site = await stage.open("badge", addressOf("/a"));
+  const page = await stage.open("badge", `chrome-extension://${id}/page.html`);
+  const [{ browserTabId = "" } = {}] = await stage.tabsOf("badge");
+  const tabId = chromeTabIdFor(browserTabId);
+  await vi.waitFor(() => expect(page.getTitle()).toBe("Badge"), busyMs);
+  const ask = (message: object) =>
+    page.executeJavaScript(`browser.runtime.sendMessage(${JSON.stringify(message)})`);
+  await expect(ask({})).rejects.toThrow("Which tab?");
+  expect(await ask({ tabId })).toBe("Written");
+  const looks = () => stage.engine.extensions.runtimeHandle("badge").action.looks(id);
+  const usual = { tabId: null, badge: "1", badgeBackground: "rgb(255 0 0 / 1)" };
+  expect(looks()).toMatchObject([usual, { tabId, badge: "2" }]);
+  await site.loadURL(addressOf("/b"));
+  await vi.waitFor(() => expect(looks()).toMatchObject([usual]), busyMs);
+});
+
 test("where the user calls an extension it acts, until the tab goes to another site", async () => {
   const everywhere = { matches: ["http://*/*"] };
   const [folder, id] = write(
@@ -345,7 +406,7 @@ test("where the user calls an extension it acts, until the tab goes to another s
       }))`,
     },
   );
-  await stage.install("clicked", folder, id, { mode: "on-click", sites: [] });
+  await stage.install("clicked", folder, id, { siteAccess: { mode: "on-click", sites: [] } });
   const page = await stage.open("clicked", addressOf("/a"));
   await shows(page, "One two three");
   const [{ browserTabId = "" } = {}] = await stage.tabsOf("clicked");

@@ -80,13 +80,14 @@ export async function startExtensionStage(hooks: Partial<BrowserEngineHooks["ext
       partition: string,
       path: string,
       chromeExtensionId: string,
-      siteAccess = allSites,
+      { siteAccess = allSites, installedAt = 0 } = {},
     ) {
       const extension = { extensionId: path, bundleHash: "", path, chromeExtensionId };
       const answer = await engine.extensions.install({
         ...extension,
         partitionOrStoreId: partition,
         siteAccess,
+        installedAt,
       });
       if (!answer.ok) throw new Error(answer.message);
     },

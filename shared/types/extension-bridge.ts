@@ -1,8 +1,10 @@
 import type {
+  ActionLook,
   ChromeEvent,
   ChromeWebStoreBundle,
   ExtensionCommand,
   ExtensionOmniboxSuggestion,
+  RestingTab,
   SiteAccess,
 } from "./extensions.ts";
 import type { PanelRect } from "./overlay.ts";
@@ -31,12 +33,15 @@ export interface ExtensionsBridge {
   onExtensionActionMenuAction(
     listener: (choice: ExtensionActionRequest & { action: ExtensionActionMenuAction }) => void,
   ): () => void;
+  onExtensionLooksChanged(listener: (change: ExtensionLooks) => void): () => void;
   /** The user has pressed the store's button in a tab. */
   onExtensionInstallRequested(listener: (request: ExtensionInstallRequest) => void): () => void;
   onExtensionipcClientRequest(listener: (request: ExtensionProductRequest) => void): () => void;
   resolveExtensionipcClientRequest(answer: ExtensionProductAnswer): Promise<void>;
   /** Tells the extensions of a partition what has happened. Where several windows show it, one speaks for all. */
   fireChromeEventAll(told: { partition: string; events: ChromeEvent[] }): Promise<void>;
+  /** All of the window. Its extensions know them too. */
+  setRestingTabs(tabs: RestingTab[]): void;
   sidePanel: SidePanelBridge;
   omnibox: OmniboxBridge;
   /** The user has pressed the key of a command, in a tab if it is given. */
@@ -121,6 +126,8 @@ export interface ExtensionSyncEntry {
   bundleHash: string;
   name: string;
   siteAccess: SiteAccess;
+  /** By the user, on whichever device. */
+  installedAt: number;
   /** Keys that the user has chosen in place of the extension's own, by the names of its commands. */
   shortcuts: Record<string, string>;
 }
@@ -135,9 +142,13 @@ export interface ExtensionAction {
   optionsPath?: string;
   homepageUrl?: string;
   commands: ExtensionCommand[];
+  looks: ActionLook[];
   /** Begins a text for it in the address field. */
   keyword?: string;
 }
+
+/** What an extension has made of its button by now. */
+export type ExtensionLooks = Pick<ExtensionAction, "browserExtensionId" | "looks">;
 
 /** A call of an extension that only the client's page can answer. */
 export interface ExtensionProductRequest {

@@ -42,6 +42,24 @@ export interface ChromeEvent {
   values: unknown[];
 }
 
+/** A tab whose page is yet to open, as those of the last time are until the user looks at them. */
+export interface RestingTab {
+  browserTabId: string;
+  title: string;
+  url: string;
+}
+
+/** What an extension has made of its button. What is missing is as for all tabs, or as its manifest has it. */
+export interface ActionLook {
+  /** By which extensions know the tab. Null for all tabs. */
+  tabId: number | null;
+  title?: string;
+  badge?: string;
+  /** Colors of CSS. */
+  badgeBackground?: string;
+  badgeColor?: string;
+}
+
 export interface ExtensionCommand {
   name: string;
   description: string;

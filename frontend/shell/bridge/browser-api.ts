@@ -58,6 +58,7 @@ export function createBrowserApi(
       cancel: (input) => transport.message("browser:omniboxInputCancelled", input),
     },
     fireExtensionCommand: (command) => transport.message("browser:extension-fire-command", command),
+    setRestingTabs: (tabs) => transport.message("browser:setRestingTabs", tabs),
     sidePanel: {
       list: () => request(transport, "browser:sidePanelList"),
       onChanged: on("browser:onSidePanelsChanged"),
@@ -82,6 +83,7 @@ export function createBrowserApi(
     onDownloadProgress: on("browser:onDownloadProgress"),
     onDownloadDone: on("browser:onDownloadDone"),
     onExtensionActionMenuAction: on("browser:onExtensionActionMenuAction"),
+    onExtensionLooksChanged: on("browser:onExtensionLooksChanged"),
     onExtensionInstallRequested: on("browser:onExtensionInstallRequested"),
     onExtensionipcClientRequest: on("browser:onExtensionipcClientRequest"),
     onFindResult: on("findbar:onResult"),

@@ -30,6 +30,8 @@ export function extensionHooks(shell: Shell): ExtensionHooks {
     },
     storageFolder: appData.partition.extensionStorageRoot,
     forwardUnknownApi: extensionRequests.forward,
+    onActionChanged: (partition, extensionId) => shell.extensions.tellLooks(partition, extensionId),
+    restingTabs: (partition) => shell.restingTabs.in(partition),
     activeTabId: (partition) =>
       shell.extensions.windowOf(partition)?.browserTabs.activeTabIdIn(partition) ?? null,
     requestTabCreate(partition, { url, active }) {

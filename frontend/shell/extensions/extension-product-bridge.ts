@@ -66,11 +66,17 @@ export class ExtensionProductBridge {
   }
 
   /** Those of other partitions, and so incognito ones, are not there for an extension. */
-  private tabOf(partition: string, number: number): TabPlacement {
-    const { placements } = this.shell.browser;
-    const placement = placements.find(browserTabIdForChromeTabId(number) ?? "");
-    if (placement?.partition !== partition) throw new Error(`Unknown Chrome tab ID: ${number}`);
-    return placement;
+  private tabOf(
+    partition: string,
+    number: number,
+  ): Pick<TabPlacement, "shellWindow" | "browserTabId"> {
+    const { browser, restingTabs } = this.shell;
+    const browserTabId = browserTabIdForChromeTabId(number) ?? "";
+    const placement = browser.placements.find(browserTabId);
+    if (placement?.partition === partition) return placement;
+    const shellWindow = placement ? undefined : restingTabs.windowOf(partition, browserTabId);
+    if (!shellWindow) throw new Error(`Unknown Chrome tab ID: ${number}`);
+    return { shellWindow, browserTabId };
   }
 
   private ask(

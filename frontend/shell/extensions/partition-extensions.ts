@@ -6,6 +6,7 @@ import { Turns } from "#shared/runtime/ground/stores/turns.ts";
 import { toError } from "#shared/to-error.ts";
 import type {
   ExtensionAction,
+  ExtensionLooks,
   ExtensionSync,
   ExtensionSyncEntry,
 } from "#shared/types/extension-bridge.ts";
@@ -83,6 +84,21 @@ export class PartitionExtensions {
     }
   }
 
+  /** To each window that shows the button. */
+  tellLooks(partition: string, extensionId: string) {
+    const { extensions } = this.shell.browser.engine;
+    const running = extensions.listPartition(partition);
+    const installed = running.find((one) => one.extensionId === extensionId);
+    if (!installed) return;
+    const { browserExtensionId } = installed;
+    const looks = extensions.runtimeHandle(partition).action.looks(extensionId);
+    const change: ExtensionLooks = { browserExtensionId, looks };
+    for (const [{ browserTabs }, wanted] of this.wanted) {
+      if (wanted === partition)
+        browserTabs.sendToRenderer("browser:onExtensionLooksChanged", change);
+    }
+  }
+
   /** The one that was used last. Null when no window shows the partition. */
   windowOf(partition: string): ShellWindow | null {
     const windows = this.shell.registry.listByLastUse();
@@ -120,6 +136,7 @@ export class PartitionExtensions {
         partitionOrStoreId: partition,
         bundleHash,
         siteAccess,
+        installedAt: entry.installedAt,
       });
       // The others run all the same.
       if (!result.ok) refusals.push(new Error(result.message));
@@ -151,9 +168,10 @@ export class PartitionExtensions {
     return extensions.listPartition(partition).map((installed) => {
       const { browserExtensionId, extensionId } = installed;
       const entry = wanted.find((one) => one.browserExtensionId === browserExtensionId);
-      const { commands } = extensions.runtimeHandle(partition);
+      const { commands, action } = extensions.runtimeHandle(partition);
       commands.setShortcuts(extensionId, entry?.shortcuts ?? {});
-      return { ...actionOf(installed), commands: commands.list(extensionId) };
+      const looks = action.looks(extensionId);
+      return { ...actionOf(installed), commands: commands.list(extensionId), looks };
     });
   }
 
@@ -202,7 +220,9 @@ export class PartitionExtensions {
 const idsOf = (extensions: ExtensionSyncEntry[]) =>
   new Set(extensions.map(({ browserExtensionId }) => browserExtensionId));
 
-export function actionOf(installed: InstalledExtension): Omit<ExtensionAction, "commands"> {
+export function actionOf(
+  installed: InstalledExtension,
+): Omit<ExtensionAction, "commands" | "looks"> {
   const { browserExtensionId, extensionId, name, manifest } = installed;
   const action = recordOf(manifest.action);
   return {

@@ -1,4 +1,5 @@
 import type { ExtensionsBridge, OmniboxBridge } from "#shared/types/extension-bridge.ts";
+import type { RestingTab } from "#shared/types/extensions.ts";
 import type { Shell } from "../shell.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
 
@@ -11,6 +12,9 @@ export function registerExtensionInputRoutes(shell: Shell) {
   const runtimeOf = (shellWindow: ShellWindow) =>
     browser.engine.extensions.runtimeHandle(extensions.partitionOf(shellWindow) ?? "");
 
+  calls.registerWindowIpcOneWay<RestingTab[]>("browser:setRestingTabs", (window, _, tabs) =>
+    shell.restingTabs.set(window, tabs ?? []),
+  );
   calls.registerWindowIpcOneWay<Command>("browser:extension-fire-command", (window, _, pressed) => {
     if (!pressed) return;
     const { extensionId, command, browserTabId } = pressed;

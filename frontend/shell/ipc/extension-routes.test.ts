@@ -97,6 +97,7 @@ function extension(id: string, manifest: object = {}, bundleHash = "1"): Extensi
     bundleHash,
     name: id,
     siteAccess,
+    installedAt: 0,
     shortcuts: {},
   };
 }

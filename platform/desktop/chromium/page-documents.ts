@@ -11,6 +11,9 @@ const stages = { DOMContentLoaded: "parsed", load: "loaded" } as const;
 
 interface ShownDocument extends PageDocument {
   loaderId: string;
+  /** What has been told of it. */
+  stages: ("begun" | "parsed" | "loaded")[];
+  wasOpen: boolean;
 }
 
 /** The documents of a page, those with a process of their own too, and the session's worlds in them. */
@@ -36,6 +39,11 @@ export class PageDocuments {
 
   begin() {
     for (const documents of this.processes.values()) documents.begin().catch(() => {});
+  }
+
+  /** To a listener that is new. */
+  tellShown() {
+    for (const documents of this.processes.values()) documents.tellShown();
   }
 
   changeStartScript(world: SessionWorld) {
@@ -96,6 +104,13 @@ class ProcessDocuments {
       this.begun,
       ...Array.from(this.session.worlds.values(), (world) => this.prepare(world)),
     ]);
+  }
+
+  tellShown() {
+    for (const document of this.shown.values()) {
+      document.wasOpen = true;
+      for (const stage of document.stages) this.session.listener?.(document, stage);
+    }
   }
 
   changeStartScript(world: SessionWorld): Promise<void> {
@@ -169,7 +184,7 @@ class ProcessDocuments {
     devTools.on("Page.lifecycleEvent", ({ frameId, loaderId, name }) => {
       const document = this.shown.get(frameId);
       const stage = stages[name as keyof typeof stages];
-      if (stage && document?.loaderId === loaderId) this.session.listener?.(document, stage);
+      if (stage && document?.loaderId === loaderId) this.tell(document, stage);
     });
     devTools.on("Runtime.executionContextCreated", ({ context }) => {
       if (context.auxData?.isDefault) this.siteContexts.set(context.auxData.frameId, context.id);
@@ -194,11 +209,11 @@ class ProcessDocuments {
   }
 
   private noteAll({ frame, childFrames = [] }: Protocol.Page.FrameTree) {
-    this.note(frame);
+    this.note(frame, true);
     for (const child of childFrames) this.noteAll(child);
   }
 
-  private note({ id: frameId, parentId, loaderId, url }: Protocol.Page.Frame) {
+  private note({ id: frameId, parentId, loaderId, url }: Protocol.Page.Frame, wasOpen = false) {
     const known = this.shown.get(frameId);
     if (known?.loaderId === loaderId) return;
     this.forget(frameId);
@@ -207,6 +222,8 @@ class ProcessDocuments {
       frameId,
       parentFrameId: parentId ?? null,
       loaderId,
+      stages: [],
+      wasOpen,
       url: fromPageUrl(url),
       run: async (code: string) => {
         if (this.shown.get(frameId) !== document) throw new Error("The document has gone.");
@@ -214,8 +231,14 @@ class ProcessDocuments {
       },
     };
     this.shown.set(frameId, document);
-    this.session.listener?.(document, "begun");
+    this.tell(document, "begun");
   }
+
+  private tell(document: ShownDocument, stage: ShownDocument["stages"][number]) {
+    document.stages.push(stage);
+    this.session.listener?.(document, stage);
+  }
+
   private forget(frameId: string) {
     const document = this.shown.get(frameId);
     this.shown.delete(frameId);

@@ -20,7 +20,10 @@ export class SessionWorlds {
 
   setListener(listener: DocumentListener | null) {
     this.listener = listener;
-    for (const page of this.pages) page.begin();
+    for (const page of this.pages) {
+      page.tellShown();
+      page.begin();
+    }
   }
 
   open(options: WorldOptions): World {

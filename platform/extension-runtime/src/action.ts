@@ -1,4 +1,8 @@
+import type { ActionLook } from "../../../shared/types/extensions.ts";
 import type { RunningExtension } from "./running-extension.ts";
+
+/** An extension may count what happens in a page. */
+const tellMs = 50;
 
 interface ActionDetails {
   tabId?: number;
@@ -10,9 +14,26 @@ interface ActionDetails {
 
 type ActionState = Record<string, unknown>;
 
-/** What an extension has made of its button, for all tabs or for one. */
+/** What an extension has made of its button, for all tabs or for one until that shows another document. */
 export class ActionStates {
   private readonly states = new WeakMap<RunningExtension, Map<number | undefined, ActionState>>();
+  private readonly untold = new Set<RunningExtension>();
+
+  constructor(private readonly tell: (extension: RunningExtension) => void) {}
+
+  looksOf(extension: RunningExtension): ActionLook[] {
+    return Array.from(this.states.get(extension) ?? [], ([tabId = null, state]) => ({
+      tabId,
+      title: state.title as string | undefined,
+      badge: state.text as string | undefined,
+      badgeBackground: cssColor(state.background),
+      badgeColor: cssColor(state.color),
+    }));
+  }
+
+  leaveDocument(extension: RunningExtension, tabId: number) {
+    if (this.states.get(extension)?.delete(tabId)) this.tellSoon(extension);
+  }
 
   /** Undefined for a call that is not about the button's looks. */
   call(
@@ -26,6 +47,7 @@ export class ActionStates {
     this.states.set(extension, states);
     const set = (state: ActionState) => {
       states.set(tabId, { ...states.get(tabId), ...state });
+      this.tellSoon(extension);
       return {};
     };
     const usual = (extension.source.manifest.action ?? {}) as Record<string, unknown>;
@@ -34,7 +56,7 @@ export class ActionStates {
     });
     switch (method) {
       case "setBadgeText":
-        return set({ text: change.text ?? "" });
+        return set({ text: change.text ?? undefined });
       case "setTitle":
         return set({ title: change.title });
       case "setPopup":
@@ -63,4 +85,19 @@ export class ActionStates {
     }
     return null;
   }
+
+  private tellSoon(extension: RunningExtension) {
+    if (this.untold.has(extension)) return;
+    this.untold.add(extension);
+    setTimeout(() => {
+      this.untold.delete(extension);
+      this.tell(extension);
+    }, tellMs).unref();
+  }
+}
+
+function cssColor(color: unknown): string | undefined {
+  if (!Array.isArray(color)) return typeof color === "string" ? color : undefined;
+  const [red = 0, green = 0, blue = 0, alpha = 255] = color.map(Number);
+  return `rgb(${red} ${green} ${blue} / ${alpha / 255})`;
 }

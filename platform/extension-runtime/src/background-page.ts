@@ -41,6 +41,9 @@ export class BackgroundPage {
       const others = [...this.waiting];
       this.waiting.clear();
       for (const one of [extension, ...others]) this.waiting.add(one);
+      // The window may be newer than the wish to start it.
+      this.open();
+      void this.startWaiting();
     }
     await extension.started;
   }
@@ -125,10 +128,10 @@ export class BackgroundPage {
       if (this.extensions.get(extension.id) !== extension) continue;
       extension.limitStart();
       const address = schemeUrl("chrome-extension", extension.id, backgroundPath);
-      // Where the page goes meanwhile, all begin again in the next one.
-      await this.show(extension.id, address).catch(() => {});
+      // Where the page goes meanwhile, all begin again in the next one, and this one may never answer.
+      const shown = this.show(extension.id, address).catch(() => {});
       const turn = new Promise((resolve) => setTimeout(resolve, longestTurnMs).unref());
-      await Promise.race([extension.started, turn]);
+      await Promise.race([shown.then(() => extension.started), turn]);
     }
     this.isStarting = false;
   }

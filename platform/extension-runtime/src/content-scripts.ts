@@ -45,7 +45,8 @@ export class ContentScripts {
     this.world.setSiteScript(await this.startScript("MAIN"));
   }
 
-  async run(document: PageDocument, stage: "begun" | "parsed", tabId?: number) {
+  /** `isMissed` when nothing of the extension waited in the document as it began. */
+  async run(document: PageDocument, stage: "begun" | "parsed", tabId?: number, isMissed = false) {
     const { sites } = this.extension;
     const due = this.rules.filter(({ script, wanted, unwanted }) => {
       const url = this.addressFor(script, document);
@@ -53,8 +54,9 @@ export class ContentScripts {
       return isHere && wanted.test(url) && !unwanted.test(url) && sites.isOpen(url, tabId);
     });
     const isLate = (script: ContentScript) =>
-      // Where it is let in for this tab alone, nothing waits in the document.
-      script.run_at === "document_start" && !sites.isOpen(this.addressFor(script, document));
+      // Where it is let in for this tab alone, nothing waits in the document. What waits in its own world comes by itself.
+      script.run_at === "document_start" &&
+      ((isMissed && script.world === "MAIN") || !sites.isOpen(this.addressFor(script, document)));
     for (const { script } of due) {
       const isDue = stage === "begun" ? isLate(script) : script.run_at !== "document_start";
       const files = { css: stage === "begun" ? script.css : [], js: isDue ? script.js : [] };

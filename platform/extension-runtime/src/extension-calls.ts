@@ -45,7 +45,7 @@ export class ExtensionCalls {
   private readonly identity: Identity;
   private readonly notifications: Notifications;
   private readonly offscreen: OffscreenPages;
-  private readonly actions = new ActionStates();
+  readonly actions: ActionStates;
 
   constructor(
     private readonly options: RuntimeOptions,
@@ -62,6 +62,7 @@ export class ExtensionCalls {
     this.grants = new TabGrants(options.tabs, documents);
     this.menus = new ContextMenus(extensions, options.tabs.describe, this.grants);
     this.omnibox = new Omnibox(extensions);
+    this.actions = new ActionStates(({ id }) => options.tellAction(id));
     this.rules = new RequestRules(options.setRequestRule, options.tabs);
   }
 

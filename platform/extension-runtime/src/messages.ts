@@ -43,6 +43,13 @@ export class Messages {
     question.resolve(hasAnswer ? value : undefined);
   }
 
+  refuse(context: ExtensionContext, askId: number, message: string) {
+    const question = this.questions.get(askId);
+    if (!question?.asked.has(context)) return;
+    this.questions.delete(askId);
+    question.reject(new Error(message));
+  }
+
   /** What its opener posts meanwhile waits. */
   async connect(
     opener: ExtensionContext,

@@ -4,9 +4,19 @@ import { frameNumberOf } from "./frame-numbers.ts";
 /** What the pages of a partition show. */
 export class OpenDocuments {
   private readonly all = new Set<PageDocument>();
+  private readonly parsed = new WeakSet<PageDocument>();
 
   add(document: PageDocument) {
     this.all.add(document);
+  }
+
+  noteParsed(document: PageDocument) {
+    this.parsed.add(document);
+  }
+
+  /** Each with whether it is whole by now. */
+  list(): { document: PageDocument; isParsed: boolean }[] {
+    return Array.from(this.all, (document) => ({ document, isParsed: this.parsed.has(document) }));
   }
 
   remove(document: PageDocument) {

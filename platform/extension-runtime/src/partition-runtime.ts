@@ -42,6 +42,9 @@ import { UserScripts } from "./user-scripts.ts";
 /** A page opens all the same when its requests can't be had. */
 const longestWaitMs = 1000;
 
+/** Whether extensions act on a document, by their ids. One that begins anew leaves alone what it has met before. */
+const actors = new WeakMap<PageDocument, Map<string, Promise<boolean>>>();
+
 export function createPartitionRuntime(options: RuntimeOptions): PartitionRuntime {
   return new PartitionExtensions(options);
 }
@@ -82,6 +85,10 @@ class PartitionExtensions implements PartitionRuntime {
     },
   };
 
+  readonly action = {
+    looks: (extensionId: string) => this.calls.actions.looksOf(this.find(extensionId)),
+  };
+
   readonly loadedExtensions = {
     list: () => Array.from(this.running.values(), ({ source }) => source),
   };
@@ -115,11 +122,12 @@ class PartitionExtensions implements PartitionRuntime {
     return readExtension(folder);
   }
 
-  async registerLoadedExtension(loaded: LoadedExtension, access: SiteAccess) {
+  async registerLoadedExtension(loaded: LoadedExtension, access: SiteAccess, installedAt: number) {
     const extension = new RunningExtension(
       loaded as ReadExtension,
       this.options.storageFolder,
       access,
+      installedAt,
     );
     this.running.set(extension.id, extension);
     await this.calls.rules.add(extension);
@@ -137,6 +145,9 @@ class PartitionExtensions implements PartitionRuntime {
         openWorld(`user ${worldId}`, "user", hasMessages),
       ),
     );
+    for (const { document, isParsed } of this.documents.list()) {
+      void this.catchUp(extension, document, isParsed);
+    }
     // Pages need its scripts, and whoever has a message for its worker waits for that.
     this.background.start(extension);
   }
@@ -144,7 +155,7 @@ class PartitionExtensions implements PartitionRuntime {
   async reloadExtension(extensionId: string) {
     const extension = this.find(extensionId);
     this.unloadExtension(extensionId);
-    await this.registerLoadedExtension(extension.source, extension.sites.access);
+    await this.registerLoadedExtension(extension.source, extension.sites.access, Date.now());
     this.find(extensionId).shortcuts = extension.shortcuts;
   }
 
@@ -185,7 +196,9 @@ class PartitionExtensions implements PartitionRuntime {
     const ofSite = { origin, storageTypes: "all" };
     await this.background.send("Storage.clearDataForOrigin", ofSite).catch(() => {});
     const removed = await extension.storage.clear();
-    if (runsAgain) await this.registerLoadedExtension(extension.source, extension.sites.access);
+    if (runsAgain) {
+      await this.registerLoadedExtension(extension.source, extension.sites.access, Date.now());
+    }
     const isOwnPage = ({ kind, place }: ExtensionContext) =>
       kind === "page" && place.document.parentFrameId === null;
     for (const { page } of contexts.filter(isOwnPage)) if (!page.isDestroyed()) page.reload();
@@ -235,6 +248,7 @@ class PartitionExtensions implements PartitionRuntime {
       return;
     }
     if (stage === "begun") this.documents.add(document);
+    if (stage === "parsed") this.documents.noteParsed(document);
     const { protocol, host = "" } = URL.parse(document.url) ?? {};
     if (protocol === "chrome-extension:") {
       // A document that has gone meanwhile needs nothing more.
@@ -245,13 +259,54 @@ class PartitionExtensions implements PartitionRuntime {
     const tab = this.options.tabs.of(document.page);
     if (!tab) return;
     for (const extension of this.running.values()) {
-      if (stage === "begun" && !document.parentFrameId) extension.sites.note(tab.id, document.url);
+      if (stage === "begun" && !document.parentFrameId) {
+        extension.sites.note(tab.id, document.url);
+        this.calls.actions.leaveDocument(extension, tab.id);
+      }
       this.calls.frames.tell(extension, document, stage, tab.id);
-      if (stage === "loaded") continue;
-      extension.runScripts(document, stage, tab.id).catch((error: Error) => {
-        log({ level: "info", source: extension.source.name, message: error.message });
-      });
+      if (stage === "loaded" || !extension.hasBegun) continue;
+      if (stage === "begun" && document.wasOpen) void this.catchUp(extension, document, false);
+      else if (stage === "begun") void this.meet(extension, document, tab.id, false);
+      else void this.finish(extension, document, tab.id);
     }
+  }
+
+  /** Starts take a while, and a page may have opened before the last extension runs. */
+  private async catchUp(extension: RunningExtension, document: PageDocument, isParsed: boolean) {
+    const tab = this.options.tabs.of(document.page);
+    const isOfSite = !document.url.startsWith("chrome-extension:");
+    if (!tab || !isOfSite) return;
+    const met = actors.get(document);
+    if (met?.has(extension.id)) return void met.set(extension.id, Promise.resolve(false));
+    await this.meet(extension, document, tab.id, true);
+    if (isParsed) await this.finish(extension, document, tab.id);
+  }
+
+  private async meet(
+    extension: RunningExtension,
+    document: PageDocument,
+    tabId: number,
+    isLate: boolean,
+  ) {
+    const met = actors.get(document) ?? new Map<string, Promise<boolean>>();
+    actors.set(document, met);
+    const acts = isLate ? hasOpenedSince(document, extension.installedAt) : Promise.resolve(true);
+    met.set(extension.id, acts);
+    if (await acts) await this.runScripts(extension, document, "begun", tabId, isLate);
+  }
+
+  private async finish(extension: RunningExtension, document: PageDocument, tabId: number) {
+    const acts = await actors.get(document)?.get(extension.id);
+    if (acts) await this.runScripts(extension, document, "parsed", tabId);
+  }
+
+  private runScripts(
+    extension: RunningExtension,
+    ...run: Parameters<RunningExtension["runScripts"]>
+  ): Promise<void> {
+    return extension.runScripts(...run).catch((error: Error) => {
+      log({ level: "info", source: extension.source.name, message: error.message });
+    });
   }
 
   /** An extension's page in a tab asks other hosts too. */
@@ -289,6 +344,8 @@ class PartitionExtensions implements PartitionRuntime {
         return void context.listens.delete(word[1]);
       case "answer":
         return messages.takeAnswer(context, word[1], word[2], word[3]);
+      case "refuse":
+        return messages.refuse(context, word[1], word[2]);
       case "port-open":
         return void this.calls.connect(context, word[1], word[2]);
       case "port-message":
@@ -319,4 +376,10 @@ class PartitionExtensions implements PartitionRuntime {
     context.extension.contexts.delete(context);
     this.calls.messages.end(context);
   }
+}
+
+/** As the user installs an extension, it leaves open pages alone: extensions expect that. */
+async function hasOpenedSince(document: PageDocument, time: number): Promise<boolean> {
+  const openedAt = time > 0 && (await document.run("performance.timeOrigin").catch(() => 0));
+  return Number(openedAt) >= time;
 }

@@ -30,6 +30,7 @@ export type ContextWord =
   | ["unlisten", event: string]
   /** To an event that asks. Without `hasAnswer` none of its listeners will give one. */
   | ["answer", askId: number, hasAnswer: boolean, value?: unknown]
+  | ["refuse", askId: number, message: string]
   | ["port-open", portId: string, target: PortTarget]
   | ["port-message", portId: string, message: unknown]
   | ["port-close", portId: string];

@@ -19,8 +19,8 @@ const permissionOf: Record<string, string | null> = apiContract;
 /** These alone are there for scripts in documents of sites. */
 const siteNamespaces = { content: ["runtime", "extension", "i18n", "storage"], user: ["runtime"] };
 
-/** A worker that has not begun by then will hear nothing either. */
-const slowestStartMs = 10_000;
+/** A worker that has not begun by then will hear nothing either. A busy machine takes its time for twenty of them. */
+const slowestStartMs = 60_000;
 
 /** An extension in one partition, and where its code runs. */
 export class RunningExtension {
@@ -34,6 +34,8 @@ export class RunningExtension {
   shortcuts: Record<string, string> = {};
   /** By `chrome.scripting`. */
   readonly registeredScripts = new Map<string, RegisteredScript>();
+  /** Documents that begin from now on get its scripts. */
+  hasBegun = false;
   scripts!: ContentScripts;
   userScripts!: UserScripts;
   /** Events and messages wait for it: the worker has to listen first. */
@@ -46,6 +48,8 @@ export class RunningExtension {
     readonly source: ReadExtension,
     storageFolder: string,
     access: SiteAccess,
+    /** By its user. */
+    readonly installedAt: number,
   ) {
     this.sites = new ExtensionSites(source.manifest, access);
     this.baseUrl = schemeUrl("chrome-extension", source.id);
@@ -72,6 +76,7 @@ export class RunningExtension {
       this.registeredScripts.set(script.id, script);
     }
     await Promise.all([this.applyScripts(), userScripts.begin(), this.alarms.begin()]);
+    this.hasBegun = true;
   }
 
   async saveScripts() {
@@ -89,8 +94,13 @@ export class RunningExtension {
     await Promise.all([this.scripts.apply(), this.userScripts.apply()]);
   }
 
-  async runScripts(document: PageDocument, stage: "begun" | "parsed", tabId?: number) {
-    await this.scripts.run(document, stage, tabId);
+  async runScripts(
+    document: PageDocument,
+    stage: "begun" | "parsed",
+    tabId?: number,
+    isMissed = false,
+  ) {
+    await this.scripts.run(document, stage, tabId, isMissed);
     await this.userScripts.run(document, stage, tabId);
   }
 

@@ -24,15 +24,17 @@ const Count = styled.span`
 interface CountMarkProps {
   /** Shows nothing for 0. */
   count: number | string;
+  /** In place of the usual ones. */
+  colors?: { background?: string; color?: string };
   /** The icon whose corner it covers. */
   children: ReactNode;
 }
 
-export function CountMark({ count, children }: CountMarkProps) {
+export function CountMark({ count, colors, children }: CountMarkProps) {
   return (
     <Mark>
       {children}
-      {Boolean(count) && <Count>{count}</Count>}
+      {Boolean(count) && <Count style={colors}>{count}</Count>}
     </Mark>
   );
 }

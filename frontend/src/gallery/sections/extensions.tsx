@@ -79,6 +79,10 @@ class SampleTab implements TabWithExtensions {
     this.extensionsMenuOpen = false;
   });
 
+  readonly actionLooks = {
+    lookOf: (id: string) => (id === "read" ? { badge: "7" } : {}),
+  };
+
   readonly sidePanels = {
     isSidePanelOpenOnTab: (id: string) => this.besidePage === id,
     closeSidePanel: action(() => {

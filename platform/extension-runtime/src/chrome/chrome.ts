@@ -1,4 +1,4 @@
-import type { ExtensionInfo, PortTarget, RuntimeWord } from "../protocol.ts";
+import type { ContextWord, ExtensionInfo, PortTarget, RuntimeWord } from "../protocol.ts";
 import { constantOf } from "./constants.ts";
 import { ChromeEvent } from "./events.ts";
 import { localMessage } from "./i18n.ts";
@@ -113,15 +113,23 @@ export function createChrome(link: RuntimeLink, info: ExtensionInfo): Members {
     },
   };
 
-  /** The first listener that answers has the word. One that will answer later says so by `true`. */
+  /** The first listener that answers has the word. One that will answer later says so by `true`, or by a promise. */
   const ask = (askId: number, name: string, values: unknown[]) => {
     let isOpen = true;
-    const answer = (hasAnswer: boolean, value?: unknown) => {
-      if (isOpen) link.tell("answer", askId, hasAnswer, value);
+    const end = (...word: ContextWord) => {
+      if (isOpen) link.tell(...word);
       isOpen = false;
     };
+    const answer = (hasAnswer: boolean, value?: unknown) => end("answer", askId, hasAnswer, value);
     const results = eventOf(name).fire([...values, (value: unknown) => answer(true, value)]);
-    if (!results.includes(true)) answer(false);
+    const promises = results.filter((result) => result instanceof Promise);
+    for (const promise of promises) {
+      promise.then(
+        (value) => answer(true, value),
+        (error) => end("refuse", askId, String(error?.message ?? error)),
+      );
+    }
+    if (promises.length === 0 && !results.includes(true)) answer(false);
   };
 
   /** This event alone has a function by which a listener answers whenever it likes. */

@@ -10,9 +10,11 @@ const scope = globalThis as unknown as {
   callProgram(text: string): void;
   receive(text: string): void;
   chrome: object;
+  browser: object;
 };
 const link = new RuntimeLink();
 scope.receive = (text) => link.receive(JSON.parse(text));
 scope.chrome = createChrome(link, extensionInfo);
+scope.browser = scope.chrome;
 link.open((text) => scope.callProgram(text));
 link.tell("ready");

@@ -9,7 +9,7 @@ declare const extensionInfo: ExtensionInfo;
 
 const link = new RuntimeLink();
 const chrome = createChrome(link, extensionInfo);
-Object.assign(globalThis, { chrome });
+Object.assign(globalThis, { chrome, browser: chrome });
 findPort((port) => {
   port.onmessage = ({ data }) => link.receive(JSON.parse(data));
   link.open((text) => port.postMessage(text));

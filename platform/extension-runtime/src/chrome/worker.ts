@@ -25,6 +25,7 @@ const registration = { scope: extensionInfo.baseUrl, active: null, installing: n
 const clients = { claim: async () => {}, matchAll: async () => [], get: async () => undefined };
 Object.assign(globalThis, {
   chrome,
+  browser: chrome,
   clients,
   registration: Object.assign(new EventTarget(), registration),
   skipWaiting: async () => {},

@@ -4,6 +4,7 @@ import type { ExtensionCommand, SiteAccessMode } from "../../../types/extensions
 import type { PanelRect } from "../../../types/overlay.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { BrowserStore } from "../pages/browser-store.ts";
+import type { ActionLooks } from "./action-looks.ts";
 import { ExtensionPreferencesStore } from "./extension-preferences-store.ts";
 import type { SidePanels } from "./side-panels.ts";
 
@@ -51,8 +52,9 @@ export interface ExtensionInstallState {
 export class BrowserExtensionsLayer extends BrowserStore {
   readonly extensionPreferences: ExtensionPreferencesStore;
   @observableRef accessor extensionInstallState: ExtensionInstallState | null = null;
-  /** Null until the space has an extension. */
+  /** Null until the space has an extension, as what follows. */
   @observableRef accessor sidePanels: SidePanels | null = null;
+  @observableRef accessor actionLooks: ActionLooks | null = null;
   /** Where the extensions hear what is typed behind their keywords. */
   readonly omnibox: OmniboxBridge | null = null;
   @observableRef private accessor installedActions: readonly InstalledExtensionAction[] = [];

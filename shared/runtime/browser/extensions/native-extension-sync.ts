@@ -7,6 +7,7 @@ import type { SiteAccess } from "../../../types/extensions.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { waitAtMost } from "../../ground/db/time-limit.ts";
 import { type Disposer, Disposers } from "../../ground/stores/disposers.ts";
+import { ActionLooks } from "./action-looks.ts";
 import type {
   BrowserExtensionsLayer,
   InstalledExtensionAction,
@@ -15,6 +16,7 @@ import { ExtensionRequests } from "./calls/extension-requests.ts";
 import { ExtensionEvents } from "./extension-events.ts";
 import { ExtensionMenuActions } from "./extension-menu-actions.ts";
 import { ExtensionShortcuts } from "./extension-shortcuts.ts";
+import { tellRestingTabs } from "./resting-tabs.ts";
 import { SidePanels } from "./side-panels.ts";
 import type { BrowserExtensionRows } from "./space-extensions.ts";
 
@@ -31,6 +33,7 @@ interface WantedExtension {
   name: string;
   bundleHash: string;
   siteAccess: SiteAccess;
+  installedAt: number;
   shortcuts: Record<string, string>;
 }
 
@@ -49,6 +52,7 @@ export class NativeExtensionSync {
   /** As the shell has them. */
   @observableRef private accessor running: readonly ExtensionAction[] = [];
   private readonly requests: ExtensionRequests;
+  private readonly looks = new ActionLooks();
   private active: { profileId: string; partition: string } | null = null;
 
   constructor(
@@ -73,9 +77,11 @@ export class NativeExtensionSync {
     const sidePanels = new SidePanels(this.bridge.sidePanel);
     runInAction(() => {
       this.browser.sidePanels = sidePanels;
+      this.browser.actionLooks = this.looks;
     });
     disposers.add(
       sidePanels.start(),
+      this.bridge.onExtensionLooksChanged(this.looks.take),
       reaction(
         () => this.wanted,
         () => void this.syncNativeExtensions(),
@@ -89,6 +95,7 @@ export class NativeExtensionSync {
       new ExtensionMenuActions(this.runtime, this.browser, this.bridge).start(),
       this.requests.start(),
       new ExtensionEvents(this.runtime, this.browser, this.bridge, this.browserExtensions).start(),
+      tellRestingTabs(this.runtime, this.browser, this.bridge),
       new ExtensionShortcuts(this.runtime, this.browser, this.bridge).start(),
     );
     return () => disposers.dispose();
@@ -129,6 +136,7 @@ export class NativeExtensionSync {
         name: String(row.name),
         bundleHash: String(row.bundle_hash),
         siteAccess,
+        installedAt: Number(row.created_at),
         shortcuts: preferences.shortcutOverridesFor(id),
       };
     });
@@ -172,6 +180,7 @@ export class NativeExtensionSync {
       const running = await this.bridge.syncExtensions({ profileId, partition, extensions });
       runInAction(() => {
         this.running = running;
+        running.forEach(this.looks.take);
       });
     } catch (error) {
       console.warn("[browser-extension] sync failed", { error: toError(error).message });
@@ -187,7 +196,7 @@ export class NativeExtensionSync {
 
   /** An older version runs until the new one has come. */
   private async entryOf(wanted: WantedExtension): Promise<ExtensionSyncEntry> {
-    const { id, extensionId, name, bundleHash, siteAccess, shortcuts } = wanted;
+    const { id, extensionId, name, bundleHash, siteAccess, installedAt, shortcuts } = wanted;
     const older = this.bundleDirCache.get(id);
     const fetching = this.materializeBundle(wanted).catch((error) => {
       const context = { browserExtensionId: id, extensionId, error: toError(error).message };
@@ -199,7 +208,7 @@ export class NativeExtensionSync {
     const found = (fetched.isLate ? null : fetched.value) ?? older;
     const bundle = found ?? { bundleHash, bundleDir: null };
     const entry = { ...bundle, browserExtensionId: id, chromeExtensionId: extensionId };
-    return { ...entry, name, siteAccess, shortcuts };
+    return { ...entry, name, siteAccess, installedAt, shortcuts };
   }
 
   private async materializeBundle(wanted: WantedExtension): Promise<Bundle> {

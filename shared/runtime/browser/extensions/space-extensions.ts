@@ -12,7 +12,7 @@ import type { BrowserExtensionsLayer } from "./browser-extensions-layer.ts";
 import type { ExtensionInstalls } from "./extension-installs.ts";
 import type { NativeExtensionSync } from "./native-extension-sync.ts";
 
-/** Pages wait so long for extensions that start. Those that come later miss them until a reload. */
+/** Pages wait so long for extensions that start. Those that come later act on what shows by then. */
 const startMs = 5000;
 
 export class BrowserExtensionRows extends SpaceRows {

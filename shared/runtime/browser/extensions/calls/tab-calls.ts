@@ -50,7 +50,8 @@ export function activeBrowserTabId({ runtime, browser }: ChromeApiContext): stri
 function resolveChromeTabTarget(tabId: unknown, context: ChromeApiContext): string {
   const browserTabId = textOf(tabId) ?? activeBrowserTabId(context);
   if (!browserTabId) throw new Error("No web page is open");
-  if (!context.browser.viewTabs.has(browserTabId)) {
+  const isShown = () => new PageTabs(context.runtime).showing(browserTabId).length > 0;
+  if (!context.browser.viewTabs.has(browserTabId) && !isShown()) {
     throw new Error(`Browser tab not found: ${browserTabId}`);
   }
   return browserTabId;

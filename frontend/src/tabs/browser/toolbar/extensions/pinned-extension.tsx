@@ -1,6 +1,7 @@
 import { observer } from "mobx-react-lite";
 import type { MouseEvent } from "react";
 import type { ExtensionAction } from "#shared/runtime/browser/extensions/browser-extensions-layer.ts";
+import { CountMark } from "../../../../components/button/count-mark.tsx";
 import { AppIcon } from "../../../../components/icon/app-icon.tsx";
 import { roundedRect } from "../../../../components/overlay/rounded-rect.ts";
 import { ToolbarButton } from "../toolbar-button.tsx";
@@ -16,7 +17,10 @@ export const PinnedExtension = observer(function PinnedExtension({
   extension,
 }: PinnedExtensionProps) {
   const { browser, browserTabId } = tab;
-  const { browserExtensionId, title, iconUrl } = extension;
+  const { browserExtensionId, iconUrl } = extension;
+  const look = browser.actionLooks?.lookOf(browserExtensionId, browserTabId);
+  const title = look?.title || extension.title;
+  const colors = { background: look?.badgeBackground, color: look?.badgeColor };
   const isBesidePage = browser.sidePanels?.isSidePanelOpenOnTab(browserExtensionId, browserTabId);
   const press = ({ currentTarget }: MouseEvent<HTMLElement>) => {
     if (isBesidePage) return browser.sidePanels?.closeSidePanel(browserTabId);
@@ -31,7 +35,9 @@ export const PinnedExtension = observer(function PinnedExtension({
   };
   return (
     <ToolbarButton label={title} selected={isBesidePage} onClick={press} onContextMenu={showMenu}>
-      <AppIcon iconUrl={iconUrl} appName={title} size={16} />
+      <CountMark count={look?.badge ?? ""} colors={colors}>
+        <AppIcon iconUrl={iconUrl} appName={extension.title} size={16} />
+      </CountMark>
     </ToolbarButton>
   );
 });

@@ -1,3 +1,4 @@
+import type { ActionLooks } from "#shared/runtime/browser/extensions/action-looks.ts";
 import type { BrowserExtensionsLayer } from "#shared/runtime/browser/extensions/browser-extensions-layer.ts";
 import type { SidePanels } from "#shared/runtime/browser/extensions/side-panels.ts";
 import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
@@ -13,6 +14,7 @@ interface InstalledExtensions
     | "toggleExtensionPopup"
     | "showExtensionActionContextMenu"
   > {
+  readonly actionLooks: Pick<ActionLooks, "lookOf"> | null;
   readonly sidePanels: Pick<SidePanels, "isSidePanelOpenOnTab" | "closeSidePanel"> | null;
 }
 
