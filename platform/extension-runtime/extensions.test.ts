@@ -376,6 +376,9 @@ test("an extension writes on its button, and answers by promises", async () => {
   const ask = (message: object) =>
     page.executeJavaScript(`browser.runtime.sendMessage(${JSON.stringify(message)})`);
   await expect(ask({})).rejects.toThrow("Which tab?");
+  const run = (code: string) => page.executeJavaScript(code);
+  expect(await run("chrome.runtime.getPlatformInfo.call(null)")).toMatchObject({ os: "linux" });
+  expect(await run("typeof chrome.runtime.getBrowserInfo")).toBe("undefined");
   expect(await ask({ tabId })).toBe("Written");
   const looks = () => stage.engine.extensions.runtimeHandle("badge").action.looks(id);
   const usual = { tabId: null, badge: "1", badgeBackground: "rgb(255 0 0 / 1)" };

@@ -8,6 +8,9 @@ import { Ports } from "./ports.ts";
 type Members = Record<string, unknown>;
 type Callback = (value?: unknown) => void;
 
+/** By these an extension knows another browser, or an older kind of this one. */
+const elsewhere = ["runtime.getBrowserInfo", "tabs.executeScript", "tabs.insertCSS"];
+
 /** Makes the `chrome` of one context. What it doesn't know itself, the runtime is asked. */
 export function createChrome(link: RuntimeLink, info: ExtensionInfo): Members {
   const events = new Map<string, ChromeEvent>();
@@ -50,19 +53,23 @@ export function createChrome(link: RuntimeLink, info: ExtensionInfo): Members {
   const withMembers = (path: string, own: Members, target: object): object =>
     new Proxy(target, {
       get(_, name) {
-        // A promise would be asked for the first of them.
-        if (typeof name === "symbol" || name === "then") return undefined;
+        // A promise would be asked for the first of them, and what is written as JSON for the second.
+        if (typeof name === "symbol" || name === "then" || name === "toJSON") return undefined;
         if (Object.hasOwn(own, name)) {
           return Object.getOwnPropertyDescriptor(own, name)?.get?.() ?? own[name];
         }
+        // Such as `bind`.
+        if (name in target) return Reflect.get(target, name);
         const memberPath = `${path}.${name}`;
+        if (elsewhere.includes(memberPath)) return undefined;
         if (/^on[A-Z]/.test(name)) return eventOf(memberPath);
         const constant = constantOf(memberPath);
         if (constant !== undefined || /^[A-Z]/.test(name)) return constant;
         own[name] = membersOf(memberPath);
         return own[name];
       },
-      has: (_, name) => typeof name === "string" && name !== "then",
+      has: (_, name) =>
+        typeof name === "string" && name !== "then" && !elsewhere.includes(`${path}.${name}`),
       set(_, name, value) {
         own[String(name)] = value;
         return true;
