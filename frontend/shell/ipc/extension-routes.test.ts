@@ -24,6 +24,8 @@ const partition = "persist:home";
 const home = { profileId: "home", partition };
 const siteAccess = { mode: "all-sites" as const, sites: [] };
 
+const looks = [{ tabId: null, badge: "3" }];
+
 let folder: string;
 /** What was done with extensions, by the ids under which they run. */
 let steps: string[];
@@ -61,6 +63,7 @@ function fakeRuntime({ partition }: { partition: string }): Partial<PartitionRun
       steps.push(`${id} cleared`);
       return [];
     },
+    action: { looks: () => looks },
     commands: {
       list: () => [],
       setShortcuts() {},
@@ -173,6 +176,7 @@ test("the client hears what a manifest says of button and keyword", async () => 
       optionsPath: "options.html",
       keyword: "read",
       commands: [],
+      looks,
     },
     {
       browserExtensionId: "row-b",
@@ -181,6 +185,7 @@ test("the client hears what a manifest says of button and keyword", async () => 
       hasPopup: true,
       homepageUrl: "https://b.example/",
       commands: [],
+      looks,
     },
   ]);
 });
@@ -279,6 +284,14 @@ test("calls that only the client can answer reach the window in which the user w
   ]);
   expect(await ask("tabs.remove", { tabIds })).toBeUndefined();
   await pagesOf(second, "work").open("hidden");
+  const resting = { browserTabId: "resting", title: "Of last time", url: "https://one.example/" };
+  second.tovane.browser.setRestingTabs([resting]);
+  expect(extensionHooks(shell).restingTabs(partition)).toEqual([resting]);
+  expect(await ask("tabs.update", { tabId: chromeTabIdFor("resting") })).toEqual([
+    "second",
+    "row-a",
+    { tabId: "resting" },
+  ]);
   const hidden = ask("tabs.update", { tabId: chromeTabIdFor("hidden") });
   await expect(hidden).rejects.toThrow("Unknown Chrome tab ID");
 
@@ -287,6 +300,18 @@ test("calls that only the client can answer reach the window in which the user w
   await Promise.resolve();
   host.clock.advance(15_000);
   await failed;
+});
+
+test("what an extension writes on its button reaches each window that shows it", async () => {
+  const { shell, openWindow } = serve();
+  const [first, second] = [await openWindow(), await openWindow()];
+  const heard = vi.fn();
+  for (const { tovane } of [first, second]) tovane.browser.onExtensionLooksChanged(heard);
+  expect(
+    await first.tovane.browser.syncExtensions({ ...home, extensions: [extension("a")] }),
+  ).toMatchObject([{ looks }]);
+  extensionHooks(shell).onActionChanged(partition, "a");
+  expect(heard.mock.calls).toEqual([[{ browserExtensionId: "row-a", looks }]]);
 });
 
 test("a page beside a tab is what its extension has set last, and stays with the tab", async () => {

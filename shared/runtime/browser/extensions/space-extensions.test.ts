@@ -29,6 +29,8 @@ async function start() {
   const bridge = {
     onExtensionipcClientRequest: () => () => {},
     onExtensionActionMenuAction: () => () => {},
+    onExtensionLooksChanged: () => () => {},
+    setRestingTabs: () => {},
     sidePanel: { list: async () => [], onChanged: () => () => {} },
     installChromeExtension: vi.fn(async ({ extensionId }: { extensionId: string }) => ({
       ...offered,
@@ -114,6 +116,7 @@ test("pages of a space run its extensions from the first moment, as far as the u
         name: "Reader",
         bundleDir: "/bundles/Reader",
         bundleHash: "old",
+        installedAt: expect.any(Number),
         siteAccess: { mode: "on-click", sites: [] },
         shortcuts: {},
       },
