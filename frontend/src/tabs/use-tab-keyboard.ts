@@ -10,11 +10,16 @@ export function useTabKeyboard(tabId: string, takesKeys: boolean, focusContent: 
 
   useEffect(() => {
     if (!takesKeys) return;
+    // The menu from which the tab was opened may have the keyboard, and is late to give it back.
+    let isWaiting = !document.hasFocus();
     focus();
     // What opened the tab may give the keyboard back to where it was.
     const frame = requestAnimationFrame(() => focus());
     const timer = setTimeout(() => focus(), 40);
-    const refocus = () => isFocusNowhere() && focus();
+    const refocus = () => {
+      if (isWaiting || isFocusNowhere()) focus();
+      isWaiting = false;
+    };
     window.addEventListener("focus", refocus);
     // A press on the open tab leaves the keyboard with the tab strip, which has no use for it.
     const onClick = ({ target }: Event) => {

@@ -11,7 +11,17 @@ export function useFoldedChat(isFolded: boolean) {
       if (runtime.panes.isCovered || !isStrayLetter(event)) return;
       // Until the message box is there.
       catchFirstWords();
-      runtime.panes.setPaneMaximized("work", false);
+      // The letter comes after its key, and would be lost if that field had gone by then.
+      const listening = new AbortController();
+      const unfold = () => {
+        listening.abort();
+        // Else a terminal in the work area would get it.
+        runtime.panes.setActivePane("chat");
+        runtime.panes.setPaneMaximized("work", false);
+      };
+      for (const next of ["input", "compositionstart", "keyup"]) {
+        window.addEventListener(next, unfold, { signal: listening.signal });
+      }
     };
     window.addEventListener("keydown", bringBack);
     return () => window.removeEventListener("keydown", bringBack);
