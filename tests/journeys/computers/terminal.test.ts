@@ -43,7 +43,8 @@ journey(
     await page.keyboard.press("Control+j");
     await page.getByRole("option", { name: "Home directory" }).waitFor();
     await page.getByPlaceholder("Open terminal on").press("Enter");
-    await expect.poll(() => screenOf(page)).toMatch(/[$#] *$/m);
+    await page.keyboard.type("echo typed at once\n");
+    await expect.poll(() => screenOf(page)).toMatch(/^typed at once\n.*[$#] *$/m);
     await page.keyboard.type("cat /etc/hostna\t");
     await expect.poll(() => screenOf(page)).toContain("/etc/hostname");
     await page.keyboard.press("Control+u");

@@ -5,6 +5,7 @@ import styled from "styled-components";
 import type { TerminalTab } from "#shared/runtime/computers/terminal/terminal-tab.ts";
 import { useFindBar } from "../../components/find/use-find-bar.ts";
 import { runtime } from "../../runtime.ts";
+import { EarlyKeys } from "./early-keys.tsx";
 import { LocationPickerView } from "./location-picker-view.tsx";
 import { TerminalSurface } from "./terminal-surface.tsx";
 
@@ -16,10 +17,17 @@ const Page = styled.div`
 `;
 
 export const TerminalTabView = observer(function TerminalTabView({ tab }: { tab: TerminalTab }) {
-  return tab.picker ? (
-    <LocationPickerView tab={tab} picker={tab.picker} />
-  ) : (
-    <OpenTerminal tab={tab} />
+  const { panes } = runtime;
+  const takesKeys = panes.isTabShown(tab.id) && panes.isActivePaneTab(tab.id);
+  return (
+    <>
+      {tab.picker ? (
+        <LocationPickerView tab={tab} picker={tab.picker} />
+      ) : (
+        <OpenTerminal tab={tab} />
+      )}
+      {takesKeys && tab.isOpening && <EarlyKeys tab={tab} />}
+    </>
   );
 });
 

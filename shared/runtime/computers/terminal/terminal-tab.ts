@@ -41,6 +41,8 @@ export class TerminalTab extends SearchableTab implements AsksBeforeClosing {
   @observable accessor pendingClose = false;
   /** Why the shell could not be reached, in the words of its computer or of the service. */
   @observable accessor failure = "";
+  /** A place has been chosen, and its shell is being started. */
+  @observable private accessor isStarting = false;
   /** What the service does until the shell runs. */
   @observable private accessor phase = "";
   private connection: ShellConnection | null = null;
@@ -114,8 +116,16 @@ export class TerminalTab extends SearchableTab implements AsksBeforeClosing {
 
   /** Opens a new shell at the place that the user has chosen. */
   async choose(location: TerminalLocation): Promise<void> {
+    if (this.isStarting) return;
+    this.setStarting(true);
     const shown = await this.store.startAt(location);
     if (shown) this.show(shown);
+    this.setStarting(false);
+  }
+
+  /** What is typed from now on is for a shell that can't show it yet. */
+  get isOpening(): boolean {
+    return this.isStarting || (this.picker === null && this.status === "connecting");
   }
 
   /** What the user waits for. */
@@ -196,6 +206,10 @@ export class TerminalTab extends SearchableTab implements AsksBeforeClosing {
 
   @action setPhase(phase: string) {
     this.phase = phase;
+  }
+
+  @action private setStarting(isStarting: boolean) {
+    this.isStarting = isStarting;
   }
 
   @action private show(shown: ShownShell) {

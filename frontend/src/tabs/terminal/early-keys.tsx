@@ -1,0 +1,52 @@
+import { t } from "@lingui/core/macro";
+import { type KeyboardEvent, useLayoutEffect, useRef } from "react";
+import styled from "styled-components";
+import type { TerminalTab } from "#shared/runtime/computers/terminal/terminal-tab.ts";
+import { useTabKeyboard } from "../use-tab-keyboard.ts";
+
+const Unseen = styled.textarea`
+  position: absolute;
+  width: 1px;
+  height: 1px;
+  opacity: 0;
+  pointer-events: none;
+`;
+
+/** Takes what is typed between the choice of a place and the shell: else the message box would get commands. */
+export function EarlyKeys({ tab }: { tab: TerminalTab }) {
+  const field = useRef<HTMLTextAreaElement>(null);
+  useTabKeyboard(tab.id, true, () => field.current?.focus());
+
+  const handOver = (element: HTMLTextAreaElement) => {
+    const typed = element.value.replaceAll("\n", "\r");
+    element.value = "";
+    if (typed) tab.input(typed);
+  };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once, as it goes
+  useLayoutEffect(() => {
+    const element = field.current;
+    return () => {
+      if (element) handOver(element);
+    };
+  }, []);
+
+  const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
+    if (event.key !== "Tab" || event.ctrlKey || event.shiftKey) return;
+    event.preventDefault();
+    const { selectionStart, selectionEnd } = event.currentTarget;
+    event.currentTarget.setRangeText("\t", selectionStart, selectionEnd, "end");
+  };
+
+  return (
+    <Unseen
+      ref={field}
+      aria-label={t`Terminal input`}
+      data-allow-shell-tab-focus="true"
+      autoCapitalize="off"
+      autoCorrect="off"
+      spellCheck={false}
+      onBlur={(event) => handOver(event.currentTarget)}
+      onKeyDown={onKeyDown}
+    />
+  );
+}
