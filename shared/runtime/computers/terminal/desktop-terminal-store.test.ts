@@ -180,12 +180,12 @@ test("a tab asks for its shell on each new socket, and keeps its text when that 
   expect(text()).toBe("whole");
 
   hear({ type: "terminal:exit", sessionId: "s", exitCode: 3 });
-  expect([tab.status, text()]).toEqual(["exited", "whole\r\n[Process exited with code 3]\r\n"]);
+  expect([tab.status, text()]).toEqual(["exited", "whole\n[Process exited with code 3]\r\n"]);
   sent.length = 0;
   reconnect();
   expect(sent).toEqual([]);
   retry();
-  expect(text()).toBe("whole\r\n[Process exited with code 3]\r\n");
+  expect(text()).toBe("whole\n[Process exited with code 3]\r\n");
   expect(sent).toEqual([{ type: "terminal:detach", sessionId: "s" }]);
 });
 

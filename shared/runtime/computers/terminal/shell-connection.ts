@@ -12,7 +12,7 @@ export interface TerminalScreen extends EchoScreen, ShellPlace {
   readonly drawing: string;
   /** The text resets the emulator and draws all that there is. */
   redraw(screen: string, onDrawn?: () => void): void;
-  /** Another shell goes on below what there is, and knows nothing of the modes that the last one has set. */
+  /** What follows comes below all that there is, without the modes that the last programs have set. */
   beginBelow(): void;
 }
 
@@ -74,7 +74,9 @@ export class ShellConnection implements ShellListener {
   }
 
   onExit(exitCode: number) {
-    this.screen.write(`\r\n[${t`Process exited with code ${exitCode}`}]\r\n`);
+    // Not into the picture that a program has left there when its computer stopped.
+    this.screen.beginBelow();
+    this.screen.write(`[${t`Process exited with code ${exitCode}`}]\r\n`);
     this.tab.setStatus("exited");
   }
 
