@@ -80,7 +80,7 @@ journey(
 );
 
 journey(
-  "the choice of a place has the keyboard once its tab is pressed, and not at a start",
+  "the choice of a place has the keyboard once its tab is pressed or opened by a menu, and not at a start",
   async ({ desktop }) => {
     await desktop.storeAccount();
     const search = (page: Page) => page.getByPlaceholder("Open terminal");
@@ -95,6 +95,17 @@ journey(
     await next.locator("[aria-label=Message]:focus").waitFor();
     await next.getByRole("tab").click();
     await search(next).and(next.locator(":focus")).waitFor();
+
+    const addButton = next.getByRole("button", { name: "Add to work area" });
+    await addButton.click();
+    await desktop.chooseFromMenu("New terminal");
+    await search(next).and(next.locator(":focus")).waitFor();
+    // What is written while the chat has no room brings it back.
+    await next.keyboard.press("Control+Shift+Enter");
+    await next.getByRole("button", { name: "Restore work area" }).waitFor();
+    await addButton.focus();
+    await next.keyboard.type("hello");
+    await next.locator("[aria-label=Message]").getByText("hello", { exact: true }).waitFor();
   },
 );
 

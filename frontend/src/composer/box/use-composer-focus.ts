@@ -106,5 +106,5 @@ function shownTerminal(): TerminalTab | null {
   const { activeTab } = panes.activePane;
   // In a browser the tab of a terminal only names it.
   const isTerminal = activeTab?.type === "terminal" && "input" in activeTab;
-  return isTerminal && panes.isTabShown(activeTab.id) ? activeTab : null;
+  return isTerminal && !activeTab.picker && panes.isTabShown(activeTab.id) ? activeTab : null;
 }

@@ -129,8 +129,9 @@ export class DesktopComputer extends ComputerStore {
   }
 
   async spawnLocalTerminal({ cwd, shell }: { cwd?: string; shell?: string }) {
-    const { success, id } = await this.terminal.create({ cwd, name: shell, shell });
-    return success && id ? { id } : null;
+    const { id, error } = await this.terminal.create({ cwd, name: shell, shell });
+    if (!id) throw new Error(error);
+    return { id };
   }
 
   override async killTerminal(sessionId: string): Promise<void> {

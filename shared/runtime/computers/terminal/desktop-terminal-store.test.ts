@@ -6,6 +6,7 @@ import { testRuntime } from "../../testing.ts";
 import { DesktopTerminalStore } from "./desktop-terminal-store.ts";
 import { LocationPicker } from "./location-picker.ts";
 import type { TerminalScreen } from "./shell-connection.ts";
+import type { TerminalLocation } from "./terminal-locations.ts";
 import type { TerminalTab } from "./terminal-tab.ts";
 
 beforeEach(() => void vi.useFakeTimers());
@@ -118,6 +119,11 @@ test("the picker lists folders before computers, and what was chosen last before
 function connectTab(store: DesktopTerminalStore, typedBefore = "") {
   const config = { type: "terminal", sessionId: "s", computerId: "cloud", computerLabel: "Cloud" };
   const tab: TerminalTab = store.createTab("tab", config as TerminalTabConfig);
+  tab.input(typedBefore);
+  return showTab(tab);
+}
+
+function showTab(tab: TerminalTab) {
   let text = "";
   const screen: TerminalScreen = {
     view: { cols: 100, rows: 30 },
@@ -135,7 +141,6 @@ function connectTab(store: DesktopTerminalStore, typedBefore = "") {
       text += "\n";
     },
   };
-  tab.input(typedBefore);
   tab.connect(screen);
   return { tab, retry: () => tab.connect(screen), text: () => text };
 }
@@ -217,4 +222,20 @@ test("a shell that does not come is given up after 45 s, and can be tried again"
   retry();
   hear({ type: "terminal:output", sessionId: "s", data: "$ " });
   expect(tab.status).toBe("active");
+});
+
+test("what was typed for a folder that is gone runs nowhere else", async () => {
+  const { store, runtime, device, toast, sent } = startStore([computer("here"), computer("cloud")]);
+  device.localControlAvailable = true;
+  device.spawnLocalTerminal = () => Promise.reject(new Error('There is no folder "/site".'));
+  const tab = store.createTab("tab", { type: "terminal", phase: "picking" } as TerminalTabConfig);
+  const [here, cloud] = new LocationPicker(runtime, store).filtered;
+  for (const [place, command] of [[here, "rm -r build"] as const, [cloud, "ls"] as const]) {
+    const choice = tab.choose(place as TerminalLocation);
+    tab.input(command);
+    await choice;
+  }
+  expect(toast.error).toHaveBeenCalledWith('There is no folder "/site".');
+  showTab(tab);
+  expect(sent.filter(({ type }) => type === "terminal:input")).toMatchObject([{ data: "ls" }]);
 });

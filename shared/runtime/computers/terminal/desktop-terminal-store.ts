@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import { computed } from "mobx";
 import { parseRecord, recordOf } from "../../../json.ts";
 import type { SqlRow } from "../../../sync/engine.ts";
+import { toError } from "../../../to-error.ts";
 import type { TerminalTabConfig } from "../../../types/tab-config.ts";
 import type { TerminalSessionSpec } from "../../../types/terminal.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
@@ -136,7 +137,10 @@ export class DesktopTerminalStore extends TerminalStore {
     const shell = this.shellOf(computerId);
     const isLocal = this.isHere(computerId);
     const session = isLocal
-      ? await this.device.spawnLocalTerminal({ cwd, shell }).catch(() => null)
+      ? await this.device.spawnLocalTerminal({ cwd, shell }).catch((error) => {
+          this.runtime.toast.error(toError(error).message || t`Failed to connect to terminal`);
+          return null;
+        })
       : { id: crypto.randomUUID() };
     return (
       session && {

@@ -120,6 +120,8 @@ export class TerminalTab extends SearchableTab implements AsksBeforeClosing {
     this.setStarting(true);
     const shown = await this.store.startAt(location);
     if (shown) this.show(shown);
+    // What was typed for this place must not run in another one.
+    else this.earlyInput = "";
     this.setStarting(false);
   }
 
@@ -181,7 +183,7 @@ export class TerminalTab extends SearchableTab implements AsksBeforeClosing {
 
   input(data: string) {
     if (this.connection) this.connection.input(data);
-    else this.earlyInput += data;
+    else if (!this.picker || this.isStarting) this.earlyInput += data;
   }
 
   /** The shell is used here, and has the size and colours of this view from now on. */
