@@ -12,21 +12,27 @@ const Unseen = styled.textarea`
   pointer-events: none;
 `;
 
+interface EarlyKeysProps {
+  tab: TerminalTab;
+  onFocusChange(hasFocus: boolean): void;
+}
+
 /** Takes what is typed between the choice of a place and the shell: else the message box would get commands. */
-export function EarlyKeys({ tab }: { tab: TerminalTab }) {
+export function EarlyKeys({ tab, onFocusChange }: EarlyKeysProps) {
   const field = useRef<HTMLTextAreaElement>(null);
   useTabKeyboard(tab.id, true, () => field.current?.focus());
 
-  const handOver = (element: HTMLTextAreaElement) => {
+  const end = (element: HTMLTextAreaElement) => {
+    onFocusChange(false);
     const typed = element.value.replaceAll("\n", "\r");
     element.value = "";
     if (typed) tab.input(typed);
   };
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once, as it goes
+  // biome-ignore lint/correctness/useExhaustiveDependencies: as it goes, which tells of no blur
   useLayoutEffect(() => {
     const element = field.current;
     return () => {
-      if (element) handOver(element);
+      if (element) end(element);
     };
   }, []);
 
@@ -45,7 +51,8 @@ export function EarlyKeys({ tab }: { tab: TerminalTab }) {
       autoCapitalize="off"
       autoCorrect="off"
       spellCheck={false}
-      onBlur={(event) => handOver(event.currentTarget)}
+      onFocus={() => onFocusChange(true)}
+      onBlur={(event) => end(event.currentTarget)}
       onKeyDown={onKeyDown}
     />
   );

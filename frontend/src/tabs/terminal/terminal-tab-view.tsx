@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import { useRef } from "react";
+import { useRef, useState } from "react";
 import styled from "styled-components";
 import type { TerminalTab } from "#shared/runtime/computers/terminal/terminal-tab.ts";
 import { useFindBar } from "../../components/find/use-find-bar.ts";
@@ -19,6 +19,9 @@ const Page = styled.div`
 export const TerminalTabView = observer(function TerminalTabView({ tab }: { tab: TerminalTab }) {
   const { panes } = runtime;
   const takesKeys = panes.isTabShown(tab.id) && panes.isActivePaneTab(tab.id);
+  const [hasEarlyKeys, setEarlyKeys] = useState(false);
+  // It stays until the shell has taken the keyboard, or a letter in between would be lost.
+  const isWaiting = tab.isOpening || (hasEarlyKeys && tab.status === "active");
   return (
     <>
       {tab.picker ? (
@@ -26,7 +29,7 @@ export const TerminalTabView = observer(function TerminalTabView({ tab }: { tab:
       ) : (
         <OpenTerminal tab={tab} />
       )}
-      {takesKeys && tab.isOpening && <EarlyKeys tab={tab} />}
+      {takesKeys && isWaiting && <EarlyKeys tab={tab} onFocusChange={setEarlyKeys} />}
     </>
   );
 });
