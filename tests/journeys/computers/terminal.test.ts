@@ -98,7 +98,8 @@ journey(
 
     const addButton = next.getByRole("button", { name: "Add to work area" });
     await addButton.click();
-    await desktop.chooseFromMenu("New terminal");
+    const panels = await panelsOf(next);
+    await panels.getByRole("menuitem", { name: "New terminal" }).click();
     await search(next).and(next.locator(":focus")).waitFor();
     // What is written while the chat has no room brings it back.
     await next.keyboard.press("Control+Shift+Enter");
