@@ -61,7 +61,7 @@ test.each(["a few seconds", "a press"])(
     typedKeys.ask(client);
     await settle();
     expect(typed()).toEqual([]);
-    if (end === "a press") typedKeys.notePress(client);
+    if (end === "a press") host.fire(client, "mouse-down");
     else host.clock.advance(5000);
     expect(typed()).toEqual([""]);
     typedKeys.keep(app, letter("a"));

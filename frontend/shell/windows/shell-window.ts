@@ -101,6 +101,7 @@ export class ShellWindow {
     this.keys = new WindowKeys(shell.host.keys);
     this.keys.follow(this.window.page, "client");
     this.typedKeys = new TypedKeys(this.window, shell.clock);
+    this.window.page.on("mouse-down", () => this.typedKeys.notePress(this.window.page));
     this.heldKeys = new HeldKeys(this.window.page);
     offerPageMenu(shell, this.window.page);
     saveDownloads(this.window.page, this.window.page, shell);
