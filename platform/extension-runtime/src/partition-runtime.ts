@@ -198,6 +198,8 @@ class PartitionExtensions implements PartitionRuntime {
     const removed = await extension.storage.clear();
     if (runsAgain) {
       await this.registerLoadedExtension(extension.source, extension.sites.access, Date.now());
+      // Its button is as in the beginning.
+      this.options.tellAction(extensionId);
     }
     const isOwnPage = ({ kind, place }: ExtensionContext) =>
       kind === "page" && place.document.parentFrameId === null;
