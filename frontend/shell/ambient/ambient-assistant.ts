@@ -110,7 +110,7 @@ export class AmbientAssistant {
       this.current?.act(action);
     });
     on<PointerPlace>("ambient:setInteractive", (ambient, place) => ambient.setInteractive(place));
-    on<AmbientPiece[]>("ambient:setPieces", (ambient, pieces) => ambient.window.setPieces(pieces));
+    on<AmbientPiece[]>("ambient:setPieces", (ambient, pieces) => ambient.setPieces(pieces));
   }
 
   private refresh() {

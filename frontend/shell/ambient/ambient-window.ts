@@ -1,6 +1,7 @@
 import type { Window } from "#platform/desktop/contract.ts";
 import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
 import type { AmbientAction, AmbientLivePatch, AmbientSnapshot } from "#shared/types/ambient.ts";
+import type { AmbientPiece } from "#shared/types/ambient-page.ts";
 import { guardNavigation } from "../links/guard-navigation.ts";
 import type { Shell } from "../shell.ts";
 import { ABORTED } from "../windows/loading/recovery-rules.ts";
@@ -44,6 +45,8 @@ export class AmbientWindow {
   private readonly stopFollowingDisplay: Disposer;
   /** Lets go of what was typed after the key that opens and closes the text box. */
   private releaseKeys = () => {};
+  /** The page has crashed while the user typed in it. */
+  private keepsKeys = false;
 
   constructor(private readonly shell: Shell) {
     const { host, environment, bridgeScripts } = shell;
@@ -133,6 +136,15 @@ export class AmbientWindow {
     window.setFocusable(focusable);
   }
 
+  setPieces(pieces: AmbientPiece[]) {
+    const { window } = this;
+    window.setPieces(pieces);
+    // Beside the one in the corner there is the text box, which has the cursor again.
+    if (!this.keepsKeys || pieces.length < 2) return;
+    this.keepsKeys = false;
+    window.page.focus();
+  }
+
   private moveKeyboard(place: "here" | "back") {
     const { window } = this;
     const isHere = place === "here";
@@ -168,6 +180,10 @@ export class AmbientWindow {
       if (reason === "clean-exit") return;
       this.isLoaded = false;
       this.window.setPieces([]);
+      if (this.window.isFocused()) {
+        this.keepsKeys = true;
+        this.window.keepKeys();
+      }
       this.retry("render-process-gone");
     });
   }

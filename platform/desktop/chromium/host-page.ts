@@ -59,6 +59,8 @@ export interface HostPage {
   place(places: FramePlace[]): void;
   focus(id: number, isElsewhere: boolean): void;
   takeStrayKeys(): Promise<TypedKey[]>;
+  /** They come here until a frame is focused, and stay however long that takes. */
+  keepKeys(): void;
   reload(id: number): void;
   /** What the page asks has no answer any more: the user leads it elsewhere. */
   endQuestions(id: number): void;
@@ -133,6 +135,7 @@ export function runHostPage() {
   /** Later nobody misses them. A busy machine takes its time. */
   const longestStrayMs = 3000;
   let strayKeys: { key: TypedKey; pressedAt: number }[] = [];
+  let keepsStray = false;
   const typedKeyOf = (event: KeyboardEvent): TypedKey => {
     const { key, code, keyCode, shiftKey: shift } = event;
     const isSign = event.getModifierState("AltGraph");
@@ -278,10 +281,15 @@ export function runHostPage() {
     async takeStrayKeys() {
       // One may have come, and wait for its turn.
       await new Promise((resolve) => setTimeout(resolve));
-      const oldest = performance.now() - longestStrayMs;
+      const oldest = keepsStray ? 0 : performance.now() - longestStrayMs;
+      keepsStray = false;
       const taken = strayKeys.filter(({ pressedAt }) => pressedAt > oldest);
       strayKeys = [];
       return taken.map(({ key }) => key);
+    },
+    keepKeys() {
+      keepsStray = true;
+      if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
     },
     reload: (id) => frames.get(id)?.reload(),
     question: (id) => pageQuestions?.find(frames.get(id)) ?? null,

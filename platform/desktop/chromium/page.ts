@@ -240,6 +240,7 @@ export class ChromiumPage implements WebContents {
       window.keyboardPage = this;
       window.keyboardGivenAt = performance.now();
       window.link.call("focus", this.id, isElsewhere);
+      window.returnKeys().catch(() => {});
     });
   }
 

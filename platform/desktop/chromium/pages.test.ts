@@ -175,6 +175,31 @@ test("the keys that edit text work in every layout, and those of Chromium's own 
   await expect.poll(() => page.executeJavaScript("passed")).toEqual(["c", "с"]);
 });
 
+test("what is typed after a crash waits for the page to come back", async () => {
+  const window = openWindow();
+  const { page } = window;
+  await page.loadURL("app://tovane/");
+  page.focus();
+  const isGone = new Promise((resolve) => page.on("render-process-gone", resolve));
+  page.debugger.attach();
+  page.debugger.send("Page.crash").catch(() => {});
+  await isGone;
+  window.keepKeys();
+  // biome-ignore lint/complexity/useLiteralKeys: no code presses keys in the host page
+  const session = await (window as ChromiumWindow).link["session"];
+  for (const key of "milk") {
+    await session.send("Input.dispatchKeyEvent", { type: "keyDown", key, text: key });
+    await session.send("Input.dispatchKeyEvent", { type: "keyUp", key });
+  }
+  await page.loadURL("app://tovane/");
+  await page.executeJavaScript("document.body.append(document.createElement('input'))");
+  await page.executeJavaScript("document.querySelector('body > input:last-child').focus()");
+  page.focus();
+  const typed = () => page.executeJavaScript("document.activeElement.value");
+  await vi.waitFor(async () => expect(await typed()).toBe("milk"), busyMs);
+  window.close();
+});
+
 test("a chord that comes before the keyboard does goes by the rule of the page that gets it", async () => {
   const window = openWindow();
   const { page } = window;

@@ -31,6 +31,8 @@ const barHeight = 32;
 /** A press, or a double click with an unsteady hand, moves nothing. */
 const takeDownDistance = 8;
 
+const longestKeepMs = 10_000;
+
 export class ChromiumWindow implements Window {
   readonly id: number;
   readonly page: ChromiumPage;
@@ -52,6 +54,8 @@ export class ChromiumWindow implements Window {
   /** That of its page, which no system's setting changes. */
   private scheme = "light dark";
   private isGone = false;
+  /** What is typed waits for the page to come back. */
+  private keepsKeys = false;
   private dragStart = { x: 0, y: 0, bounds: { x: 0, y: 0, width: 0, height: 0 } };
   /** Before the window was maximised. */
   private normalBounds: Rect;
@@ -117,6 +121,20 @@ export class ChromiumWindow implements Window {
   /** By way of the host page, as the user's keys come, it reaches embedded pages too. */
   typeAgain(keys: TypedKey[]) {
     this.opened.then(({ launched }) => typeAgain(launched.session, keys)).catch(() => {});
+  }
+
+  keepKeys() {
+    this.keepsKeys = true;
+    this.link.call("keepKeys");
+    setTimeout(() => this.keepsKeys && this.page.focus(), longestKeepMs).unref();
+  }
+
+  /** The page has the keyboard again. */
+  async returnKeys() {
+    if (!this.keepsKeys) return;
+    this.keepsKeys = false;
+    const keys = await this.takeStrayKeys();
+    if (keys.length > 0) this.typeAgain(keys);
   }
 
   isDestroyed() {
@@ -378,6 +396,7 @@ export class ChromiumWindow implements Window {
   #receive(report: HostPageReport) {
     if (report.type === "close") return this.#closeForUser();
     if (report.type === "focus") {
+      if (this.keepsKeys) return undefined;
       // Nothing between the frames wants the keyboard.
       const page = this.host.focus.pageOf(this) ?? this.page;
       if (!page.isDestroyed()) page.takeKeyboard(true);

@@ -42,6 +42,8 @@ export class PageLoader {
   private cancelHiddenDeadline: Disposer = () => {};
   /** Our own document of an error is on its way, or shows. */
   private hasGivenUp = false;
+  /** The page has crashed while it had the keyboard. */
+  private keepsKeys = false;
   private isClosed = false;
 
   constructor(
@@ -147,6 +149,7 @@ export class PageLoader {
     page.on("did-start-loading", () => this.onStartLoading());
     // A frame in the page may load as well, and so may a download: then the page stays as it is.
     page.on("did-navigate", () => this.owner._suspendChildViews("did-navigate"));
+    page.on("dom-ready", () => this.returnKeys());
     page.on("did-finish-load", () => this.onFinishLoad());
     page.on("did-fail-load", (code, text, url, isMainFrame) => {
       if (isMainFrame) this.onFailLoad(code, text, addressForLog(url));
@@ -197,11 +200,21 @@ export class PageLoader {
     console.error(`[ShellWindow] render-process-gone reason=${reason} exitCode=${exitCode}`);
     this.log("render-process-gone", { reason, exitCode });
     if (reason === "clean-exit") return;
+    if (this.page.isFocused()) {
+      this.keepsKeys = true;
+      this.owner.window.keepKeys();
+    }
     // Whatever was loading or showing has gone with the process.
     this.loadInFlight = null;
     this.hasGivenUp = false;
     this.owner._suspendChildViews(`render-process-gone:${reason}`);
     this.retry({ event: "render-process-gone", reason });
+  }
+
+  /** What was typed since the page has crashed. The document takes it from its first moment on. */
+  private returnKeys() {
+    if (this.keepsKeys) this.page.focus();
+    this.keepsKeys = false;
   }
 
   private onUnresponsive() {
