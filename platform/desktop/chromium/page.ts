@@ -239,8 +239,9 @@ export class ChromiumPage implements WebContents {
       this.reports.noteGiven(isElsewhere);
       window.keyboardPage = this;
       window.keyboardGivenAt = performance.now();
-      window.link.call("focus", this.id, isElsewhere);
-      window.returnKeys().catch(() => {});
+      const lead = () => window.link.call("focus", this.id, isElsewhere);
+      if (window.keepsKeys) window.returnKeys(lead).catch(lead);
+      else lead();
     });
   }
 

@@ -55,7 +55,7 @@ export class ChromiumWindow implements Window {
   private scheme = "light dark";
   private isGone = false;
   /** What is typed waits for the page to come back. */
-  private keepsKeys = false;
+  keepsKeys = false;
   private dragStart = { x: 0, y: 0, bounds: { x: 0, y: 0, width: 0, height: 0 } };
   /** Before the window was maximised. */
   private normalBounds: Rect;
@@ -129,12 +129,14 @@ export class ChromiumWindow implements Window {
     setTimeout(() => this.keepsKeys && this.page.focus(), longestKeepMs).unref();
   }
 
-  /** The page has the keyboard again. */
-  async returnKeys() {
-    if (!this.keepsKeys) return;
+  /** Before the user's next keys, the page gets all that came until then. */
+  async returnKeys(focus: () => void) {
     this.keepsKeys = false;
     const keys = await this.takeStrayKeys();
+    focus();
     if (keys.length > 0) this.typeAgain(keys);
+    const late = await this.takeStrayKeys();
+    if (late.length > 0) this.typeAgain(late);
   }
 
   isDestroyed() {
