@@ -156,9 +156,9 @@ export class PageTarget {
     if (page.isDestroyed()) throw new Error("The page has been closed.");
     const { link, layout, readyFrames } = page.place.window;
     const { asksInPlace = false, isOrdinary } = page.options;
-    const origin = firstOrigin(page.loads.nextUrl);
-    const mayBeReady = isOrdinary && origin === beginningOrigin;
-    const ready = mayBeReady ? readyFrames.take(page.session.partition) : undefined;
+    // A site's service worker could answer the first request in our place.
+    const origin = isOrdinary ? beginningOrigin : firstOrigin(page.loads.nextUrl);
+    const ready = isOrdinary ? readyFrames.take(page.session.partition) : undefined;
     const { address, found } = ready ?? browser.awaitFrame(origin);
     const beginning = isOrdinary ? beginningAddress : null;
     link.call("create", page.id, page.session.partition, address, asksInPlace, beginning);
@@ -287,9 +287,8 @@ export class PageTarget {
 }
 
 /**
- * The empty document that a page begins with comes from its first address's origin: another one
- * would mean another process. A site's service worker could answer in our place, so this is only
- * for origins of this machine.
+ * The empty document that a page of the program begins with comes from its first address's origin: another one would
+ * mean another process.
  */
 function firstOrigin(url: string | null): string {
   const isOwn = /^https?:\/\/([^/]+\.invalid|localhost|127\.0\.0\.1)(:\d+)?\//.test(url ?? "");
