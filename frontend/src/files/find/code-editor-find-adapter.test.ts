@@ -57,3 +57,11 @@ test("signs of a pattern are found as they are typed", () => {
   find.setQuery("a\\b");
   expect(shown()).toBe("1 of 1: 16-19");
 });
+
+test("a match is selected whole, however it is spelled", () => {
+  const { find, shown } = openBar("Straße, STRASSE");
+  find.setQuery("strasse");
+  expect(shown()).toBe("1 of 2: 0-6");
+  find.next();
+  expect(shown()).toBe("2 of 2: 8-15");
+});
