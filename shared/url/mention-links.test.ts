@@ -2,8 +2,9 @@ import { expect, test } from "vitest";
 import { WEB_ORIGIN } from "../build-settings/public-addresses.ts";
 import type { Mention } from "../types/mention.ts";
 import { deepLinkPath, deepLinkUrl } from "./build-deep-link.ts";
+import { withoutLinkTargets } from "./markdown-links.ts";
 import { mentionMarkdownLink, mentionUrl, normalizeMention } from "./mention-links.ts";
-import { findMentionLinks, parseMentionLink, withoutLinkTargets } from "./parse-mention-link.ts";
+import { findMentionLinks, parseMentionLink } from "./parse-mention-link.ts";
 
 test.each([
   [

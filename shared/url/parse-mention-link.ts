@@ -2,11 +2,9 @@ import { attempt } from "../attempt.ts";
 import { WEB_ORIGIN, WEBSITE_URL } from "../build-settings/public-addresses.ts";
 import { MENTION_FILE_KINDS, type Mention } from "../types/mention.ts";
 import { DEEP_LINK_PREFIX } from "./build-deep-link.ts";
+import { findMarkdownLinks } from "./markdown-links.ts";
 
 type Target = Omit<Mention, "label" | "url">;
-
-/** A link as `mentionMarkdownLink` writes it: the escaped label, then the target. */
-const markdownLink = /\[((?:\\.|[^\\[\]])*)\]\(([^\s)]+)\)/g;
 
 export function isOwnWebHost(hostname: string): boolean {
   return [WEB_ORIGIN, WEBSITE_URL].some((url) =>
@@ -99,27 +97,6 @@ export function findMentionLinks(text: string): { mention: Mention; start: numbe
     const mention = parseMentionLink(url, label);
     return mention ? { mention, start, end } : [];
   });
-}
-
-/** Every link in the text of a message, be it a mention or not. */
-export function findMarkdownLinks(text: string) {
-  return Array.from(
-    text.matchAll(markdownLink),
-    ({ 0: link, 1: label = "", 2: url = "", index }) => ({
-      label: label.replace(/\\([\\[\]])/g, "$1"),
-      url,
-      start: index,
-      end: index + link.length,
-    }),
-  );
-}
-
-/** The text of a message as people read it, where a link is only its label. */
-export function withoutLinkTargets(text: string): string {
-  return findMarkdownLinks(text).reduceRight(
-    (words, { label, start, end }) => words.slice(0, start) + label + words.slice(end),
-    text,
-  );
 }
 
 export function hasMentionLinks(text: string | null | undefined): boolean {

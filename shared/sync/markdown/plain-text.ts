@@ -1,4 +1,4 @@
-import { findMarkdownLinks } from "../../url/parse-mention-link.ts";
+import { findMarkdownLinks } from "../../url/markdown-links.ts";
 import type { MarkdownNode } from "./nodes.ts";
 
 /** What a user has typed is shown as typed; only its links are read. */

@@ -1,5 +1,5 @@
 import type { RequiredActionButton } from "#shared/types/chat.ts";
-import { withoutLinkTargets } from "#shared/url/parse-mention-link.ts";
+import { withoutLinkTargets } from "#shared/url/markdown-links.ts";
 import type { Reply, Segment, ToolCall } from "../turns/reply.ts";
 import { withoutMockTags } from "./mock-tags.ts";
 import { type Prompt, TOOL_MS, WORD_MS, writeFile } from "./script-writer.ts";

@@ -1,4 +1,4 @@
-import { withoutLinkTargets } from "#shared/url/parse-mention-link.ts";
+import { withoutLinkTargets } from "#shared/url/markdown-links.ts";
 
 const previewLength = 200;
 const titleWords = 6;
