@@ -1,5 +1,4 @@
 import { mkdirSync, renameSync, type Stats, writeFileSync } from "node:fs";
-import { rm } from "node:fs/promises";
 import { dirname, join, posix, sep } from "node:path";
 import { firstFreeName } from "#shared/sync/free-name.ts";
 import type { FsEntryType } from "#shared/sync/fs-entry.ts";
@@ -90,7 +89,7 @@ export class ContainerEntries {
     // Where the disk ignores letter case, "notes" is taken by the very "Notes" that gets this name.
     const isOtherCase = source.place.toLowerCase() === target.place.toLowerCase();
     if (!isOtherCase || entryAt(target.place)?.ino !== stats.ino) requireRoom(target);
-    renameSync(source.place, target.place);
+    this.staged.move(source.place, target.place);
     this.skills.move(placeOf(source), placeOf(target));
     this.changes.move(placeOf(source), placeOf(target));
     this.moves.note(placeOf(source), placeOf(target));
@@ -124,7 +123,7 @@ export class ContainerEntries {
     if (folder) requireThere(this.find({ ...address, path: folder }));
     requireFree(entry);
     mkdirSync(dirname(entry.place), { recursive: true });
-    renameSync(file, entry.place);
+    this.staged.move(file, entry.place);
     this.tell(entry, true);
   }
 
@@ -138,13 +137,13 @@ export class ContainerEntries {
     if (!stats) throw new Refusal(409, `"${posix.basename(source.path)}" leads nowhere.`);
     requireOutside(source, target);
     requireRoom(target);
-    const copied = this.staged.newPlace();
+    const copied = this.staged.placeFor(target.place);
     try {
       await copyTree(content, copied);
       requireRoom(target);
       renameSync(copied, target.place);
     } finally {
-      await rm(copied, { recursive: true, force: true });
+      await this.staged.discard(copied);
     }
     this.tell(target, stats.isFile());
   }
@@ -241,7 +240,7 @@ export class ContainerEntries {
     const isFile = deleted.stats.isFile();
     const entry = this.freeEntryFor({ spaceId, containerId, path }, container.folder, isFile);
     mkdirSync(dirname(entry.place), { recursive: true });
-    renameSync(deleted.place, entry.place);
+    this.staged.move(deleted.place, entry.place);
     this.skills.restore({ containerId, path }, placeOf(entry), deleted.deletedAt);
     this.tell(entry, isFile);
     return entry.path;

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { mkdirSync, renameSync, type Stats } from "node:fs";
+import { mkdirSync, type Stats } from "node:fs";
 import { join, posix, resolve } from "node:path";
 import { firstFreeName } from "#shared/sync/free-name.ts";
 import type { Clock } from "../contract.ts";
@@ -50,7 +50,7 @@ export class EntryTrash {
     );
     for (const [path, place] of places) {
       try {
-        renameSync(place, this.placeOf(ids.get(path) as string));
+        this.staged.move(place, this.placeOf(ids.get(path) as string));
       } catch (error) {
         ids.delete(path);
         console.error(`${place} could not be deleted: ${(error as Error).message}`);
@@ -99,7 +99,7 @@ export class EntryTrash {
       const [stem, ending] = stats.isFile() ? [name, ext] : [base, ""];
       const isTaken = (free: string) => entryAt(join(home, free)) !== null;
       mkdirSync(home, { recursive: true });
-      renameSync(place, join(home, firstFreeName(stem, isTaken, ending)));
+      this.staged.move(place, join(home, firstFreeName(stem, isTaken, ending)));
       this.forget([id]);
     }
   }

@@ -3,8 +3,10 @@ import {
   existsSync,
   mkdirSync,
   mkdtempSync,
+  readdirSync,
   readFileSync,
   rmSync,
+  statSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
@@ -78,3 +80,33 @@ test("a service that is killed as a transaction is saved goes on with its files"
   expect(textsIn(killed)).toEqual(["new", null, null, "new"]);
   next.close();
 });
+
+const otherDisk = "/dev/shm";
+const hasOtherDisk = existsSync(otherDisk) && statSync(otherDisk).dev !== statSync(tmpdir()).dev;
+
+test.runIf(hasOtherDisk)(
+  "files change on another disk, which a killed service leaves clean",
+  async () => {
+    const disk = mkdtempSync(join(otherDisk, "staged-"));
+    try {
+      const staged = new StagedWrites(database, folder);
+      const target = join(disk, "in/file");
+      const write = (text: string) => staged.write(target, Buffer.from(text), () => {});
+      write("first");
+      expect(readFileSync(target, "utf8")).toBe("first");
+      database.transaction(() => write("second"));
+      expect(readFileSync(target, "utf8")).toBe("second");
+      staged.move(join(disk, "in"), join(folder, "in"));
+      staged.move(join(folder, "in/file"), join(disk, "file"));
+      expect(readFileSync(join(disk, "file"), "utf8")).toBe("second");
+      expect([readdirSync(disk), readdirSync(join(folder, "unfinished"))]).toEqual([["file"], []]);
+
+      writeFileSync(staged.placeFor(join(disk, "file")), "half");
+      expect(readdirSync(disk)).toHaveLength(2);
+      new StagedWrites(database, folder);
+      expect(readdirSync(disk)).toEqual(["file"]);
+    } finally {
+      rmSync(disk, { recursive: true, force: true });
+    }
+  },
+);

@@ -1,22 +1,31 @@
 import { randomUUID } from "node:crypto";
 import {
   chmodSync,
+  cpSync,
   mkdirSync,
+  readdirSync,
+  readlinkSync,
   realpathSync,
   renameSync,
   rmSync,
   statSync,
+  symlinkSync,
   writeFileSync,
 } from "node:fs";
 import { rm } from "node:fs/promises";
-import { dirname, join, relative } from "node:path";
+import { basename, dirname, join, relative } from "node:path";
 import type { Database } from "../database.ts";
-import { entryAt } from "./disk-paths.ts";
+import { entryAt, statsAt } from "./disk-paths.ts";
+
+/** Of what waits on another disk, and of the link to it. */
+const PREFIX = ".unfinished-";
 
 interface StagedWrite {
   target: string;
   /** What shall lie there, such as new content that waits; null for a file to delete. */
   source: string | null;
+  /** The source goes when the transaction fails. */
+  isNew: boolean;
   /** Calls back when it has happened. */
   done(): void;
 }
@@ -44,25 +53,68 @@ export class StagedWrites {
     return join(this.folder, randomUUID());
   }
 
+  /**
+   * The same for content that can be renamed to `target`. Where another disk is mounted it waits beside that, and
+   * the next start finds it by a link.
+   */
+  placeFor(target: string): string {
+    let folder = dirname(target);
+    while (!statsAt(folder)) folder = dirname(folder);
+    if (isSameDisk(this.folder, folder)) return this.newPlace();
+    const name = `${PREFIX}${randomUUID()}`;
+    symlinkSync(relative(this.folder, join(folder, name)), join(this.folder, name));
+    return join(folder, name);
+  }
+
+  /** Removes what is left at such a place. */
+  async discard(place: string): Promise<void> {
+    await rm(place, { recursive: true, force: true });
+    this.forget(place);
+  }
+
+  /** Moves a file or folder, also from disk to disk. It appears once it is whole. */
+  move(from: string, to: string): void {
+    try {
+      renameSync(from, to);
+      return;
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== "EXDEV") throw error;
+    }
+    const copy = this.placeFor(to);
+    try {
+      cpSync(from, copy, { recursive: true, verbatimSymlinks: true, preserveTimestamps: true });
+      renameSync(copy, to);
+    } finally {
+      this.discardNow(copy);
+    }
+    rmSync(from, { recursive: true, force: true });
+  }
+
   /** Without content the file is deleted. */
   write(target: string, content: Uint8Array | null, done: () => void): void {
-    const source = content && this.newPlace();
+    const source = content && this.placeFor(target);
     if (source) {
-      writeFileSync(source, content);
-      const mode = statSync(target, { throwIfNoEntry: false })?.mode;
-      if (mode) chmodSync(source, mode);
+      try {
+        writeFileSync(source, content);
+        const mode = statSync(target, { throwIfNoEntry: false })?.mode;
+        if (mode) chmodSync(source, mode);
+      } catch (error) {
+        // A full disk needs the room.
+        this.discardNow(source);
+        throw error;
+      }
     }
     const earlier = this.staged.get(target)?.source;
-    if (earlier) rmSync(earlier, { force: true });
-    this.stage({ target, source, done });
+    if (earlier) this.discardNow(earlier);
+    this.stage({ target, source, isNew: true, done });
   }
 
   /** Deletes a file or folder with all below it, if there is one. It is gone at once, whatever it holds. */
   removeAll(doomed: string): void {
     if (!entryAt(doomed)) return;
-    const target = this.newPlace();
-    const remove = () => void rm(target, { recursive: true, force: true }).catch(() => {});
-    this.stage({ target, source: doomed, done: remove });
+    const target = this.placeFor(doomed);
+    const remove = () => void this.discard(target).catch(() => {});
+    this.stage({ target, source: doomed, isNew: false, done: remove });
   }
 
   /** Where the running transaction has put the content of a file; undefined when it has not changed it. */
@@ -72,7 +124,11 @@ export class StagedWrites {
 
   private stage(write: StagedWrite) {
     if (!this.database.inTransaction) {
-      carryOut(write);
+      try {
+        carryOut(write);
+      } finally {
+        if (write.isNew && write.source) this.discardNow(write.source);
+      }
       write.done();
       return;
     }
@@ -97,26 +153,57 @@ export class StagedWrites {
       });
     }
     this.database.run("DELETE FROM staged_writes");
+    mkdirSync(this.folder, { recursive: true });
+    for (const name of readdirSync(this.folder)) {
+      // Others may be links of users on their way.
+      if (!name.startsWith(PREFIX)) continue;
+      const elsewhere = join(this.folder, readlinkSync(join(this.folder, name)));
+      rmSync(elsewhere, { recursive: true, force: true });
+    }
     rmSync(this.folder, { recursive: true, force: true });
     mkdirSync(this.folder);
+  }
+
+  private discardNow(place: string) {
+    rmSync(place, { recursive: true, force: true });
+    this.forget(place);
+  }
+
+  private forget(place: string) {
+    const isElsewhere = dirname(place) !== this.folder;
+    if (isElsewhere) rmSync(join(this.folder, basename(place)), { force: true });
   }
 
   private finish() {
     if (this.staged.size === 0) return;
     const writes = [...this.staged.values()];
     this.staged.clear();
-    for (const write of writes) tryToCarryOut(write);
+    for (const write of writes) {
+      tryToCarryOut(write);
+      if (write.isNew && write.source) this.forget(write.source);
+    }
     this.database.derivedTransaction(() => this.database.run("DELETE FROM staged_writes"));
     for (const { done } of writes) done();
   }
 
   private drop() {
-    for (const { source } of this.staged.values()) {
-      // What was to be deleted lies elsewhere, and stays.
-      if (source && dirname(source) === this.folder) rmSync(source, { force: true });
+    for (const { source, isNew } of this.staged.values()) {
+      if (source && isNew) this.discardNow(source);
     }
     this.staged.clear();
   }
+}
+
+function isSameDisk(folder: string, other: string): boolean {
+  if (statSync(folder).dev !== statSync(other).dev) return false;
+  try {
+    // A folder that is mounted in a second place is the same device, and yet nothing can be renamed to there. This
+    // never renames anything, but tells.
+    renameSync(`${folder}/.`, `${other}/.`);
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code !== "EXDEV";
+  }
+  return true;
 }
 
 function carryOut({ target, source }: Pick<StagedWrite, "target" | "source">) {

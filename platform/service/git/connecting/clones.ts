@@ -1,5 +1,4 @@
 import { existsSync, renameSync } from "node:fs";
-import { rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { firstFreeName } from "#shared/sync/free-name.ts";
@@ -103,11 +102,11 @@ export class Clones {
     refuseOutOfReach(this.parts, spaceId, computerId);
     // Members can write this column too.
     const { url } = parseRemoteAddress(String(item.repo_url));
-    const unfinished = staged.newPlace();
+    const disk = containers.computerFolder(computerId, spaceId);
+    const unfinished = staged.placeFor(join(disk, itemId));
     try {
       const command = ["clone", "--quiet", "--", url, unfinished];
       await this.git(command, credentialOf(this.parts, item), cloneTimeoutMs);
-      const disk = containers.computerFolder(computerId, spaceId);
       const place = {
         checkoutComputerId: computerId,
         checkoutPath: freePlace(disk, basename(String(item.checkout_path || item.name))),
@@ -124,7 +123,7 @@ export class Clones {
       await checkouts.status({ spaceId, itemId, userId: "" });
       return place;
     } finally {
-      await rm(unfinished, { recursive: true, force: true });
+      await staged.discard(unfinished);
     }
   }
 
