@@ -4,7 +4,7 @@ import styled from "styled-components";
 import { onDemand } from "../../components/on-demand.tsx";
 import { Spinner } from "../../components/spinner/spinner.tsx";
 import { fadeIn } from "../../components/tokens/fade-in.ts";
-import { spacing } from "../../components/tokens/sizes.ts";
+import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import { ZoomablePreview } from "../../components/zoomable-preview/zoomable-preview.tsx";
 import { ListNote } from "./list-note.tsx";
 
@@ -38,6 +38,21 @@ const Veil = styled.div`
   place-items: center;
   background: var(--code-bg);
   animation: ${fadeIn} 150ms 300ms backwards;
+`;
+
+const Changed = styled.div`
+  display: flex;
+  flex: 1;
+  flex-direction: column;
+  min-width: 0;
+`;
+
+const ModeLine = styled.p`
+  flex: none;
+  padding: ${spacing.md}px ${spacing.lg}px;
+  border-bottom: 1px solid var(--border);
+  color: var(--text-muted);
+  font-size: ${fontSizes.small}px;
 `;
 
 interface DiffPaneProps {
@@ -93,5 +108,18 @@ function FileDiff(file: ShownFile) {
   if (note?.startsWith("(")) return <ListNote>{note}</ListNote>;
   // Git names both versions, one of which may be /dev/null.
   if (note) return <ListNote>{t`This file can't be shown`}</ListNote>;
-  return <FileContentViewer filename={path} content={content} diff={diff} />;
+  const mode = modeChangeIn(diff);
+  if (mode && !content) return <ListNote>{mode}</ListNote>;
+  return (
+    <Changed>
+      {mode && <ModeLine>{mode}</ModeLine>}
+      <FileContentViewer filename={path} content={content} diff={diff} />
+    </Changed>
+  );
+}
+
+function modeChangeIn(diff: string): string | null {
+  const [, mode] = diff.match(/^old mode \d+\nnew mode (\d+)$/m) ?? [];
+  if (!mode) return null;
+  return mode === "100755" ? t`Made executable` : t`No longer executable`;
 }

@@ -48,6 +48,17 @@ test("a new list keeps what the user has left out, and takes what is new along",
   expect(commit.checked.size).toBe(0);
 });
 
+test("what was listed during a rebase goes as that ends", () => {
+  const row = { id: "repo", uncommitted_files: recorded("UU", 1) };
+  const { change, openDialog } = repositories(row);
+  const { commit } = openDialog();
+  runInAction(() => {
+    commit.files = [{ path: "a.txt", status: "UU" }];
+  });
+  change({ uncommitted_files: null });
+  expect(commit.overlayProps).toMatchObject({ bodyMode: "changes", files: [], verified: true });
+});
+
 test("a message waits for its commit, with its repository, in all windows and later pages", () => {
   const { openWindow, tellAll } = storageOfWindows();
   const open = () =>

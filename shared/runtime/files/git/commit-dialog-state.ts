@@ -133,6 +133,11 @@ export class CommitDialogState {
     this.answer = null;
   }
 
+  /** What was listed during a merge is no longer true after it. */
+  @action dropMergedFiles() {
+    if (this.files) this.files = this.rowFiles;
+  }
+
   @action setSelectedHistorySha(sha: string | null) {
     this.selectedHistorySha = sha;
   }

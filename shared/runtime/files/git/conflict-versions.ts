@@ -62,6 +62,7 @@ export function versionsOf(file: ChangedFile | undefined): Solution[] {
 }
 
 async function textOf(file: Blob): Promise<string | null> {
-  const text = (await file.text()).replaceAll(/\r\n?/g, "\n");
-  return text.includes("\0") ? null : text;
+  const { decodeText } = await import("../open-file/content/decode-text.ts");
+  const decoded = decodeText(new Uint8Array(await file.arrayBuffer()));
+  return decoded.kind === "text" ? decoded.text.replaceAll(/\r\n?/g, "\n") : null;
 }

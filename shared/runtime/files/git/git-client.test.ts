@@ -1,5 +1,13 @@
 import { execFileSync, spawnSync } from "node:child_process";
-import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -132,6 +140,24 @@ test("a diff comes with the text of its file", async () => {
   const deleted = await client.diff("repo", { path: "[a] $x.txt", status: "D" });
   expect(deleted).toMatchObject({ content: "" });
   expect(deleted.diff).toContain("-two");
+});
+
+test("a diff tells of old encodings, links and modes", async () => {
+  const { client } = clientOf();
+  const latin = (text: string) => writeFileSync(join(checkout, "latin"), text, "latin1");
+  latin("für\nalt\n");
+  write("tool", "#!/bin/sh\0");
+  commit("Begin");
+  latin("für\nspät\n");
+  symlinkSync("latin", join(checkout, "link"));
+  chmodSync(join(checkout, "tool"), 0o755);
+
+  const text = await client.diff("repo", { path: "latin", status: "M" });
+  expect(text).toMatchObject({ content: "für\nspät\n", diff: expect.stringMatching(/^\+spät$/m) });
+  const link = await client.diff("repo", { path: "link", status: "??" });
+  expect(link).toMatchObject({ content: "", note: "Link to latin" });
+  const tool = await client.diff("repo", { path: "tool", status: "M" });
+  expect(tool).toMatchObject({ content: "", diff: expect.stringMatching(/^new mode 100755$/m) });
 });
 
 test("a checkout that is gone is an error, and nothing of it is cached", async () => {

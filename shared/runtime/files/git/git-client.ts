@@ -78,11 +78,13 @@ export class GitClient {
         this.diffOf(target, file),
         this.contentOf(target, file),
       ]);
-      const isBinary = /^Binary files /m.test(diff.stdout);
+      const link = linkIn(diff.stdout);
+      if (link !== null) return { ...none, diff: diff.stdout, note: t`Link to ${link}` };
+      const hasText = !/^Binary files /m.test(diff.stdout) && !isModeOnly(diff.stdout);
       return {
         diff: diff.stdout,
-        content: isBinary ? "" : text.stdout.replaceAll(/\r\n?/g, "\n"),
-        truncated: !isBinary && [diff, text].some(isTruncatedExecOutput),
+        content: hasText ? text.stdout.replaceAll(/\r\n?/g, "\n") : "",
+        truncated: hasText && [diff, text].some(isTruncatedExecOutput),
       };
     });
   }
@@ -149,10 +151,9 @@ export class GitClient {
   /** A diff can be read without the whole file. */
   private async contentOf(target: GitTarget, { path, status }: ChangedFile): Promise<ExecResult> {
     if (status.includes("D") || path.endsWith("/")) return NOTHING;
-    const { checkoutPath, commands, computerId } = target;
+    const { checkoutPath, commands } = target;
     const command = commands.readFile(`${checkoutPath}/${path}`);
-    const { computer } = this.runtime;
-    return computer.exec(computerId, command, { timeout: FILE_LIMIT_MS }).catch(() => NOTHING);
+    return this.exec(target, command, FILE_LIMIT_MS).catch(() => NOTHING);
   }
 
   private async git(target: GitTarget, args: readonly string[]): Promise<ExecResult> {
@@ -160,13 +161,25 @@ export class GitClient {
   }
 
   private async run(target: GitTarget, args: readonly string[]): Promise<ExecResult> {
-    const { checkoutPath, commands, computerId } = target;
-    const command = commands.git(checkoutPath, args);
-    const result = await this.runtime.computer.exec(computerId, command, { timeout: GIT_LIMIT_MS });
+    const { checkoutPath, commands } = target;
+    const result = await this.exec(target, commands.git(checkoutPath, args), GIT_LIMIT_MS);
     // The shell says that, before git begins.
     const isGone = result.exitCode !== 0 && /(^|: )cd: |^Set-Location/.test(result.stderr);
     if (isGone) throw new Error(t`The folder of this repository is no longer on its computer.`);
     return result;
+  }
+
+  private async exec(target: GitTarget, command: string, timeout: number): Promise<ExecResult> {
+    const { commands, computerId } = target;
+    const { computer } = this.runtime;
+    const result = await computer.exec(computerId, command, { timeout });
+    // A computer takes all output for UTF-8.
+    const isOtherText = result.stdout.includes("\ufffd") && !result.stdout.includes("\0");
+    if (!isOtherText || !commands.asBase64 || isTruncatedExecOutput(result)) return result;
+    const bytes = await computer.exec(computerId, commands.asBase64(command), { timeout });
+    if (isTruncatedExecOutput(bytes)) return { ...result, stderr: bytes.stderr };
+    const { decodeOutput } = await import("./decode-output.ts");
+    return { ...result, stdout: decodeOutput(bytes.stdout) };
   }
 
   private targetOf(itemId: string): GitTarget | null {
@@ -184,6 +197,16 @@ export class GitClient {
       state: `${branch ?? ""}:${commit ?? ""}:${checkedAt ?? 0}`,
     };
   }
+}
+
+/** Where a link leads that the diff brings; null for any other file. */
+function linkIn(diff: string): string | null {
+  const isLink = /^(new file mode|index \S+) 120000$/m.test(diff);
+  return isLink ? (diff.match(/^\+(?!\+\+ )(.*)$/m)?.[1] ?? null) : null;
+}
+
+function isModeOnly(diff: string): boolean {
+  return /^new mode /m.test(diff) && !/^@@ /m.test(diff);
 }
 
 /** Fails with git's own words when git has failed. */

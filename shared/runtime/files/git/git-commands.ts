@@ -2,6 +2,8 @@
 export interface GitCommands {
   git(checkoutPath: string, args: readonly string[]): string;
   readFile(path: string): string;
+  /** What a command prints, byte by byte. */
+  asBase64?(command: string): string;
 }
 
 /** A checkout may be read while it changes, so nothing is locked. A file name is never a pattern. */
@@ -15,6 +17,7 @@ const posixCommands: GitCommands = {
   git: (checkoutPath, args) =>
     `cd ${posixQuoted(checkoutPath)} && git ${[...gitOptions, ...args].map(posixQuoted).join(" ")}`,
   readFile: (path) => `cat ${posixQuoted(path)}`,
+  asBase64: (command) => `${command} | base64`,
 };
 
 const windowsCommands: GitCommands = {

@@ -74,6 +74,10 @@ export class GitStore {
         () => this.commit.dropAnswer(),
       ),
       reaction(
+        () => this.commit.isMerging,
+        (isMerging) => !isMerging && this.commit.dropMergedFiles(),
+      ),
+      reaction(
         () => this.commitModalItemId && this.commit.shownFiles,
         () => this.selectAnyFile(),
       ),
