@@ -16,7 +16,7 @@ import { pictureDocument, withBridge } from "./previewed-document.ts";
 /** All that answers under the origins of file hosts: the files of one container each, as documents see them. */
 export function fileHostApp(parts: ServiceParts): Hono<ServiceEnv> {
   const app = new Hono<ServiceEnv>();
-  return app.use(withSilentFailures, withFaults(parts.faults)).get("/:path{.+}", async (c) => {
+  return app.use(withSilentFailures, withFaults(parts.faults)).get("/:path{[^]+}", async (c) => {
     const name = fileHostName(c.req.header("Host")) ?? "";
     const host = parts.fileHosts.find(name);
     // A worker of a previewed site would go on answering with what it has kept, whatever is saved since.

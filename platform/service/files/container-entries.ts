@@ -63,7 +63,7 @@ export class ContainerEntries {
 
   /** Makes an empty file or a folder. */
   create(address: EntryAddress, type: FsEntryType): void {
-    const entry = this.find(address);
+    const entry = this.findNew(address);
     requireRoom(entry);
     if (type === "dir") mkdirSync(entry.place);
     else writeFileSync(entry.place, "", { flag: "wx" });
@@ -72,7 +72,7 @@ export class ContainerEntries {
 
   /** Has a folder at a path, with those above it but `above`, which has to be there. */
   ensureFolder(address: EntryAddress, above: string): void {
-    const entry = this.find(address);
+    const entry = this.findNew(address);
     if (above) requireThere(this.find({ ...address, path: above }));
     if (statsAt(entry.place)?.isDirectory()) return;
     requireFree(entry);
@@ -82,7 +82,7 @@ export class ContainerEntries {
 
   /** Renames or moves a file, or a folder with all below it. */
   move(from: EntryAddress, to: EntryAddress): void {
-    const [source, target] = [this.find(from), this.find(to)];
+    const [source, target] = [this.find(from), this.findNew(to)];
     const stats = requireThere(source);
     if (source.place === target.place) return;
     requireOutside(source, target);
@@ -119,7 +119,7 @@ export class ContainerEntries {
 
   /** Puts a file that is complete into its place, with the folders above it but `folder`, which has to be there. */
   putInPlace(address: EntryAddress, file: string, folder = ""): void {
-    const entry = this.find(address);
+    const entry = this.findNew(address);
     if (folder) requireThere(this.find({ ...address, path: folder }));
     requireFree(entry);
     mkdirSync(dirname(entry.place), { recursive: true });
@@ -129,7 +129,7 @@ export class ContainerEntries {
 
   /** Copies a file, or a folder with all below it, which appears once it is whole. */
   async copy(from: EntryAddress, to: EntryAddress): Promise<void> {
-    const [source, target] = [this.find(from), this.find(to)];
+    const [source, target] = [this.find(from), this.findNew(to)];
     requireThere(source);
     // Elsewhere a link would lead nowhere.
     const content = followPath(source.container.folder, source.path.split("/"));
@@ -256,10 +256,16 @@ export class ContainerEntries {
     return entryNamed(firstFreeName(stem, isTaken, ending));
   }
 
+  /** For what shall lie there. Other programs may give their files control characters, but members see none. */
+  private findNew(address: EntryAddress): Entry {
+    if (/\p{Cc}/u.test(address.path)) throw noPath(address.path);
+    return this.find(address);
+  }
+
   private find({ spaceId, containerId, path }: EntryAddress): Entry {
     const names = namesInPath(path) ?? [];
     const name = names.pop();
-    if (!name || /\p{Cc}/u.test(path)) throw new Refusal(400, `"${path}" is no path of a file.`);
+    if (!name) throw noPath(path);
     if (Buffer.byteLength(name) > MAX_NAME_BYTES) throw new Refusal(400, "This name is too long.");
     const container = this.containers.reach(spaceId, containerId);
     const folder = folderAt(container.folder, names);
@@ -291,6 +297,10 @@ function isThere({ folder }: Container, path: string): boolean {
   const names = namesInPath(path);
   const place = folder && names && followPath(folder, names);
   return Boolean(place && statsAt(place));
+}
+
+function noPath(path: string): Refusal {
+  return new Refusal(400, `"${path}" is no path of a file.`);
 }
 
 function folderIsGone(): Refusal {

@@ -58,12 +58,13 @@ const taken = "409 An item with that name already exists";
 const noFolder = "404 This folder is no longer there.";
 
 test("files and folders are made and moved with all below them, and nothing is replaced", async () => {
-  put("a/b/c.txt", "d.txt");
+  put("a/b/c.txt", "d\n.txt");
+  expect(await rename("d\n.txt", "d.txt")).toBe("d.txt");
   expect(await create("new", "dir")).toBe("new");
   expect(await create("new/empty.txt")).toBe("new/empty.txt");
   expect(await rename("a", "new/z")).toBe("new/z");
   const made = {
-    "d.txt": "d.txt",
+    "d.txt": "d\n.txt",
     "new/": "",
     "new/empty.txt": "",
     "new/z/": "",
@@ -79,6 +80,7 @@ test("files and folders are made and moved with all below them, and nothing is r
     [create("gone/e.txt"), noFolder],
     [create("d.txt/e.txt"), noFolder],
     [create("../e.txt"), '400 "../e.txt" is no path of a file.'],
+    [create("e\nf"), '400 "e\nf" is no path of a file.'],
     [create("e".repeat(256)), "400 This name is too long."],
     [rename("d.txt", "new/empty.txt"), taken],
     [rename("d.txt", "gone/d.txt"), noFolder],

@@ -104,7 +104,7 @@ test("links and dots never lead out of a container", async () => {
 });
 
 test("a file is found by its very name, and read in part", async () => {
-  for (const name of ["100%.txt", "a#b?.txt", "a:b.txt", "é.txt", "a%41.txt", "tree"]) {
+  for (const name of ["100%.txt", "a#b?.txt", "a:b.txt", "é.txt", "a%41.txt", "a\nb", "tree"]) {
     make(name);
     expect(await (await fetchFile(encodeURIComponent(name))).text()).toBe(name);
   }

@@ -74,7 +74,7 @@ export function fileRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   });
 
   const reader = requireMember(parts, tokenOf, containerNotFound);
-  routes.get("/fs/:containerId/:path{.+}", reader, async (c) => {
+  routes.get("/fs/:containerId/:path{[^]+}", reader, async (c) => {
     const { spaceId, containerId, path } = c.req.param();
     await deviceFolderOf(c, containerId);
     // What changes from now on is told, or the reader would keep what it gets here.
