@@ -16,7 +16,7 @@ export type FindBarProps = {
   extraActions: FindExtraAction[];
 };
 
-/** The opener places the bar by its size. */
+/** The opener places the bar by its size. It is narrower where there is no room. */
 export const FIND_BAR_SIZE = { width: 360, height: 36 };
 
 /** One searchable text of a segment. */

@@ -19,7 +19,7 @@ const Bar = styled.search`
   align-items: center;
   gap: 4px;
   box-sizing: border-box;
-  width: ${FIND_BAR_SIZE.width}px;
+  width: 100%;
   height: ${FIND_BAR_SIZE.height}px;
   padding: 0 6px 0 10px;
   border: 1px solid var(--border-strong);

@@ -49,6 +49,7 @@ export class FindOverlayStore extends EmptyModule {
       side: "bottom",
       align: "start",
       sideOffset: GAP_PX,
+      matchAnchorWidth: true,
       // In its own page the field takes the focus by itself, and the page keeps its shortcuts.
       focusOnOpen: window.tovane?.overlay !== undefined,
       shellChrome: false,
@@ -101,7 +102,8 @@ function carryOut({ type, text, id }: PanelAction, target: FindTarget) {
 }
 
 function placeIn(content: PanelRect) {
-  const { width, height } = FIND_BAR_SIZE;
+  const { height } = FIND_BAR_SIZE;
+  const width = Math.min(FIND_BAR_SIZE.width, content.width - 2 * INSET_PX);
   const x = content.x + content.width - INSET_PX - width;
   return {
     anchor: { x, y: content.y, width, height: 0 },
