@@ -27,6 +27,9 @@ export type AutomationChanges = Partial<Omit<AutomationFields, "config">> & {
 /** Changes as they are kept: the text of a config holds the changed keys alone. */
 export type StoredChanges = Partial<StoredFields>;
 
+/** Changes that outlast the form, with what was stored when they began. */
+export type KeptChanges = StoredChanges & { before?: AutomationFields };
+
 export const blankAutomation: StoredFields = {
   name: "",
   schedule_kind: "cron",
@@ -45,6 +48,31 @@ export function automationChanges(
 ): AutomationChanges {
   const { config, ...changes } = differing(fields, before);
   return config ? { ...changes, config: differing(config, before.config) } : changes;
+}
+
+/** The newest fields, but for those that have changes: they stay as they were before these. */
+export function beforeChanges(
+  changes: AutomationChanges,
+  before: AutomationFields,
+  newest: AutomationFields,
+): AutomationFields {
+  const columns = changesSchedule(changes) ? scheduleColumns : [];
+  return {
+    ...newest,
+    ...picked(before, [...Object.keys(changes), ...columns]),
+    config: { ...newest.config, ...picked(before.config, Object.keys(changes.config ?? {})) },
+  };
+}
+
+/** What others have changed of that which has changes here too. */
+export function changedByBoth(
+  changes: AutomationChanges,
+  news: AutomationChanges,
+): AutomationChanges {
+  const columns = changesSchedule(changes) ? scheduleColumns : [];
+  const both = picked(news, [...Object.keys(changes), ...columns]);
+  const config = picked(news.config ?? {}, Object.keys(changes.config ?? {}));
+  return { ...both, config: Object.keys(config).length > 0 ? config : undefined };
 }
 
 export function changesSchedule(changes: AutomationChanges): boolean {
@@ -74,6 +102,11 @@ export function changedLabels(changes: AutomationChanges): string[] {
     changes.config && t`Prompt`,
   ];
   return labels.filter((label) => typeof label === "string");
+}
+
+function picked<Fields extends object>(fields: Fields, keys: readonly string[]): Partial<Fields> {
+  const entries = Object.entries(fields).filter(([key]) => keys.includes(key));
+  return Object.fromEntries(entries) as Partial<Fields>;
 }
 
 function differing<Fields extends object>(fields: Fields, others: Fields): Partial<Fields> {

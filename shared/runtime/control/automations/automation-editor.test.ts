@@ -176,6 +176,50 @@ test("an edit holds only what was changed, over the row as it is by now", async 
   expect(panel.editor.isOpen).toBe(false);
 });
 
+test("what others save meanwhile is joined with the edit, or asked about", async () => {
+  const { editor, page } = await startEditor();
+  const { config, row } = await addSilentCheck(page);
+  const choose = vi.spyOn(page, "choose");
+  const saveElsewhere = async (prompt: string) => {
+    const text = JSON.stringify({ ...config(), prompt });
+    await page.db.update("automations", { config: text }, "id = ?", [checkId]);
+    await until(() => config()?.prompt === prompt);
+  };
+  const edit = (prompt: string) => {
+    const opened = row();
+    if (opened) editor.openEdit(opened);
+    editor.prompt.setText(prompt);
+  };
+  await saveElsewhere("Look\nWait\nTell");
+  edit("Look twice\nWait\nTell");
+  await saveElsewhere("Look\nWait\nTell Ada");
+  expect(await editor.submit()).toBe(true);
+  expect(choose).not.toHaveBeenCalled();
+  await until(() => config()?.prompt === "Look twice\nWait\nTell Ada");
+
+  edit("Count");
+  // The draft still knows what it began with.
+  editor.setAside();
+  await saveElsewhere("Sing");
+  const opened = row();
+  if (opened) editor.openEdit(opened);
+  expect(await editor.submit()).toBe(false);
+  expect([config()?.prompt, editor.prompt.submitText, editor.isOpen]).toEqual([
+    "Sing",
+    "Count",
+    true,
+  ]);
+  choose.mockResolvedValueOnce("secondary");
+  expect(await editor.submit()).toBe(false);
+  expect(editor.prompt.submitText.split("\n").sort()).toEqual(["Count", "Sing"]);
+  await saveElsewhere("Dance");
+  choose.mockResolvedValueOnce("confirm");
+  editor.prompt.setText("Count");
+  expect(await editor.submit()).toBe(true);
+  await until(() => config()?.prompt === "Count");
+  expect(choose).toHaveBeenCalledTimes(3);
+});
+
 test("a one-off whose time has passed is switched on with a new time", async () => {
   const { editor, page, panel } = await startEditor();
   const { row } = await addSilentCheck(page);

@@ -2,14 +2,16 @@ import { t } from "@lingui/core/macro";
 import { action, autorun, computed, observable, reaction, runInAction } from "mobx";
 import type { SqlRow } from "../../../sync/engine.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { mergeApart, mergeTexts } from "../../files/open-file/content/merge-texts.ts";
 import { failureText } from "../../ground/api/failure-text.ts";
 import { insertSyncedRow } from "../../ground/db/synced-rows.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
+import { replaceQuestion } from "../../ground/unsent/replace-question.ts";
 import type { UnsentEntries } from "../../ground/unsent/unsent-entries.ts";
 import {
   blankAutomation,
   changedLabels,
-  type StoredChanges,
+  type KeptChanges,
   type StoredFields,
   storedChanges,
 } from "./automation-changes.ts";
@@ -134,22 +136,23 @@ export class AutomationEditor extends AutomationForm {
     const { draftId, drafts } = this;
     const { notificationPriority } = this.prompt;
     this.isSaving = true;
-    const failure = await this.write().catch(
-      (error) => failureText(error) || t`Failed to create automation`,
-    );
+    const isSettled = await this.settle();
+    const failure = isSettled
+      ? await this.write().catch((error) => failureText(error) || t`Failed to create automation`)
+      : null;
     runInAction(() => {
       this.isSaving = false;
-      if (this.draftId !== draftId) return;
+      if (this.draftId !== draftId || !isSettled) return;
       if (failure) this.error = failure;
       else this.leave();
     });
-    if (failure) return false;
+    if (failure || !isSettled) return false;
     drafts.remove(draftId);
     this.runtime.userPreferences.setNotificationPriority(notificationPriority);
     return true;
   }
 
-  private get drafts(): UnsentEntries<StoredChanges> {
+  private get drafts(): UnsentEntries<KeptChanges> {
     return this.runtime.unsent.entriesOf(`${this.runtime.session.user?.id}`, "automations");
   }
 
@@ -170,8 +173,9 @@ export class AutomationEditor extends AutomationForm {
         (row) => row && this.follow(row),
       ),
       autorun(() => {
-        if (this.hasChanges) drafts.put(draftId, storedChanges(this.changes));
-        else drafts.remove(draftId);
+        const { before, changes } = this;
+        if (!this.hasChanges) drafts.remove(draftId);
+        else drafts.put(draftId, { ...storedChanges(changes), before: before ?? undefined });
       }),
     );
   }
@@ -191,6 +195,26 @@ export class AutomationEditor extends AutomationForm {
     const lastingObstacle = this.scheduleObstacle() ?? this.uploadFailure();
     if (lastingObstacle) return lastingObstacle;
     return this.attachments.hasUnready ? t`Wait for attachments to finish uploading` : null;
+  }
+
+  /** Asks before it gives up what others have saved in the same place. False when that is refused. */
+  private async settle(): Promise<boolean> {
+    this.joinPrompts(mergeApart);
+    while (true) {
+      const { changedMeanwhile, storedFields } = this;
+      const names = changedLabels(changedMeanwhile);
+      if (names.length === 0) return true;
+      const hasTwoPrompts = changedMeanwhile.config?.prompt !== undefined;
+      const answer = await this.runtime.choose({
+        ...replaceQuestion(names),
+        secondaryLabel: hasTwoPrompts ? t`Show both versions` : undefined,
+      });
+      if (answer === "secondary") this.joinPrompts(mergeTexts);
+      if (answer !== "confirm") return false;
+      runInAction(() => {
+        this.before = storedFields;
+      });
+    }
   }
 
   /** Answers why nothing was written. */

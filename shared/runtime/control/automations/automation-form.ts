@@ -7,13 +7,16 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import { AttachmentTracker } from "../../conversation/composer/attachment-tracker.ts";
 import { ComposerInput } from "../../conversation/composer/composer-input.ts";
 import { buildChatConfig } from "../../conversation/thread/send/chat-config.ts";
+import type { mergeApart } from "../../files/open-file/content/merge-texts.ts";
 import {
   type AutomationChanges,
   type AutomationFields,
   automationChanges,
+  beforeChanges,
   blankAutomation,
+  changedByBoth,
   changesSchedule,
-  type StoredChanges,
+  type KeptChanges,
   type StoredFields,
   withChanges,
 } from "./automation-changes.ts";
@@ -51,6 +54,8 @@ export class AutomationForm {
 
   /** The newest row, or what a new automation begins with. */
   @observableRef protected accessor stored: StoredFields = blankAutomation;
+  /** The same as it was when the user began to change it, as far as that was changed. */
+  @observableRef protected accessor before: AutomationFields | null = null;
   /** For a config that names none. */
   private defaultModelId = "";
   /** The files that came with the form, each as it is stored. */
@@ -121,6 +126,12 @@ export class AutomationForm {
     return automationChanges(this.fields, this.storedFields);
   }
 
+  /** What is stored now in place of what the user has begun to change. */
+  @computed protected get changedMeanwhile(): AutomationChanges {
+    const { before, changes, storedFields } = this;
+    return before ? changedByBoth(changes, automationChanges(storedFields, before)) : {};
+  }
+
   /** Keeps all of a stored one that the form does not show. */
   protected get changedConfig(): string {
     const { changes, fields, stored } = this;
@@ -132,18 +143,21 @@ export class AutomationForm {
   }
 
   /** Shows a row, or a blank form, with changes in it. */
-  protected begin(stored: StoredFields, changes: StoredChanges) {
+  protected begin(stored: StoredFields, { before, ...changes }: KeptChanges) {
     const { modelPreferences } = this.runtime;
     this.defaultModelId = this.prompt.selectedModelId || modelPreferences.getDefaultModelId();
     this.stored = stored;
     this.storedFiles = [];
     this.show(withChanges(stored, changes));
+    const { storedFields } = this;
+    this.before = beforeChanges(this.changes, before ?? storedFields, storedFields);
   }
 
   /** Takes over what was saved elsewhere, but for what the user has changed here. */
   @action protected follow(row: StoredFields) {
-    const { changes, prompt, storedFields } = this;
+    const { before, changes, prompt, storedFields } = this;
     this.stored = row;
+    this.before = beforeChanges(changes, before ?? storedFields, this.storedFields);
     const news = automationChanges(this.storedFields, storedFields);
     if (news.name !== undefined && changes.name === undefined) this.name = news.name;
     if (news.agent_id !== undefined && changes.agent_id === undefined) this.agentId = row.agent_id;
@@ -159,6 +173,17 @@ export class AutomationForm {
       prompt.clearFiles();
       prompt.applyOverrides({ files: this.attachmentsOf(config.files) });
     }
+  }
+
+  /** The prompt gets what others have written in other places of it. */
+  @action protected joinPrompts(join: typeof mergeApart) {
+    const { before, changedMeanwhile, prompt, storedFields } = this;
+    if (!before || changedMeanwhile.config?.prompt === undefined) return;
+    const newest = storedFields.config.prompt;
+    const joined = join(before.config.prompt, prompt.submitText.trim(), newest);
+    if (joined === null) return;
+    prompt.setText(joined);
+    this.before = { ...before, config: { ...before.config, prompt: newest } };
   }
 
   protected scheduleObstacle(): string | null {
@@ -215,7 +240,7 @@ export class AutomationForm {
     return nextRunTime(expression, Date.now(), this.timezoneOf(expression)) === null;
   }
 
-  @computed private get storedFields(): AutomationFields {
+  @computed protected get storedFields(): AutomationFields {
     const { agent_id, config, name, run_at, schedule, schedule_kind } = this.stored;
     return this.fieldsOf({
       name: name ?? "",

@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { action, observable, observableRef, reaction, runInAction } from "mobx";
-import { joinList } from "../../../locale/lists.ts";
 import type { SecretField, SecretValues } from "../../../types/secret.ts";
 import { BriefMark } from "../../ground/stores/brief-mark.ts";
+import { replaceQuestion } from "../../ground/unsent/replace-question.ts";
 import { humanizeFieldKey } from "./field-types.ts";
 import { mergeEdit } from "./merge-edit.ts";
 import { type Outcome, outcomeOf } from "./outcome.ts";
@@ -217,7 +217,10 @@ export class OpenSecret {
       changes.name = name;
       if (![edit.record.name, name].includes(record.name)) names.unshift(t`Name`);
     }
-    if (names.length > 0 && !(await this.mayOverwrite(names))) return { ok: true, value: false };
+    const { runtime } = this.vault;
+    if (names.length > 0 && !(await runtime.confirm(replaceQuestion(names)))) {
+      return { ok: true, value: false };
+    }
     if (Object.keys(changes).length === 0) return { ok: true, value: true };
     const saved = await this.vault.updateSecret(this.id, changes);
     if (!saved.ok) return saved;
@@ -226,16 +229,6 @@ export class OpenSecret {
       if (!this.isClosed) this.payload = changes.payload ?? payload;
     });
     return { ok: true, value: true };
-  }
-
-  private mayOverwrite(names: readonly string[]): Promise<boolean> {
-    const list = joinList(names);
-    return this.vault.runtime.confirm({
-      title: t`Replace newer values?`,
-      description: t`Somebody has changed this since you began to edit it: ${list}. Saving replaces what is there now.`,
-      confirmLabel: t`Replace`,
-      danger: true,
-    });
   }
 }
 

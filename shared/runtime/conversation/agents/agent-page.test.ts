@@ -1,9 +1,10 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { until } from "#platform/sync-engine/testing.ts";
 import { startPages } from "../../../../tests/helpers/thread-device.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { agentFormToProfile, defaultAgentForm } from "./agent-form.ts";
 import { AgentPage } from "./agent-page.ts";
+import { editAgent } from "./agent-writes.ts";
 
 async function openAda(runtime: AppRuntime) {
   const { agents } = runtime;
@@ -52,4 +53,31 @@ test("a refused form keeps its texts, also for the next page", async () => {
   await until(() => stored()?.name === "Bo");
   expect([next.isDirty, next.isEditing, next.error]).toEqual([false, false, null]);
   expect(open().isDirty).toBe(false);
+});
+
+test("what others save meanwhile is joined with the form, or asked about", async () => {
+  const runtime = await (await startPages()).openPage();
+  const { page, stored } = await openAda(runtime);
+  const choose = vi.spyOn(runtime, "choose");
+  const saveElsewhere = async (instructions: string) => {
+    await editAgent(runtime, page.agentId, () => ({ instructions }));
+    await until(() => stored()?.instructions === instructions);
+  };
+  await saveElsewhere("Count\nWait\nTell");
+  page.setField("instructions", "Count twice\nWait\nTell");
+  await saveElsewhere("Count\nWait\nTell Ben");
+  await page.save();
+  await until(() => stored()?.instructions === "Count twice\nWait\nTell Ben");
+  expect([choose.mock.calls.length, page.isDirty]).toEqual([0, false]);
+
+  page.setField("instructions", "Sing");
+  await saveElsewhere("Dance");
+  await page.save();
+  expect([stored()?.instructions, page.values?.instructions]).toEqual(["Dance", "Sing"]);
+  choose.mockResolvedValueOnce("secondary");
+  await page.save();
+  expect(page.values?.instructions.split("\n").sort()).toEqual(["Dance", "Sing"]);
+  await page.save();
+  await until(() => stored()?.instructions.includes("Sing") === true);
+  expect(choose).toHaveBeenCalledTimes(2);
 });

@@ -9,6 +9,7 @@ import { type AccessOption, AccessOptions } from "./access-options.ts";
 import { type AgentForm, agentProfileToForm, isAgentFormComplete } from "./agent-form.ts";
 import type { AgentView } from "./agent-view.ts";
 import { editAgent } from "./agent-writes.ts";
+import { type ProfileEdits, settleProfile } from "./settle-profile.ts";
 
 /** What an agent may use. */
 export type AgentAccessKind = "apps" | "skills" | "computers" | "browsers";
@@ -19,6 +20,9 @@ const accessFields = {
   computers: "computerIds",
   browsers: "browserProfileIds",
 } as const;
+
+/** Changes that outlast the page, with what was stored when each of them began. */
+type KeptEdits = Partial<AgentForm> & { before?: Partial<AgentForm> };
 
 /** The local database tells of its own writes long before. */
 const newsTimeoutMs = 1000;
@@ -36,6 +40,8 @@ export class AgentPage {
   /** What the open dialog is about. */
   @observable accessor accessDialog: AgentAccessKind | null = null;
   readonly channels: ChatAppChannels;
+  /** What was stored when the user began to change it. */
+  private before: Partial<AgentForm> = {};
   private readonly options: AccessOptions;
   private lastWrite: Promise<unknown> = Promise.resolve();
   private stopLooking: Disposer | null = null;
@@ -100,13 +106,15 @@ export class AgentPage {
   }
 
   @action setField<Field extends keyof AgentForm>(field: Field, value: AgentForm[Field]) {
-    this.edits = { ...this.edits, [field]: value };
-    this.error = null;
-    this.drafts.put(this.agentId, this.edits);
+    if (this.agent && !(field in this.edits)) {
+      this.before = { ...this.before, [field]: agentProfileToForm(this.agent)[field] };
+    }
+    this.setEdits({ before: this.before, edits: { ...this.edits, [field]: value } });
   }
 
   @action discard() {
     this.edits = {};
+    this.before = {};
     this.error = null;
     this.isEditing = false;
     this.drafts.remove(this.agentId);
@@ -114,11 +122,12 @@ export class AgentPage {
 
   async save(): Promise<void> {
     if (!this.canSave) return;
-    const { agent, edits } = this;
     runInAction(() => {
       this.isSaving = true;
     });
-    const isSaved = await this.write(() => edits);
+    const isAgreed = await this.settle();
+    const { agent, edits } = this;
+    const isSaved = isAgreed && (await this.write(() => edits));
     // Until the page hears of the row, it would show the old texts once more.
     if (isSaved) await when(() => this.agent !== agent, { timeout: newsTimeoutMs }).catch(() => {});
     runInAction(() => {
@@ -160,7 +169,25 @@ export class AgentPage {
     panel?.editor.openNew(this.agentId);
   }
 
-  private get drafts(): UnsentEntries<Partial<AgentForm>> {
+  /** Answers whether the changes are to be saved. */
+  private async settle(): Promise<boolean> {
+    const { agent, before, edits } = this;
+    if (!agent) return true;
+    const stored = agentProfileToForm(agent);
+    const settled = await settleProfile(this.runtime, { before, edits }, stored);
+    // The avatar can be changed meanwhile.
+    if (this.edits === edits) this.setEdits(settled);
+    return settled.isAgreed;
+  }
+
+  @action private setEdits({ before, edits }: ProfileEdits) {
+    this.edits = edits;
+    this.before = before;
+    this.error = null;
+    this.drafts.put(this.agentId, { ...edits, before });
+  }
+
+  private get drafts(): UnsentEntries<KeptEdits> {
     return this.runtime.unsent.entriesOf(`${this.runtime.session.user?.id}`, "profiles");
   }
 
@@ -171,7 +198,9 @@ export class AgentPage {
   @action private takeUpDraft() {
     const draft = this.drafts.get(this.agentId);
     if (!draft || this.isDirty) return;
-    this.edits = draft;
+    const { before = {}, ...edits } = draft;
+    this.before = before;
+    this.edits = edits;
     this.isEditing = true;
   }
 
