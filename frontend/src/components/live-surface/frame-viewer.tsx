@@ -58,7 +58,12 @@ export const FrameViewer = observer(function FrameViewer(props: ScreenViewerProp
   }, [error]);
 
   return (
-    <ViewerFrame ref={box} hasPicture={hasPicture} error={error}>
+    <ViewerFrame
+      ref={box}
+      hasPicture={hasPicture}
+      isCutOff={view?.stream.isCutOff && !readonly}
+      error={error}
+    >
       <Canvas ref={canvas} />
     </ViewerFrame>
   );

@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import type { ReactNode, Ref } from "react";
 import styled from "styled-components";
+import { NoLinePill } from "../status/no-line-pill.tsx";
 
 /** What shows the stream of a screen. Another address is another viewer. */
 export interface ScreenViewerProps {
@@ -36,13 +37,16 @@ const Overlay = styled.div<{ $isError: boolean }>`
 interface ViewerFrameProps {
   ref: Ref<HTMLDivElement>;
   hasPicture: boolean;
+  /** The picture stands still, and what is done there waits. */
+  isCutOff?: boolean;
   error: string | null;
   /** The client of the viewer puts its own elements here when there are none. */
   children?: ReactNode;
 }
 
 /** All that is typed in it is for the screen, Tab included. */
-export function ViewerFrame({ ref, hasPicture, error, children }: ViewerFrameProps) {
+export function ViewerFrame({ ref, children, ...state }: ViewerFrameProps) {
+  const { error, hasPicture, isCutOff = false } = state;
   return (
     <Frame>
       <Screen
@@ -55,6 +59,7 @@ export function ViewerFrame({ ref, hasPicture, error, children }: ViewerFramePro
       >
         {children}
       </Screen>
+      {hasPicture && <NoLinePill isCutOff={isCutOff} />}
       {!hasPicture && (
         <Overlay $isError={error !== null} role={error === null ? "status" : "alert"}>
           {error ?? t`Connecting to desktop…`}

@@ -2,8 +2,8 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { useEffect, useRef } from "react";
 import styled from "styled-components";
+import { centerCurrent } from "../../components/page/center-current.ts";
 import { smoothCorners } from "../../components/tokens/corners.ts";
-import { prefersStillness } from "../../components/tokens/motion.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import type { NavigationProps } from "./settings-sidebar.tsx";
 
@@ -99,11 +99,7 @@ export const SettingsSectionStrip = observer(function SettingsSectionStrip(props
 });
 
 function showActive(strip: HTMLElement) {
-  const chip = strip.querySelector<HTMLElement>("[aria-current]");
-  if (chip) {
-    const middle = chip.offsetLeft + chip.offsetWidth / 2 - strip.clientWidth / 2;
-    strip.scrollTo({ left: middle, behavior: prefersStillness() ? "instant" : "smooth" });
-  }
+  centerCurrent(strip);
   markHidden(strip);
 }
 

@@ -4,6 +4,7 @@ import { useEffect, useRef, useState } from "react";
 import styled from "styled-components";
 import type { TerminalTab } from "#shared/runtime/computers/terminal/terminal-tab.ts";
 import { GateOverlay, GateStatusCard } from "../../components/status/gate-status-card.tsx";
+import { NoLinePill } from "../../components/status/no-line-pill.tsx";
 import { runtime } from "../../runtime.ts";
 import { useTabKeyboard } from "../use-tab-keyboard.ts";
 import { Emulator } from "./emulator.ts";
@@ -110,6 +111,7 @@ export const TerminalSurface = observer(function TerminalSurface(props: Terminal
         data-own-keys="shell"
         onContextMenu={(event) => emulator && openMenu(event, emulator)}
       />
+      <NoLinePill isCutOff={tab.isCutOff} />
       {isCovered && (
         <GateOverlay>
           <GateStatusCard

@@ -6,8 +6,8 @@ import type { ThreadContentLoad } from "#shared/runtime/conversation/thread/disp
 import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 import { LoadingDots } from "../../components/form/loading-dots.tsx";
 import { SpinnerRing } from "../../components/spinner/spinner-ring.tsx";
-import { raised } from "../../components/tokens/colors.ts";
-import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
+import { StatusPill } from "../../components/status/status-pill.ts";
+import { fontSizes } from "../../components/tokens/sizes.ts";
 import { ErrorWithRetry } from "../../transcript/index.ts";
 
 /** Fills the pane. While it is not visible it can still be measured, and take the keyboard. */
@@ -33,42 +33,6 @@ const Status = styled(Fading)`
 
 /** A message that is on the device is there before it is worth a word. */
 const SHORT_WAIT_MS = 250;
-
-const Pill = styled.div`
-  position: absolute;
-  top: 14px;
-  left: 50%;
-  z-index: 10;
-  display: flex;
-  align-items: center;
-  gap: ${spacing.field}px;
-  padding: ${spacing.sm}px 10px;
-  border: 0.5px solid var(--border-visible);
-  border-radius: 14px;
-  background: ${raised("--popover-bg")};
-  color: var(--text-secondary);
-  font-size: ${fontSizes.small}px;
-  translate: -50%;
-  pointer-events: none;
-  transition: opacity 180ms ease-out, transform 180ms ease-out, visibility 180ms;
-
-  &[aria-hidden="true"] {
-    visibility: hidden;
-    opacity: 0;
-    transform: translateY(-5px) scale(0.96);
-    transition-duration: 240ms;
-
-    > span {
-      animation-play-state: paused;
-    }
-  }
-
-  @media (prefers-reduced-motion: reduce) {
-    > span {
-      animation-name: none;
-    }
-  }
-`;
 
 interface LoadProps {
   contentLoad: ThreadContentLoad;
@@ -111,18 +75,18 @@ export const ProgressPill = observer(function ProgressPill({ thread }: { thread:
   );
   return (
     <>
-      <Pill aria-live="polite" aria-hidden={isSeeking || !contentLoad.isCatchingUp}>
+      <StatusPill aria-live="polite" aria-hidden={isSeeking || !contentLoad.isCatchingUp}>
         {ring}
         {contentLoad.catchUpText}
-      </Pill>
-      <Pill
+      </StatusPill>
+      <StatusPill
         aria-live="polite"
         aria-hidden={!isSeeking}
         style={{ transitionDelay: isSeeking ? `${SHORT_WAIT_MS}ms` : undefined }}
       >
         {ring}
         {t`Looking for the message`}
-      </Pill>
+      </StatusPill>
     </>
   );
 });

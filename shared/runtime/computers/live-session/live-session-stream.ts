@@ -24,6 +24,8 @@ export class LiveSessionStream {
   /** Null until the first one. The last one stays while the line is broken. */
   @observableRef accessor frame: ScreenFrame | null = null;
   @observable accessor error: string | null = null;
+  /** The line is broken. What the user does there meanwhile is sent later. */
+  @observable accessor isCutOff = false;
   /** What was copied there last. */
   @observableRef accessor clipboard: { text: string; timestamp: number } | null = null;
   private socket: WebSocket | null = null;
@@ -82,6 +84,7 @@ export class LiveSessionStream {
     const socket = this.createSocket(this.url);
     this.socket = socket;
     socket.onopen = () => {
+      this.setCutOff(false);
       const unsent = this.unsent;
       this.unsent = [];
       this.send({ type: "visibility", visible: this.isVisible });
@@ -97,6 +100,7 @@ export class LiveSessionStream {
     socket.onclose = () => {
       if (this.isClosed || this.socket !== socket) return;
       this.socket = null;
+      this.setCutOff(true);
       this.retryTimer = setTimeout(() => this.connect(), reconnectDelayMs);
     };
   }
@@ -104,6 +108,10 @@ export class LiveSessionStream {
   private send(request: LiveSessionRequest) {
     if (this.isOpen) this.socket?.send(JSON.stringify(request));
     else this.unsent.push(request);
+  }
+
+  @action private setCutOff(isCutOff: boolean) {
+    this.isCutOff = isCutOff;
   }
 
   @action private receive(news: Partial<LiveSessionNews>) {

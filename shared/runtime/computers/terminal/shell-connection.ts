@@ -32,6 +32,7 @@ export class ShellConnection implements ShellListener {
   ) {
     const { isLocal, sessionId: id, computerId, cwd, shell, openMode } = tab.shown;
     tab.setStatus("connecting");
+    tab.setCutOff(false);
     this.echo = isLocal ? null : new LocalEcho(screen);
     if (!isLocal) this.timer = setTimeout(() => this.giveUp(), CONNECT_TIMEOUT_MS);
     const spec = { id, computerId, cwd, shell, openMode };
@@ -77,6 +78,7 @@ export class ShellConnection implements ShellListener {
     // Not into the picture that a program has left there when its computer stopped.
     this.screen.beginBelow();
     this.screen.write(`[${t`Process exited with code ${exitCode}`}]\r\n`);
+    this.screen.write(`[${t`Press Enter to start again`}]\r\n`);
     this.tab.setStatus("exited");
   }
 
@@ -93,6 +95,10 @@ export class ShellConnection implements ShellListener {
       if (phase === "connected" && this.isNewShell) this.screen.beginBelow();
     } else if (phase === "connected") this.tab.setStatus("active");
     else this.tab.setPhase(phase);
+  }
+
+  onLine(isUp: boolean) {
+    this.tab.setCutOff(!isUp);
   }
 
   private get hasFailed(): boolean {

@@ -10,6 +10,8 @@ export interface ShellListener {
   onError(error: string): void;
   /** A `TerminalLifecyclePhase`, or one that this client does not know yet. */
   onPhase(phase: string): void;
+  /** Whether there is a line to it at all. What is typed without one is sent later. */
+  onLine(isUp: boolean): void;
 }
 
 /** Where a shell is shown. */

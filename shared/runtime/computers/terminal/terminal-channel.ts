@@ -42,6 +42,7 @@ export class TerminalChannel {
     this.register();
     this.sessions.set(id, session);
     this.sendOpening(id, session);
+    listener.onLine(this.runtime.mux.isConnected);
     return {
       input: (data) => {
         const input = {
@@ -78,8 +79,14 @@ export class TerminalChannel {
           this.sendOpening(id, session);
           for (const input of session.typed) this.send(input);
         }
+        this.tellOfLine(true);
       },
+      onDisconnect: () => this.tellOfLine(false),
     });
+  }
+
+  private tellOfLine(isUp: boolean) {
+    for (const { listener } of this.sessions.values()) listener.onLine(isUp);
   }
 
   /** The size goes first: the screen comes as it is then. */

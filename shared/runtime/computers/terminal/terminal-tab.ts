@@ -41,7 +41,9 @@ export class TerminalTab extends SearchableTab implements AsksBeforeClosing {
   @observable accessor pendingClose = false;
   /** Why the shell could not be reached, in the words of its computer or of the service. */
   @observable accessor failure = "";
-  /** A place has been chosen, and its shell is being started. */
+  /** There is no line to the shell. */
+  @observable accessor isCutOff = false;
+  /** Its shell is being started. */
   @observable private accessor isStarting = false;
   /** What the service does until the shell runs. */
   @observable private accessor phase = "";
@@ -155,8 +157,8 @@ export class TerminalTab extends SearchableTab implements AsksBeforeClosing {
   /** From now on the shell is drawn there. A second call begins anew with the same shell. */
   connect(screen: TerminalScreen) {
     this.disconnect();
-    if (this.remains !== null) return screen.redraw(this.remains);
     this.screen = screen;
+    if (this.remains !== null) return screen.redraw(this.remains);
     this.connection = new ShellConnection(this, screen, this.store);
     if (this.earlyInput) this.input(this.earlyInput);
     this.earlyInput = "";
@@ -182,7 +184,9 @@ export class TerminalTab extends SearchableTab implements AsksBeforeClosing {
   }
 
   input(data: string) {
-    if (this.connection) this.connection.input(data);
+    if (this.status === "exited" && !this.isStarting) {
+      if (data === "\r") void this.restart();
+    } else if (this.connection) this.connection.input(data);
     else if (!this.picker || this.isStarting) this.earlyInput += data;
   }
 
@@ -206,8 +210,27 @@ export class TerminalTab extends SearchableTab implements AsksBeforeClosing {
     this.setStatus("disconnected");
   }
 
+  @action setCutOff(isCutOff: boolean) {
+    this.isCutOff = isCutOff;
+  }
+
   @action setPhase(phase: string) {
     this.phase = phase;
+  }
+
+  /** A new shell goes on below what the last one has left. */
+  private async restart() {
+    const { screen } = this;
+    if (!screen) return;
+    this.setStarting(true);
+    this.connection?.close();
+    this.connection = null;
+    const shown = await this.store.startAgain(this.shown);
+    if (shown && this.screen === screen) {
+      this.show(shown);
+      this.connect(screen);
+    } else this.earlyInput = "";
+    this.setStarting(false);
   }
 
   @action private setStarting(isStarting: boolean) {
