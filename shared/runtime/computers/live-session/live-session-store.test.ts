@@ -83,7 +83,7 @@ test("what is done on a screen while its line is broken follows, without the way
   stream.sendInput({ kind: "key", keys: ["a"] });
   for (const x of [20, 21]) move(x);
   vi.advanceTimersByTime(749);
-  expect(sockets).toHaveLength(1);
+  expect([sockets.length, stream.isCutOff]).toEqual([1, true]);
   vi.advanceTimersByTime(1);
   sockets[1]?.open();
   expect(sockets[1]?.sent).toEqual([
@@ -91,7 +91,7 @@ test("what is done on a screen while its line is broken follows, without the way
     { type: "input", input: { kind: "key", keys: ["a"] } },
     { type: "input", input: { kind: "mouse", action: "move", x: 21, y: 0 } },
   ]);
-  expect(stream.connected).toBe(true);
+  expect([stream.connected, stream.isCutOff]).toEqual([true, false]);
 });
 
 test("a stream tells why there is no picture, and opens no other address than that of a socket", () => {

@@ -64,6 +64,7 @@ function startStore(computers: ReturnType<typeof computer>[], activeRawRows: Sql
     opened,
     hear,
     reconnect: () => channel.onReconnect?.(),
+    disconnect: () => channel.onDisconnect?.(),
   };
 }
 
@@ -185,13 +186,39 @@ test("a tab asks for its shell on each new socket, and keeps its text when that 
   expect(text()).toBe("whole");
 
   hear({ type: "terminal:exit", sessionId: "s", exitCode: 3 });
-  expect([tab.status, text()]).toEqual(["exited", "whole\n[Process exited with code 3]\r\n"]);
+  const ended = "whole\n[Process exited with code 3]\r\n[Press Enter to start again]\r\n";
+  expect([tab.status, text()]).toEqual(["exited", ended]);
   sent.length = 0;
   reconnect();
   expect(sent).toEqual([]);
   retry();
-  expect(text()).toBe("whole\n[Process exited with code 3]\r\n");
+  expect(text()).toBe(ended);
   expect(sent).toEqual([{ type: "terminal:detach", sessionId: "s" }]);
+});
+
+test("Enter starts an ended shell anew, below its text and without what was typed at its end", async () => {
+  const { store, sent, hear, disconnect, reconnect } = startStore([computer("cloud")]);
+  const { tab, retry, text } = connectTab(store);
+  hear({ type: "terminal:output", sessionId: "s", data: "$ " });
+  disconnect();
+  expect(tab.isCutOff).toBe(true);
+  reconnect();
+  expect(tab.isCutOff).toBe(false);
+  hear({ type: "terminal:exit", sessionId: "s", exitCode: 0 });
+  // As in another window.
+  retry();
+  sent.length = 0;
+  for (const key of ["l", "\r", "w"]) tab.input(key);
+  await vi.advanceTimersByTimeAsync(0);
+  const { sessionId } = tab.shown;
+  expect(sessionId).not.toBe("s");
+  expect(sent.filter(({ type }) => type !== "terminal:resize")).toMatchObject([
+    { type: "terminal:create", id: sessionId, computerId: "cloud" },
+    { type: "terminal:input", sessionId, data: "w" },
+  ]);
+  hear({ type: "terminal:output", sessionId, data: "$ w" });
+  expect(tab.status).toBe("active");
+  expect(text()).toMatch(/^\$ \n.*\r\n.*again\]\r\n\$ w$/);
 });
 
 test("what was typed before the tab had a view goes to its shell, once", () => {

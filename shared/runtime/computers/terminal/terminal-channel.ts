@@ -42,7 +42,7 @@ export class TerminalChannel {
     this.register();
     this.sessions.set(id, session);
     this.sendOpening(id, session);
-    listener.onLine(this.runtime.mux.isConnected);
+    listener.onLine(this.runtime.mux.isReady);
     return {
       input: (data) => {
         const input = {
