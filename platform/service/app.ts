@@ -57,6 +57,7 @@ import { previewSecretRoutes } from "./file-host/typed-secret-routes.ts";
 import { entryRoutes } from "./files/entry-routes.ts";
 import { fileRoutes } from "./files/file-routes.ts";
 import { moveOldFiles } from "./files/move-old-files.ts";
+import { FULL_DISK_TEXT, isDiskFull } from "./full-disk.ts";
 import { checkoutRoutes } from "./git/checkout/checkout-routes.ts";
 import { codeHostRoutes } from "./git/code-host/code-host-routes.ts";
 import { connectingRoutes } from "./git/connecting/connecting-routes.ts";
@@ -278,8 +279,8 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
 
 /** What its users can mend names itself; all else is for the log. */
 function failureText(error: Error): string {
+  if (isDiskFull(error)) return FULL_DISK_TEXT;
   const { code } = error as NodeJS.ErrnoException;
-  if (code === "ENOSPC" || code === "EDQUOT") return "The disk of the service is full.";
   if (code === "EACCES" || code === "EPERM" || code === "EROFS") {
     return "The service is not allowed to write there.";
   }

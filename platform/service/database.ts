@@ -1,4 +1,6 @@
+import { dirname } from "node:path";
 import sqlite from "node-sqlite3-wasm";
+import { withDiskCode } from "./full-disk.ts";
 import { schemaSteps } from "./schema.ts";
 import { upgradeSyncedTables } from "./sync/synced-tables.ts";
 
@@ -12,8 +14,8 @@ export class Database extends sqlite.Database {
   private readonly commitListeners = new Set<() => void>();
   private readonly rollbackListeners = new Set<() => void>();
 
-  constructor(file: string) {
-    super(file);
+  constructor(private readonly path: string) {
+    super(path);
     // The library has no shared memory, and without it a write-ahead log needs the lock for good.
     // One process owns the file anyway, and each write is several times as fast.
     this.exec("PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL;");
@@ -26,6 +28,14 @@ export class Database extends sqlite.Database {
       upgradeSyncedTables(this);
     });
     this.identity = this.all("SELECT id FROM database_identity")[0]?.id as string;
+  }
+
+  override run(...args: Parameters<sqlite.Database["run"]>) {
+    try {
+      return super.run(...args);
+    } catch (error) {
+      throw withDiskCode(error, dirname(this.path));
+    }
   }
 
   override close(): void {
@@ -60,7 +70,7 @@ export class Database extends sqlite.Database {
       // After some errors, a full disk for one, SQLite has rolled back by itself.
       if (this.inTransaction) this.exec("ROLLBACK");
       for (const listener of this.rollbackListeners) listener();
-      throw error;
+      throw withDiskCode(error, dirname(this.path));
     }
     for (const listener of this.commitListeners) listener();
     return result;

@@ -3,7 +3,8 @@ import { existsSync, mkdirSync } from "node:fs";
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { Database } from "../database.ts";
 import { signIn } from "../sync/testing.ts";
 import { startTestService } from "../testing.ts";
 import { TestThread } from "./testing.ts";
@@ -72,6 +73,28 @@ test("messages that waited, or that only sync had brought, are answered afterwar
     "1 assistant: 1 2 3 ",
     "2 assistant: 1",
     "3 assistant: 1 2",
+  ]);
+});
+
+test("on a full disk a reply streams on, and is saved with what waits behind it once there is room", async () => {
+  vi.spyOn(console, "error").mockReturnValue();
+  await thread.post("[mock:text-only,100]");
+  await thread.post("[mock:text-only,50]");
+  const exec = Database.prototype.exec;
+  const disk = vi.spyOn(Database.prototype, "exec").mockImplementation(function (
+    this: Database,
+    sql,
+  ) {
+    if (sql === "COMMIT") throw Object.assign(new Error("disk I/O error"), { code: "ENOSPC" });
+    exec.call(this, sql);
+  });
+  thread.service.clock.advance(60_000);
+  expect(thread.transcript).toHaveLength(2);
+  disk.mockRestore();
+  thread.service.clock.advance(60_000);
+  expect(thread.transcript.filter((line) => line.includes("assistant"))).toEqual([
+    "1 assistant: 1 2",
+    "2 assistant: 1",
   ]);
 });
 

@@ -1,7 +1,8 @@
 import { workFor } from "../../computers/current-caller.ts";
+import { isDiskFull } from "../../full-disk.ts";
 import type { ChatRows } from "../rows/chat-rows.ts";
 import type { UserMessage } from "../rows/message-rows.ts";
-import { Turn, type TurnParts } from "./turn.ts";
+import { saveAgainMs, Turn, type TurnParts } from "./turn.ts";
 import type { LedgerEntry, TurnLedger } from "./turn-ledger.ts";
 
 /** A reader whose line dropped shortly before the end comes back within this time. */
@@ -125,7 +126,18 @@ export class TurnQueue {
     const forget = () => this.forgetEnded(threadId, new Set([id]));
     this.ended.set(threadId, ended.set(turn, this.parts.timers.after(eventsLastMs, forget)));
     this.open.delete(threadId);
-    this.startNext(threadId);
+    this.startNextOnceSaved(threadId);
+  }
+
+  /** Nobody else would start it after a full disk. */
+  private startNextOnceSaved(threadId: string) {
+    try {
+      this.startNext(threadId);
+    } catch (error) {
+      if (!isDiskFull(error)) throw error;
+      this.parts.timers.report(error);
+      this.parts.timers.after(saveAgainMs, () => this.startNextOnceSaved(threadId));
+    }
   }
 
   private forgetEnded(threadId: string, messageIds: Set<string>) {

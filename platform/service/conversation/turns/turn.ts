@@ -7,6 +7,7 @@ import {
   type TurnFailure,
 } from "#shared/types/chat.ts";
 import { CallGuard } from "../../ai-safety/call-guard.ts";
+import { FULL_DISK_TEXT, isDiskFull } from "../../full-disk.ts";
 import { endsWithMockTag } from "../agent/mock-tags.ts";
 import { type Playing, playCallInput, playCallResult, playText } from "../agent/player.ts";
 import type { StepSource } from "../agent/step-source.ts";
@@ -35,9 +36,14 @@ const minBeatMs = 20;
 /** The button that clients offer beside those of every question. It is pressed when a question's time is over. */
 export const cancelButton = { id: "__cancel__", input: { decision: "cancel" } };
 
+/** For room on a full disk. */
+export const saveAgainMs = 5_000;
+
 const restartFailure = { code: "unexpected", text: "The service was restarted during this reply." };
 
 const unexpectedFailure = { code: "unexpected", text: "The service failed; its log says why." };
+
+const fullDiskFailure = { code: "unexpected", text: FULL_DISK_TEXT };
 
 /** The answer to one user message: plays its steps, run by run, and has each end recorded. */
 export class Turn {
@@ -158,11 +164,11 @@ export class Turn {
           pause += value;
         }
         // Readers wake after this beat, so what they get is written already.
-        this.parts.recorder.keepDraft(this);
+        this.keepDraft();
         this.cancelBeat = this.parts.timers.after(pause, beat);
       } catch (error) {
         this.parts.timers.report(error);
-        this.fail(unexpectedFailure);
+        this.fail(isDiskFull(error) ? fullDiskFailure : unexpectedFailure);
       }
     };
     this.cancelBeat = this.parts.timers.after(0, beat);
@@ -170,7 +176,7 @@ export class Turn {
 
   private beatAfter(awaited: Promise<void>, beat: () => void) {
     let isCancelled = false;
-    this.parts.recorder.keepDraft(this);
+    this.keepDraft();
     this.cancelBeat = () => {
       isCancelled = true;
     };
@@ -243,8 +249,24 @@ export class Turn {
     this.endRun(end);
   }
 
+  /** On a full disk the reply goes on without. Its end waits for room. */
+  private keepDraft() {
+    try {
+      this.parts.recorder.keepDraft(this);
+    } catch (error) {
+      if (!isDiskFull(error)) throw error;
+    }
+  }
+
   private endRun(end: RunEnd) {
-    this.parts.recorder.endRun(this, end);
+    try {
+      this.parts.recorder.endRun(this, end);
+    } catch (error) {
+      if (!isDiskFull(error)) throw error;
+      this.parts.timers.report(error);
+      this.cancelBeat = this.parts.timers.after(saveAgainMs, () => this.endRun(end));
+      return;
+    }
     this.log.endRun(this.reply.id, { requiredAction: this.requiredAction, error: end.error });
     if (end.outcome) this.parts.onEnd(this);
   }
