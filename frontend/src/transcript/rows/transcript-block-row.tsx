@@ -47,7 +47,8 @@ export const TranscriptBlockContent = observer(function TranscriptBlockContent({
     return <ContainerHeaderRow header={header} messageId={messageId} onToggleExpand={toggle} />;
   }
   if (kind === "assistant-empty") {
-    const label = emptyStatusLabel(display.turnStatus.emptyAssistantStatus);
+    const { emptyAssistantStatus, sendObstacle } = display.turnStatus;
+    const label = sendObstacle ?? emptyStatusLabel(emptyAssistantStatus);
     return label ? <ActivityRow title={label} isStreaming /> : <RowPlaceholder />;
   }
   if (kind === "assistant-segment") {

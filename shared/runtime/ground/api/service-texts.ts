@@ -12,6 +12,7 @@ export const serviceTexts = [
   msg`Only another admin can change your membership.`,
   msg`The computer did not start.`,
   msg`The connection to the computer was lost.`,
+  msg`The disk of the service is full.`,
   msg`There is no room for another space right now.`,
   msg`This file is larger than the service takes.`,
   msg`This file is no picture.`,

@@ -1,4 +1,6 @@
 import { t } from "@lingui/core/macro";
+import { parseRecord } from "../../../../json.ts";
+import { translateKnown } from "../../../../locale/i18n.ts";
 import { type AttachMode, isAuthRefusal, isClientError } from "./chat-requests.ts";
 import { type PreStreamError, refusalToError } from "./pre-stream-error.ts";
 import type { RequestEnd } from "./stream-request.ts";
@@ -53,11 +55,18 @@ function afterRefusal(
   const error = refusalToError(refusal);
   if (type === "resume") return { kind: "refuse", error };
   if (isAuthRefusal(refusal)) return { kind: "renew-token" };
-  if (type === "send") return isClientError(status) ? { kind: "refuse", error } : { kind: "retry" };
+  if (type === "send" && isClientError(status)) return { kind: "refuse", error };
+  if (type === "send") return { kind: "retry", failure: serviceWords(body) };
   if (status >= 500 || laterStatuses.includes(status)) {
     return { kind: "retry", failure: body.trim() || `Server returned HTTP ${status}` };
   }
   return status === 404 ? { kind: "not-found", error } : { kind: "complete" };
+}
+
+/** What else answers in its place sends pages. */
+function serviceWords(body: string): string | undefined {
+  const { message } = parseRecord(body) ?? {};
+  return typeof message === "string" ? translateKnown(message) : undefined;
 }
 
 const requestNames = { send: "post-stream", watch: "watch", resume: "resume-stream" };

@@ -144,6 +144,19 @@ test("a send waits for its token", async () => {
   expect(thread.text).toBe("0ä 1ä ");
 });
 
+test("while the service can't take a message, its words say why", async () => {
+  const message = "The disk of the service is full.";
+  const { thread, session } = await threadWith([
+    () => refusal(500, JSON.stringify({ message })),
+    whole,
+  ]);
+  const result = thread.send("Hello");
+  await wait(0.5);
+  expect(session.sendObstacle).toBe(message);
+  await wait(60);
+  expect([await result, session.sendObstacle]).toEqual(["done", null]);
+});
+
 test("a refused message is told and kept over a reload, until the next send", async () => {
   const body = JSON.stringify({ code: "rate_limited", message: "The author sends too much" });
   const { thread, session } = await threadWith([() => refusal(429, body), whole]);

@@ -48,6 +48,8 @@ export class StreamSession {
   @observableRef accessor generationError: GenerationError | null = null;
   /** The service has taken the request of this attachment. */
   @observable accessor isAccepted = false;
+  /** Why the service can't take the message yet, in its words. */
+  @observable accessor sendObstacle: string | null = null;
   /** The service has said something since the attachment. */
   @observable accessor hasFirstToken = false;
   @observableRef private accessor retryTimer: ReturnType<typeof setTimeout> | null = null;
@@ -174,6 +176,7 @@ export class StreamSession {
     this.reconnectAttempt = 0;
     this.isAccepted = this.hasFirstToken = this.hasTurnFailed = false;
     this.failReason = this.preStreamError = this.awaitsProgressAfter = null;
+    this.sendObstacle = null;
     if (mode.type === "watch") this.record("watch-called");
     if (mode.type === "resume") {
       this.record("resume-thread-called", { decisionCount: mode.decisions?.length ?? 0 });
@@ -234,6 +237,7 @@ export class StreamSession {
 
   @action private noteAccepted() {
     this.isAccepted = true;
+    this.sendObstacle = null;
   }
 
   private onProgress() {
@@ -281,6 +285,8 @@ export class StreamSession {
     const step = nextStep(mode.type, end, this.hasFirstToken);
     switch (step.kind) {
       case "retry":
+        this.sendObstacle =
+          (mode.type === "send" && end.kind === "refused" && step.failure) || null;
         if (end.kind === "refused" || !this.failReason) {
           this.failReason = step.failure ?? this.failReason;
         }

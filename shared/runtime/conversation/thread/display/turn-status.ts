@@ -116,6 +116,10 @@ export class TurnStatus {
   }
 
   /** What a reply says before its first segment. */
+  get sendObstacle(): string | null {
+    return this.thread?.stream.session.sendObstacle ?? null;
+  }
+
   @computed get emptyAssistantStatus(): EmptyAssistantStatus | null {
     if (!this.thread) return this.display.paint?.tree.emptyAssistantStatus ?? null;
     const { viewState } = this;
