@@ -126,6 +126,14 @@ export class SyncCore {
     await this.options.deleteFile();
   }
 
+  /**
+   * The browser has removed the open file. The windows are done with it: to go on with an empty one, they
+   * would close their tabs.
+   */
+  loseFile(reason: Error) {
+    for (const { window } of this.sessions) window.databaseCleared(reason);
+  }
+
   /** All in one transaction, so that no change and no kept word can get lost in between. */
   async clearAllBut(kept: readonly string[]): Promise<boolean> {
     const isCleared = await this.file.write(() => {

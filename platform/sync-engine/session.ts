@@ -74,8 +74,8 @@ export interface EngineWindow {
   fetchCredentials(): Promise<SyncCredentials>;
   /** Has the window's connector send one transaction. */
   uploadData(): Promise<void>;
-  /** Another window has cleared the database: every further call rejects. */
-  databaseCleared(): void;
+  /** Another window has cleared the database, or the file is lost for a reason: every further call rejects. */
+  databaseCleared(lost?: Error): void;
 }
 
 export interface ReadResult extends QueryResult {

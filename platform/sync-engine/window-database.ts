@@ -267,7 +267,10 @@ export class WindowDatabase implements SyncDatabase {
     },
     fetchCredentials: async () => this.connected().fetchCredentials(),
     uploadData: async () => this.connected().uploadData(this),
-    databaseCleared: () => this.end(),
+    databaseCleared: (lost) => {
+      if (lost) for (const listener of this.listeners) listener.fileBroken?.(lost);
+      this.end();
+    },
   };
 
   private connected(): SyncConnector {

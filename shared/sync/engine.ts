@@ -34,7 +34,7 @@ export interface WatchHandler {
 
 export interface SyncEngineListener {
   statusChanged?(status: SyncEngineStatus): void;
-  /** Something in the file can't be read any more, though it has opened. */
+  /** The file, or something in it, can't be read any more, though it has opened. */
   fileBroken?(error: Error): void;
 }
 

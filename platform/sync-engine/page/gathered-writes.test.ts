@@ -12,7 +12,7 @@ class MemoryFile implements SyncFile {
     return found.length;
   }
   write(from: Uint8Array, { at }: { at: number }) {
-    if (this.isFull) return 0;
+    if (this.isFull) throw new Error("full");
     this.writes++;
     if (at + from.length > this.content.length) this.truncate(at + from.length);
     this.content.set(from, at);

@@ -30,6 +30,7 @@ export class GatheredWrites implements SyncFile {
   /** What of the buffer is written, without pieces that touch each other. */
   private pieces: Piece[] = [];
 
+  /** Of a file that throws when it can't write all. */
   constructor(private readonly file: SyncFile) {}
 
   /** Passes nothing on, so that a database on a full disk can still be read. */
@@ -97,9 +98,7 @@ export class GatheredWrites implements SyncFile {
   /** After a failure, everything is kept for the next try: SQLite counts on what it has written before. */
   private pass() {
     for (const { start, end } of this.pieces) {
-      const piece = this.buffer.subarray(start - this.base, end - this.base);
-      const written = this.file.write(piece, { at: start });
-      if (written !== piece.length) throw new Error("The storage is full");
+      this.file.write(this.buffer.subarray(start - this.base, end - this.base), { at: start });
     }
     this.pieces = [];
   }

@@ -48,8 +48,8 @@ export class HostAccess implements EngineAccess {
   }
 
   async openSession(window: EngineWindow, lost: () => void): Promise<EngineSession> {
-    const databaseCleared = () => {
-      window.databaseCleared();
+    const databaseCleared = (lost?: Error) => {
+      window.databaseCleared(lost);
       this.close();
     };
     for (;;) {

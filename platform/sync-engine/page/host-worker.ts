@@ -59,8 +59,11 @@ async function start({
       return new Promise(() => {});
     });
   });
-  const { sqlite, deleteFile } = await openPoolFile(database.dbFilename, (empty) =>
-    prepareTables(empty, schema),
+  const { sqlite, deleteFile } = await openPoolFile(
+    database.dbFilename,
+    (empty) => prepareTables(empty, schema),
+    // Before it runs, whoever starts it learns of the failure.
+    (reason) => core.then((running) => running.loseFile(reason)).catch(() => {}),
   );
   const running = new SyncCore({
     sqlite,

@@ -1,8 +1,14 @@
 import type { Database, SAHPoolUtil, Sqlite3Static } from "@sqlite.org/sqlite-wasm";
 import type { Sqlite } from "../sqlite.ts";
+import { CheckedFile } from "./checked-file.ts";
 import { GatheredWrites, type SyncFile } from "./gathered-writes.ts";
 import { sqliteLibrary } from "./load-sqlite.ts";
-import { deleteStorageFolder, onceReleased, storageFolder } from "./storage-folder.ts";
+import {
+  deleteStorageFolder,
+  keepFilesInUse,
+  onceReleased,
+  storageFolder,
+} from "./storage-folder.ts";
 import { WasmSqlite } from "./wasm-sqlite.ts";
 
 export interface PoolFile {
@@ -25,13 +31,14 @@ const databasePath = "/database";
 
 /**
  * Opens a database in its folder of the page's storage. Only a worker can do so, and only one at a time.
- * `fill` makes the tables of a new one.
+ * `fill` makes the tables of a new one. `gone` is called when the browser has taken the open file away.
  */
 export async function openPoolFile(
   dbFilename: string,
   fill: (sqlite: Sqlite) => void,
+  gone: (reason: Error) => void,
 ): Promise<PoolFile> {
-  gatherWrites();
+  gatherWrites(gone);
   const sqlite3 = await sqliteLibrary;
   const pool = await installPool(sqlite3, storageFolder(dbFilename));
   if (!pool.getFileNames().includes(databasePath)) {
@@ -49,6 +56,7 @@ export async function openPoolFile(
     PRAGMA temp_store = MEMORY;
   `);
   emptyLogWhenQuiet(sqlite3, connection);
+  keepFilesInUse();
   return {
     sqlite,
     async deleteFile() {
@@ -82,11 +90,11 @@ interface SyncFileHandle {
 }
 
 /** The pool opens its files by itself, so this changes how all files of the worker are opened. */
-function gatherWrites() {
+function gatherWrites(gone: (reason: Error) => void) {
   const handles = FileSystemFileHandle.prototype as unknown as SyncFileHandle;
   const open = handles.createSyncAccessHandle;
   handles.createSyncAccessHandle = async function (this: SyncFileHandle) {
-    return new GatheredWrites(await open.call(this));
+    return new GatheredWrites(new CheckedFile(await open.call(this), gone));
   };
 }
 
@@ -111,6 +119,8 @@ async function installPool(sqlite3: Sqlite3Static, directory: string): Promise<S
     // As it comes, a pool that fails to open deletes its files, and never tries again.
     preserveOnInitFailure: true,
     forceReinitIfPreviouslyFailed: true,
+    // `CheckedFile` tells of what fails, and not each time.
+    verbosity: 0,
   };
   const pool = await onceReleased(() => sqlite3.installOpfsSAHPoolVfs(options));
   // A page that ended while it made the files has left fewer, and the pool adds none by itself.

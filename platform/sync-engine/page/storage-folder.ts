@@ -5,6 +5,20 @@ const rootFolder = "sync-engine";
 const releaseMs = 5_000;
 const retryMs = 20;
 
+/**
+ * In a private window, Chromium forgets all files when nothing has used one for ten minutes, even those that
+ * are open.
+ */
+const useEachMs = 120_000;
+
+/** For as long as this worker lives. */
+export function keepFilesInUse() {
+  setInterval(async () => {
+    const storage = await navigator.storage.getDirectory();
+    await storage.getDirectoryHandle(rootFolder, { create: true });
+  }, useEachMs);
+}
+
 /** The path of a database's folder, as the pool of access handles takes it. */
 export function storageFolder(dbFilename: string): string {
   return `${rootFolder}/${dbFilename}`;

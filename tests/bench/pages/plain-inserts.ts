@@ -6,8 +6,12 @@ import { SYNC_SCHEMA } from "#shared/sync/schema.ts";
 // Runs in a worker: writes rows into an empty table as fast as SQLite takes them, without a sync engine.
 
 self.onmessage = async ({ data: rows }: MessageEvent<SqlRow[]>) => {
-  const { sqlite } = await openPoolFile("plain-inserts", (empty) =>
-    prepareTables(empty, { bookmarks: SYNC_SCHEMA.bookmarks }),
+  const { sqlite } = await openPoolFile(
+    "plain-inserts",
+    (empty) => prepareTables(empty, { bookmarks: SYNC_SCHEMA.bookmarks }),
+    (error) => {
+      throw error;
+    },
   );
   const columns = Object.keys(rows[0] ?? {});
   const insert = `INSERT INTO bookmarks (${columns}) VALUES (${columns.map(() => "?")})`;

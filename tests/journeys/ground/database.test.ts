@@ -161,3 +161,29 @@ journey("a page that ended while it made its database leaves a sound one", async
   await openSignedIn(page);
   await waitForSync(page);
 });
+
+journey(
+  "a browser that removes the open database takes no word along",
+  async ({ context, page }) => {
+    const second = await context.newPage();
+    const warnings: string[] = [];
+    page.on("console", (message) => {
+      if (message.type() === "warning") warnings.push(message.text());
+    });
+    await signIn(page);
+    await openSignedIn(second);
+    await waitForSync(second);
+    const input = (window: Page) => window.getByRole("textbox", { name: "Message" });
+    await input(page).fill("not yet sent");
+    const browser = await context.newCDPSession(page);
+    const { origin } = new URL(page.url());
+    await browser.send("Storage.clearDataForOrigin", { origin, storageTypes: "file_systems" });
+    await addBookmarks(second, ["after"]).catch(() => {});
+    for (const window of [second, page]) {
+      await window.getByRole("button", { name: "Retry" }).click();
+      await waitForSync(window);
+    }
+    await input(page).getByText("not yet sent").waitFor();
+    expect(warnings).toHaveLength(1);
+  },
+);

@@ -12,6 +12,9 @@ import type { UnsentStore } from "./unsent-store.ts";
 /** As much typing can be lost with the browser. */
 const copyAfterMs = 400;
 
+/** After a failure, perhaps because the disk is full. */
+const retryAfterMs = 5_000;
+
 /** By then, local storage has lost a removed entry on the disk as well. */
 const keepRemovalsMs = 3_600_000;
 
@@ -22,6 +25,7 @@ export class UnsentCopies {
   /** The user whose copies have been read, or are being. */
   private reading: { userId: string; end: Promise<void> } | null = null;
   private hasRead = false;
+  private hasFailed = false;
   /** The keys of each write that is under way. */
   private readonly writes = new Set<readonly string[]>();
   /** The states that this page has replaced before it had read the copies. */
@@ -35,7 +39,7 @@ export class UnsentCopies {
   add(key: string, state: UnsentState, previous: UnsentState | null) {
     if (!this.hasRead && !this.replaced.has(key)) this.replaced.set(key, previous ?? "");
     this.waiting.set(key, state);
-    this.timer ??= setTimeout(() => void this.flush(), copyAfterMs);
+    this.flushAfter(copyAfterMs);
   }
 
   isBehind(key: string): boolean {
@@ -62,12 +66,15 @@ export class UnsentCopies {
       // An entry may have millions of signs: as one JSON text, all of them would keep the database busy for seconds.
       await Promise.all(rows.map((row) => this.runtime.db.execute(...upsertUnsentEntry(row))));
     } catch (error) {
-      console.warn("[unsent] the next change tries again to copy:", error);
+      if (!this.hasFailed) console.warn("[unsent] copies wait for the database:", error);
+      this.hasFailed = true;
       for (const [key, state] of states) if (!this.waiting.has(key)) this.waiting.set(key, state);
+      if (this.isOpenFor(userId)) this.flushAfter(retryAfterMs);
       return;
     } finally {
       this.writes.delete(keys);
     }
+    this.hasFailed = false;
     // An engine that was closed meanwhile has written nothing.
     if (!this.isOpenFor(userId)) return;
     for (const [key, state] of states) {
@@ -90,6 +97,10 @@ export class UnsentCopies {
     this.reading = null;
     this.hasRead = false;
     this.replaced.clear();
+  }
+
+  private flushAfter(ms: number) {
+    this.timer ??= setTimeout(() => void this.flush(), ms);
   }
 
   private stopTimer() {

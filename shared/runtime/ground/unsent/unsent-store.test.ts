@@ -1,5 +1,5 @@
 import { observable, runInAction } from "mobx";
-import { test as baseTest, expect, onTestFinished } from "vitest";
+import { test as baseTest, expect, onTestFinished, vi } from "vitest";
 import { NodeSqlite } from "#platform/sync-engine/node/node-sqlite.ts";
 import { prepareTables } from "#platform/sync-engine/tables.ts";
 import type { SqlValue } from "../../../sync/engine.ts";
@@ -110,6 +110,24 @@ test("a full local storage costs nothing", async ({ browser }) => {
   const next = browser.openPage();
   await next.unsent.readBack("anna");
   expect(textsOf(next)).toEqual({ t: "much" });
+});
+
+test("what the database refuses is copied once it can be written", async ({ browser }) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const warn = vi.spyOn(console, "warn").mockImplementation(() => {});
+  onTestFinished(() => warn.mockRestore());
+  const { drafts, unsent } = browser.openPage();
+  await unsent.readBack("anna");
+  await browser.run(
+    "CREATE TRIGGER full BEFORE INSERT ON unsent_entries BEGIN SELECT RAISE(ABORT, 'full'); END",
+  );
+  drafts.put("t", { text: "kept" });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(warn).toHaveBeenCalledOnce();
+  await browser.run("DROP TRIGGER full");
+  await vi.advanceTimersByTimeAsync(5_000);
+  expect((await browser.run("SELECT id FROM unsent_entries")).rows).toHaveLength(1);
 });
 
 test("entries reach the database of their own user only", async ({ browser }) => {
