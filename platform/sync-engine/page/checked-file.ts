@@ -85,6 +85,6 @@ function passAll(bytes: ArrayBufferView, pass: (rest: Uint8Array, done: number) 
 
 function checkedSize(file: SyncFile): number {
   const size = file.getSize();
-  if (!Number.isSafeInteger(size)) throw new Error("The storage has lost the file");
+  if (!Number.isSafeInteger(size)) throw new Error("The browser has removed the local database");
   return size;
 }
