@@ -317,7 +317,7 @@ export interface BrowserEngineHooks {
   showView(browserTabId: string): void;
   hideView(browserTabId: string): void;
   focusView(browserTabId: string): void;
-  /** A page opens another: a web address, after a press of the user. */
+  /** A page opens another: a web address or an empty page, after a press of the user. */
   requestTabCreate(request: TabRequest): void;
   /** A press of the user leads to an address that no tab can show, such as one for mail. */
   openElsewhere(browserTabId: string, url: string): void;
@@ -341,6 +341,8 @@ export interface TabRequest {
   url: string;
   active: boolean;
   openerTabId: string;
+  /** The id that the tab has to take, so that both pages can reach each other. */
+  browserTabId?: string;
 }
 
 export interface SitePermissions {

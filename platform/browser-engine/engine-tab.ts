@@ -72,15 +72,20 @@ export class EngineTab {
       asksInPlace: true,
       isOrdinary: true,
       besideScripts: [scriptOf(watchPage), ...(this.tab.documentStartScripts ?? [])],
+      opened: browserTabId,
     });
     this.view = view;
     const { page } = view;
-    page.setWindowOpenHandler(({ url, isPressed, disposition }) => {
+    page.setWindowOpenHandler(({ url, isPressed, disposition, opened }) => {
+      if (!isPressed) return "deny";
       const active = disposition !== "background-tab";
-      const isPage = /^https?:/.test(url) || this.mayLead(page.getURL(), url);
-      if (isPressed && isPage) hooks.requestTabCreate({ url, active, openerTabId: browserTabId });
-      else if (isPressed) hooks.openElsewhere(browserTabId, url);
-      return "deny";
+      const isPage = /^(https?:|about:blank$)/.test(url) || this.mayLead(page.getURL(), url);
+      if (!isPage) {
+        hooks.openElsewhere(browserTabId, url);
+        return "deny";
+      }
+      hooks.requestTabCreate({ url, active, openerTabId: browserTabId, browserTabId: opened });
+      return "keep";
     });
     page.on("will-frame-navigate", ({ url, isPressed, isMainFrame, frame }, prevent) => {
       // What a frame may show of an extension is decided where that is served.
@@ -102,7 +107,7 @@ export class EngineTab {
     if (this.zoomLevel) page.setZoom(zoomStep ** this.zoomLevel);
     if (this.isMuted) page.setAudioMuted(true);
     hooks.attachView({ browserTabId, view, sessionId, profileId, navigationGeneration, url });
-    this.loaded = this.load(page);
+    this.loaded = page.isFilledByOpener() ? this.watchFor(url, page) : this.load(page);
     // Events tell how it goes.
     this.loaded.catch(() => {});
     return view;

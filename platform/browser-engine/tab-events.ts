@@ -58,6 +58,7 @@ export class TabEvents {
       this.tell("html_fullscreen_changed", { isFullScreen }),
     );
     page.on("focus", () => this.tell("tab_focused", undefined));
+    page.on("wants-to-close", () => this.tell("close_requested", undefined));
     page.on("told", (text) => this.receive(JSON.parse(text)));
     page.on("context-menu", (details) =>
       this.hooks.onContextMenu(this.tab.status.browserTabId, details),

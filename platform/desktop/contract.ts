@@ -226,6 +226,11 @@ export interface PageOptions {
   asksInPlace?: boolean;
   /** Its sites learn no more of the program than that Google Chrome shows them. */
   isOrdinary?: boolean;
+  /**
+   * The window that another page has opened (`WindowOpenRequest`). It loads by itself what it was opened for. One that is
+   * gone by now, or belongs to another window or partition, is passed over.
+   */
+  opened?: string;
 }
 
 export interface Window extends Emitter<WindowEvents> {
@@ -430,7 +435,9 @@ export interface WebContents extends Emitter<PageEvents> {
   saveURL(url: string, referrer?: string): Promise<Download>;
 
   /** A page that opens another gets a window object all the same, also when it is denied. */
-  setWindowOpenHandler(handler: (request: WindowOpenRequest) => "deny" | "allow"): void;
+  setWindowOpenHandler(handler: WindowOpenHandler): void;
+  /** Whether it shows the window of its `PageOptions.opened`. */
+  isFilledByOpener(): boolean;
   /** Off keeps the view at full speed when it is parked or hidden. */
   setBackgroundThrottling(on: boolean): void;
   /** 0 when unknown. */
@@ -482,11 +489,19 @@ export interface LoadError extends Error {
   code: string;
 }
 
+/**
+ * "allow" opens a plain window that the page can't reach. "keep" is for a view that is about to show the page's own one
+ * (`PageOptions.opened`); without such a view that goes after some seconds.
+ */
+export type WindowOpenHandler = (request: WindowOpenRequest) => "deny" | "allow" | "keep";
+
 export interface WindowOpenRequest {
   url: string;
   /** As in `FrameNavigation`. */
   isPressed: boolean;
   disposition: WindowDisposition;
+  /** Names a window that its opener can reach, and that can reach its opener. */
+  opened?: string;
 }
 
 export type WindowDisposition =
@@ -527,6 +542,8 @@ export type PageEvents = {
   /** An element of the page fills the window, or does no longer. */
   "filling-changed": [fillsWindow: boolean];
   told: [text: string];
+  /** It was opened by another page, and has closed itself, or that page has. The program ends it. */
+  "wants-to-close": [];
   "render-process-gone": [details: PageGone];
   unresponsive: [];
   responsive: [];

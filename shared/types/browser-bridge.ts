@@ -66,6 +66,8 @@ export interface BrowserBridge extends DownloadsBridge, ExtensionsBridge {
   /** In kilobytes, by tab. */
   onMemoryStats(listener: (stats: Record<string, number>) => void): () => void;
   onNewTabRequested(listener: (request: NewTabRequest) => void): () => void;
+  /** By the page itself, or by the one that has opened it. */
+  onCloseRequested(listener: (event: OfTab) => void): () => void;
   /** It has gone to another window, which opens a tab for it. */
   onTabDetached(listener: (event: OfTab) => void): () => void;
   onTabAttached(listener: (tab: AttachedBrowserTab) => void): () => void;
@@ -127,6 +129,8 @@ export interface NewTabRequest {
   activate: boolean;
   /** The id that the new tab has to take. */
   browserTabId?: string;
+  /** Its opener writes into it, though it has no address. */
+  isFilled?: boolean;
   /** Whose pane it opens in. */
   sourceBrowserTabId?: string;
   incognito?: boolean;

@@ -106,6 +106,8 @@ export interface EngineEventPayloads {
   /** The page saves a file, also after its tab has closed. */
   download: PageDownload;
   crash: { reason: string };
+  /** The page was opened by another, and one of them has closed it. */
+  close_requested: undefined;
   tab_shown: undefined;
   tab_focused: undefined;
   tab_destroyed: undefined;

@@ -102,6 +102,7 @@ export function createBrowserApi(
     onTabMessage: on("browser:onTabMessage"),
     onMemoryStats: on("browser:onMemoryStats"),
     onNewTabRequested: on("browser:onNewTabRequested"),
+    onCloseRequested: on("browser:onCloseRequested"),
     onTabDetached: on("browser:tabDetached"),
     onTabAttached: on("browser:tabAttached"),
   };

@@ -154,10 +154,12 @@ export class BrowserTabsHost extends ViewManager {
   }
 
   /** Opens an address in a tab beside one of this window, which is as private. */
-  openBeside(placement: TabPlacement, url: string, activate = true) {
+  openBeside(placement: TabPlacement, url: string, activate = true, browserTabId?: string) {
     const request: NewTabRequest = {
       url,
       activate,
+      browserTabId,
+      isFilled: browserTabId !== undefined && url === "about:blank",
       sourceBrowserTabId: placement.browserTabId,
       incognito: isIncognito(placement),
     };

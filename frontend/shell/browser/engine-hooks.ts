@@ -24,8 +24,10 @@ export function engineHooks(shell: Shell, engineHost: BrowserEngineHost): Browse
     showView: (browserTabId) => tabsOf(browserTabId).showView(browserTabId),
     hideView: (browserTabId) => tabsOf(browserTabId).hideView(browserTabId),
     focusView: (browserTabId) => tabsOf(browserTabId).focusView(browserTabId),
-    requestTabCreate: ({ url, active, openerTabId }) =>
-      tabsOf(openerTabId).openBeside(placements.placementFor(openerTabId), url, active),
+    requestTabCreate: ({ url, active, openerTabId, browserTabId }) => {
+      const opener = placements.placementFor(openerTabId);
+      tabsOf(openerTabId).openBeside(opener, url, active, browserTabId);
+    },
     openElsewhere: (browserTabId, url) => windowOf(browserTabId)._openUrl(url),
     onContextMenu: (browserTabId, details) =>
       tabsOf(browserTabId).showContextMenu(browserTabId, details),

@@ -59,6 +59,8 @@ export function messagesOf(placement: TabPlacement, event: EngineEvent): Message
       return [["onRendererCrashed", event.payload]];
     case "extension_requested":
       return [["onExtensionInstallRequested", event.payload]];
+    case "close_requested":
+      return [["onCloseRequested"]];
     // On a channel of its own.
     case "adblock_blocked":
     case "download":

@@ -38,20 +38,28 @@ export type HostPageReport =
   /** By `alert` and the like. */
   | { type: "asks"; id: number }
   | { type: "audible"; id: number; isAudible: boolean }
-  | { type: "window-open"; id: number; url: string; disposition: string }
+  /** The window waits under its number until `create` takes it, or `discard`. */
+  | { type: "window-open"; id: number; window: number; url: string; disposition: string }
+  /** By `close()`, which Chromium leaves to pages that another has opened. */
+  | { type: "wants-to-close"; id: number }
   | { type: "permission"; id: number; request: number; permission: string; url: string }
   | { type: "close" };
 
 /** What the program can ask of the page that a window consists of. */
 export interface HostPage {
-  /** Where pages of the partition begin in a process of their own, `beginning` is an address in it. */
+  /**
+   * Where pages of the partition begin in a process of their own, `beginning` is an address in it. A number in place of
+   * the frame's own address is that of a window to show.
+   */
   create(
     id: number,
     partition: string,
-    address: string,
+    content: string | number,
     asksInPlace: boolean,
     beginning: string | null,
   ): void;
+  /** A window that a page has opened, and that nothing is to show. */
+  discard(window: number): void;
   /** Makes an empty frame ahead, which `create` takes for the same address. */
   prepare(partition: string, address: string): void;
   dismiss(address: string): void;
@@ -93,6 +101,11 @@ interface ControlledFrame extends HTMLElement {
   clearData(options: object, types: object): Promise<void>;
 }
 
+interface OpenedWindow {
+  attach(frame: HTMLElement): void;
+  discard(): void;
+}
+
 type FrameEvent = Event & {
   url: string;
   isTopLevel: boolean;
@@ -102,7 +115,7 @@ type FrameEvent = Event & {
   targetUrl: string;
   windowOpenDisposition: string;
   permission: string;
-  window: { discard(): void };
+  window: OpenedWindow;
   request: { allow(): void; deny(): void; url?: string; origin?: string };
 };
 
@@ -126,8 +139,10 @@ export function runHostPage() {
    */
   const beginnings = new Map<string, ControlledFrame>();
   /** Those that wait for a page, by their addresses. */
-  const ready = new Map<string, ControlledFrame>();
+  const ready = new Map<string | number, ControlledFrame>();
   const zooms = new Map<number, number>();
+  const windows = new Map<number, OpenedWindow>();
+  let lastWindow = 0;
   const permissions = new Map<number, FrameEvent["request"]>();
   let lastPermission = 0;
   let bar: HTMLElement | null = null;
@@ -182,10 +197,12 @@ export function runHostPage() {
     on("audiostatechanged", ({ audible }) => report({ type: "audible", id, isAudible: audible }));
     on("newwindow", (event) => {
       event.preventDefault();
-      event.window.discard();
+      const number = ++lastWindow;
+      windows.set(number, event.window);
       const { targetUrl: url, windowOpenDisposition: disposition } = event;
-      report({ type: "window-open", id, url, disposition });
+      report({ type: "window-open", id, window: number, url, disposition });
     });
+    on("close", () => report({ type: "wants-to-close", id }));
     on("dialog", (event) => {
       showPageDialog?.(frame, event as unknown as DialogEvent);
       report({ type: "asks", id });
@@ -210,25 +227,32 @@ export function runHostPage() {
       "position: absolute; margin: 0; border: 0; padding: 0; overflow: hidden; visibility: hidden";
     return frame;
   };
-  const show = (frame: ControlledFrame, address: string) => {
-    frame.src = address;
+  const show = (frame: ControlledFrame, content: string | number) => {
+    if (typeof content === "string") frame.src = content;
     document.body.lastElementChild?.before(frame);
+    if (typeof content === "string") return;
+    windows.get(content)?.attach(frame);
+    windows.delete(content);
   };
 
   const api: HostPage = {
-    create(id, partition, address, asksInPlace, beginning) {
+    create(id, partition, content, asksInPlace, beginning) {
       if (beginning && !beginnings.has(partition)) {
         const kept = createFrame(partition);
         beginnings.set(partition, kept);
         show(kept, beginning);
       }
-      const waiting = ready.get(address);
-      ready.delete(address);
+      const waiting = ready.get(content);
+      ready.delete(content);
       const frame = waiting ?? createFrame(partition);
       frame.toggleAttribute("asks-in-place", asksInPlace);
       listen(id, frame);
       frames.set(id, frame);
-      if (!waiting) show(frame, address);
+      if (!waiting) show(frame, content);
+    },
+    discard(window) {
+      windows.get(window)?.discard();
+      windows.delete(window);
     },
     prepare(partition, address) {
       const frame = createFrame(partition);

@@ -18,6 +18,7 @@ import { HeadlessWindows } from "./headless-windows.ts";
 import type { HostPageReport } from "./host-page.ts";
 import { ChromiumKeys } from "./keys.ts";
 import { ChromiumMenus } from "./menus.ts";
+import { OpenedWindows } from "./opened-windows.ts";
 import type { ChromiumPage } from "./page.ts";
 import { clearPageTraces } from "./page-traces.ts";
 import { printToPdf } from "./print-to-pdf.ts";
@@ -48,6 +49,7 @@ export class ChromiumHost implements DesktopHost {
   readonly callers = new Map<string, ChromiumPage>();
   readonly frames = new Frames<ChromiumPage>();
   readonly focus = new Focus<ChromiumWindow, ChromiumPage>();
+  readonly openedWindows = new OpenedWindows();
   readonly processes = new Processes();
   /** Windows and pages can be made before it is there. */
   readonly browser: Promise<Browser>;
@@ -90,6 +92,7 @@ export class ChromiumHost implements DesktopHost {
       this.sessions,
       this.frames,
       (...request) => this.startedBrowser?.takeFirstRequest(...request) ?? false,
+      (...request) => this.openedWindows.refuses(...request),
       (secret, channels) => {
         const page = this.callers.get(secret);
         // Any site can ask for such an address; what it sends is not even read.
@@ -144,6 +147,7 @@ export class ChromiumHost implements DesktopHost {
     this.prepared.opened.catch(() => {});
     const { browser: session } = browser.devTools;
     this.frames.followBrowser(session);
+    this.openedWindows.followBrowser(session);
     this.downloads.follow(session);
     session.on("Target.targetCrashed", (event) => {
       const page = [...this.pages].find(({ target }) => target.id === event.targetId);

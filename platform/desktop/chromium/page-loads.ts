@@ -38,6 +38,8 @@ export class PageLoads {
   url = "";
   isErrorPage = false;
   history = new PageHistory();
+  /** Where the page's first load comes from. */
+  openerAddress: string | undefined;
   private readonly loadingFrames = new Set<string>();
   private mainFrame = "";
   private pending: PendingLoad | null = null;
@@ -142,7 +144,9 @@ export class PageLoads {
     if (pending !== this.pending) return ended;
     const address = showsSource ? sourceScheme + pageUrl : pageUrl;
     const referrerPolicy = "strictOriginWhenCrossOrigin";
-    session.send("Page.navigate", { url: address, referrer, referrerPolicy }).then(
+    const from = referrer ?? this.openerAddress;
+    this.openerAddress = undefined;
+    session.send("Page.navigate", { url: address, referrer: from, referrerPolicy }).then(
       ({ errorText, loaderId }) => {
         if (errorText || !loaderId) this.stay();
         if (!pending) return;

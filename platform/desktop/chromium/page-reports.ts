@@ -180,8 +180,15 @@ export class PageReports {
         const isPressed = page.presses.isPressed(opener);
         page.presses.spend(opener);
         const url = fromPageUrl(report.url);
-        const decision = page.decideWindowOpen({ url, isPressed, disposition });
-        if (decision === "allow") this.host.windows.openFor(page, report.url);
+        const { openedWindows, windows } = this.host;
+        const made = openedWindows.takeMade(page);
+        const window = { targetId: made?.targetId ?? "", url: report.url, number: report.window };
+        const opened = made?.leadsBack && isPressed ? openedWindows.keep(page, window) : undefined;
+        const decision = page.decideWindowOpen({ url, isPressed, disposition, opened });
+        if (decision === "allow") windows.openFor(page, report.url);
+        if (decision === "keep" && opened) break;
+        if (opened) openedWindows.discard(opened);
+        else page.place.window.link.call("discard", report.window);
         break;
       }
       case "permission": {

@@ -2,13 +2,14 @@ import { setImmediate, setTimeout as wait } from "node:timers/promises";
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.d.ts";
 import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import type { Cookie, PageGone } from "../contract.ts";
-import { beginningAddress, beginningOrigin } from "./browser.ts";
+import { type AwaitedFrame, type Browser, beginningAddress, beginningOrigin } from "./browser.ts";
 import { presentAsChrome } from "./browser-identity.ts";
 import { answerFilePaths, pathForFile } from "./file-paths.ts";
 import { followForeignFrames } from "./foreign-frames.ts";
 import type { ChromiumHost } from "./host.ts";
 import { scriptOf } from "./injected.ts";
 import { type KeyAgentWorld, muteBrowserKeys, muteZoomWheel } from "./key-agent.ts";
+import { blankPage, type OpenedWindow } from "./opened-windows.ts";
 import type { ChromiumPage } from "./page.ts";
 import { agentWorld, runPageAgent, runPointerAgent } from "./page-agent.ts";
 import { bridgeSource, relaySource } from "./page-bridge.ts";
@@ -35,13 +36,18 @@ export class PageTarget {
   readonly keys: PageKeys;
   private storage: StorageAccess | null = null;
   private followsPointer = false;
+  /** Its opener fills it. */
+  readonly isFilled: boolean;
 
   constructor(
     private readonly host: ChromiumHost,
     private readonly page: ChromiumPage,
   ) {
+    const { opened } = page.options;
+    const window = opened ? host.openedWindows.take(opened, page) : null;
+    this.isFilled = window?.url === blankPage;
     this.keys = new PageKeys(host.keys.scriptFor(page));
-    this.session = this.open();
+    this.session = this.open(window);
     // Every use of it has its own answer to a window that closes meanwhile.
     this.session.catch(() => {});
     if (page.options.isOrdinary) page.on("did-stop-loading", () => this.prepareNext());
@@ -148,30 +154,28 @@ export class PageTarget {
     if (!page.isDestroyed()) page.place.window.readyFrames.add(page.session.partition, browser);
   }
 
-  private async open(): Promise<DevToolsSession> {
+  private async open(opened: OpenedWindow | null = null): Promise<DevToolsSession> {
     const { page, host } = this;
     const [browser] = await Promise.all([host.browser, page.place.window.options.opensAfter]);
     // Whoever has made the page names its first address in the same turn, or in a microtask after it.
     await setImmediate();
     if (page.isDestroyed()) throw new Error("The page has been closed.");
-    const { link, layout, readyFrames } = page.place.window;
-    const { asksInPlace = false, isOrdinary } = page.options;
-    // A site's service worker could answer the first request in our place.
-    const origin = isOrdinary ? beginningOrigin : firstOrigin(page.loads.nextUrl);
-    const ready = isOrdinary ? readyFrames.take(page.session.partition) : undefined;
-    const { address, found } = ready ?? browser.awaitFrame(origin);
-    const beginning = isOrdinary ? beginningAddress : null;
-    link.call("create", page.id, page.session.partition, address, asksInPlace, beginning);
-    page.prepareFrame();
-    // A frame that was placed before it was there lies nowhere.
-    layout.forget(page.id);
-    layout.change();
-    const { targetId, session } = await found;
+    if (opened && !this.isFilled) this.createFrame(opened.number);
+    const { targetId, session } = opened
+      ? { ...opened, session: await browser.attach(opened.targetId) }
+      : await this.findFrame(browser);
     this.id = targetId;
     host.frames.followPage(page, session, targetId);
     this.follow(session);
     await this.prepare(session);
     page.loads.follow(session, targetId);
+    if (opened && !this.isFilled) {
+      page.loads.openerAddress = host.openedWindows.stopRefusing(targetId);
+      // A page of the same site would take over the window object of the empty document, where our scripts have not run.
+      await session.send("Runtime.evaluate", { expression: "document.open().close()" });
+    }
+    // It goes on loading only from here on.
+    if (opened && this.isFilled) this.createFrame(opened.number);
     this.storage = {
       listCookies: async () => {
         const { cookies } = await session.send("Network.getAllCookies");
@@ -186,6 +190,29 @@ export class PageTarget {
     };
     await page.session.storage.join(this.storage);
     return session;
+  }
+
+  private findFrame(browser: Browser): AwaitedFrame["found"] {
+    const { loads, options, place, session } = this.page;
+    const { isOrdinary } = options;
+    // A site's service worker could answer the first request in our place.
+    const origin = isOrdinary ? beginningOrigin : firstOrigin(loads.nextUrl);
+    const ready = isOrdinary ? place.window.readyFrames.take(session.partition) : undefined;
+    const { address, found } = ready ?? browser.awaitFrame(origin);
+    this.createFrame(address);
+    return found;
+  }
+
+  private createFrame(content: string | number) {
+    const { page } = this;
+    const { link, layout } = page.place.window;
+    const { asksInPlace = false, isOrdinary } = page.options;
+    const beginning = isOrdinary ? beginningAddress : null;
+    link.call("create", page.id, page.session.partition, content, asksInPlace, beginning);
+    page.prepareFrame();
+    // A frame that was placed before it was there lies nowhere.
+    layout.forget(page.id);
+    layout.change();
   }
 
   private follow(session: DevToolsSession) {

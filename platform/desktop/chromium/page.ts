@@ -11,7 +11,7 @@ import type {
   Rect,
   SyntheticMouseEvent,
   WebContents,
-  WindowOpenRequest,
+  WindowOpenHandler,
 } from "../contract.ts";
 import { PngImage } from "../images.ts";
 import { Listeners } from "../listeners.ts";
@@ -73,7 +73,7 @@ export class ChromiumPage implements WebContents {
   private isFrozen = false;
   private zoom = 1;
   private name = "";
-  decideWindowOpen: (request: WindowOpenRequest) => "deny" | "allow" = () => "deny";
+  decideWindowOpen: WindowOpenHandler = () => "deny";
 
   constructor(
     private readonly host: ChromiumHost,
@@ -118,6 +118,10 @@ export class ChromiumPage implements WebContents {
 
   isDestroyed() {
     return this.isGone;
+  }
+
+  isFilledByOpener() {
+    return this.target.isFilled;
   }
 
   isCrashed() {
@@ -366,7 +370,7 @@ export class ChromiumPage implements WebContents {
     return this.saving.save(url, referrer);
   }
 
-  setWindowOpenHandler(handler: (request: WindowOpenRequest) => "deny" | "allow") {
+  setWindowOpenHandler(handler: WindowOpenHandler) {
     this.decideWindowOpen = handler;
   }
 

@@ -25,6 +25,12 @@ const pushyPage = `<script>setInterval(() => {
   open("https://a.example/");
 }, 50)</script>`;
 
+/** Tells its opener whether our script has come before its own, and closes when that answers. */
+const openedPage = `<script>
+  onmessage = close;
+  opener.postMessage(globalThis.isPrepared ? "prepared" : "too early", "*");
+</script>`;
+
 /** Tells the page around it what comes of its wish to read the clipboard. */
 const curiousPage = `<body style="height: 100vh"><script>
   const tell = (text) => parent.postMessage(text, "*");
@@ -46,6 +52,7 @@ const picture =
 
 const files: Record<string, [type: string, content: string]> = {
   "/worker.js": ["text/javascript", workerScript],
+  "/opened": ["text/html", openedPage],
   "/pushy": ["text/html", pushyPage],
   "/curious": ["text/html", curiousPage],
   "/nosy": ["text/html", nosyPage],
@@ -468,6 +475,40 @@ test.each([
   expect(await triedAgain()).toBe(0);
   await press(page, 100, 300);
   expect(await triedAgain()).toBe(1);
+});
+
+test.each([
+  ["another site", "localhost", (url: string) => `open("${url}", "_blank", "width=500")`],
+  ["its own site", "127.0.0.1", (url: string) => `open("${url}")`],
+  [
+    "an empty page that it leads on",
+    "localhost",
+    (url: string) => `{
+      const opened = open();
+      opened.document.write("One moment");
+      setTimeout(() => { opened.location = "${url}" }, 500);
+    }`,
+  ],
+])("a page that opens %s hears from it, and it can close itself", async (_, hostname, open) => {
+  const window = openWindow();
+  const { page } = showView(window);
+  await page.loadURL(siteAddress());
+  const closing = vi.fn();
+  page.setWindowOpenHandler(({ url, opened }) => {
+    const mainWorldScripts = ["globalThis.isPrepared = true"];
+    const options = { role: "app", partition: "strange", opened, mainWorldScripts };
+    const view = host.windows.createView(window, options);
+    view.page.on("wants-to-close", closing);
+    if (!view.page.isFilledByOpener()) view.page.loadURL(url);
+    return "keep";
+  });
+  const address = siteAddress("/opened").replace("127.0.0.1", hostname);
+  await page.executeJavaScript(`
+    onmessage = ({ data, source }) => { globalThis.heard = data; source.postMessage("Thanks", "*") };
+    void (onclick = () => ${open(address)})`);
+  await press(page, 20, 20);
+  await vi.waitFor(() => expect(closing).toHaveBeenCalledOnce(), busyMs);
+  expect(await page.executeJavaScript("heard")).toBe("prepared");
 });
 
 test("Tab goes round in a page, whatever else lies in its window", async () => {

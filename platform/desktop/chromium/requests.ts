@@ -24,6 +24,7 @@ export class Requests {
     private readonly sessions: ChromiumSessions,
     private readonly frames: Frames<ChromiumPage>,
     private readonly isFirst: (url: string, frameId: string) => boolean,
+    private readonly isTooEarly: (frameId: string, referrer?: string) => boolean,
     private readonly answerSync: (secret: string, channels: string) => string,
   ) {}
 
@@ -68,6 +69,9 @@ export class Requests {
       // Without an icon of its own Chromium would look the made-up name up for one.
       const empty = '<link rel="icon" href="data:,">';
       return fulfill(browser, requestId, new Response(empty, { headers }));
+    }
+    if (this.isTooEarly(paused.frameId, request.headers.Referer)) {
+      return browser.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
     }
     const owner = this.frames.find(paused.frameId);
     const page = owner?.page ?? this.frames.findClient(paused.frameId);

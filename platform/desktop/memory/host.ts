@@ -23,6 +23,7 @@ import type {
   WebContents,
   Window,
   WindowEvents,
+  WindowOpenHandler,
   WindowOpenRequest,
 } from "../contract.ts";
 import { DownloadedFile } from "../downloaded-file.ts";
@@ -59,7 +60,7 @@ export interface MemoryHost extends DesktopHost {
   /** The page's own document asks for an address of a private scheme, unless the request says otherwise. */
   request(page: WebContents, request: Partial<SchemeRequest> & { url: string }): Promise<Response>;
   /** The page asks for something, and the shell's handler answers. */
-  askForWindow(page: WebContents, request: WindowOpenRequest): "deny" | "allow";
+  askForWindow(page: WebContents, request: WindowOpenRequest): ReturnType<WindowOpenHandler>;
   askPermission(page: WebContents, origin: string, permission: string): boolean;
   /** Its own document wants to load something from the web. Answers whether that comes. */
   load(page: WebContents, request: { url: string; type: string }): Promise<boolean>;
@@ -106,6 +107,8 @@ const defaults: HostOptions = {
 /** What the parts of the twin share. */
 export class Memory implements MemoryHost {
   readonly calls: Call[] = [];
+  /** Those that wait for a view. */
+  readonly openedWindows = new Set<string>();
   readonly clock = new MemoryClock();
   readonly answers: MemoryAnswers = {
     open: [],

@@ -11,6 +11,7 @@ import type {
   Size,
   SyntheticMouseEvent,
   WebContents,
+  WindowOpenHandler,
   WindowOpenRequest,
 } from "../contract.ts";
 import { blankImage } from "../images.ts";
@@ -46,8 +47,9 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
   private hasDevTools = false;
   private isMuted = false;
   private isAudible = false;
+  private readonly isOpened: boolean;
   private zoom = 1;
-  private decideWindowOpen: (request: WindowOpenRequest) => "deny" | "allow" = () => "deny";
+  private decideWindowOpen: WindowOpenHandler = () => "deny";
 
   constructor(
     private readonly memory: Memory,
@@ -58,6 +60,7 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
     this.id = memory.nextId();
     this.processId = firstProcessId + this.id;
     this.role = options.role;
+    this.isOpened = memory.openedWindows.delete(options.opened ?? "");
     const session = options.partition
       ? memory.sessions.fromPartition(options.partition)
       : memory.sessions.default;
@@ -73,6 +76,10 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
 
   isDestroyed() {
     return this.isGone;
+  }
+
+  isFilledByOpener() {
+    return this.isOpened;
   }
 
   isCrashed() {
@@ -233,7 +240,7 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
     return file;
   }
 
-  setWindowOpenHandler(handler: (request: WindowOpenRequest) => "deny" | "allow") {
+  setWindowOpenHandler(handler: WindowOpenHandler) {
     this.decideWindowOpen = handler;
   }
 
@@ -270,7 +277,9 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
 
   /** For the test: the page wants to open a window. */
   askForWindow(request: WindowOpenRequest) {
-    return this.decideWindowOpen(request);
+    const decision = this.decideWindowOpen(request);
+    if (decision === "keep" && request.opened) this.memory.openedWindows.add(request.opened);
+    return decision;
   }
 
   #followEvents() {

@@ -103,6 +103,7 @@ export class DesktopBrowserStore extends WebPagesStore {
         this.tabMessages.send({ browserTabId, message }),
       ),
       bridge.onNewTabRequested((request) => this.openRequested(request)),
+      bridge.onCloseRequested(({ tabId }) => this.tabs.close(tabId)),
       bridge.onDownloadStarted(({ browserTabId }) => this.closeUnused(browserTabId)),
       bridge.onTabDetached(({ tabId }) => this.letGo(tabId)),
       bridge.onTabAttached((tab) => this.tabs.add(tab)),
@@ -433,6 +434,7 @@ export class DesktopBrowserStore extends WebPagesStore {
     activate = true,
     sourceBrowserTabId,
     incognito,
+    isFilled,
     ...request
   }: NewTabRequest) {
     const { panes } = this.runtime;
@@ -442,6 +444,7 @@ export class DesktopBrowserStore extends WebPagesStore {
     const target = this.tabs.paneOf(sourceBrowserTabId) ?? "work";
     const openIntent = { target, activate, openerTabId: opener?.id };
     const page = { browserTabId, incognito };
+    if (isFilled) this.pageOf(browserTabId, { url, incognito }).isFilled = true;
     // Only the shell may ask for that: no link leads there.
     if (url.startsWith("view-source:")) {
       void this.openUrl({ url, openIntent, ...page });

@@ -28,6 +28,8 @@ export class WebPage {
   @observable accessor isCrashed = false;
   @observable accessor memoryKB: number | undefined = undefined;
   @observableRef accessor failure: LoadFailure | null = null;
+  /** The page that has opened it writes into it, though it has no address. */
+  isFilled = false;
   readonly incognito: boolean;
   /** Grows with each navigation; who acts on what a page shows names the one it has seen. */
   @observable accessor navigationGeneration = 0;
@@ -41,7 +43,7 @@ export class WebPage {
   }
 
   get isBlank(): boolean {
-    return this.url === "" || this.url === BLANK_PAGE;
+    return !this.isFilled && (this.url === "" || this.url === BLANK_PAGE);
   }
 
   @action update(fields: Partial<WebPage>) {
