@@ -107,7 +107,13 @@ export class EngineTab {
     if (this.zoomLevel) page.setZoom(zoomStep ** this.zoomLevel);
     if (this.isMuted) page.setAudioMuted(true);
     hooks.attachView({ browserTabId, view, sessionId, profileId, navigationGeneration, url });
-    this.loaded = page.isFilledByOpener() ? this.watchFor(url, page) : this.load(page);
+    if (page.isFilledByOpener()) {
+      // What the opener writes is black, and our script tells no ground before there is an address.
+      const colors = { color: null, topEdgeUniform: true, canvasDark: false };
+      this.events.tell("theme_color_changed", colors);
+      return view;
+    }
+    this.loaded = this.load(page);
     // Events tell how it goes.
     this.loaded.catch(() => {});
     return view;

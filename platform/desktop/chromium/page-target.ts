@@ -308,7 +308,12 @@ export class PageTarget {
       this.page.beside.follow(session),
       this.page.documents.follow(session),
       this.page.options.isOrdinary && this.presentAsChrome(session),
-      session.send("Page.addScriptToEvaluateOnNewDocument", { source, worldName: agentWorld }),
+      session.send("Page.addScriptToEvaluateOnNewDocument", {
+        source,
+        worldName: agentWorld,
+        // The opener may have written into its document, and no other comes.
+        runImmediately: this.isFilled,
+      }),
     ]);
   }
 }
