@@ -159,7 +159,7 @@ export class BrowserTabsHost extends ViewManager {
       url,
       activate,
       browserTabId,
-      isFilled: browserTabId !== undefined && url === "about:blank",
+      ...(browserTabId && url === "about:blank" && { isFilled: true }),
       sourceBrowserTabId: placement.browserTabId,
       incognito: isIncognito(placement),
     };
