@@ -12,12 +12,13 @@ test("what can't arrive is named, replaces nothing, and keeps no other file back
   put("docs/old.txt", "docs/unlisted.txt");
   await runtime.fs.loadDirectory(containerId, "docs");
   put("docs/later.txt");
-  const error = vi.spyOn(runtime.toast, "error");
+  const toast = vi.spyOn(runtime.toast, "custom");
   const send = request.getMockImplementation() as typeof fetch;
+  let isFull = true;
   request.mockImplementation(async (url, init) => {
     const file = init?.body instanceof FormData && init.body.get("file");
-    return file instanceof File && file.name === "large.bin"
-      ? Response.json({ error: "Too large" }, { status: 413 })
+    return isFull && file instanceof File && file.name === "large.bin"
+      ? Response.json({ error: "The disk is full" }, { status: 500 })
       : send(url, init);
   });
   const uploads = new DriveUploads(runtime, { arriving: new Set(), whenSettled: async () => {} });
@@ -44,10 +45,17 @@ test("what can't arrive is named, replaces nothing, and keeps no other file back
   ]);
   stop();
 
-  expect(error.mock.calls.flat()).toEqual([
-    "Uploaded 4/9 files. Failed: album/locked.txt, old.txt, large.bin, later.txt, old.txt",
-    '"old.txt" already exists in this location',
+  const toasts = toast.mock.calls.flat();
+  expect(toasts.map(({ message, description }) => [message, description])).toEqual([
+    [
+      "Uploaded 4/9 files. Failed: album/locked.txt, old.txt, large.bin, later.txt, old.txt",
+      "The disk is full",
+    ],
+    ['"old.txt" already exists in this location', undefined],
   ]);
+  isFull = false;
+  toasts[0]?.actions?.[0]?.onClick?.();
+  await vi.waitFor(() => expect(existsSync(`${folder}/docs/large.bin`)).toBe(true));
   expect(marked).toEqual(["a.txt"]);
   expect(uploads.isUploading).toBe(false);
   expect(readFileSync(`${folder}/docs/old.txt`, "utf8")).toBe("docs/old.txt");

@@ -1,10 +1,13 @@
 import { t } from "@lingui/core/macro";
 import { action, observable, observableRef } from "mobx";
+import { translateKnown } from "../../../../locale/i18n.ts";
 import { joinList } from "../../../../locale/lists.ts";
 import type { FsEntry } from "../../../../sync/fs-entry.ts";
+import { NAME_TAKEN } from "../../../../types/file-changes.ts";
 import type { FsMove } from "../../../../types/realtime.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { DriveApi } from "../../../ground/api/drive-api.ts";
+import { failureText } from "../../../ground/api/failure-text.ts";
 import { tellOfUnstoredWork } from "../../../ground/page/unstored-work.ts";
 import type { FileChanges } from "../changes/file-changes.ts";
 import { takenText } from "../changes/taken-names.ts";
@@ -37,6 +40,8 @@ export class DriveUploads {
   /** Those with files that have not been sent. */
   private readonly batches = new Set<UploadBatch>();
   private last: Promise<unknown> = Promise.resolve();
+  /** Why the service has refused the last one that it did not take. */
+  private refusal: string | null = null;
 
   constructor(
     private readonly runtime: AppRuntime,
@@ -74,14 +79,21 @@ export class DriveUploads {
     for (const path of emptyFolders) all.push({ path: withoutBackslash(path), file: null });
     const failed = [...unreadable];
     const taken: string[] = [];
+    const left: Uploaded[] = [];
+    let reason: string | null = null;
     const batch = new UploadBatch(target);
     this.batches.add(batch);
     this.addWaiting(all.length);
     const uploading = this.last.then(async () => {
       for (const uploaded of all) {
+        this.refusal = null;
         const end = await this.send(spaceId, uploaded, batch).catch(() => "failed");
         if (end !== "arrived") failed.push(uploaded.path);
         if (end === "taken") taken.push(uploaded.path);
+        if (end === "failed" && this.refusal) {
+          left.push(uploaded);
+          reason = this.refusal;
+        }
         this.addWaiting(-1);
       }
       this.batches.delete(batch);
@@ -89,8 +101,17 @@ export class DriveUploads {
     this.last = uploading;
     await uploading;
     const count = all.length + unreadable.length;
-    const text = taken.length === count ? takenText(taken) : failureText(failed, count);
-    if (failed.length > 0) this.runtime.toast.error(text);
+    const text = taken.length === count ? takenText(taken) : failedText(failed, count);
+    if (reason) {
+      const retry = () => void this.upload(...uploadOf(left, target));
+      this.runtime.toast.custom({
+        type: "error",
+        message: text,
+        description: reason,
+        duration: Number.POSITIVE_INFINITY,
+        actions: [{ id: "retry", label: t`Retry`, onClick: retry }],
+      });
+    } else if (failed.length > 0) this.runtime.toast.error(text);
     return failed.length === 0;
   }
 
@@ -136,7 +157,10 @@ export class DriveUploads {
     try {
       const isFolderThere = await this.put(spaceId, file, place);
       return isFolderThere ? "arrived" : "folder-gone";
-    } catch {
+    } catch (error) {
+      const reason = failureText(error);
+      // That stays so.
+      if (reason !== translateKnown(NAME_TAKEN)) this.refusal = reason;
       return "refused";
     }
   }
@@ -168,6 +192,12 @@ export class DriveUploads {
   }
 }
 
+function uploadOf(left: readonly Uploaded[], target: FsPlace): Parameters<DriveUploads["upload"]> {
+  const files = left.flatMap(({ file }) => file ?? []);
+  const emptyFolders = left.filter(({ file }) => !file).map(({ path }) => path);
+  return [files, target, { emptyFolders }];
+}
+
 /** On some systems a name may have a "\", which is a folder on others. */
 function withoutBackslash(path: string): string {
   return path.replaceAll("\\", "-");
@@ -177,7 +207,7 @@ function relativePathOf({ name, webkitRelativePath }: File): string {
   return withoutBackslash(webkitRelativePath || name);
 }
 
-function failureText(failed: readonly string[], count: number): string {
+function failedText(failed: readonly string[], count: number): string {
   const names = joinList(failed.length > MAX_NAMES ? [...failed.slice(0, MAX_NAMES), "…"] : failed);
   if (count === 1) return t`Failed to upload ${names}`;
   const succeeded = count - failed.length;
