@@ -18,5 +18,7 @@ export function withDiskCode(error: unknown, folder: string): unknown {
   )
     return error;
   const { bavail, bsize } = statfsSync(folder);
-  return bavail * bsize < LEAST_ROOM_BYTES ? Object.assign(error, { code: "ENOSPC" }) : error;
+  if (bavail * bsize >= LEAST_ROOM_BYTES) return error;
+  // A service that can't start says no more than this.
+  return Object.assign(error, { code: "ENOSPC", message: `${FULL_DISK_TEXT} (${error.message})` });
 }
