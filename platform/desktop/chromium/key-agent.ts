@@ -45,32 +45,14 @@ export function runKeyAgent(...agent: KeyAgent) {
   let hasKept = false;
   /** What is typed now is for the place that the user has pressed, even if another press comes before the answer. */
   let isForPress = false;
-  /**
-   * Dead keys and input methods write past the key events, into whatever field has the focus. So none has it while the
-   * keyboard is lent, and then the letter is named by its `keypress`.
-   */
-  let leftField: HTMLElement | null = null;
-  let isAccented = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
   const noneLeft = "\uE000";
   const longestAnswerMs = 1500;
-  const tell = (action: string, name = "") => {
-    const key = { type: "keyUp", key: name, code: "" } as const;
+  const tell = (action: string) => {
+    const key = { type: "keyUp", key: "", code: "" } as const;
     const held = { meta: false, control: false, alt: false, shift: false };
     const place = { isMainFrame: window.top === window, isEditable: false };
     report({ ...key, ...held, ...place }, { prevent: true, action }, null);
-  };
-  const leaveField = () => {
-    let focused = document.activeElement;
-    while (focused?.shadowRoot?.activeElement) focused = focused.shadowRoot.activeElement;
-    const isField = focused instanceof HTMLElement && !focused.matches("body, iframe, frame");
-    if (!isField) return;
-    leftField = focused as HTMLElement;
-    leftField.blur();
-  };
-  const returnToField = () => {
-    if (document.activeElement === document.body) leftField?.focus({ preventScroll: true });
-    leftField = null;
   };
   const askNext = () => {
     isAsking = true;
@@ -94,7 +76,6 @@ export function runKeyAgent(...agent: KeyAgent) {
       const isLate = !isClosed;
       noteAnswer();
       isLent = isForPress = false;
-      returnToField();
       isClosed = isLate || hasKept;
       if (isClosed) askNext();
       return;
@@ -123,16 +104,14 @@ export function runKeyAgent(...agent: KeyAgent) {
       event.keyCode !== 229 &&
       !/^(Shift|Control|Alt|AltGraph|Meta|CapsLock|Dead)$/.test(event.key);
     const isTypedAgain = isPressed && event.location === 2;
-    if (event.key === "Dead") isAccented = true;
     const isSign = event.getModifierState("AltGraph");
     const isLetter = [...key.key].length === 1 && (isSign || !(key.control || key.alt || key.meta));
     if (isClosed && isPressed && !isTypedAgain && isForPress && isLetter) return;
     if (isClosed && isPressed && (isLent || !isTypedAgain)) {
+      event.preventDefault();
       event.stopImmediatePropagation();
       hasKept = true;
       isForPress = false;
-      if (isAccented && isLetter && !isTypedAgain) return;
-      event.preventDefault();
       const typed = isSign ? { ...key, control: false, alt: false } : key;
       report(typed, { prevent: true, action: isTypedAgain ? "returned" : "kept" }, null);
       return;
@@ -146,7 +125,6 @@ export function runKeyAgent(...agent: KeyAgent) {
     if (decision.keepsNext) {
       isClosed = isLent = true;
       hasKept = isForPress = false;
-      leaveField();
     }
     const chord = chordOf(key);
     const isMenuKey = !decision.prevent && event.type === "keydown" && menuChords.includes(chord);
@@ -159,15 +137,6 @@ export function runKeyAgent(...agent: KeyAgent) {
   };
   addEventListener("keydown", press, true);
   addEventListener("keyup", press, true);
-  const noteAccented = (event: KeyboardEvent) => {
-    if (!event.isTrusted || !isAccented || event.location === 2) return;
-    isAccented = false;
-    if (!isClosed) return;
-    event.preventDefault();
-    event.stopImmediatePropagation();
-    tell("kept", event.key);
-  };
-  addEventListener("keypress", noteAccented, true);
   const notePointer = () => {
     if (!isAsking) return;
     isForPress = !hasKept;
@@ -176,7 +145,6 @@ export function runKeyAgent(...agent: KeyAgent) {
   addEventListener("pointerdown", notePointer, true);
   addEventListener("blur", ({ target, currentTarget }) => {
     if (target !== currentTarget || !isClosed) return;
-    returnToField();
     isClosed = isLent = isForPress = false;
     noteAnswer();
     tell("left");

@@ -239,38 +239,6 @@ test("a chord that comes before the keyboard does goes by the rule of the page t
   window.close();
 });
 
-test("a letter after a dead key goes along with what is typed for another page, and leaves nothing here", async () => {
-  const window = openWindow();
-  const { page } = window;
-  await page.loadURL("app://tovane/");
-  host.keys.setRule(({ key, control }) => {
-    const isChord = control && key === "k";
-    return { prevent: isChord, keepsNext: isChord };
-  });
-  const kept: string[] = [];
-  const stop = host.keys.on((_, { key }, { action }) => action === "kept" && kept.push(key));
-  page.focus();
-  await page.executeJavaScript("document.body.innerHTML = '<input autofocus value=Text>'");
-  const isFocused = "document.querySelector('input').focus(); document.hasFocus()";
-  await vi.waitFor(async () => expect(await page.executeJavaScript(isFocused)).toBe(true), busyMs);
-  page.debugger.attach();
-  const press = (type: string, key: string, options = {}) =>
-    page.debugger.send("Input.dispatchKeyEvent", { type, key, ...options });
-  await press("rawKeyDown", "k", { modifiers: 2 });
-  await press("rawKeyDown", "Dead");
-  await press("rawKeyDown", "e");
-  await press("char", "é", { text: "é" });
-  await vi.waitFor(() => expect(kept).toEqual(["é"]), busyMs);
-  expect(await page.executeJavaScript("document.querySelector('input').value")).toBe("Text");
-  // The keyboard goes, and the field has it when it comes back.
-  const leave = "dispatchEvent(new Event('blur')); document.activeElement.localName";
-  expect(await page.executeJavaScript(leave)).toBe("input");
-  page.debugger.detach();
-  stop();
-  host.keys.setRule(() => ({ prevent: false }));
-  window.close();
-});
-
 test("a menu that opens right after another has the keys, and stays", async () => {
   const window = openWindow();
   await window.page.loadURL("app://tovane/");
