@@ -13,7 +13,7 @@ test("files come to lie beside a file, under names that are free, and show while
       ? Response.json({ error: "Too large" }, { status: 413 })
       : send(url, init);
   });
-  const error = vi.spyOn(runtime.toast, "error");
+  const toast = vi.spyOn(runtime.toast, "custom");
   const target = { containerId, filePath: "docs/plan.md" };
   const file = (name: string) => new File([`new ${name}`], name);
 
@@ -30,7 +30,8 @@ test("files come to lie beside a file, under names that are free, and show while
   ]);
   expect(addedFileUrl(target, "docs/image 2.png")).toMatch(/^blob:/);
   expect(await Promise.all(added.map(({ arrival }) => arrival))).toEqual([true, true, true, false]);
-  expect(error.mock.calls).toEqual([["Failed to upload large.mov"]]);
+  const told = { message: "Failed to upload large.mov", description: "Too large" };
+  expect(toast.mock.calls).toMatchObject([[told]]);
   expect(addedFileUrl(target, "docs/image 2.png")).toBeUndefined();
   expect(readdirSync(`${folder}/docs`)).toContain("LICENSE");
   expect(readFileSync(`${folder}/docs/image 3.png`, "utf8")).toBe("new image.png");
