@@ -3,6 +3,7 @@ import type { BrowserBridge } from "../../../types/browser-bridge.ts";
 import type { EngineTabStatus } from "../../../types/browser-engine.ts";
 import type { PanelRect } from "../../../types/overlay.ts";
 import { failureText } from "../../ground/api/failure-text.ts";
+import { isFocusNowhere } from "../../ground/page/focus.ts";
 import type { EngineLine } from "./engine-line.ts";
 import { BLANK_PAGE } from "./open-blank-page.ts";
 import { toLoadFailure } from "./page-events.ts";
@@ -21,6 +22,8 @@ export class PageView {
   /** This client has asked for it, and the shell has not answered. */
   isTakingKeyboard = false;
   private isVisible = false;
+  /** The keyboard was to go to the page before that has come into view. */
+  private awaitsView = false;
   private isClosed = false;
   private isDiscarded = false;
   private bounds = "";
@@ -67,6 +70,9 @@ export class PageView {
     if (isVisible === this.isVisible) return;
     this.isVisible = isVisible;
     if (this.page.isLive) this.act(isVisible ? "lifecycle.show" : "lifecycle.hide");
+    const isAwaited = this.awaitsView && isVisible && isFocusNowhere();
+    this.awaitsView = false;
+    if (isAwaited) this.takeKeyboard(this.run("lifecycle.focus"));
   }
 
   /** Unless what it belongs to is out of view by now. */
@@ -88,6 +94,7 @@ export class PageView {
     await this.open();
     await this.arrival;
     const now = focusedElement();
+    this.awaitsView = !this.isVisible;
     // By then the user may have gone on elsewhere.
     if (this.isVisible && (now === before || now === globalThis.document?.body))
       this.takeKeyboard(this.run("lifecycle.focus"));
