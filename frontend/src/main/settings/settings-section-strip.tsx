@@ -2,7 +2,7 @@ import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { useEffect, useRef } from "react";
 import styled from "styled-components";
-import { centerCurrent } from "../../components/page/center-current.ts";
+import { useCenteredCurrent } from "../../components/page/center-current.ts";
 import { smoothCorners } from "../../components/tokens/corners.ts";
 import { fontSizes, spacing } from "../../components/tokens/sizes.ts";
 import type { NavigationProps } from "./settings-sidebar.tsx";
@@ -73,14 +73,7 @@ export const SettingsSectionStrip = observer(function SettingsSectionStrip(props
 
   // A search changes what stands in it.
   useEffect(() => markHidden(strip.current));
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another chip is the active one
-  useEffect(() => {
-    const element = strip.current;
-    if (!element) return;
-    const sizes = new ResizeObserver(() => showActive(element));
-    sizes.observe(element);
-    return () => sizes.disconnect();
-  }, [active]);
+  useCenteredCurrent(strip, active, markHidden);
 
   return (
     <Strip
@@ -97,11 +90,6 @@ export const SettingsSectionStrip = observer(function SettingsSectionStrip(props
     </Strip>
   );
 });
-
-function showActive(strip: HTMLElement) {
-  centerCurrent(strip);
-  markHidden(strip);
-}
 
 function markHidden(strip: HTMLElement | null) {
   if (!strip) return;

@@ -5,12 +5,12 @@ import { GearIcon } from "@phosphor-icons/react/Gear";
 import { InfoIcon } from "@phosphor-icons/react/Info";
 import { LockIcon } from "@phosphor-icons/react/Lock";
 import { observer } from "mobx-react-lite";
-import { type ReactNode, useEffect, useRef } from "react";
+import { type ReactNode, useRef } from "react";
 import styled from "styled-components";
 import type { OpenApp } from "#shared/runtime/apps/app-tab/open-app.ts";
 import type { StatusTone } from "#shared/runtime/apps/app-tab/releases/status-tone.ts";
 import type { AppTabConfig } from "#shared/types/tab-config.ts";
-import { centerCurrent } from "../../../components/page/center-current.ts";
+import { useCenteredCurrent } from "../../../components/page/center-current.ts";
 import { PageDescription, PageHeader, PageTitle } from "../../../components/page/page-text.ts";
 import { fontSizes, spacing } from "../../../components/tokens/sizes.ts";
 import { toneColor } from "../tone-color.ts";
@@ -110,15 +110,7 @@ interface AppManageViewProps extends SectionProps {
 /** What an app is made of and how it is doing, beside its page. */
 export function AppManageView({ app, section, onSectionChange }: AppManageViewProps) {
   const navigation = useRef<HTMLElement>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another entry is the current one
-  useEffect(() => {
-    const element = navigation.current;
-    if (!element) return;
-    // A narrow pane has no room for all of them.
-    const sizes = new ResizeObserver(() => centerCurrent(element));
-    sizes.observe(element);
-    return () => sizes.disconnect();
-  }, [section]);
+  useCenteredCurrent(navigation, section);
   return (
     <Page>
       <Columns>
