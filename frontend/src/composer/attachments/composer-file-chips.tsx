@@ -4,7 +4,7 @@ import { memo, type RefObject, useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
 import type { ComposerAttachment } from "#shared/runtime/conversation/composer/composer-input.ts";
 import { isLocalUrl } from "#shared/runtime/files/file-client.ts";
-import { isUploadPending } from "#shared/runtime/files/file-kinds.ts";
+import { isSvgFile, isUploadPending } from "#shared/runtime/files/file-kinds.ts";
 import { AttachmentCard } from "../../components/attachment/attachment-card.tsx";
 import { Chip, ChipRow, CornerButton } from "../../components/attachment/attachment-chip.tsx";
 import { useAttachmentUrls } from "../../components/attachment/use-attachment-urls.ts";
@@ -88,6 +88,8 @@ const FileChip = memo(function FileChip({ file, src, canOpen, handlers }: FileCh
   );
 });
 
-function storedPicturePath({ fileType, previewUrl }: ComposerAttachment): string | null {
-  return fileType === "image" && previewUrl && !isLocalUrl(previewUrl) ? previewUrl : null;
+function storedPicturePath(file: ComposerAttachment): string | null {
+  const { fileType, mimeType, name, previewUrl } = file;
+  const isPicture = fileType === "image" || isSvgFile(mimeType, name);
+  return isPicture && previewUrl && !isLocalUrl(previewUrl) ? previewUrl : null;
 }

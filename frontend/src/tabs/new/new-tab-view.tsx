@@ -24,8 +24,8 @@ const DefaultBrowserNudge = onDemand(
   async () => (await import("./default-browser-nudge.tsx")).DefaultBrowserNudge,
 );
 
-/** A drop on the page fills the box up to so many files, and leaves the others without a word. */
-const dropOptions = { maxFiles: 5, onError() {} };
+/** So many files does a drop beside the box add to it. */
+const maxDroppedFiles = 5;
 
 const Page = styled.div`
   position: relative;
@@ -81,11 +81,14 @@ export const NewTabView = observer(function NewTabView({ tab }: NewTabViewProps)
     return () => composer.close();
   }, [composer]);
 
+  const onError = (message: string) => void runtime.toast.error(message);
+  const attach = (files: File[]) =>
+    void addComposerFiles(input, files, { maxFiles: maxDroppedFiles, onError });
   return (
     <ComposerDropZone
-      onFilesDropped={(files) => void addComposerFiles(input, files, dropOptions)}
+      onFilesDropped={attach}
       onDriveItemDropped={(key) => insertDriveMention(chatInput.current, key)}
-      onError={(message) => runtime.toast.error(message)}
+      onError={onError}
     >
       <Page data-new-tab-page={incognito ? "incognito" : "normal"}>
         {!conversationOnly && <NewTabToolbar tab={tab} />}

@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import type { MouseEvent, ReactNode } from "react";
+import type { KeyboardEvent, ReactNode, SyntheticEvent } from "react";
 import styled from "styled-components";
 import { fileEditBadge } from "#shared/runtime/conversation/thread/display/file-edit-lines.ts";
 import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
@@ -10,7 +10,7 @@ import { FileEditBadge } from "./file-edit-badge.tsx";
 const FileLink = styled.span`
   cursor: pointer;
 
-  &:hover {
+  &:is(:hover, :focus-visible) {
     color: var(--blue);
     text-decoration: underline;
   }
@@ -26,15 +26,22 @@ export function fileEditSubtitle(state: FileEditCardState, thread: Thread): Reac
     awaitingHunks || fileEditBadge(editType, isDelete, isRunning, lineStats, isTerminal) !== null;
   if (!name && !hasBadge) return null;
 
-  const open = (event: MouseEvent) => {
+  const open = (event: SyntheticEvent) => {
     event.stopPropagation();
     const { path: filePath, containerId, computerId } = state;
     openDriveItem(thread.runtime, { filePath, containerId, computerId });
   };
+  const openByKey = (event: KeyboardEvent) => event.key === "Enter" && open(event);
   return (
     <>
       {name && state.pathOpenable ? (
-        <FileLink data-row-interactive="true" onClick={open}>
+        <FileLink
+          role="link"
+          tabIndex={0}
+          data-row-interactive="true"
+          onClick={open}
+          onKeyDown={openByKey}
+        >
           {name}
         </FileLink>
       ) : (
