@@ -184,7 +184,9 @@ test.each([0, -3])(
       list.paint(() => list.heights.set(picture, 400));
       expect(list.screenYOf(read)).toBeCloseTo(screenY, 0);
     }
+    expect(list.position.lagsBehind).toBe(move === 0);
     list.paint(() => Object.assign(list, { rows: [...list.rows, { key: "last" }] }));
+    expect(list.position.lagsBehind).toBe(false);
     expect(list.toEnd <= 1).toBe(move === 0);
   },
 );

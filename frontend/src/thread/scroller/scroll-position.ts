@@ -225,6 +225,10 @@ export class ScrollPosition<Row extends Keyed> {
     return this.isFollowing && !this.isHeld;
   }
 
+  get lagsBehind(): boolean {
+    return this.goesWithEnd && this.slack > 0;
+  }
+
   /** Where the list ends, with the room below it. */
   private get end(): number {
     const { layout, tallestTail } = this;

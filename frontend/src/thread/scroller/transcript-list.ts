@@ -202,10 +202,11 @@ export class TranscriptList {
   }
 
   private report() {
-    const { layout, isFollowing, viewport, viewTop } = this.position;
+    const { layout, isFollowing, lagsBehind, viewport, viewTop } = this.position;
     const { scroll } = this.thread.display;
     scroll.applyMetrics({
       isFollowing,
+      lagsBehind,
       viewportHeight: viewport.height,
       rowsHeight: layout.totalHeight,
       offsetY: viewTop,

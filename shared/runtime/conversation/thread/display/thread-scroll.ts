@@ -10,6 +10,8 @@ const FOLLOW_EPSILON_PX = 2;
 
 export interface ScrollMetrics {
   isFollowing: boolean;
+  /** The view follows the end, but a picture that has come late has pushed that down. */
+  lagsBehind: boolean;
   viewportHeight: number;
   /** Of all rows, without the room around them. */
   rowsHeight: number;
@@ -55,8 +57,7 @@ export class ThreadScroll {
   }
 
   @computed get canShowScrollButton(): boolean {
-    const { followUnpinned, isEndFarBelow, initialRevealReady } = this;
-    return followUnpinned && isEndFarBelow && initialRevealReady && !this.display.isInMode;
+    return this.isEndFarBelow && this.initialRevealReady && !this.display.isInMode;
   }
 
   /** Blank room costs no line: it gives way as soon as the last question and its answer need it. */
@@ -68,11 +69,13 @@ export class ThreadScroll {
     return Math.max(0, Math.min(wanted, free));
   }
 
-  @action applyMetrics({ isFollowing, viewportHeight, rowsHeight, offsetY }: ScrollMetrics) {
+  @action applyMetrics(metrics: ScrollMetrics) {
+    const { isFollowing, lagsBehind, viewportHeight, rowsHeight, offsetY } = metrics;
     const end = rowsHeight + this.composerClearancePx;
     const contentHeight = end + this.readingPadFor(viewportHeight);
     this.followUnpinned = !isFollowing;
     this.isEndFarBelow =
+      (!isFollowing || lagsBehind) &&
       offsetY + viewportHeight < end - FOLLOW_EPSILON_PX &&
       contentHeight > viewportHeight * SCROLL_BUTTON_OVERFLOW_FACTOR;
   }
@@ -90,7 +93,7 @@ export class ThreadScroll {
   @action requestPinToLatest() {
     // Those that lead up to the end stay: they would come back at once, when they fill the pane.
     this.thread?.history.releaseBeforeGaps();
-    this.followUnpinned = false;
+    this.followUnpinned = this.isEndFarBelow = false;
     this.place = null;
     this.pinToLatestNonce++;
   }
