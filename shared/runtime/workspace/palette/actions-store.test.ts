@@ -2,6 +2,7 @@ import { when } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { SqlRow } from "../../../sync/engine.ts";
 import { AdblockStore } from "../../browser/adblock/adblock-store.ts";
+import { threadTabConfig } from "../../conversation/thread/tab/thread-tab-config.ts";
 import { normalizeShortcutKey } from "../../ground/shortcuts/shortcut-keys.ts";
 import { replaceMembers } from "../../testing.ts";
 import { fileConfig, startPanes } from "../panes/testing.ts";
@@ -69,6 +70,18 @@ test.each([
   actions.setQuery(query);
   await vi.advanceTimersByTimeAsync(150);
   expect(listed()).toEqual(rows);
+});
+
+test("pins a chat in the sidebar, and offers nothing for one that a new conversation covers", async () => {
+  const { actions, panes, listed, select } = await startPalette();
+  panes.navigation.openResource({ config: threadTabConfig("t", "Budget") });
+  actions.open();
+  expect(listed().slice(0, 3)).toEqual(["Budget", "Pin to sidebar", "Global"]);
+  select("pin-tab");
+  expect(panes.sidebarPins.isThreadPromoted("t")).toBe(true);
+  panes.chat.openNew();
+  actions.open();
+  expect(listed()[0]).toBe("Global");
 });
 
 test("starts a search at once, then one in 150 ms, and one for the last text", async () => {

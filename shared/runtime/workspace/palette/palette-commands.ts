@@ -15,7 +15,7 @@ export class PaletteCommands {
   /** Those of the scopes, and those that the active tab brings itself. */
   @computed get scopeActions(): PaletteAction[] {
     const { actions, panes } = this.runtime;
-    const tab = panes.activePane.tabs.activeTab;
+    const tab = panes.activePane.shownTab;
     const ofTab = (tab && "actions" in tab && tab.actions) || [];
     return [...actions.scopes.flatMap((scope) => scope.actions), ...ofTab];
   }

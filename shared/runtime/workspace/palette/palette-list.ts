@@ -196,7 +196,7 @@ export class PaletteList {
   private sectionLabel(type: PaletteResultType): string {
     switch (type) {
       case "context": {
-        const tab = this.runtime.panes.activePane.tabs.activeTab;
+        const tab = this.runtime.panes.activePane.shownTab;
         return tab?.displayTitle.trim() || tab?.tabSubtitle?.trim() || t`Current view`;
       }
       case "pinned":

@@ -1,13 +1,13 @@
 import { t } from "@lingui/core/macro";
 import type { AppRuntime } from "../../app-runtime.ts";
+import type { OpenTab } from "../tabs/open-tab.ts";
 import { canDiscussTab } from "../tabs/switcher/tabs-service.ts";
 import { keywordsOf } from "./keywords.ts";
 import type { PaletteAction } from "./palette-records.ts";
 
 /** What can be done with the active tab, whatever its type. */
 export function tabPaletteActions(runtime: AppRuntime): PaletteAction[] {
-  const list = runtime.panes.activePane.tabs;
-  const tab = list.activeTab;
+  const { shownTab: tab, tabs: list } = runtime.panes.activePane;
   if (!tab) return [];
   return [
     {
@@ -20,11 +20,9 @@ export function tabPaletteActions(runtime: AppRuntime): PaletteAction[] {
     },
     {
       id: "pin-tab",
-      label: list.isTabPinned(tab.id) ? t`Unpin tab` : t`Pin tab`,
+      ...pinningOf(runtime, tab),
       iconName: "bookmark-simple",
       keywords: keywordsOf(t`pin, unpin, tab, bookmark, favorite, current`),
-      canExecute: () => list.canPinTab(tab.id),
-      onSelect: () => list.togglePin(tab.id),
     },
     {
       id: "close-tab",
@@ -35,4 +33,21 @@ export function tabPaletteActions(runtime: AppRuntime): PaletteAction[] {
       onSelect: () => list.closeTab(tab.id),
     },
   ];
+}
+
+/** The chat column has no strip, so its threads are pinned in the sidebar. */
+function pinningOf({ panes, thread }: AppRuntime, tab: OpenTab) {
+  if (panes.activePane === panes.chat && tab.type === "thread") {
+    const { threadId, title } = tab;
+    const isPinned = thread.isThreadPinned(threadId, title);
+    return {
+      label: isPinned ? t`Unpin from sidebar` : t`Pin to sidebar`,
+      onSelect: () => thread.togglePinThread(threadId, title),
+    };
+  }
+  const { tabs } = panes.activePane;
+  return {
+    label: tabs.isTabPinned(tab.id) ? t`Unpin tab` : t`Pin tab`,
+    onSelect: () => tabs.togglePin(tab.id),
+  };
 }

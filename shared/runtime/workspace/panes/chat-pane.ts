@@ -56,7 +56,7 @@ export class ChatPane extends Pane {
   }
 
   /** Null while a draft or the home covers it. */
-  get shownTab(): ThreadTab | null {
+  override get shownTab(): ThreadTab | null {
     return this.draft || this.homeOpen ? null : this.tab;
   }
 

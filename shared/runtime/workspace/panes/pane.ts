@@ -53,6 +53,11 @@ export class Pane {
     return this.tabs.activeTab;
   }
 
+  /** Null while something else lies over it. */
+  get shownTab(): OpenTab | null {
+    return this.activeTab;
+  }
+
   /** What was typed in the page of an app is gone as soon as that leaves the document. */
   get holdsUsedPage(): boolean {
     return this.tabs.tabs.some((tab) => tab.type === "app" && tab.isUsed);
@@ -79,6 +84,8 @@ export class Pane {
   prepareExistingOpen(config: TabConfig, tab: OpenTab, _activate: boolean) {
     if (tab.type === "thread" && config.type === "thread" && config.scrollToMessageId) {
       tab.scrollTo(config);
+    } else if (tab.type === "app" && config.type === "app" && config.viewMode) {
+      tab.setViewMode(config.viewMode);
     }
   }
 

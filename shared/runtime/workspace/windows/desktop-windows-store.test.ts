@@ -34,7 +34,7 @@ function start(shell: Partial<MemoryWindow>) {
   const panes = observable(
     {
       snapshot: panesWith("new"),
-      activePane: { activeTab: { id: "t", title: " Plan " }, tabs: { activeCloseConfirm: null } },
+      activePane: { shownTab: { title: " Plan " }, tabs: { activeCloseConfirm: null } },
     },
     {},
     { deep: false },

@@ -17,7 +17,7 @@ export class WindowsStore extends EmptyModule {
     return formatWindowTitle({
       accountLabel: this.accountLabel,
       spaceName: space.currentSpace?.name,
-      tabTitle: panes.activePane.activeTab?.title,
+      tabTitle: panes.activePane.shownTab?.title,
       hasActiveSession: session.hasActiveSession,
     });
   }

@@ -104,6 +104,20 @@ test("a link to an app that may be gone leaves the preview in its place", async 
   expect(titles()).toEqual(["b"]);
 });
 
+test("a link shows the side of an open app that it names", async () => {
+  const { navigation, panes } = withRows([{ id: "x" }]);
+  const shown: unknown[] = [];
+  for (const link of ["tovane://app/x", "tovane://app/x?view=build", "tovane://app/x"]) {
+    await navigation.smartOpenUrl(link);
+    shown.push(panes.activePane.activeTab?.config);
+  }
+  expect(shown).toMatchObject([
+    { viewMode: "preview" },
+    { viewMode: "manage" },
+    { viewMode: "preview" },
+  ]);
+});
+
 test("a link without a line leaves the place in a file that is open", async () => {
   const { navigation, panes } = withRows([{ space_id: "a" }]);
   await navigation.smartOpenUrl("tovane://file/c/docs/a.md#L2");
