@@ -66,7 +66,7 @@ export function isBrowsableContainer(
   return isPureSkill || browsingIds.has(item.id);
 }
 
-export function isContainerItem(item: Maybe<DriveItem>): boolean {
+export function isContainerItem(item: Maybe<{ type: string }>): boolean {
   return item != null && item.type !== "file" && item.type !== "skill";
 }
 

@@ -4,22 +4,28 @@ import type { TabConfig } from "../../../types/tab-config.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { parentPathOf } from "../../conversation/mentions/drive-mentions.ts";
 import { threadTabConfig } from "../../conversation/thread/tab/thread-tab-config.ts";
+import { isContainerItem } from "../../files/drive/drive-items.ts";
 import { joinPath } from "../search/search-pools.ts";
 import type { ContentSearchFile } from "../search/search-store.ts";
 import type { PaletteResult } from "./palette-records.ts";
 import type { Findings } from "./palette-search.ts";
 
 /** The rows of what the pools have found, by their section. */
-export function poolResults({ panes }: AppRuntime, findings: Findings) {
+export function poolResults({ drive, panes }: AppRuntime, findings: Findings) {
   const { spaceId } = findings;
   const open = (config: TabConfig) => panes.navigation.openResource({ config });
   const openFile = (filePath: string, driveItemId: string, containerId?: string) =>
     open({ type: "file", filePath, driveItemId, containerId, spaceId, text: "" });
+  const showFolder = (containerId: string, path = "") =>
+    void drive.openFolderReference({ spaceId, containerId, path });
 
   const items = findings.driveItems.map((item): PaletteResult => {
     const { id, label, itemType, iconName } = item;
     const row = { id, type: "file", label, sublabel: item.parentPath, itemType, iconName } as const;
-    if (itemType !== "app") return { ...row, onSelect: () => openFile(item.path, id) };
+    if (itemType !== "app") {
+      const isFolder = isContainerItem({ type: itemType });
+      return { ...row, onSelect: () => (isFolder ? showFolder(id) : openFile(item.path, id)) };
+    }
     const iconUrl = findings.appIcons.get(id);
     const onSelect = () => open({ type: "app", appId: id, appName: label, spaceId, iconUrl });
     return { ...row, appId: id, iconUrl, onSelect };
@@ -29,7 +35,8 @@ export function poolResults({ panes }: AppRuntime, findings: Findings) {
       ...look,
       type: "file",
       itemType: look.iconName,
-      onSelect: () => isDir || openFile(path, containerId, containerId),
+      onSelect: () =>
+        isDir ? showFolder(containerId, path) : openFile(path, containerId, containerId),
     }),
   );
   const skills = findings.skills.map(
