@@ -37,6 +37,7 @@ import { maintenanceRoutes } from "./computers/maintenance-routes.ts";
 import { obstacleToComputers } from "./computers/reach.ts";
 import { rpcRoute } from "./computers/rpc-route.ts";
 import { ScreenSockets } from "./computers/screens/screen-sockets.ts";
+import { SessionRemovals } from "./computers/session-removals.ts";
 import { connectionRoutes } from "./connections/connection-routes.ts";
 import { startChat } from "./conversation/chat.ts";
 import { chatRoutes } from "./conversation/routes/chat-routes.ts";
@@ -250,6 +251,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
       new AutomationUploads(parts),
       parts.browserHistory,
       new DeviceRemovals(parts.database),
+      new SessionRemovals(parts),
       new SkillUploads(parts),
     ]),
   );

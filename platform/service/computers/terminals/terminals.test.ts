@@ -122,6 +122,16 @@ test("a shell belongs to its computer: it outlives pages and lines, and its end 
   await vi.waitFor(() => expect(late.news).toEqual([exit]));
 });
 
+test("a shell ends with its row, which a page can delete while it has no line", async () => {
+  const tab = await openTab();
+  const id = crypto.randomUUID();
+  tab.create({ id });
+  await vi.waitFor(() => expect(tab.text).toContain("$ "));
+  await anna.upload([{ table: "terminal_sessions", op: "DELETE", id }]);
+  const exit = expect.objectContaining({ type: "terminal:exit", sessionId: id });
+  await vi.waitFor(() => expect(tab.news).toContainEqual(exit));
+});
+
 test("a terminal that can't open says why in one sentence", async () => {
   const ben = await signIn(service.url, "ben");
   const [tab, stranger] = [await openTab(), await openTab(ben)];

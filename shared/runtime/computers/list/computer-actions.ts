@@ -1,12 +1,11 @@
 import { recordOf } from "../../../json.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { expectOkResponse } from "../../ground/api/responses.ts";
 
 /** What the user can have done with the computers of the open space, and with what runs there. */
 export class ComputerActions {
   constructor(private readonly runtime: AppRuntime) {}
 
-  /** On this device it works without a space too. */
+  /** On this device it works without a space too, on others without the service: it ends a shell whose row is deleted. */
   async killTerminal(sessionId: string): Promise<void> {
     const { api, computer, currentDeviceState, panes, space } = this.runtime;
     const isHere = currentDeviceState.terminals.some(({ id }) => id === sessionId);
@@ -16,7 +15,7 @@ export class ComputerActions {
     if (isHere) await computer.killTerminal(sessionId);
     else if (spaceId) {
       const route = "/spaces/:spaceId/computers/terminals/:sessionId";
-      await expectOkResponse(api.rpc.delete(route, { param: { spaceId, sessionId } }));
+      await api.rpc.delete(route, { param: { spaceId, sessionId } }).catch(() => {});
     }
   }
 
