@@ -29,6 +29,15 @@ test.each([true, false])("a password that is taken: %s", async (success) => {
   expect(runtime.db.update).toHaveBeenCalledTimes(success ? 1 : 0);
 });
 
+test("a login that could not be taken back is still shown, and a toast says so", async () => {
+  const { panel, runtime, toasts } = await openTestPanel(() => {
+    throw new Error("offline");
+  });
+  await panel.actions.setup.revokeAutoLogin("c");
+  expect(runtime.db.update).not.toHaveBeenCalled();
+  expect(toasts).toEqual(["error: Connection error. Is the computer online?"]);
+});
+
 test("a password that never reached the computer is not called wrong", async () => {
   const { panel } = await openTestPanel(() => {
     throw new Error("offline");

@@ -36,9 +36,11 @@ export class SetupActions {
     return isDone;
   }
 
-  async revokeAutoLogin(computerId: string): Promise<boolean> {
-    await this.updateRow(computerId, { auto_login: "needs_password" });
-    return this.call(computerId, "setup.revoke-auto-login").catch(() => false);
+  /** Its row says so only once it is true: until then the computer still lets in whoever starts it. */
+  async revokeAutoLogin(computerId: string): Promise<void> {
+    const isDone = await this.call(computerId, "setup.revoke-auto-login").catch(() => false);
+    if (isDone) await this.updateRow(computerId, { auto_login: "needs_password" });
+    else this.runtime.toast.error(t`Connection error. Is the computer online?`);
   }
 
   async updateWorkspacePath(computerId: string, path: string): Promise<boolean> {
