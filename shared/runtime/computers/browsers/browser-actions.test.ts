@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { replaceMembers } from "../../testing.ts";
+import type { BrowserTabRow } from "../list/computer-settings-store.ts";
 import { openTestPanel } from "../panel/testing.ts";
 import { connectBrowser, openBrowserSession } from "./new-session.ts";
 
@@ -56,4 +57,24 @@ test("a profile that is not stored yet is left alone", async () => {
   await expect(browsers.changeProxy(id, "enable")).rejects.toThrow("not ready yet");
   await expect(browsers.setAutomaticVerification(id, true)).rejects.toThrow("not ready yet");
   expect(requests).toEqual([]);
+});
+
+test("the program of another device closes its page, and the tab stays in the list until it has", async () => {
+  const page = { browserTabId: "t", sessionId: "s", profileId: "p", navigationGeneration: 2 };
+  const calls: unknown[] = [];
+  let message = "Busy";
+  const { changeRow, panel, runtime } = await openTestPanel((_request, json) => {
+    const { method, params } = json as { method: string; params: object };
+    calls.push([method, params]);
+    if (method.endsWith(".list")) return { result: { ok: true, value: [page] } };
+    return { result: { ok: !message, code: "busy", message } };
+  });
+  changeRow({ connection_state: "online" });
+  const tab = { id: "t", computer_id: "c" } as BrowserTabRow;
+  await expect(panel.actions.browsers.closeTab(tab)).rejects.toThrow("Busy");
+  expect(runtime.db.delete).not.toHaveBeenCalled();
+  message = "";
+  await panel.actions.browsers.closeTab(tab);
+  expect(calls.at(-1)).toEqual(["browser.engine.lifecycle.destroy", expect.objectContaining(page)]);
+  expect(runtime.db.delete).toHaveBeenCalledWith("browser_tabs", "id = ?", ["t"]);
 });

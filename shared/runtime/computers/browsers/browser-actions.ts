@@ -1,9 +1,14 @@
 import { action, observable, observableRef } from "mobx";
+import { translateKnown } from "../../../locale/i18n.ts";
+import { toError } from "../../../to-error.ts";
+import { NO_BROWSER_RUNS } from "../../../types/computer-line.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { expectOkResponse, readJsonResponse } from "../../ground/api/responses.ts";
 import { insertSyncedRow } from "../../ground/db/synced-rows.ts";
+import type { BrowserTabRow } from "../list/computer-settings-store.ts";
 import type { ComputerPanel } from "../panel/computer-panel.ts";
 import { CLOUD_BROWSER } from "./browser-providers.ts";
+import { closePage } from "./close-page.ts";
 
 const BROWSERS_ROUTE = "/spaces/:spaceId/browsers";
 const SESSION_ROUTE = `${BROWSERS_ROUTE}/sessions/:sessionId`;
@@ -150,8 +155,18 @@ export class BrowserActions {
     await expectOkResponse(this.runtime.api.rpc.post(route, { param, json }));
   }
 
-  async closeTab(browserTabId: string): Promise<void> {
-    await this.runtime.computerSettings.actions.killBrowserTab(browserTabId);
+  /** The program of another device closes its page. Browsers that the service makes up have no program. */
+  async closeTab({ id, computer_id: computerId }: BrowserTabRow): Promise<void> {
+    const { computer, computerSettings } = this.runtime;
+    const isElsewhere = computerId && !computerSettings.isCurrentDevice(computerId);
+    if (isElsewhere && computerSettings.displayState(computerId) === "online") {
+      const call = <Result>(method: string, params: object) =>
+        computer.deviceRpc<Result>(computerId, method, params);
+      await closePage(call, id).catch((error) => {
+        if (toError(error).message !== translateKnown(NO_BROWSER_RUNS)) throw error;
+      });
+    }
+    await computerSettings.actions.killBrowserTab(id);
   }
 
   private requireSpace(): string {

@@ -101,7 +101,8 @@ export class BrowserMenus {
     return [...(canOpen ? [open] : []), ...(canEndSession ? [end] : [])];
   }
 
-  tab({ provider }: BrowserProfileRow, { id, title, url }: BrowserTabRow): BrowserMenuAction[] {
+  tab({ provider }: BrowserProfileRow, tab: BrowserTabRow): BrowserMenuAction[] {
+    const { id, title, url } = tab;
     const { actions, runtime } = this.panel;
     const { canBrowse, panes } = runtime;
     const { navigation } = panes;
@@ -110,7 +111,7 @@ export class BrowserMenus {
       danger: true,
       onSelect: () =>
         void this.tell(
-          () => actions.browsers.closeTab(id),
+          () => actions.browsers.closeTab(tab),
           t`Failed to close tab`,
           t`Browser tab closed`,
         ),

@@ -1,12 +1,12 @@
 import { action, computed, observable, observableRef, reaction, when } from "mobx";
 import { selectComputerById } from "../../../sync/queries/computers.ts";
 import type { SpaceSummary } from "../../../types/accounts.ts";
-import type { BrowserResult, EngineTabStatus } from "../../../types/browser-engine.ts";
 import type { ComputerMetadata } from "../../../types/computer-line.ts";
 import type { DaemonMessage } from "../../../types/daemon.ts";
 import { waitAtMost } from "../../ground/db/time-limit.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
 import { TRANSIENT_ERROR } from "../../session/auth/auth-token.ts";
+import { closePage } from "../browsers/close-page.ts";
 import {
   type ComputerLinkStatus,
   ComputerStore,
@@ -145,16 +145,11 @@ export class DesktopComputer extends ComputerStore {
   override async destroyBrowserTab(browserTabId: string): Promise<void> {
     const { browser } = this.runtime;
     if (browser.hasLiveView(browserTabId)) return browser.closeBrowserTab(browserTabId);
-    // Another window has it.
-    const open = await this.line.call<BrowserResult<EngineTabStatus[]>>(
-      "browser.engine.lifecycle.list",
+    const isClosed = await closePage(
+      (method, params) => this.line.call(method, params),
+      browserTabId,
     );
-    const tab = open.ok && open.value.find((one) => one.browserTabId === browserTabId);
-    if (!tab) throw new Error(`Browser tab identity is unavailable: ${browserTabId}`);
-    const { sessionId, profileId, navigationGeneration } = tab;
-    const identity = { browserTabId, sessionId, profileId, navigationGeneration };
-    const operationId = crypto.randomUUID();
-    await this.line.call("browser.engine.lifecycle.destroy", { ...identity, operationId });
+    if (!isClosed) throw new Error(`Browser tab identity is unavailable: ${browserTabId}`);
   }
 
   // ---- this device as a computer of the space
