@@ -416,6 +416,30 @@ describe("an edit", () => {
     expect(next.shown()).toEqual(["q1", "a1", "new"]);
   });
 
+  test.each([
+    ["cancel", "q2", ["q1", "a1", "q2", "a2", "q3", "a3", "new", "new"]],
+    ["keep", undefined, ["new"]],
+  ] as const)("is asked about after one that may replace it: %s", async (choice, next, left) => {
+    const page = await open(2);
+    const { device, composer, thread, shown } = page;
+    const release = hold(device.beforeWrite);
+    device.answerPost.mockImplementation(async () =>
+      Response.json({ code: "unseen_messages", message: "No" }, { status: 409 }),
+    );
+    const first = edit(page);
+    await edit(page, "q1");
+    release();
+    await first;
+    await until(() => statusesOf(device).slice(4)).toEqual(["failed", "failed"]);
+    const asked = () => composer.pendingEditChoice?.messageId;
+    device.addTurns(3, 3);
+    thread.view.setCanonicalRows(device.messages);
+    await until(asked).toBe("q1");
+    device.answerPost.mockImplementation(async () => new Response(new ReadableStream()));
+    await composer.resolveEditResend(choice);
+    await until(() => [asked(), shown()]).toEqual([next, left]);
+  });
+
   test("of a message that the service does not have yet is finished by the next page", async () => {
     const page = await open();
     const { device } = page;

@@ -295,7 +295,12 @@ export class SendPipeline {
     const seen = () => seenMessagesIn(thread, send.pendingSends.values());
     const isOver = () =>
       send.pendingSends.get(messageId) !== refused || this.openThreadOf(refused) !== thread;
-    await when(() => isOver() || seen().order > (config.seenMessages?.order ?? 0));
+    // One question at a time, and none about a message that another edit is replacing.
+    const canAsk = () =>
+      seen().order > (config.seenMessages?.order ?? 0) &&
+      !thread.composer.pendingEditChoice &&
+      thread.view.hasMessage(messageId);
+    while (!isOver() && !canAsk()) await when(() => isOver() || canAsk());
     if (isOver()) return;
     const [first] = edit ? editsUntil(edit) : [];
     thread.composer.askAgain(first?.cut.id ?? messageId, () => {

@@ -15,6 +15,7 @@ export interface SendingThread {
   readonly composer: {
     readonly input: ComposerInput;
     readonly editingMessageId: string | null;
+    readonly pendingEditChoice: object | null;
     setEditingMessageId(id: string | null): void;
     dismissError(): void;
     askAgain(messageId: string, submit: () => void): void;
