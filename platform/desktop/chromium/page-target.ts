@@ -29,6 +29,8 @@ export class PageTarget {
   session: Promise<DevToolsSession>;
   id = "";
   hasCrashed = false;
+  /** Its process would never answer what has been asked so far. */
+  private isBeingMade = true;
   /** Where the agent of the page's own document runs. */
   agentContext = { id: 0, uniqueId: "" };
   /** The embedded frames of the same site, by the context of their agent. */
@@ -108,6 +110,10 @@ export class PageTarget {
 
   crash(details: PageGone) {
     if (this.hasCrashed) return;
+    if (this.isBeingMade) {
+      this.page.place.window.link.call("remove", this.page.id);
+      this.openAnother();
+    }
     this.hasCrashed = true;
     this.page.loads.end();
     this.page.reports.fill(false);
@@ -156,6 +162,7 @@ export class PageTarget {
 
   private async open(opened: OpenedWindow | null = null): Promise<DevToolsSession> {
     const { page, host } = this;
+    this.isBeingMade = true;
     const [browser] = await Promise.all([host.browser, page.place.window.options.opensAfter]);
     // Whoever has made the page names its first address in the same turn, or in a microtask after it.
     await setImmediate();
@@ -189,6 +196,7 @@ export class PageTarget {
       },
     };
     await page.session.storage.join(this.storage);
+    this.isBeingMade = false;
     return session;
   }
 
