@@ -61,6 +61,7 @@ journey(
     await dropFiles(page, dropped);
     await expect.poll(() => readyChips(page).count()).toBe(5);
     expect(await chips(page).last().innerText()).toContain("3.txt");
+    await page.getByText("Maximum 5 files allowed per message").waitFor();
     await messageBox(page).press("Escape");
     await page.keyboard.press("Escape");
     await emptyThread(page).waitFor();
