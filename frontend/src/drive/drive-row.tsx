@@ -25,7 +25,7 @@ import { PinButton } from "./pin-button.tsx";
 import { rowIcon } from "./row-icon.ts";
 import { selectionOf } from "./row-selection.ts";
 import { RowStatus } from "./row-status.tsx";
-import { filesStateText, rowTooltip } from "./row-texts.ts";
+import { filesStateText, rowLabel, rowTooltip } from "./row-texts.ts";
 import { TrashStatus } from "./trash/trash-status.tsx";
 
 export interface DriveRowProps {
@@ -43,7 +43,8 @@ export const DriveRow = observer(function DriveRow({ row, list }: DriveRowProps)
   const isNamed = narrowed(() => nameField?.entry?.rowKey === row.key);
   const isUploading = narrowed(() => list.drive.uploads?.isUploadingTo(row) ?? false);
   const isLeaving = narrowed(() => list.drive.leavingIds?.has(row.key) ?? false);
-  const { item, name } = node;
+  const { item } = node;
+  const name = rowLabel(row);
   const isExpandable = canExpand(row);
   const icon = rowIcon(row);
   const toggle = (event: MouseEvent) => {
@@ -53,7 +54,7 @@ export const DriveRow = observer(function DriveRow({ row, list }: DriveRowProps)
   const Chevron = isExpanded ? TreeChevronDown : TreeChevronRight;
   const secondary = (node.fsStatus === "unavailable" && filesStateText(node)) || subtitle;
   const state = node.fsStatus === "cloning" && t`Cloning`;
-  const tooltip = isUploading ? t`Uploading…` : rowTooltip(node);
+  const tooltip = isUploading ? t`Uploading…` : rowTooltip(row);
   return (
     <OverlayTooltip text={tooltip} side="right" delayMs={400} disabled={isNamed}>
       <TreeRowContainer

@@ -1,6 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { containerSourceKind } from "#shared/runtime/files/drive/drive-items.ts";
-import type { DriveTreeNode } from "#shared/runtime/files/drive/tree/drive-row.ts";
+import type { DriveFlatRow, DriveTreeNode } from "#shared/runtime/files/drive/tree/drive-row.ts";
 
 /** How the files behind a row stand; null when they are there. */
 export function filesStateText({ fsStatus, fsUnavailableReason, item }: DriveTreeNode) {
@@ -29,9 +29,14 @@ const unreachableTexts = {
   computer: () => t`Couldn't reach computer`,
 };
 
-export function rowTooltip(node: DriveTreeNode): string {
-  const { item, name, type } = node;
-  const state = filesStateText(node);
+/** The draft of an app lies below that, and would only repeat its name. */
+export function rowLabel({ flags, node }: Pick<DriveFlatRow, "flags" | "node">): string {
+  return flags.isDraftApp ? t({ message: "Build", context: "noun" }) : node.name;
+}
+
+export function rowTooltip(row: Pick<DriveFlatRow, "flags" | "node">): string {
+  const { item, type } = row.node;
+  const state = filesStateText(row.node);
   if (state) return state;
-  return (type === "mount" && (item.repoUrl || item.mountPath)) || name;
+  return (type === "mount" && (item.repoUrl || item.mountPath)) || rowLabel(row);
 }

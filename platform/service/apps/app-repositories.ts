@@ -19,11 +19,12 @@ export class AppRepositories {
     const { database, folderWatches, rows } = this.parts;
     // Computers tell of what changes while they are on.
     folderWatches.onWrite(({ id }) => this.note(id));
-    // From before they named their repositories.
-    const unnamed = `SELECT id FROM drive_items
-      WHERE type = 'app' AND coalesce(app_repo_id, '') = '' AND repo_url LIKE '%/apps/' || id || '.git'`;
-    for (const { id } of database.all(unnamed)) {
-      rows.write("drive_items", String(id), { app_repo_id: appRepository(String(id)) });
+    // From before they said this of their repositories.
+    const silent = `SELECT id FROM drive_items WHERE type = 'app' AND repo_url LIKE '%/apps/' || id || '.git'
+      AND (coalesce(app_repo_id, '') = '' OR app_repo_status IS NULL)`;
+    for (const { id } of database.all(silent)) {
+      const repository = { app_repo_id: appRepository(String(id)), app_repo_status: "present" };
+      rows.write("drive_items", String(id), repository);
     }
   }
 

@@ -103,7 +103,8 @@ test(
     const head = () =>
       execFileSync("git", ["rev-parse", "HEAD"], { cwd: folder, encoding: "utf8" });
     await expect.poll(() => item()?.commit_hash, soon).toBe(head().trim());
-    expect(item()).toMatchObject({ uncommitted_count: 0, app_repo_id: `apps/${app.id}` });
+    const repository = { app_repo_id: `apps/${app.id}`, app_repo_status: "present" };
+    expect(item()).toMatchObject({ uncommitted_count: 0, ...repository });
 
     await ask(`POST /spaces/${anna.spaceId}/computers/${item()?.checkout_computer_id}/stop`);
     const file = { path: "notes.md", content: "Later" };

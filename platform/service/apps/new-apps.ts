@@ -50,6 +50,7 @@ export class NewApps {
         created_by: userId,
         repo_url: `${settings.codeHostUrl}/${repository}.git`,
         app_repo_id: repository,
+        app_repo_status: "present",
       });
       await clones.begin(id);
     }

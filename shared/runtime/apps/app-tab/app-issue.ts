@@ -61,10 +61,12 @@ export function configIssue(app: OpenApp): SimpleIssue | null {
       isAboutConfig: true,
     };
   }
-  if (configState !== "unreachable") return null;
+  if (configState !== "unreachable" && configState !== "error") return null;
   return previewFailure(
     t`App configuration is not known yet`,
-    t`Computer is offline. Start it to read the app config.`,
+    configState === "error"
+      ? t`Could not read the app config. Try again.`
+      : t`Computer is offline. Start it to read the app config.`,
     [retry(() => void app.data.askForConfig())],
   );
 }

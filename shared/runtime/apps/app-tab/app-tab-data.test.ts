@@ -13,6 +13,16 @@ test("a missing configuration is asked for once, and the answer says what is wro
   expect(post.mock.calls).toEqual([[`/apps/${app.appId}/sync-config`]]);
 });
 
+test("a configuration that could not be read is asked for again by a press", async () => {
+  const { app, post } = openTestApp({ item: noConfig });
+  post.mockResolvedValue({ ok: false, reason: "error" });
+  await vi.waitFor(() =>
+    expect(app.issue).toMatchObject({ description: "Could not read the app config. Try again." }),
+  );
+  if (app.issue?.kind === "simple") app.issue.actions[0]?.handler();
+  await vi.waitFor(() => expect(post).toHaveBeenCalledTimes(2));
+});
+
 test("an app without a checkout asks nobody, and offers another computer", () => {
   const { app, post } = openTestApp({ item: { ...noConfig, checkout_computer_id: null } });
   expect([app.data.configState, post.mock.calls.length]).toEqual(["no-checkout", 0]);

@@ -26,6 +26,7 @@ export type AppConfigState =
   | "no-checkout"
   | "repairing"
   | "unreachable"
+  | "error"
   | (string & {});
 
 /** What the synced rows say of one app: its item in the drive, and its parts that run. */
