@@ -86,6 +86,9 @@ export class Pane {
       tab.scrollTo(config);
     } else if (tab.type === "app" && config.type === "app" && config.viewMode) {
       tab.setViewMode(config.viewMode);
+    } else if (tab.type === "desktop" && config.type === "desktop" && config.sessionId) {
+      // Whoever only goes back to a tab has it as they left it.
+      if (config !== tab.config) tab.resetForOpen(config);
     }
   }
 

@@ -118,6 +118,17 @@ test("a link shows the side of an open app that it names", async () => {
   ]);
 });
 
+test("a screen is connected anew when its session is opened again, and not by a change of tabs", () => {
+  const { panes } = startPanes();
+  const config = { type: "desktop", computerId: "c", computerLabel: "C", sessionId: "s" } as const;
+  const tab = panes.navigation.openResource({ config });
+  const reset = vi.spyOn(tab, "resetForOpen");
+  panes.activateTabById(tab.id);
+  expect(reset).not.toHaveBeenCalled();
+  panes.navigation.openResource({ config: { ...config, url: "wss://screen.test" } });
+  expect(reset).toHaveBeenCalledOnce();
+});
+
 test("a link without a line leaves the place in a file that is open", async () => {
   const { navigation, panes } = withRows([{ space_id: "a" }]);
   await navigation.smartOpenUrl("tovane://file/c/docs/a.md#L2");
