@@ -23,6 +23,7 @@ async function startPalette({ isLoggedInAsUser = true } = {}) {
       user: { id: "u", email: "" },
       isLoggedIn: true,
       isLoggedInAsUser,
+      isLoggedInAsComputer: !isLoggedInAsUser,
       requireAuth: () => true,
     },
     db: { getAll, watchRows: () => () => {} },
@@ -158,6 +159,7 @@ test("a command's key closes the palette, unless the command is one of its modes
 test("offers a computer only what needs no user", async () => {
   const { actions, listed, press } = await startPalette({ isLoggedInAsUser: false });
   actions.open();
-  expect(listed()).toEqual(["Global", "Check for updates", "Change Language", "Switch theme"]);
+  const ofComputer = ["New browser tab", "Check for updates", "Change Language", "Switch theme"];
+  expect(listed()).toEqual(["Global", ...ofComputer]);
   expect(press("mod+comma")).toBe(false);
 });

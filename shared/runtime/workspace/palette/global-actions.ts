@@ -7,12 +7,14 @@ import { keywordsOf } from "./keywords.ts";
 import type { PaletteAction } from "./palette-records.ts";
 
 const FOR_EVERYBODY = ["check-updates", "change-language", "switch-interface-theme"];
+const FOR_COMPUTERS = [...FOR_EVERYBODY, "new-tab"];
 
 /** The commands that do not depend on a tab, in the order of the palette. */
 export function globalPaletteActions(runtime: AppRuntime): PaletteAction[] {
-  const { isLoggedInAsUser } = runtime.session;
+  const { isLoggedInAsComputer, isLoggedInAsUser } = runtime.session;
+  const withoutUser = isLoggedInAsComputer ? FOR_COMPUTERS : FOR_EVERYBODY;
   const offered = programActions(runtime).filter(
-    ({ id }) => isLoggedInAsUser || FOR_EVERYBODY.includes(id),
+    ({ id }) => isLoggedInAsUser || withoutUser.includes(id),
   );
   return [...offered, ...windowActions(runtime)];
 }
