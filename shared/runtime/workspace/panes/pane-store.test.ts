@@ -58,6 +58,13 @@ test("a maximized work area gives way to a conversation, and without a space all
   expect([work.visible, chat.tab, chat.draft?.type]).toEqual([false, null, "new"]);
 });
 
+test("the keys of a device that works as a computer are for its work area from the start", () => {
+  const { panes } = startPanes(memoryStorage(), {
+    session: { activeSession: { type: "computer", computerId: "c" }, isLoggedInAsComputer: true },
+  });
+  expect([panes.activePaneId, panes.work.focused]).toEqual(["work", true]);
+});
+
 test("a snapshot brings a window back, without its incognito pages and spoilt entries", async () => {
   const { panes, tabs } = startPanes();
   panes.chat.open(threadTabConfig("t"));

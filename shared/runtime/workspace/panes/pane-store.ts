@@ -352,7 +352,8 @@ export class PaneStore implements RuntimeModule {
     const wasShown = readJson(this.runtime.storage, `work-pane:${scope}`)?.visible === true;
     if (isFirst) this.work.setVisible(wasShown && this.work.tabs.tabCount > 0, { animate: false });
     else if (wasShown !== this.work.visible) this.storeWorkVisible();
-    this.setActivePane(this.activePaneId);
+    // A device that works as a computer has no conversation.
+    this.setActivePane(this.runtime.session.isLoggedInAsComputer ? "work" : this.activePaneId);
   }
 
   private storeWorkVisible() {
