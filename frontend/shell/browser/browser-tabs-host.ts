@@ -96,8 +96,6 @@ export class BrowserTabsHost extends ViewManager {
     care.add(
       view.on("bounds-changed", () => this.holdInPlace(browserTabId, view)),
       view.page.on("tab-end", leave),
-      // It hands on no key any more, not even the one that closes its tab.
-      view.page.on("unresponsive", leave),
     );
     reconcile(this);
   }

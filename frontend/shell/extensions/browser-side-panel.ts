@@ -123,8 +123,6 @@ export class BrowserSidePanelManager extends ViewManager {
     const leave = () => focusReconciler.leave(`sidePanel:${browserTabId}`);
     care.add(
       view.page.on("tab-end", leave),
-      // It hands on no key any more.
-      view.page.on("unresponsive", leave),
       // Its only word is that it closes.
       view.page.on("told", () => this.closePanel(browserTabId)),
       view.page.on("dom-ready", () => void this.matchCanvas(browserTabId, view.page)),

@@ -4,7 +4,7 @@ import type { PageQuestion } from "../contract.ts";
 import { HangWatch } from "./hang-watch.ts";
 
 test.each([
-  ["tells of a page that hangs, and when it goes on", null, ["unresponsive", "responsive"]],
+  ["tells of a page that hangs, and when it goes on", null, ["take", "take", "take", "return"]],
   ["takes no page for one that hangs while it asks the user", { type: "alert" }, []],
 ])("%s", async (_, question, told) => {
   vi.useFakeTimers({ toFake: ["setInterval", "setTimeout"] });
@@ -16,20 +16,21 @@ test.each([
         answer = resolve;
       }),
   );
-  const fire = vi.fn();
+  const steps: string[] = [];
   const page = {
     target: { session: Promise.resolve({ send: send as never }) },
     reports: { heardAt: Number.NEGATIVE_INFINITY },
-    fire,
+    takeKeysWhileHanging: () => void steps.push("take"),
+    returnWaitingKeys: async () => void steps.push("return"),
     question: async () => question as PageQuestion | null,
   };
   new HangWatch(() => page).start();
-  await vi.advanceTimersByTimeAsync(6_000);
+  await vi.advanceTimersByTimeAsync(3_000);
   answer();
-  await vi.advanceTimersByTimeAsync(15_000);
-  expect(fire).not.toHaveBeenCalled();
-  await vi.advanceTimersByTimeAsync(10_000);
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect(steps).toEqual([]);
+  await vi.advanceTimersByTimeAsync(3_000);
   answer();
   await setImmediate();
-  expect(fire.mock.calls.flat()).toEqual(told);
+  expect(steps).toEqual(told);
 });

@@ -4,14 +4,15 @@ import type { PageQuestion } from "../contract.ts";
 interface WatchedPage {
   readonly target: { session: Promise<Pick<DevToolsSession, "send">> };
   readonly reports: { heardAt: number };
-  fire(event: "unresponsive" | "responsive"): void;
+  takeKeysWhileHanging(): void;
+  returnWaitingKeys(): Promise<void>;
   question(): Promise<PageQuestion | null>;
 }
 
-const askEveryMs = 5_000;
-
-/** As long as Chromium waits itself. What is typed for a page that is only busy must not go elsewhere. */
-const longestAnswerMs = 15_000;
+const askEveryMs = 2_000;
+const longestAnswerMs = 2_000;
+/** A press in the page has given it the keys again. */
+const takeEveryMs = 1_000;
 
 /**
  * Chromium says of no page that it hangs while somebody drives it, as this host does. So the page in which the user
@@ -35,17 +36,22 @@ export class HangWatch {
     this.asked.add(page);
     const answer = page.target.session
       .then((session) => session.send("Runtime.evaluate", { expression: "0" }))
-      // The page is gone.
-      .catch(() => {});
-    const late = new Promise((resolve) => {
-      setTimeout(resolve, longestAnswerMs, true).unref();
-    });
-    const isLate = (await Promise.race([answer, late])) === true;
+      .then(
+        () => true,
+        // The page is gone.
+        () => true,
+      );
+    const isAnswered = (ms: number) => {
+      const late = new Promise<false>((resolve) => void setTimeout(resolve, ms, false).unref());
+      return Promise.race([answer, late]);
+    };
     // One that asks the user something stands still until the answer.
-    const hangs = isLate && !(await page.question());
-    if (hangs) page.fire("unresponsive");
+    if (!(await isAnswered(longestAnswerMs)) && !(await page.question())) {
+      do page.takeKeysWhileHanging();
+      while (!(await isAnswered(takeEveryMs)));
+      await page.returnWaitingKeys();
+    }
     await answer;
     this.asked.delete(page);
-    if (hangs) page.fire("responsive");
   }
 }

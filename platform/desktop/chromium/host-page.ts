@@ -69,6 +69,8 @@ export interface HostPage {
   takeStrayKeys(): Promise<TypedKey[]>;
   /** They come here until a frame is focused, and stay however long that takes. */
   keepKeys(): void;
+  /** What is typed for a page that hangs comes here, as "stray-key" with its id. */
+  standIn(id: number, isOn: boolean): void;
   reload(id: number): void;
   /** What the page asks has no answer any more: the user leads it elsewhere. */
   endQuestions(id: number): void;
@@ -151,6 +153,7 @@ export function runHostPage() {
   const longestStrayMs = 3000;
   let strayKeys: { key: TypedKey; pressedAt: number }[] = [];
   let keepsStray = false;
+  const modifier = /^(Shift|Control|Alt|AltGraph|Meta|CapsLock|Dead)$/;
   const typedKeyOf = (event: KeyboardEvent): TypedKey => {
     const { key, code, keyCode, shiftKey: shift } = event;
     const isSign = event.getModifierState("AltGraph");
@@ -161,6 +164,9 @@ export function runHostPage() {
       alt: event.altKey && !isSign,
     };
   };
+  /** Its repeats are for the page that has heard of the press. */
+  const isHeldSinceBefore = ({ repeat, code }: KeyboardEvent) =>
+    repeat && strayKeys.at(-1)?.key.code !== code;
   const noteStray = (event: KeyboardEvent) => {
     // The host page itself has fields too, in its menus and dialogs.
     const isStray = event.isTrusted && event.target instanceof HTMLElement;
@@ -169,7 +175,7 @@ export function runHostPage() {
     if (event.type === "keyup") {
       const place = { isMainFrame: false, isEditable: true };
       report({ type: "stray-key", key: { type: "keyUp", ...key, ...place } });
-    } else if (!/^(Shift|Control|Alt|AltGraph|Meta|CapsLock|Dead)$/.test(key.key)) {
+    } else if (!modifier.test(key.key) && !isHeldSinceBefore(event)) {
       strayKeys.push({ key, pressedAt: event.timeStamp });
     }
   };
@@ -215,6 +221,33 @@ export function runHostPage() {
       const asking = event.request.url ?? event.request.origin ?? url;
       report({ type: "permission", id, request, permission, url: asking });
     });
+  };
+
+  const standIns = new WeakSet<HTMLElement>();
+  const standInFor = (frame: ControlledFrame) => {
+    const standIn = document.createElement("div");
+    standIn.tabIndex = -1;
+    standIn.style.cssText = "position: absolute; outline: 0";
+    standIn.addEventListener("keydown", (event) => {
+      event.preventDefault();
+      if (modifier.test(event.key)) return;
+      frame.dispatchEvent(new CustomEvent("key-above", { detail: event }));
+    });
+    const takeKeys = (event: Event) => {
+      event.preventDefault();
+      standIn.focus();
+    };
+    const end = () => {
+      const hasKeys = document.activeElement === standIn;
+      standIns.delete(frame);
+      frame.removeEventListener("take-keys", takeKeys);
+      standIn.remove();
+      if (hasKeys) frame.focus();
+    };
+    standIns.add(frame);
+    frame.addEventListener("take-keys", takeKeys);
+    frame.addEventListener("answers", end, { once: true });
+    frame.after(standIn);
   };
 
   const createFrame = (partition: string) => {
@@ -314,6 +347,11 @@ export function runHostPage() {
     keepKeys() {
       keepsStray = true;
       if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+    },
+    standIn(id, isOn) {
+      const frame = frames.get(id);
+      if (!isOn) frame?.dispatchEvent(new Event("answers"));
+      else if (frame && !standIns.has(frame)) standInFor(frame);
     },
     reload: (id) => frames.get(id)?.reload(),
     question: (id) => pageQuestions?.find(frames.get(id)) ?? null,

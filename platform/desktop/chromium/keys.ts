@@ -62,14 +62,11 @@ export class ChromiumKeys implements Keys {
     if (item) chooseItem(item, page);
   }
 
-  /** For one that the page itself does not hear of. */
-  decide(page: WebContents, key: KeyPress) {
-    this.receive(page, {
-      type: "key",
-      key,
-      decision: this.rule(key, this.stateOf(page)),
-      chord: null,
-    });
+  /** For one that the page itself does not hear of. Answers whether it is for the program. */
+  decide(page: WebContents, key: KeyPress): boolean {
+    const decision = this.rule(key, this.stateOf(page));
+    this.receive(page, { type: "key", key, decision, chord: null });
+    return decision.prevent;
   }
 
   private stateOf(page: WebContents): Record<string, unknown> {

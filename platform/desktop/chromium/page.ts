@@ -10,6 +10,7 @@ import type {
   Point,
   Rect,
   SyntheticMouseEvent,
+  TypedKey,
   WebContents,
   WindowOpenHandler,
 } from "../contract.ts";
@@ -31,6 +32,7 @@ import { evaluateValue } from "./page-values.ts";
 import { printSnapshot } from "./print-to-pdf.ts";
 import type { ChromiumSession } from "./session.ts";
 import { throwWhenDestroyed } from "./throw-when-destroyed.ts";
+import { typeAgain } from "./typed-again.ts";
 import type { ChromiumWindow } from "./window.ts";
 
 /** The window or the view that shows a page. */
@@ -73,6 +75,8 @@ export class ChromiumPage implements WebContents {
   private isFrozen = false;
   private zoom = 1;
   private name = "";
+  /** Typed while the page hangs; null while it answers. */
+  private waitingKeys: TypedKey[] | null = null;
   decideWindowOpen: WindowOpenHandler = () => "deny";
 
   constructor(
@@ -247,6 +251,26 @@ export class ChromiumPage implements WebContents {
       if (window.keepsKeys) window.returnKeys(lead).catch(lead);
       else lead();
     });
+  }
+
+  /** The window takes its keys meanwhile, so that those of the program act. The others wait for the page. */
+  takeKeysWhileHanging() {
+    const { link } = this.place.window;
+    this.waitingKeys ??= [];
+    link.call("standIn", this.id, true);
+    if (this.isFocused()) link.call("focus", this.id, false);
+  }
+
+  async returnWaitingKeys() {
+    const { window } = this.place;
+    const keys = this.waitingKeys ?? [];
+    this.waitingKeys = null;
+    await window.link.call("standIn", this.id, false);
+    if (keys.length > 0) typeAgain(await this.target.session, keys);
+  }
+
+  keepWhileHanging(key: TypedKey) {
+    this.waitingKeys?.push(key);
   }
 
   isFocused() {

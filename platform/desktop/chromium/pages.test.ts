@@ -61,7 +61,14 @@ const files: Record<string, [type: string, content: string]> = {
   "/picture": ["image/svg+xml", picture],
 };
 
+/** Ends a request for "/held". */
+let answerHeld = () => {};
+
 const site = createServer(({ url = "", headers }, response) => {
+  if (url === "/held") {
+    answerHeld = () => response.end();
+    return;
+  }
   const told: typeof files = { "/referrer": ["text/plain", String(headers.referer)] };
   const [type, content] = told[url] ?? files[url] ?? ["text/html", ""];
   response.writeHead(200, { "Content-Type": type }).end(content);
@@ -207,6 +214,37 @@ test("what is typed after a crash waits for the page to come back", async () => 
   const typed = () => page.executeJavaScript("document.activeElement.value");
   await vi.waitFor(async () => expect(await typed()).toBe("milk"), busyMs);
   window.close();
+});
+
+test("the program's keys act while a page hangs, and the others wait for it", async () => {
+  const window = openWindow();
+  const { page } = showView(window);
+  await page.loadURL(siteAddress());
+  await page.executeJavaScript("document.body.innerHTML = '<input autofocus>'");
+  await page.executeJavaScript("document.querySelector('input').focus()");
+  page.focus();
+  host.keys.setRule(({ control }) =>
+    control ? { prevent: true, action: "close" } : { prevent: false },
+  );
+  onTestFinished(() => host.keys.setRule(() => ({ prevent: false })));
+  const acted = new Promise((resolve) => host.keys.on((...[, { key }]) => resolve(key)));
+  const hold =
+    "const request = new XMLHttpRequest(); request.open('GET', '/held', false); request.send()";
+  page.executeJavaScript(hold).catch(() => {});
+  // biome-ignore lint/complexity/useLiteralKeys: no code presses keys in the host page
+  const session = await (window as ChromiumWindow).link["session"];
+  const hasKeys = { expression: "document.activeElement.tagName", returnByValue: true };
+  await expect
+    .poll(async () => (await session.send("Runtime.evaluate", hasKeys)).result.value)
+    .toBe("DIV");
+  for (const key of "wmilk") {
+    const pressed = key === "w" ? { key, modifiers: 2 } : { key, text: key };
+    await session.send("Input.dispatchKeyEvent", { type: "keyDown", ...pressed });
+  }
+  expect(await acted).toBe("w");
+  answerHeld();
+  const typed = () => page.executeJavaScript("document.querySelector('input').value");
+  await vi.waitFor(async () => expect(await typed()).toBe("milk"), busyMs);
 });
 
 test("a page that crashes while it is being made can be loaded anew", async () => {

@@ -130,10 +130,11 @@ export class ChromiumWindow implements Window {
   }
 
   /** Before the user's next keys, the page gets all that came until then. */
-  async returnKeys(focus: () => void) {
+  async returnKeys(focus: () => Promise<unknown>) {
     this.keepsKeys = false;
     const keys = await this.takeStrayKeys();
-    focus();
+    // Typed before that, they would come here once more, and then too late.
+    await focus();
     if (keys.length > 0) this.typeAgain(keys);
     const late = await this.takeStrayKeys();
     if (late.length > 0) this.typeAgain(late);
@@ -409,7 +410,9 @@ export class ChromiumWindow implements Window {
     if (report.type === "stray-key") {
       const asking = pages.find(({ id }) => id === report.id);
       const page = asking ?? this.host.focus.pageOf(this) ?? this.page;
-      return this.host.keys.decide(page, report.key);
+      const isTaken = this.host.keys.decide(page, report.key);
+      if (!isTaken) asking?.keepWhileHanging(report.key);
+      return undefined;
     }
     if (report.type === "crashed" && !this.isGone) {
       this.link.holdUntil(report.isBack);
