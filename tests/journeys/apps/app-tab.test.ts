@@ -1,4 +1,5 @@
 import type { Page } from "playwright-core";
+import { openDrive, row } from "../../helpers/page/drive-tab.ts";
 import { appLink, makeApp } from "../../helpers/page/sample-app.ts";
 import { openSettings } from "../../helpers/page/settings-page.ts";
 import { middleOfTab, openBoxes, tabNamed } from "../../helpers/page/tab-strip.ts";
@@ -63,5 +64,12 @@ journey(
         .poll(() => window.getByRole("button", { name: "Stop", exact: true }).isEnabled())
         .toBe(true);
     }
+
+    await openDrive(page);
+    await row(page, "collects good ideas").hover();
+    await page.getByRole("button", { name: "App options" }).click();
+    await page.getByRole("menuitem", { name: "Browse files" }).click();
+    await row(page, "tovane.config.ts").click();
+    await tabNamed(page, "tovane.config.ts").waitFor();
   },
 );
