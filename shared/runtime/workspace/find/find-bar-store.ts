@@ -38,7 +38,8 @@ export class FindBarStore {
   @observable accessor visibleNoResults = false;
   @observable accessor resolved = true;
   @observable accessor searching = false;
-  @observable accessor progressLabel = "";
+  /** There are others that have not been looked for. */
+  @observable accessor hasFurtherMatches = false;
   @observableRef accessor extraActions: FindExtraAction[] = [];
 
   @observableRef private accessor driver: FindDriver | null = null;
@@ -46,10 +47,11 @@ export class FindBarStore {
   private triggers = new Map<string, () => void>();
 
   get matchLabel(): string {
-    const { query, visibleActiveMatch: active, visibleTotalMatches: total } = this;
+    const { query, visibleActiveMatch: active, visibleTotalMatches: count } = this;
     if (!query) return "";
-    if (total > 0) return t`${active} of ${total}`;
-    return this.visibleNoResults ? t`No results` : "";
+    if (count === 0) return this.visibleNoResults ? t`No results` : "";
+    const total = this.hasFurtherMatches ? `${count}+` : count;
+    return t`${active} of ${total}`;
   }
 
   get hasNoResults(): boolean {
@@ -104,11 +106,11 @@ export class FindBarStore {
     this.step("prev");
   }
 
-  @action applyProgress(active: number, total: number, searching: boolean, label = "") {
+  @action applyProgress(active: number, total: number, searching: boolean, hasFurther = false) {
     this.takeNumbers(active, total, !searching);
     this.searching = searching;
     this.resolved = !searching;
-    this.progressLabel = label;
+    this.hasFurtherMatches = hasFurther;
   }
 
   @action applyResult(active: number, total: number, final: boolean) {

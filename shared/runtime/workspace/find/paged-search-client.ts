@@ -39,6 +39,8 @@ export class PagedSearchClient<Result, Scope> {
   private request: SearchRequest<Scope> | null = null;
   private abortController: AbortController | null = null;
   private preferredKey: string | null = null;
+  /** Steps that wait for a page, one after the other. */
+  private steps = Promise.resolve();
 
   constructor(private readonly options: PagedSearchOptions<Result, Scope>) {}
 
@@ -52,6 +54,11 @@ export class PagedSearchClient<Result, Scope> {
 
   get exhausted(): boolean {
     return this.local.status !== "searching" && this.remoteExhausted;
+  }
+
+  /** There are pages behind those that have come. */
+  get hasFurtherPages(): boolean {
+    return !this.remoteExhausted && this.remoteCursor !== null;
   }
 
   @computed get activeIndex(): number {
@@ -91,6 +98,16 @@ export class PagedSearchClient<Result, Scope> {
     });
   }
 
+  /** The same as `next`, but behind the last result it first asks for another page. */
+  async goOn(): Promise<void> {
+    const { request } = this;
+    this.steps = this.steps.then(async () => {
+      while (request === this.request && this.isAtEndOfPage) await this.loadNextRemotePage();
+      if (request === this.request) this.next();
+    });
+    await this.steps;
+  }
+
   next(): Result | null {
     return this.step(1);
   }
@@ -116,6 +133,10 @@ export class PagedSearchClient<Result, Scope> {
     this.results = [];
     this.local = this.remote = side("idle");
     this.remoteExhausted = true;
+  }
+
+  private get isAtEndOfPage(): boolean {
+    return this.activeIndex === this.total - 1 && this.remote.status === "ready";
   }
 
   private async ask<Answer>(

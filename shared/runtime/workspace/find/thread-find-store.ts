@@ -40,14 +40,14 @@ export class ThreadFindStore {
 
   install() {
     const { bar, client, thread } = this;
-    const moving = (move: () => void) => () => {
-      move();
-      bar.applyProgress(...this.progress);
-    };
+    const tell = () => bar.applyProgress(...this.progress);
     bar.setDriver({
       setQuery: (query) => this.schedule(query),
-      next: moving(() => client.next()),
-      prev: moving(() => client.prev()),
+      next: () => void client.goOn().then(tell),
+      prev: () => {
+        client.prev();
+        tell();
+      },
       stop: () => this.clear(),
     });
     this.disposers.add(
@@ -123,9 +123,10 @@ export class ThreadFindStore {
     return { findMatches, findRanges: findMatches.map(({ range }) => range) };
   }
 
-  private get progress(): [active: number, total: number, searching: boolean] {
-    const { total, searching } = this.client;
-    return [this.activeResultOrdinal, total, searching || this.pendingQuery !== null];
+  private get progress(): [active: number, total: number, searching: boolean, further: boolean] {
+    const { hasFurtherPages, total, searching } = this.client;
+    const isSearching = searching || this.pendingQuery !== null;
+    return [this.activeResultOrdinal, total, isSearching, hasFurtherPages];
   }
 
   @action private schedule(query: string) {
