@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -103,6 +103,8 @@ test("members list, read and write a folder of a device, until that is offline",
     const answer = await get(path);
     expect([path, answer.status, (await answer.json()).error]).toEqual([path, status, error]);
   }
+  renameSync(join(folder, "work"), join(folder, "away"));
+  expect((await (await get("fs/mount/docs/a.txt")).json()).error).toBe("directory_not_found");
   const passedOn = { "X-Forwarded-For": "10.0.0.9" };
   expect((await get("fs?containerId=mount", passedOn)).status).toBe(403);
   expect((await get("fs/mount/docs/a.txt", passedOn)).status).toBe(403);

@@ -105,7 +105,11 @@ export class DeviceFolders {
     const line = this.reach(folder);
     await this.news.follow(line, folder);
     const filePath = placeIn(folder, path);
-    const { isFile, size } = await ask(line, "fs.stat", { filePath });
+    const { isFile, size } = await ask(line, "fs.stat", { filePath }).catch(async (error) => {
+      // On a disk that is not plugged in, the file may well be there.
+      await ask(line, "fs.list", { dirPath: folder.root, limit: 1 });
+      throw error;
+    });
     if (!isFile) throw new Refusal(404, fileNotFound);
     const stream = (start: number, end: number) =>
       Readable.from(readBytes(line, { filePath, offset: start, length: end - start }));

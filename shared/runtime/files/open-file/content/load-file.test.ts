@@ -1,7 +1,7 @@
 import { observable, runInAction } from "mobx";
 import { expect, test, vi } from "vitest";
 import type { ComputerDisplayState } from "../../../computers/computer-states.ts";
-import { testRuntime } from "../../../testing.ts";
+import { replaceMembers, testRuntime } from "../../../testing.ts";
 import { FileContent } from "../file-content.ts";
 
 /** The file of a repository on a computer of the cloud that sleeps. */
@@ -75,4 +75,27 @@ test("the computer of a file that can't be saved is woken for the next try", asy
   expect(await content.save(runtime)).toBe(false);
   await vi.waitFor(() => expect(wakeIfAsleep).toHaveBeenCalledExactlyOnceWith("cloud"));
   wakeUp();
+});
+
+test.each([
+  ["there", "loaded"],
+  ["on a disk that is not plugged in", "error"],
+])("a missing file is a new one only when its folder is there (%s)", async (place, loadState) => {
+  const refuse = (message: string) => vi.fn().mockRejectedValue(new Error(message));
+  const fs = {
+    readFile: refuse("file_not_found"),
+    listDirectory: place === "there" ? vi.fn() : refuse("directory_not_found"),
+  };
+  const row = { type: "mount", mount_path: "/media/anna", computer_id: "here" };
+  const runtime = replaceMembers(
+    testRuntime({
+      computer: { deviceComputerId: "here", fs } as object,
+      db: { getAll: async () => [row] },
+    }),
+    { isLocalMountAvailable: true },
+  );
+  const config = { spaceId: "home", containerId: "disk", filePath: "a.txt" };
+  const content = new FileContent(config, runtime);
+  await content.load(runtime);
+  expect(content.loadState).toBe(loadState);
 });

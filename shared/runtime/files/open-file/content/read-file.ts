@@ -30,9 +30,13 @@ export async function readText(
 ): Promise<TextRead> {
   const { location } = resolved;
   if (location.type === "computer" || resolved.mountPath) {
-    const file = await readFromComputer(runtime, resolved).catch((error) => {
-      if (toError(error).message === FILE_MISSING) return null;
-      throw error;
+    const file = await readFromComputer(runtime, resolved).catch(async (error) => {
+      if (toError(error).message !== FILE_MISSING) throw error;
+      // On a disk that is not plugged in, the file may well be there.
+      if (resolved.mountPath) {
+        await runtime.computer.fs?.listDirectory(resolved.mountPath, { limit: 1 });
+      }
+      return null;
     });
     if (file === null) return { kind: "missing" };
     return decodeText(new Uint8Array(await file.arrayBuffer()));

@@ -27,7 +27,11 @@ export async function saveFileContent(
     const resolved = await resolveFileLocation(runtime, content.target);
     if (!resolved) throw new Error(t`File not found. Missing file location.`);
     const settled = await settleWithFile(runtime, resolved, content, text);
-    if (!settled) return false;
+    if (!settled) {
+      // Without the edits, the user sees what is there now.
+      content.refetch();
+      return false;
+    }
     const { fileText, isThere } = settled;
     if (!isThere) await writeText(runtime, resolved, fileText);
     runInAction(() => {

@@ -143,6 +143,19 @@ test("an edit is saved over what others wrote meanwhile only when the user wants
   expect([await content.save(runtime), browser.file.text]).toEqual([true, "mine"]);
 });
 
+test("who takes an edit back rather than replace a newer text sees that one", async ({
+  browser,
+}) => {
+  const { open, runtime } = browser.openPage();
+  vi.spyOn(runtime, "choose").mockResolvedValue("cancel");
+  const { content } = await open();
+  content.setText("mine");
+  browser.file.text = "theirs";
+  await content.save(runtime);
+  content.discardChanges();
+  await vi.waitFor(() => expect(content.text).toBe("theirs"));
+});
+
 test("what two have written in one place can be looked at together, and is saved without a question", async ({
   browser,
 }) => {
