@@ -102,6 +102,7 @@ test.each<[Name, object, string]>([
   ["fs.list", { dirPath: "none" }, "directory_not_found"],
   ["fs.list", { dirPath: "file" }, "directory_not_found"],
   ["fs.write", { filePath: "", data: "" }, "is no file."],
+  ["fs.watchRoot", { watchId: "w", rootPath: "none", excludes: [] }, "directory_not_found"],
 ])("%s of %o fails with what clients read", async (method, params, text) => {
   writeFileSync(join(folder, "file"), "");
   await expect(call(method, params as never)).rejects.toThrow(text);

@@ -1,6 +1,8 @@
+import { stat } from "node:fs/promises";
 import { z } from "zod";
 import { type Caller, type Methods, method } from "../calls.ts";
 import type { Places } from "../places.ts";
+import { orExplain } from "./file-errors.ts";
 import { WatchedTree } from "./watched-tree.ts";
 
 interface Watch {
@@ -27,6 +29,8 @@ export class Watches {
     return {
       "fs.watchRoot": method(watchParams, async ({ watchId, rootPath, excludes }, { caller }) => {
         const root = this.places.resolve(rootPath);
+        // Nothing would tell of it once it is there.
+        await orExplain("directory_not_found", stat(root));
         const own = this.watches.get(caller) ?? new Map<string, Watch>();
         this.watches.set(caller, own);
         const known = own.get(watchId);

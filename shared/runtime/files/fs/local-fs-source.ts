@@ -33,8 +33,8 @@ export class LocalFsSource implements FsSource {
   }
 
   async watchRoot(containerId: string): Promise<void> {
-    await this.ignoredIn(containerId);
     await this.files.watch(containerId, this.rootOf(containerId), DEFAULT_IGNORES);
+    await this.ignoredIn(containerId);
   }
 
   async unwatchRoot(containerId: string): Promise<void> {
