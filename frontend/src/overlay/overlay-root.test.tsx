@@ -16,6 +16,7 @@ import type {
 } from "#shared/types/overlay.ts";
 import type { OverlayHostBridge } from "#shared/types/overlay-host.ts";
 import { Modal } from "../components/modal/modal.tsx";
+import { ownEscapeAttribute } from "../components/overlay/inside-panel.ts";
 import { OverlayRoot } from "./overlay-root.tsx";
 import {
   type ModalContentProps,
@@ -27,6 +28,7 @@ import {
 const textKey = "test-text" as PanelContentKey;
 const actingKey = "test-acting" as PanelContentKey;
 const askingKey = "test-asking" as PanelContentKey;
+const listKey = "test-list" as PanelContentKey;
 const throwingKey = "test-throwing" as PanelContentKey;
 
 interface TextProps extends PanelContentProps {
@@ -53,6 +55,7 @@ registerPanelContent(askingKey, ({ onAction, guardDismissal }: ModalContentProps
     </button>
   );
 });
+registerPanelContent(listKey, () => <p {...{ [ownEscapeAttribute]: "" }} />);
 registerPanelContent(throwingKey, () => {
   throw new Error("never draws");
 });
@@ -184,6 +187,19 @@ test("asks the content before Escape closes a dialog in which something was type
   expect(await during(pressEscape)).toEqual(["action a"]);
   await during(() => document.querySelector("button")?.click());
   expect(await during(pressEscape)).toEqual(["close a escape"]);
+});
+
+test("leaves Escape to a panel that has a use of its own for it", async () => {
+  const typedKeys = {
+    keep: vi.fn(),
+    ask: () => void window.dispatchEvent(new KeyboardEvent("keyup", { key: "\uE000" })),
+    leave() {},
+  };
+  await draw({ typedKeys });
+  await open(dialog("a", { contentKey: listKey }));
+  await during(() => window.dispatchEvent(new Event("focus")));
+  await during(pressEscape);
+  expect(typedKeys.keep).not.toHaveBeenCalled();
 });
 
 test("leaves Escape to the page while only passive panels are shown", async () => {

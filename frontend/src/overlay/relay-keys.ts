@@ -29,7 +29,9 @@ export function relayKeys(panels: OpenPanels): Disposer | null {
     if (/^[lt]$/i.test(key) && (control || meta)) relay.expectClose();
   };
   const onEscape = ({ key }: KeyboardEvent) => key === "Escape" && relay.expectClose();
+  const stopRelay = relay.start();
   window.addEventListener("keydown", onKeyDown);
+  // After the relay, which would keep the Escape itself.
   window.addEventListener("keydown", onEscape, { capture: true });
 
   /** Whoever comes to the notices without a mouse begins at the first button. */
@@ -43,7 +45,7 @@ export function relayKeys(panels: OpenPanels): Disposer | null {
 
   const disposers = new Disposers();
   disposers.add(
-    relay.start(),
+    stopRelay,
     reaction(isForHere, () => {
       relay.replay();
       enterNotices();
