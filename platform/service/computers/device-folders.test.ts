@@ -169,7 +169,18 @@ test("the space hears what changes in a folder that was listed", async () => {
     deleted: ["gone.txt"],
   });
 
+  const invalidations = () => heard.split("event: fs:invalidate").length - 1;
+  const resync = (item: string) =>
+    ask(
+      service.url,
+      `POST /spaces/${anna.spaceId}/drive/mounts/${item}/index`,
+      { files: [] },
+      anna.token,
+    );
+  expect([(await resync("mount")).status, (await resync("gone")).status]).toEqual([200, 404]);
+  await vi.waitFor(() => expect(invalidations()).toBe(1));
+
   // Meanwhile anything may have changed.
   await openTestComputer(service.url, hello);
-  await vi.waitFor(() => expect(heard).toContain("fs:invalidate"));
+  await vi.waitFor(() => expect(invalidations()).toBe(2));
 });

@@ -28,7 +28,8 @@ const newSkill = z.object({ name: z.string() });
 
 /** What members do with the items of a drive beyond changing their rows. */
 export function driveRoutes(parts: ServiceParts): Hono<ServiceEnv> {
-  const { containers, deviceFolders, driveItems, entries, rows, settings, staged } = parts;
+  const { broadcasts, containers, deviceFolders, driveItems, entries, rows, settings, staged } =
+    parts;
   const member = requireMember(parts);
   const once = answerOnce(parts.clock);
   const routes = new Hono<ServiceEnv>().basePath("/:spaceId");
@@ -69,6 +70,15 @@ export function driveRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     } finally {
       await rm(received, { force: true });
     }
+  });
+
+  // The service keeps no index of the folders of devices. Who shows this one lists it anew.
+  routes.post("/drive/mounts/:mountId/index", member, (c) => {
+    const { spaceId, mountId } = c.req.param();
+    const isThere = deviceFolders.find(spaceId, mountId) !== null;
+    if (!isThere) throw new Refusal(404, "This item is no longer there.");
+    broadcasts.push(spaceId, "fs:invalidate", { containerId: mountId });
+    return c.json({});
   });
 
   routes.delete("/drive/:itemId", member, once, (c) => {

@@ -182,22 +182,14 @@ export class DriveApi {
   }
 
   /** The index only helps the search, so a refusal is no failure. */
-  async driveIndexMount(
+  driveIndexMount(
     spaceId: string,
     mountId: string,
     files: { path: string; isDir: boolean; size: number }[],
-  ): Promise<void> {
-    const param = { spaceId, mountId };
-    await this.api.rpc.post("/spaces/:spaceId/drive/mounts/:mountId/index", {
-      param,
-      json: { files },
-    });
-  }
-
-  driveUnmount(spaceId: string, mountId: string) {
-    const param = { spaceId, mountId };
+  ) {
+    const request = { param: { spaceId, mountId }, json: { files } };
     return expectOkResponse(
-      this.api.rpc.delete("/spaces/:spaceId/drive/mounts/:mountId", { param }),
+      this.api.rpc.post("/spaces/:spaceId/drive/mounts/:mountId/index", request),
     );
   }
 

@@ -3,8 +3,8 @@ import { testRuntime } from "../../../testing.ts";
 import type { DriveItem } from "../drive-items.ts";
 import { MountChanges } from "./mount-changes.ts";
 
-test("a connected folder of this device, and no other, is looked through for the service's search", async () => {
-  const post = vi.fn();
+test("a connected folder of this device, and no other, is looked through anew", async () => {
+  const post = vi.fn(async () => Response.json({}));
   const listDirectory = async (path: string) => {
     if (path !== "/home/anna/notes") throw new Error("There is no such folder");
     return [{ name: "a.txt", isDir: false, size: 3 }];
@@ -27,6 +27,11 @@ test("a connected folder of this device, and no other, is looked through for the
   ]);
   await mounts.resync({ ...mount, mountPath: "/gone" });
   expect(error).toHaveBeenCalledExactlyOnceWith("There is no such folder");
+  post.mockResolvedValue(
+    Response.json({ error: "This item is no longer there." }, { status: 404 }),
+  );
+  await mounts.resync(mount);
+  expect(error).toHaveBeenLastCalledWith("This item is no longer there.");
 });
 
 test("a folder of this device is connected under a free name, and only where the device is a computer", async () => {

@@ -83,7 +83,7 @@ export class MountChanges {
     return item.computerId === deviceComputerId ? item.mountPath || null : null;
   }
 
-  /** Tells the service what lies in the folder now, for its search. */
+  /** Tells the service what lies in the folder now. Whoever shows it lists it anew. */
   async resync({ id, mountPath }: DriveItem): Promise<void> {
     const { api, computer, space, toast } = this.runtime;
     if (!space.currentSpaceId || !mountPath || !computer.fs) return;
