@@ -38,6 +38,7 @@ export function installBridge({ transport, expose, pathForFile }: BridgeScope, f
   const initial = { windowId, appearance, snapshot, spaceId } as InitialValues;
   installEditableFocusTracker(transport);
   const onOpenFromOS = createOpenFromOSSubscription(transport);
+  const { quit, close } = createQuitApi(transport);
 
   expose("tovane", {
     platform: facts.platform,
@@ -47,7 +48,7 @@ export function installBridge({ transport, expose, pathForFile }: BridgeScope, f
       heartbeat: () => transport.message("e2e:heartbeat"),
     },
     windowAppearance: initial.appearance,
-    ...createWindowApi(transport, initial),
+    ...createWindowApi(transport, initial, close),
     ...createSystemApi(transport, pathForFile),
     ...createShortcutApi(transport),
     browser: createBrowserApi(transport),
@@ -56,7 +57,7 @@ export function installBridge({ transport, expose, pathForFile }: BridgeScope, f
       probeOnePasswordNudge: () => request(transport, "onepassword:probe-nudge"),
     },
     focus: createFocusApi(transport),
-    quit: createQuitApi(transport),
+    quit,
     update: createUpdateApi(transport),
     ...createViewApis(transport),
     ...(facts.hasAmbientWindow && { ambient: createAmbientApi(transport) }),

@@ -14,7 +14,11 @@ export interface InitialValues {
   spaceId: string | null;
 }
 
-export function createWindowApi(transport: BridgeTransport, initial: InitialValues): ShellBridge {
+export function createWindowApi(
+  transport: BridgeTransport,
+  initial: InitialValues,
+  close: () => void,
+): ShellBridge {
   return {
     accounts: accountsFamily(transport),
     apps: {
@@ -23,7 +27,7 @@ export function createWindowApi(transport: BridgeTransport, initial: InitialValu
       clearIdentityToken: (installId) =>
         request(transport, "apps:clearIdentityToken", { installId: installId ?? null }),
     },
-    window: windowFamily(transport, initial),
+    window: windowFamily(transport, initial, close),
     tabs: tabsFamily(transport),
   };
 }
@@ -50,7 +54,11 @@ function accountsFamily(transport: BridgeTransport): Required<AccountsBridge> {
   };
 }
 
-function windowFamily(transport: BridgeTransport, initial: InitialValues): Required<HostWindow> {
+function windowFamily(
+  transport: BridgeTransport,
+  initial: InitialValues,
+  close: () => void,
+): Required<HostWindow> {
   return {
     id: initial.windowId,
     initialSnapshot: initial.snapshot || null,
@@ -64,7 +72,7 @@ function windowFamily(transport: BridgeTransport, initial: InitialValues): Requi
     minimize: () => request(transport, "window:minimize"),
     toggleFullScreen: () => request(transport, "window:toggleFullScreen"),
     toggleMaximize: () => request(transport, "window:toggleMaximize"),
-    close: () => transport.message("quit:request"),
+    close,
     titleBarDoubleClick: () => request(transport, "window:titleBarDoubleClick"),
     onFullScreenChange: (callback) => subscribe(transport, "window:fullscreen", callback),
     onMaximizedChange: (callback) => subscribe(transport, "window:maximized", callback),

@@ -2,7 +2,8 @@ import type { Window } from "#platform/desktop/contract.ts";
 import type { Shell } from "../shell.ts";
 
 /** What a title bar and its buttons would do; the page draws these itself. */
-export function registerWindowChromeRoutes({ calls, host, environment }: Shell) {
+export function registerWindowChromeRoutes(shell: Shell) {
+  const { calls, host, environment, quitConfirmation } = shell;
   calls.registerWindowIpc("window:getId", ({ id }) => id);
   calls.registerWindowIpc<{ title?: unknown }>("window:setTitle", ({ window }, _, request) => {
     if (typeof request?.title === "string") window.setTitle(request.title.trim() || "Tovane");
@@ -12,7 +13,7 @@ export function registerWindowChromeRoutes({ calls, host, environment }: Shell) 
     window.setFullScreen(!window.isFullScreen()),
   );
   calls.registerWindowIpc("window:toggleMaximize", ({ window }) => toggleMaximize(window));
-  calls.registerWindowIpc("window:close", ({ window }) => window.close());
+  calls.registerWindowIpc("window:close", ({ window }) => quitConfirmation.closeWindow(window));
   calls.registerWindowIpc("window:titleBarDoubleClick", ({ window }) => {
     const isMac = environment.platform === "darwin";
     const action = isMac ? host.system.preference("AppleActionOnDoubleClick") : null;

@@ -92,6 +92,16 @@ test("asked for once more, the program quits; a question that nobody hears is fo
   expect(onExit).toHaveBeenCalledWith(0);
 });
 
+test("the close button of a page that can't ask closes its window", async () => {
+  const { shell, openWindow, onExit } = await start();
+  const { window, tovane } = await openWindow();
+  tovane.quit.onShow(() => {})();
+  tovane.window.close();
+  await settle();
+  expect([window.isDestroyed(), shell.registry.getAll().length]).toEqual([true, 2]);
+  expect(onExit).not.toHaveBeenCalled();
+});
+
 test("a page that has crashed is not asked, and a question goes with its window", async () => {
   printedLines();
   const { host, first, second, timesAsked, confirmQuit, onExit } = await start();
