@@ -7,7 +7,7 @@ import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.t
 import { smoothCorners } from "../tokens/corners.ts";
 import { oneLine } from "../tokens/one-line.ts";
 import { fontSizes, spacing } from "../tokens/sizes.ts";
-import { filterOptions, nextEnabled, type SelectPanelOption } from "./select-options.ts";
+import { filterOptions, isChosen, nextEnabled, type SelectPanelOption } from "./select-options.ts";
 
 const smallestWidth = 180;
 
@@ -85,7 +85,7 @@ const Empty = styled.p`
 
 interface SelectOptionListProps {
   options: readonly SelectPanelOption[];
-  value: string;
+  value: string | readonly string[];
   /** Without it there is no search. */
   searchPlaceholder?: string | null;
   anchorWidth: number;
@@ -108,6 +108,7 @@ export function SelectOptionList({
   const searchBox = useRef<HTMLInputElement>(null);
   const list = useRef<HTMLDivElement>(null);
   const shown = filterOptions(options, search);
+  const hasSeveral = typeof value !== "string";
   const [highlighted, setHighlighted] = useHighlight(shown);
 
   useEffect(() => {
@@ -120,7 +121,7 @@ export function SelectOptionList({
   const choose = (option: SelectPanelOption | undefined) => {
     if (!option || option.disabled) return;
     onAction({ type: "select", value: option.value });
-    onDismiss();
+    if (!hasSeveral) onDismiss();
   };
 
   const moveHighlight = (step: 1 | -1) => {
@@ -156,13 +157,18 @@ export function SelectOptionList({
         />
       )}
       {shown.length === 0 && <Empty>{t`No matches`}</Empty>}
-      <Options ref={list} role="listbox" style={{ maxHeight: withinWindow(maxHeight) }}>
+      <Options
+        ref={list}
+        role="listbox"
+        aria-multiselectable={hasSeveral || undefined}
+        style={{ maxHeight: withinWindow(maxHeight) }}
+      >
         {shown.map((option, index) => (
           <Option
             key={option.value}
             type="button"
             role="option"
-            aria-selected={option.value === value}
+            aria-selected={isChosen(option, value)}
             title={option.tooltip}
             disabled={option.disabled}
             tabIndex={index === highlighted ? 0 : -1}
@@ -178,7 +184,7 @@ export function SelectOptionList({
               <span>{option.label}</span>
               {option.subtitle && <small>{option.subtitle}</small>}
             </span>
-            {option.value === value && <CheckIcon size={12} weight="bold" />}
+            {isChosen(option, value) && <CheckIcon size={12} weight="bold" />}
           </Option>
         ))}
       </Options>

@@ -16,6 +16,10 @@ export interface SelectPanelOption extends Omit<SelectOption, "icon"> {
   iconMarkup?: string;
 }
 
+export function isChosen(option: { value: string }, chosen: string | readonly string[]): boolean {
+  return typeof chosen === "string" ? chosen === option.value : chosen.includes(option.value);
+}
+
 /** The markup of each option's icon stands at the option's place. */
 export function toSelectPanelOptions(
   options: readonly SelectOption[],

@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import { CaretDownIcon } from "@phosphor-icons/react/CaretDown";
 import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import styled, { css } from "styled-components";
+import { joinList } from "#shared/locale/lists.ts";
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import { fieldStyles } from "../field/field-style.ts";
 import { useOverlayClient } from "../overlay/inside-panel.ts";
@@ -19,10 +20,11 @@ import { controlSizeStyle, fontSizes, spacing } from "../tokens/sizes.ts";
 import { Tooltip } from "../tooltip/tooltip.tsx";
 import { IconMarkups } from "./icon-markups.tsx";
 import { SelectOptionList } from "./select-option-list.tsx";
-import { type SelectOption, toSelectPanelOptions } from "./select-options.ts";
+import { isChosen, type SelectOption, toSelectPanelOptions } from "./select-options.ts";
 
 interface SelectProps {
-  value: string;
+  /** With a list, each choice takes one value in or out, and the options stay open. */
+  value: string | readonly string[];
   options: readonly SelectOption[];
   onChange(value: string): void;
   placeholder?: string;
@@ -106,7 +108,7 @@ const TooltipAnchor = styled.span`
   min-width: 0;
 `;
 
-/** Chooses one of several values from a list that can be searched. */
+/** Chooses from a list that can be searched. */
 export function Select({
   value,
   options,
@@ -129,7 +131,8 @@ export function Select({
   const prefixSegment = useRef<HTMLSpanElement>(null);
   const [{ controlWidth, prefixWidth }, setWidths] = useState({ controlWidth: 0, prefixWidth: 0 });
   const [iconMarkups, setIconMarkups] = useState<readonly string[]>([]);
-  const selected = options.find((option) => option.value === value);
+  const selected = options.filter((option) => isChosen(option, value));
+  const shownValue = joinList(selected.map(({ label }) => label)) || placeholder;
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: what may change the widths
   useLayoutEffect(() => {
@@ -143,9 +146,8 @@ export function Select({
         before.controlWidth === after.controlWidth && before.prefixWidth === after.prefixWidth;
       return isSame ? before : after;
     });
-  }, [prefix, isOpen, inline, options.length, value]);
+  }, [prefix, isOpen, inline, options.length, shownValue]);
 
-  const shownValue = selected?.label ?? placeholder;
   const button = (
     <Control
       {...rest}
@@ -157,8 +159,8 @@ export function Select({
       $look={inline ? "inline" : variant}
     >
       {prefix && <Prefix ref={prefixSegment}>{prefix}</Prefix>}
-      {selected?.icon}
-      <Value data-placeholder={selected ? undefined : ""}>{shownValue}</Value>
+      {selected[0]?.icon}
+      <Value data-placeholder={selected.length > 0 ? undefined : ""}>{shownValue}</Value>
       <CaretDownIcon size={10} weight="bold" />
     </Control>
   );
@@ -177,7 +179,7 @@ export function Select({
   } as const;
   const choose = (chosen: string) => {
     onChange(chosen);
-    setOpen(false);
+    if (typeof value === "string") setOpen(false);
   };
 
   const select =

@@ -1,6 +1,6 @@
 import { action, computed, observableRef } from "mobx";
 import { translate } from "../../../locale/i18n.ts";
-import type { PolicyCondition } from "../../../types/tool-policy.ts";
+import type { ConditionOperator, PolicyCondition } from "../../../types/tool-policy.ts";
 import {
   OPERATORS_BY_TYPE,
   type PolicyField,
@@ -54,6 +54,23 @@ export class ConditionDraft {
     this.rows = this.rows.map((row, at) => (at === index ? { ...row, ...values } : row));
   }
 
+  /** Only "is one of" knows more than one value. */
+  setOperator(index: number, op: ConditionOperator) {
+    const row = this.rows[index];
+    const isOneOfSeveral = row?.op === "oneOf" && op !== "oneOf";
+    this.change(index, isOneOfSeveral ? { op, value: listedValues(row.value)[0] ?? "" } : { op });
+  }
+
+  /** Of several values, this takes one in or out. */
+  chooseValue(index: number, value: string) {
+    const row = this.rows[index];
+    if (row?.op !== "oneOf") return this.change(index, { value });
+    const listed = listedValues(row.value);
+    const others = listed.filter((other) => other !== value);
+    const isNew = others.length === listed.length;
+    this.change(index, { value: (isNew ? [...listed, value] : others).join(", ") });
+  }
+
   /** The operator and value of the field before mean nothing to another one. */
   setField(index: number, name: string) {
     const field = this.fieldOf(name);
@@ -83,12 +100,14 @@ export class ConditionDraft {
     }));
   }
 
-  /** None where the value is typed, as several of them are. */
-  valueOptions({ field: name, op }: PolicyCondition): readonly ConditionOption[] {
-    const field = this.fieldOf(name);
-    if (op === "oneOf") return [];
-    if (field?.valueSource) return this.readNames()[field.valueSource];
-    return (field?.enumValues ?? []).map((value) => ({ value, label: policyValueLabel(value) }));
+  /** None where the value is typed. */
+  valueOptions({ field: name, op, value }: PolicyCondition): readonly ConditionOption[] {
+    const { enumValues = [], valueSource } = this.fieldOf(name) ?? {};
+    if (valueSource) return this.readNames()[valueSource];
+    if (enumValues.length === 0) return [];
+    // What was typed for several may be none of them, and can be taken out.
+    const values = new Set([...enumValues, ...(op === "oneOf" ? listedValues(value) : [])]);
+    return Array.from(values, (one) => ({ value: one, label: policyValueLabel(one) }));
   }
 
   private isFree({ name, valueSource }: PolicyField): boolean {
@@ -98,6 +117,14 @@ export class ConditionDraft {
   private fieldOf(name: string): PolicyField | undefined {
     return this.fields.find((field) => field.name === name);
   }
+}
+
+/** The values of a condition with "is one of". */
+export function listedValues(value: string): string[] {
+  return value
+    .split(",")
+    .map((one) => one.trim())
+    .filter(Boolean);
 }
 
 function emptyCondition({ name, type }: PolicyField): PolicyCondition {

@@ -1,11 +1,14 @@
 import { autorun } from "mobx";
 import { expect, onTestFinished, test } from "vitest";
+import { toolNamed } from "#platform/service/conversation/agent/tools/tools.ts";
 import { until } from "#platform/sync-engine/testing.ts";
 import { startConversation } from "../../../../tests/helpers/thread-device.ts";
 import { i18n } from "../../../locale/i18n.ts";
 import { messageKey } from "../../../locale/message-key.ts";
 import type { PolicyCondition } from "../../../types/tool-policy.ts";
+import { policyFieldsOf } from "./condition-fields.ts";
 import { summarizeConditions } from "./conditions.ts";
+import { POLICY_TOOLS } from "./effective-rules.ts";
 import { securityOf } from "./security-store.ts";
 import type { ToolPolicyStore } from "./tool-policy-store.ts";
 
@@ -142,6 +145,27 @@ test("a draft offers a named thing once, and counts when a condition is whole", 
   expect(files?.label).toBe("Files");
   draft.change(0, { value: files?.value });
   expect([draft.canApply, draft.conditions]).toEqual([true, [on(container, files?.value ?? "")]]);
+});
+
+test("several values are chosen one by one, and another operator keeps the first", async () => {
+  const { policies } = await startSecurity();
+  policies.editConditions("new", "fs", [on("action", "write")]);
+  const draft = policies.conditionDraft;
+  if (!draft) throw new Error("No draft");
+  draft.setOperator(0, "oneOf");
+  for (const value of ["delete", "move", "write"]) draft.chooseValue(0, value);
+  expect(draft.conditions).toEqual([{ field: "action", op: "oneOf", value: "delete, move" }]);
+  draft.setOperator(0, "eq");
+  expect(draft.conditions).toEqual([on("action", "delete")]);
+});
+
+test("each thing that the agent's tools do can have a rule", () => {
+  const missing = POLICY_TOOLS.flatMap((tool) => {
+    const offered = policyFieldsOf(tool).find(({ name }) => name === "action")?.enumValues ?? [];
+    const actions = Object.keys(toolNamed(tool)?.actions ?? {}).filter(Boolean);
+    return actions.filter((name) => !offered.includes(name)).map((name) => `${tool} ${name}`);
+  });
+  expect(missing).toEqual([]);
 });
 
 test("a limit has one row, however quickly it changes", async () => {

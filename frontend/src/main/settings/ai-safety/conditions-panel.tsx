@@ -4,7 +4,10 @@ import { XIcon } from "@phosphor-icons/react/X";
 import { observer } from "mobx-react-lite";
 import type { FormEvent } from "react";
 import styled from "styled-components";
-import type { ConditionDraft } from "#shared/runtime/control/ai-safety/condition-draft.ts";
+import {
+  type ConditionDraft,
+  listedValues,
+} from "#shared/runtime/control/ai-safety/condition-draft.ts";
 import type { ConditionOperator } from "#shared/types/tool-policy.ts";
 import { PlainButton, PrimaryButton } from "../../../components/button/button.tsx";
 import { IconButton } from "../../../components/button/icon-button.tsx";
@@ -105,15 +108,15 @@ const ConditionRow = observer(function ConditionRow({ draft, index }: ConditionR
         aria-label={t`Operator`}
         value={row.op}
         options={draft.operatorOptions(row)}
-        onChange={(op) => draft.change(index, { op: op as ConditionOperator })}
+        onChange={(op) => draft.setOperator(index, op as ConditionOperator)}
       />
       {values.length > 0 ? (
         <Select
           {...select}
           aria-label={t`Value`}
-          value={row.value}
+          value={row.op === "oneOf" ? listedValues(row.value) : row.value}
           options={values}
-          onChange={(value) => draft.change(index, { value })}
+          onChange={(value) => draft.chooseValue(index, value)}
         />
       ) : (
         <TextInput
