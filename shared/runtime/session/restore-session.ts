@@ -20,6 +20,13 @@ export async function restoreSession(runtime: AppRuntime, transitions: SessionTr
     transitions.setLoading(false);
   };
 
+  const enterUser = async (userId: string | null | undefined) =>
+    Boolean(userId) && (await transitions.enter(userId as string, { awaitStart: false })) === "ok";
+
+  const ownUserId = await accounts.getUserForWindow().catch(logFailure("read window user"));
+  // Whoever is entered first gets the tabs that the window was opened for.
+  if (!daemonLaunched && (await enterUser(ownUserId))) return;
+
   const stored = new StoredSession(storage);
   const last = stored.readLastActive();
   const wasComputer = last?.type === "computer";
@@ -41,11 +48,7 @@ export async function restoreSession(runtime: AppRuntime, transitions: SessionTr
       return openForNobody();
     }
   }
-  if (!wasComputer) {
-    const ownUserId = await accounts.getUserForWindow().catch(logFailure("read window user"));
-    const userId = ownUserId ?? last?.userId ?? stored.readUser()?.id;
-    if (userId && (await transitions.enter(userId, { awaitStart: false })) === "ok") return;
-  }
+  if (!wasComputer && (await enterUser(ownUserId ?? last?.userId ?? stored.readUser()?.id))) return;
   stored.writeLastActive(null);
   await openForNobody();
 }

@@ -282,6 +282,14 @@ test.each<[string, () => Record<string, string>, string | null]>([
   if (name) await until(() => syncStatus.localReady);
 });
 
+test("a window of a user opens as theirs, though the device has been entered last", async () => {
+  device.storage.set("last_active_session", '{"type":"computer"}');
+  const tab = newTab();
+  linkComputer(tab);
+  tab.accounts.getUserForWindow = async () => ben.userId;
+  expect((await start(tab)).session.user?.id).toBe(ben.userId);
+});
+
 test("a page of the daemon is its computer", async () => {
   device.storage.set("last_active_session", lastWas(anna));
   const linked = newTab({ daemonLaunched: true });

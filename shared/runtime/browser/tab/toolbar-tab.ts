@@ -87,7 +87,8 @@ export abstract class ToolbarTab extends PageTab {
   // ---- the menu
 
   @computed get menuItems(): BrowserMenuItem[] {
-    const { bookmarks } = this.runtime;
+    const { bookmarks, session } = this.runtime;
+    const isUser = session.isLoggedInAsUser;
     const ifOffered = (type: TabType) => ({ available: this.runtime.canOpenTab(type) });
     const bar = bookmarks.showBar ? t`Hide bookmarks` : t`Show bookmarks`;
     return [
@@ -102,7 +103,7 @@ export abstract class ToolbarTab extends PageTab {
       menuItem("find", t`Find in page`, "⌘F"),
       separator("sep-2"),
       // The AI can't see a private page.
-      { ...menuItem("discussWithAi", t`Discuss with AI`), available: !this.incognito },
+      { ...menuItem("discussWithAi", t`Discuss with AI`), available: isUser && !this.incognito },
       { ...menuItem("zoom", t`Zoom`), kind: "zoom" },
       separator("sep-3"),
       {
@@ -110,7 +111,7 @@ export abstract class ToolbarTab extends PageTab {
         available: !this.incognito && webStoreExtensionId(this.url) !== null,
       },
       menuItem("openDevTools", t`Open developer tools`, "⇧⌘I"),
-      menuItem("settings", t`Settings`, "⌘,"),
+      { ...menuItem("settings", t`Settings`, "⌘,"), available: isUser },
     ];
   }
 

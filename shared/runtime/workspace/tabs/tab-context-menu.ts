@@ -41,10 +41,13 @@ export function tabContextMenuItems(
     ];
   }
   const isInSidebar = panes.sidebarPins.isConfigPinned(tab.config);
+  const inSidebar = isInSidebar ? t`Unpin from sidebar` : t`Pin to sidebar`;
+  // A device that works as a computer has no such sidebar, and no conversations.
+  const isUser = session.isLoggedInAsUser;
   const groups = [
     canPin && [
       item("toggle-pin", store.isTabPinned(tabId) ? t`Unpin tab` : t`Pin tab`),
-      item("toggle-sidebar-pin", isInSidebar ? t`Unpin from sidebar` : t`Pin to sidebar`),
+      ...(isUser ? [item("toggle-sidebar-pin", inSidebar)] : []),
     ],
     closeItems(store, tab),
     tab.type === "browser" && canMoveBrowserTab && moveItems(otherWindows),
@@ -53,7 +56,7 @@ export function tabContextMenuItems(
       item("rename", t`Rename`),
       item("delete-thread", t`Delete thread`),
     ],
-    canDiscussTab(tab) && [item("discuss-with-ai", t`Discuss with AI`)],
+    isUser && canDiscussTab(tab) && [item("discuss-with-ai", t`Discuss with AI`)],
   ];
   return groups
     .flatMap((group): NativeMenuItem[] => (group ? [{ type: "separator" }, ...group] : []))
