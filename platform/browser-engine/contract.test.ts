@@ -180,7 +180,7 @@ describe.each([
     expect(await valueIn(engine.navigation.back(contextOf(id)))).toMatchObject({ url });
   });
 
-  test("a tab goes on from where it was after a discard and a crash", async () => {
+  test("a tab goes on from where it was after a discard, a crash and a hanging script", async () => {
     const id = await openTab();
     const [one, two, three] = ["/one", "/two", "/three"].map(stage.addressOf) as [
       string,
@@ -205,6 +205,10 @@ describe.each([
     await eventually(() => expect(typesOf(id)).toContain("crash"));
     expect(await valueIn(engine.navigation.reload(contextOf(id)))).toMatchObject({ url: three });
     expect(await valueIn(engine.navigation.back(contextOf(id)))).toMatchObject({ url: two });
+
+    stage.hang(pageOf(id));
+    await eventually(() => expect(typesOf(id)).toContain("hanging_changed"));
+    expect(await valueIn(engine.navigation.reload(contextOf(id)))).toMatchObject({ url: two });
     expect(await valueIn(engine.navigation.back(contextOf(id)))).toMatchObject({ url: one });
   });
 

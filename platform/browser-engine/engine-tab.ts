@@ -28,6 +28,7 @@ export class EngineTab {
   readonly log = new ConsoleLog();
   /** Null while the tab is discarded. */
   view: View | null = null;
+  isHanging = false;
   zoomLevel = 0;
   private isMuted = false;
   private isFrozen = false;
@@ -120,6 +121,7 @@ export class EngineTab {
   }
 
   navigate(url: string): Promise<EngineTabStatus> {
+    this.leaveHangingPage();
     if (this.hasPage) {
       return this.lead(async (page) => {
         await this.watchFor(url, page);
@@ -137,6 +139,7 @@ export class EngineTab {
   async move(steps: -1 | 0 | 1): Promise<EngineTabStatus> {
     const position = this.history.position + steps;
     if (this.history.addresses[position] === undefined) return { ...this.status };
+    this.leaveHangingPage();
     if (!this.hasPage) return this.resume({ ...this.history, position });
     // Nothing has come from its first address, and Chromium reloads only what shows.
     if (steps === 0 && this.status.navigationGeneration === 0)
@@ -186,14 +189,26 @@ export class EngineTab {
     await this.setPageFrozen(false);
   }
 
+  discard() {
+    if (!this.view) return;
+    this.hooks.detachDiscardedView(this.status.browserTabId);
+    this.close();
+  }
+
   /** Its page is gone, the tab stays. */
   close() {
     const { view } = this;
     this.view = null;
     this.isFrozen = false;
+    this.isHanging = false;
     this.status.loading = false;
     this.arrivals.end(cancellation("tab_closed"));
     if (view && !view.page.isDestroyed()) view.page.close();
+  }
+
+  /** The next document would wait until the page's script ends. */
+  private leaveHangingPage() {
+    if (this.isHanging) this.discard();
   }
 
   private get hasPage(): boolean {

@@ -56,12 +56,7 @@ export function createLifecycle(
       tabs.onPage(context, (_page, tab) => hooks.focusView(tab.status.browserTabId)),
     freezeTab: (context) => tabs.run(context, (tab) => tab.freeze()),
     wakeTab: (context) => tabs.run(context, (tab) => tab.wake()),
-    discardTab: (context) =>
-      atOnce(context, (tab) => {
-        if (!tab.view) return;
-        hooks.detachDiscardedView(tab.status.browserTabId);
-        tab.close();
-      }),
+    discardTab: (context) => atOnce(context, (tab) => tab.discard()),
     destroyTab: (context) => tabs.run(context, (tab) => tabs.end(tab)),
     destroyTabSync: (context) => atOnce(context, (tab) => tabs.end(tab)),
   };

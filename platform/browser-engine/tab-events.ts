@@ -45,6 +45,8 @@ export class TabEvents {
       this.finish(page);
       this.tell("crash", { reason });
     });
+    page.on("unresponsive", () => this.tellHanging(true));
+    page.on("responsive", () => this.tellHanging(false));
     page.on("page-title-updated", (title) => this.entitle(title));
     // Of a page without a title nothing is told, and it would go by that of the page before.
     page.on("dom-ready", () => {
@@ -77,6 +79,11 @@ export class TabEvents {
     const { browserTabId, sessionId, profileId, navigationGeneration } = this.tab.status;
     const identity = { browserTabId, sessionId, profileId, navigationGeneration };
     return { type, ...identity, at: Date.now(), payload } as EngineEvent;
+  }
+
+  private tellHanging(isHanging: boolean) {
+    this.tab.isHanging = isHanging;
+    this.tell("hanging_changed", { isHanging });
   }
 
   private entitle(title: string) {

@@ -4,6 +4,7 @@ import { createServer, type RequestListener } from "node:http";
 import { createServer as createSecureServer } from "node:https";
 import type { AddressInfo } from "node:net";
 import type { ExtensionHooks } from "#platform/browser-engine/contract.ts";
+import type { ChromiumPage } from "#platform/desktop/chromium/page.ts";
 import type { DesktopHost, HostOptions, WebContents } from "#platform/desktop/contract.ts";
 import { startChromiumHost } from "#platform/desktop/index.ts";
 import { createMemoryHost } from "#platform/desktop/memory/host.ts";
@@ -22,6 +23,8 @@ export interface Stage {
   /** The page saves a file of the site, which arrives once this is resolved. */
   save(page: WebContents, path: string, arrival: Promise<void>): Promise<void>;
   kill(page: WebContents): Promise<void>;
+  /** Without end. */
+  hang(page: WebContents): void;
   /** Whether the page gets what it asks for. */
   load(page: WebContents, url: string): Promise<boolean>;
 }
@@ -63,6 +66,7 @@ export function memoryStage(): Stage {
     async kill(page) {
       host.fire(page, "render-process-gone", { reason: "killed", exitCode: 9 });
     },
+    hang: (page) => host.fire(page, "unresponsive"),
     load: (page, url) => host.load(page, { url, type: "fetch" }),
   };
 }
@@ -119,6 +123,11 @@ export function chromiumStage(
     async kill(page) {
       while (!page.getOSProcessId()) await new Promise((resolve) => setTimeout(resolve, 20));
       process.kill(page.getOSProcessId(), "SIGKILL");
+    },
+    hang(page) {
+      page.executeJavaScript("for (;;);").catch(() => {});
+      // The host would say so by itself if somebody worked in the page.
+      (page as ChromiumPage).fire("unresponsive");
     },
     load: (page, url) =>
       page.executeJavaScript(

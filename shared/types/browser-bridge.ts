@@ -55,6 +55,7 @@ export interface BrowserBridge extends DownloadsBridge, ExtensionsBridge {
     listener: (event: OfTab<{ color: string; topEdgeUniform: boolean }>) => void,
   ): () => void;
   onRendererCrashed(listener: (event: OfTab<{ reason?: string }>) => void): () => void;
+  onHangingChanged(listener: (event: OfTab<{ isHanging: boolean }>) => void): () => void;
   onAudioStateChanged(
     listener: (event: OfTab<{ isMediaPlaying: boolean; isAudioMuted: boolean }>) => void,
   ): () => void;

@@ -106,6 +106,7 @@ export interface EngineEventPayloads {
   /** The page saves a file, also after its tab has closed. */
   download: PageDownload;
   crash: { reason: string };
+  hanging_changed: { isHanging: boolean };
   /** The page was opened by another, and one of them has closed it. */
   close_requested: undefined;
   tab_shown: undefined;

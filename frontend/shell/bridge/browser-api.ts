@@ -94,6 +94,7 @@ export function createBrowserApi(
     onFaviconChanged: on("browser:onFaviconChanged"),
     onThemeChanged: on("browser:onThemeChanged"),
     onRendererCrashed: on("browser:onRendererCrashed"),
+    onHangingChanged: on("browser:onHangingChanged"),
     onAudioStateChanged: on("browser:onAudioStateChanged"),
     onViewFocused: on("browser:onViewFocused"),
     onPageFocused: on("browser:onPageFocused"),

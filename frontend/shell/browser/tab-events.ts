@@ -57,6 +57,8 @@ export function messagesOf(placement: TabPlacement, event: EngineEvent): Message
       return [["onTabMessage", { msg: event.payload.message }]];
     case "crash":
       return [["onRendererCrashed", event.payload]];
+    case "hanging_changed":
+      return [["onHangingChanged", event.payload]];
     case "extension_requested":
       return [["onExtensionInstallRequested", event.payload]];
     case "close_requested":

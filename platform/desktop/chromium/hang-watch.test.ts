@@ -4,7 +4,11 @@ import type { PageQuestion } from "../contract.ts";
 import { HangWatch } from "./hang-watch.ts";
 
 test.each([
-  ["tells of a page that hangs, and when it goes on", null, ["take", "take", "take", "return"]],
+  [
+    "tells of a page that hangs, and when it goes on",
+    null,
+    [...Array(9).fill("take"), "unresponsive", "return", "responsive"],
+  ],
   ["takes no page for one that hangs while it asks the user", { type: "alert" }, []],
 ])("%s", async (_, question, told) => {
   vi.useFakeTimers({ toFake: ["setInterval", "setTimeout"] });
@@ -22,6 +26,7 @@ test.each([
     reports: { heardAt: Number.NEGATIVE_INFINITY },
     takeKeysWhileHanging: () => void steps.push("take"),
     returnWaitingKeys: async () => void steps.push("return"),
+    fire: (event: string) => void steps.push(event),
     question: async () => question as PageQuestion | null,
   };
   new HangWatch(() => page).start();
@@ -29,7 +34,7 @@ test.each([
   answer();
   await vi.advanceTimersByTimeAsync(2_000);
   expect(steps).toEqual([]);
-  await vi.advanceTimersByTimeAsync(3_000);
+  await vi.advanceTimersByTimeAsync(9_000);
   answer();
   await setImmediate();
   expect(steps).toEqual(told);

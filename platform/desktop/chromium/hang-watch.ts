@@ -6,6 +6,7 @@ interface WatchedPage {
   readonly reports: { heardAt: number };
   takeKeysWhileHanging(): void;
   returnWaitingKeys(): Promise<void>;
+  fire(event: "unresponsive" | "responsive"): void;
   question(): Promise<PageQuestion | null>;
 }
 
@@ -13,6 +14,8 @@ const askEveryMs = 2_000;
 const longestAnswerMs = 2_000;
 /** A press in the page has given it the keys again. */
 const takeEveryMs = 1_000;
+/** Again and again: the user may have chosen to wait. */
+const tellEveryMs = 10_000;
 
 /**
  * Chromium says of no page that it hangs while somebody drives it, as this host does. So the page in which the user
@@ -47,9 +50,14 @@ export class HangWatch {
     };
     // One that asks the user something stands still until the answer.
     if (!(await isAnswered(longestAnswerMs)) && !(await page.question())) {
-      do page.takeKeysWhileHanging();
-      while (!(await isAnswered(takeEveryMs)));
+      let waitedMs = longestAnswerMs;
+      do {
+        page.takeKeysWhileHanging();
+        if (waitedMs % tellEveryMs === 0) page.fire("unresponsive");
+        waitedMs += takeEveryMs;
+      } while (!(await isAnswered(takeEveryMs)));
       await page.returnWaitingKeys();
+      if (waitedMs > tellEveryMs) page.fire("responsive");
     }
     await answer;
     this.asked.delete(page);

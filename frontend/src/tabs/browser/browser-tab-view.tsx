@@ -7,6 +7,7 @@ import { runtime } from "../../runtime.ts";
 import { BookmarksBar } from "./bookmarks-bar/bookmarks-bar.tsx";
 import { PageArea } from "./page-area.tsx";
 import { ChallengeBanner } from "./strips/challenge-banner.tsx";
+import { HangingBanner } from "./strips/hanging-banner.tsx";
 import { BrowserToolbar } from "./toolbar/browser-toolbar.tsx";
 import { usePageKeys } from "./use-page-keys.ts";
 
@@ -68,6 +69,7 @@ export const BrowserTabView = observer(function BrowserTabView({ tab }: { tab: B
           <BrowserToolbar tab={tab} onLeave={leaveChrome} />
           <BookmarksBar incognito={tab.incognito} onOpen={leaveChrome} />
           <ChallengeBanner browserTabId={tab.browserTabId} />
+          <HangingBanner tab={tab} onLeave={leaveChrome} />
         </Chrome>
       )}
       <Below>

@@ -46,8 +46,9 @@ export function followPages(
       changeLooks(tabId, { themeColor: color, topEdgeUniform }),
     ),
     bridge.onRendererCrashed(({ tabId }) =>
-      pages.get(tabId)?.update({ isCrashed: true, isLoading: false }),
+      pages.get(tabId)?.update({ isCrashed: true, isHanging: false, isLoading: false }),
     ),
+    bridge.onHangingChanged(({ tabId, ...fields }) => pages.get(tabId)?.update(fields)),
     bridge.onAudioStateChanged(({ tabId, ...fields }) => pages.get(tabId)?.update(fields)),
     bridge.onMemoryStats((stats) =>
       runInAction(() => {

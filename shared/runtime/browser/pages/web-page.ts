@@ -26,6 +26,7 @@ export class WebPage {
   @observable accessor isMediaPlaying = false;
   @observable accessor isAudioMuted = false;
   @observable accessor isCrashed = false;
+  @observable accessor isHanging = false;
   @observable accessor memoryKB: number | undefined = undefined;
   @observableRef accessor failure: LoadFailure | null = null;
   /** The page that has opened it writes into it, though it has no address. */
@@ -55,6 +56,7 @@ export class WebPage {
   @action beginLoading() {
     this.isLoading = true;
     this.isCrashed = false;
+    this.isHanging = false;
     this.failure = null;
   }
 

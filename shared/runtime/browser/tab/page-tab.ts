@@ -123,6 +123,15 @@ export abstract class PageTab extends SearchableTab {
     return this.page.isCrashed;
   }
 
+  get isHanging(): boolean {
+    return this.page.isHanging;
+  }
+
+  /** Should it go on hanging, the user is asked again. */
+  waitForPage() {
+    this.page.update({ isHanging: false });
+  }
+
   /** What it has saved since it was opened. */
   @computed get downloads(): readonly BrowserDownload[] {
     return this.browser.downloads.downloadsForTab(this.browserTabId, this.tabOpenedAt);

@@ -1,25 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
-import styled from "styled-components";
 import { Button } from "../../../components/button/button.tsx";
-import { tint } from "../../../components/tokens/colors.ts";
-import { fontSizes, spacing } from "../../../components/tokens/sizes.ts";
 import { runtime } from "../../../runtime.ts";
-
-const Strip = styled.div`
-  display: flex;
-  flex: none;
-  align-items: center;
-  gap: ${spacing.lg}px;
-  padding: ${spacing.md}px ${spacing.xl}px;
-  background: var(--fill-subtle);
-  font-size: ${fontSizes.small}px;
-
-  &[data-mode="failed"],
-  &[data-mode="user_action"] {
-    background: ${tint("--orange", 0.14)};
-  }
-`;
+import { Strip } from "./strip.ts";
 
 /** Says that the site wants to know whether its visitor is a person. */
 export const ChallengeBanner = observer(function ChallengeBanner(props: { browserTabId: string }) {
