@@ -28,6 +28,7 @@ interface ImportMetaEnv {
   readonly FAVICON_ORIGIN: string;
   readonly WEB_STORE_ORIGIN: string;
   readonly WEB_STORE_UPDATE_ORIGIN: string;
+  readonly ONE_PASSWORD_HELP_ORIGIN: string;
   readonly ADBLOCK_LISTS: string;
   readonly AMBIENT_OVERLAY_ENABLED: string;
   readonly UPDATE_FEED_URL: string;

@@ -28,6 +28,11 @@ const ExtensionInstallPrompt = onDemand(
     (await import("./toolbar/extensions/extension-install-prompt.tsx")).ExtensionInstallPrompt,
 );
 
+const PasswordManagerNudge = onDemand(
+  async () => (await import("./strips/password-manager-nudge.tsx")).PasswordManagerNudge,
+  () => true,
+);
+
 const ExtensionSidePanelHost = onDemand(
   async () => (await import("./extension-side-panel-host.tsx")).ExtensionSidePanelHost,
 );
@@ -62,11 +67,15 @@ export const BrowserTabView = observer(function BrowserTabView({ tab }: { tab: B
   const hasRoomBeside = !isPageAlone && !frame.isFullScreen;
   // Who types an address sees it in a full screen too.
   const hasChrome = !isPageAlone && (!frame.isFullScreen || tab.addressBarFocused);
+  // Once a page is there, the extensions run.
+  const hasExtensions =
+    tab.page.isLive && !tab.incognito && tab.browser.extensionActions.length > 0;
   return (
     <View ref={view} data-full-screen={frame.isFullScreen}>
       {hasChrome && (
         <Chrome>
           <BrowserToolbar tab={tab} onLeave={leaveChrome} />
+          {hasExtensions && <PasswordManagerNudge />}
           <BookmarksBar incognito={tab.incognito} onOpen={leaveChrome} />
           <ChallengeBanner browserTabId={tab.browserTabId} />
           <HangingBanner tab={tab} onLeave={leaveChrome} />
