@@ -9,6 +9,7 @@ import type {
 import { callFields } from "./call-fields.ts";
 
 const pathFields = ["path", "source_path", "target_path"];
+const commandFields = ["command", "input"];
 
 export const strictness: Record<PolicyDecision, number> = { allow: 0, ask: 1, block: 2 };
 
@@ -25,22 +26,35 @@ export function decidingRule(
   const fields = callFields(toolName, input);
   const covering = (rules: readonly PolicyRule[]) =>
     rules
-      .filter(({ toolId, conditions }) => {
-        return toolId === toolName && (conditions ?? []).every((one) => holds(one, fields));
+      .filter(({ toolId, conditions, policy }) => {
+        return toolId === toolName && (conditions ?? []).every((one) => holds(one, fields, policy));
       })
       .sort((a, b) => strictness[b.policy] - strictness[a.policy]);
   const count = ({ conditions }: PolicyRule) => conditions?.length ?? 0;
   return [...covering(stored), ...covering(builtIn)].sort((a, b) => count(b) - count(a))[0];
 }
 
-function holds({ field, op, value }: PolicyCondition, fields: JsonRecord): boolean {
+function holds(
+  { field, op, value }: PolicyCondition,
+  fields: JsonRecord,
+  policy: PolicyDecision,
+): boolean {
   const given = Object.hasOwn(fields, field) ? fields[field] : undefined;
   if (given === undefined || given === null) return false;
   // The agent could get around a rule by a blank.
   const text = (typeof given === "object" ? JSON.stringify(given) : String(given)).trim();
+  if (commandFields.includes(field) && policy !== "allow") {
+    return [text, ...commandsIn(text)].some((one) => compares(one, op, value));
+  }
   if (!pathFields.includes(field)) return compares(text, op, value);
   // On a computer a path without a slash begins in some folder, among the files of the space at their top.
   return comparesPath(text, op, value, fields.computerId ? "" : "/");
+}
+
+/** One that needs a question needs it behind "cd app &&" too. What stands in quotes is no command. */
+function commandsIn(line: string): string[] {
+  const parts = line.match(/(?:'[^']*'|"[^"]*"|[^;&|()`\n])+/g) ?? [];
+  return parts.map((part) => part.trim());
 }
 
 /** Whichever way call and rule write a path, the same place meets the same rules. */

@@ -45,6 +45,7 @@ const Body = styled.div`
 
 const AddForm = styled.form`
   display: flex;
+  align-items: center;
   gap: ${spacing.md}px;
   padding: ${cardPadding};
 
