@@ -124,7 +124,7 @@ export class BrowserMenus {
       label: canOpen ? t`Open tab` : t`Open URL`,
       onSelect: () =>
         void (canOpen && canBrowse
-          ? navigation.openResource({ config })
+          ? navigation.openResource({ config: panes.besideOtherWindows(config) })
           : navigation.smartOpenUrl(url)),
     };
     return [open, close];

@@ -57,6 +57,10 @@ export class BackgroundSessions {
     clearTimeout(this.timer);
   }
 
+  isShownElsewhere(id: string): boolean {
+    return this.elsewhere.has(id);
+  }
+
   @action private show(resources: readonly PaneBackgroundResource[]) {
     const shown = new Set(this.resources.map(({ resourceId }) => resourceId));
     const known = resources.filter(({ resourceId }) => shown.has(resourceId));

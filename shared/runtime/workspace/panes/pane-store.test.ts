@@ -65,6 +65,18 @@ test("the keys of a device that works as a computer are for its work area from t
   expect([panes.activePaneId, panes.work.focused]).toEqual(["work", true]);
 });
 
+test("a pinned page that another window shows stays there, and opens here once more", () => {
+  const { panes, tabs } = startPanes();
+  const isShownElsewhere = (id: string) => id === "there";
+  Object.assign(panes, { background: { current: { isShownElsewhere }, close() {} } });
+  const page = { type: "browser", url: "https://a.test/", title: "A" } as const;
+  panes.sidebarPins.pinConfig({ ...page, browserTabId: "there" }, "A");
+  const [pin] = panes.sidebarPins.pinnedItems;
+  for (let press = 0; press < 2; press++) panes.sidebarPins.activate(pin?.id ?? "");
+  const ids = tabs.tabsOfType("browser").map((tab) => tab.browserTabId);
+  expect([ids.length, ids.includes("there")]).toEqual([1, false]);
+});
+
 test("a snapshot brings a window back, without its incognito pages and spoilt entries", async () => {
   const { panes, tabs } = startPanes();
   panes.chat.open(threadTabConfig("t"));

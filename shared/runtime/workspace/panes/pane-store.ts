@@ -196,6 +196,20 @@ export class PaneStore implements RuntimeModule {
     return this.background.current?.resources ?? [];
   }
 
+  /**
+   * For a request that names a page, as a pin does. One that another window shows stays there, with all that was typed
+   * in it, and opens a second time here.
+   */
+  besideOtherWindows(config: TabConfig): TabConfig {
+    if (config.type !== "browser" || !config.browserTabId) return config;
+    const { browserTabId, url } = config;
+    const pages = this.work.tabs.tabsOfType("browser");
+    const isHere = pages.some((tab) => tab.browserTabId === browserTabId);
+    if (isHere || !this.background.current?.isShownElsewhere(browserTabId)) return config;
+    const same = pages.find((tab) => tab.config.url === url);
+    return { ...config, browserTabId: same?.browserTabId };
+  }
+
   /** For the agent. */
   listPanes() {
     return this.all.map(({ id: paneId, tabs: { tabs, activeTabId } }) => ({

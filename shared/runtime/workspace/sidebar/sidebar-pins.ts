@@ -110,7 +110,7 @@ export class SidebarPins extends PanePins<SidebarPinConfig> {
       panes.chat.openMain();
       panes.setActivePane("chat");
     } else if (config) {
-      panes.navigation.openResource({ config });
+      panes.navigation.openResource({ config: panes.besideOtherWindows(config) });
     }
   }
 

@@ -105,7 +105,7 @@ export class PaneNavigation {
     const url = view?.url || row?.url || undefined;
     const title = view?.title || row?.title || undefined;
     const config: TabConfig = { type: "browser", browserTabId: resourceId, url, title };
-    return this.openResource({ ...options, config });
+    return this.openResource({ ...options, config: this.panes.besideOtherWindows(config) });
   }
 
   /**
