@@ -123,6 +123,10 @@ test("saves what the dialog asks for, and keeps the question when that fails", a
   await bookmarks.confirmEdit({ title: " New ", url: page.url });
   expect(bookmarks.pendingEdit).toBeNull();
   await until(() => titlesIn(bookmarks, bar)[0] === "New");
+
+  bookmarks.requestEdit(id);
+  await bookmarks.confirmEdit({ title: "New", url: "b.example.com/docs" });
+  await until(() => bookmarks.isBookmarked("https://b.example.com/docs"));
 });
 
 test("proposes what begins with the words before what holds them", async () => {

@@ -10,6 +10,8 @@ import {
 import { selectBookmarks } from "../../../sync/queries/bookmarks.ts";
 import type { Statement } from "../../../sync/queries/sql.ts";
 import type { ImportedBookmarks } from "../../../types/browser-import.ts";
+import { addressFieldUrl, typedFieldAddress } from "../../../url/address-field-url.ts";
+import { webAddress } from "../../../url/web-address.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { createSqlWriter, writeAll } from "../../ground/db/sql-writer.ts";
 import { insertSyncedRow } from "../../ground/db/synced-rows.ts";
@@ -133,14 +135,16 @@ export class BookmarksStore implements RuntimeModule {
   }
 
   @action open({ id, isFolder, url }: BookmarkDisplayItem, { newTab = false } = {}) {
-    const { browser, panes } = this.runtime;
+    const { api, browser, panes } = this.runtime;
     if (isFolder) this.currentFolderId = id;
-    if (!url) return;
+    // Extensions keep other texts too.
+    const address = url && addressFieldUrl(url, api.baseUrl);
+    if (!address) return;
     const tab = panes.activePane.activeTab;
     if (newTab || tab?.type !== "browser") {
-      return void browser.openUrl({ url, incognito: this.isIncognito });
+      return void browser.openUrl({ url: address, incognito: this.isIncognito });
     }
-    void browser.visit(tab.browserTabId, url);
+    void browser.visit(tab.browserTabId, address);
   }
 
   /** Each in a tab of its own. All but the first load once they are looked at. */
@@ -279,8 +283,9 @@ export class BookmarksStore implements RuntimeModule {
     const edited = this.pendingEdit;
     const [title, url] = [typed.title.trim(), typed.url?.trim()];
     if (!edited || !title || !(edited.isFolder || url)) return;
+    const address = url && (webAddress(url) ?? typedFieldAddress(url) ?? url);
     await this.edit.save(() =>
-      this.update(edited.id, edited.isFolder ? { title } : { title, url }),
+      this.update(edited.id, edited.isFolder ? { title } : { title, url: address }),
     );
   }
 

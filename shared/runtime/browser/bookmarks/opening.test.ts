@@ -15,6 +15,7 @@ function startBookmarks() {
     row("inner", "bar"),
     row("c", "bar", "https://c.test/"),
     row("b", "inner", "https://b.test/"),
+    row("typed", "other", "d.example.com"),
   ]);
   replaceMembers(bookmarks, { findById: (id: string) => tree.find(id) });
   const item = (id: string) => bookmarkDisplayItem(tree.find(id) as never);
@@ -50,4 +51,7 @@ test("a bookmark opens in the page that shows, unless it is to have a tab of its
   bookmarks.open(item("b"));
   expect(tabs.tabs).toHaveLength(2);
   await vi.waitFor(() => expect(pageTab(1).url).toBe("https://b.test/"));
+
+  bookmarks.open(item("typed"), { newTab: true });
+  expect(pageTab(2).url).toBe("https://d.example.com");
 });
