@@ -245,7 +245,7 @@ test("a page out of sight is given up when memory runs short, the longest unseen
     { tabId: "a", kind: "browser" },
     { tabId: "b", kind: "browser" },
   ]);
-  vi.spyOn(host.app, "getMetrics").mockReturnValue(
+  const getMetrics = vi.spyOn(host.app, "getMetrics").mockReturnValue(
     [...browserTabs.views.values()].map(({ page }) => ({
       pid: page.getOSProcessId(),
       type: "page",
@@ -256,4 +256,8 @@ test("a page out of sight is given up when memory runs short, the longest unseen
   expect(shell.memoryBudget.evictTo(200)).toEqual([{ tabId: "a", kind: "browser", kb: 100 }]);
   expect([...browserTabs.views.keys()]).toEqual(["b", "c"]);
   expect(shell.browser.getTabStatus("a")?.url).toBe("https://a.example/");
+
+  // Of a page without a process of its own there is nothing to tell.
+  getMetrics.mockReturnValue([]);
+  expect(browserTabs.pollMemory()).toEqual({});
 });

@@ -50,11 +50,11 @@ export abstract class ViewManager
     if (this.views.size === 0) return {};
     const metrics = this.shell.host.app.getMetrics();
     const sizes = new Map(metrics.map(({ pid, workingSetKb }) => [pid, workingSetKb]));
-    const figures = Array.from(this.views, ([tabId, { page }]) => [
-      tabId,
-      sizes.get(page.getOSProcessId()) ?? 0,
-    ]);
-    return Object.fromEntries(figures);
+    const figures = Array.from(
+      this.views,
+      ([tabId, { page }]) => [tabId, sizes.get(page.getOSProcessId())] as const,
+    );
+    return Object.fromEntries(figures.filter(([, size]) => size !== undefined)) as MemoryFigures;
   }
 
   get shellWindow(): ShellWindow {
