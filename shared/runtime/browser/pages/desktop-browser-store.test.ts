@@ -81,6 +81,16 @@ test("an address that did not open says so in words, also to a client that has l
   expect(pageTab(0).pageErrorView?.detail).toMatch(/^“a.test” can't prove who it is/);
 });
 
+test("a page whose next address is refused does not go on loading", async () => {
+  const { browser, pageTab, refusals } = startBrowser();
+  await browser.openUrl({ url: "https://one.example/" });
+  await vi.waitFor(() => expect(pageTab(0).page.isLive).toBe(true));
+  refusals.add("navigation.navigate");
+  await browser.navigateView(pageTab(0).browserTabId, "nowhere:");
+  expect(pageTab(0).isLoading).toBe(true);
+  await vi.waitFor(() => expect(pageTab(0).isLoading).toBe(false));
+});
+
 test("only a page that an incognito page opens shares its cookies", async () => {
   const { browser, pageTab, places, tell } = startBrowser();
   for (const incognito of [true, true, false]) {

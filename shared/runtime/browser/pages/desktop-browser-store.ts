@@ -210,7 +210,7 @@ export class DesktopBrowserStore extends WebPagesStore {
   }
 
   override stop(browserTabId: string) {
-    this.views.get(browserTabId)?.act("navigation.stop");
+    this.views.get(browserTabId)?.stop();
   }
 
   override async reload(browserTabId: string): Promise<void> {

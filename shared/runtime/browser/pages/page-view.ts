@@ -85,7 +85,14 @@ export class PageView {
     page.beginLoading();
     if (!page.isLive) return void this.openAt(url);
     const input = { url, waitUntil: "commit" };
-    this.arrival = this.run<void>("navigation.navigate", input).catch(() => {});
+    const arrival = this.run<void>("navigation.navigate", input).catch(async () => {
+      if (this.arrival === arrival) await this.askWhetherLoading("lifecycle.status");
+    });
+    this.arrival = arrival;
+  }
+
+  stop() {
+    void this.askWhetherLoading("navigation.stop");
   }
 
   /** The keyboard goes to the document that is on its way. */
@@ -116,6 +123,12 @@ export class PageView {
     if (!place) throw new Error("This page is not open.");
     const generation = page.navigationGeneration;
     return this.line.run(operation, { browserTabId, place, generation }, input);
+  }
+
+  /** No event tells of a load that has not begun, as for an address that no page can have. */
+  private async askWhetherLoading(operation: "lifecycle.status" | "navigation.stop") {
+    const status = await this.run<EngineTabStatus>(operation).catch(() => null);
+    if (status) this.page.update({ isLoading: status.loading });
   }
 
   private takeKeyboard(request: Promise<void>) {
