@@ -6,12 +6,14 @@ import type { MessageFollower } from "../conversation/chat.ts";
 import type { Conversations } from "../conversation/conversations.ts";
 import { ensureMainThread } from "../conversation/rows/main-thread.ts";
 import type { UserMessage } from "../conversation/rows/message-rows.ts";
+import type { Reply } from "../conversation/turns/reply.ts";
 import type { RunEnd } from "../conversation/turns/turn-recorder.ts";
 import type { ServiceParts } from "../parts.ts";
 import type { RowWrite } from "../sync/synced-rows.ts";
 import { automationPrompt } from "./automation-prompt.ts";
 import { needsTime } from "./changed-automation.ts";
 import { RunNotes } from "./run-notes.ts";
+import { tellOfRun } from "./tell-of-run.ts";
 
 /** So many failures in a row pause an automation. */
 const maxFailures = 3;
@@ -61,9 +63,12 @@ export class AutomationRuns implements MessageFollower {
   }
 
   /** Until the agent's question is answered, its run is under way. */
-  noteEnd({ id, threadId }: UserMessage, { error, outcome }: RunEnd): void {
-    const automationId = outcome && this.notes.ofMessage(id);
-    if (automationId) this.finish(automationId, error?.text ?? null, threadId);
+  noteEnd(message: UserMessage, end: RunEnd, reply: Reply): void {
+    const automationId = this.notes.ofMessage(message.id);
+    if (!automationId) return;
+    const row = this.parts.rows.read("automations", automationId);
+    if (row) tellOfRun(this.parts, row, message, end, reply);
+    if (end.outcome) this.finish(automationId, end.error?.text ?? null, message.threadId);
   }
 
   /** The edited message is the run now. Other prompts that wait would go with all that was said since. */

@@ -37,7 +37,7 @@ export function startChat(service: ServiceParts, follower: MessageFollower): Cha
   const rows = createChatRows(service);
   const ledger = new TurnLedger(database);
   const recorder = new TurnRecorder(database, rows, ledger, timers);
-  recorder.onRunEnd((message, end) => follower.noteEnd(message, end));
+  recorder.onRunEnd((...run) => follower.noteEnd(...run));
   const around: SurroundingParts = {
     service,
     rows,

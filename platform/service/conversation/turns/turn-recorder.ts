@@ -31,7 +31,7 @@ const afterRun: Record<TurnOutcome | "asking", { state: TurnState; status: Threa
   errored: { state: "failed", status: "error" },
 };
 
-export type RunListener = (message: UserMessage, end: RunEnd) => void;
+export type RunListener = (message: UserMessage, end: RunEnd, reply: Reply) => void;
 
 /** Writes each moment of a turn into the rows and the ledger, in one transaction. */
 export class TurnRecorder {
@@ -116,7 +116,7 @@ export class TurnRecorder {
         if (end.outcome === "completed") this.writeBehindTurn(message, step);
       }
       this.settleIntent(threadId);
-      for (const listener of this.listeners) listener(message, end);
+      for (const listener of this.listeners) listener(message, end, reply);
     });
   }
 
