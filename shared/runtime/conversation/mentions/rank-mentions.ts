@@ -5,7 +5,8 @@ import type { MentionCandidate } from "./mention-rows.ts";
 
 /** More than a few words can score. */
 const activeTabBoost = 1000;
-/** What runs without a tab is easily forgotten, and worth more than a word in a name. */
+/** A page or a shell that the user has a tab for, then one that runs without, is worth more than a word in a name. */
+const viewedBoost = 500;
 const hereBoost = 300;
 const localBoost = 200;
 
@@ -22,7 +23,7 @@ export function rankMentionCandidates(
       const { browserTabId, label, sessionId, subtitle, sourceCategory, tabId } = candidate;
       const text = [label, subtitle, sourceCategory].join(" ");
       if (!matchesWordsInOrder(text, query)) return [];
-      const resourceBoost = tabId ? 0 : (boosts.get(browserTabId ?? sessionId ?? "") ?? 0);
+      const resourceBoost = boosts.get(browserTabId ?? sessionId ?? "") ?? 0;
       const boost = tabId && tabId === activeTabId ? activeTabBoost : resourceBoost;
       return { candidate, score: searchTextScore(label, text, query) + boost };
     })
@@ -30,7 +31,8 @@ export function rankMentionCandidates(
     .map(({ candidate }) => candidate);
 }
 
-function boostOf({ isCurrentWindow, isLocalComputer }: BackgroundResource): number {
+function boostOf({ isCurrentWindow, isLocalComputer, isViewed }: BackgroundResource): number {
+  if (isViewed) return viewedBoost;
   if (isCurrentWindow) return hereBoost;
   return isLocalComputer ? localBoost : 0;
 }
