@@ -73,8 +73,11 @@ test("a pinned page that another window shows stays there, and opens here once m
   panes.sidebarPins.pinConfig({ ...page, browserTabId: "there" }, "A");
   const [pin] = panes.sidebarPins.pinnedItems;
   for (let press = 0; press < 2; press++) panes.sidebarPins.activate(pin?.id ?? "");
+  tabs.pinConfig({ ...page, url: "https://b.test/", browserTabId: "there" }, "B");
+  const [inStrip] = tabs.pinnedItems;
+  for (let press = 0; press < 2; press++) tabs.activatePin(inStrip?.id ?? "");
   const ids = tabs.tabsOfType("browser").map((tab) => tab.browserTabId);
-  expect([ids.length, ids.includes("there")]).toEqual([1, false]);
+  expect([ids.length, ids.includes("there")]).toEqual([2, false]);
 });
 
 test("a snapshot brings a window back, without its incognito pages and spoilt entries", async () => {

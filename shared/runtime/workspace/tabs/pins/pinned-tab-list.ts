@@ -185,7 +185,8 @@ export abstract class PinnedTabList extends TabList {
       ? this.tabsOfType("app").find((tab) => tab.appId === appId)
       : this.findOpenTabForPin(pin);
     if (open) return void (open === this.activeTab || this.setActiveTab(open.id));
-    const tab = this.openTab(pinFormOf(pin.config, pin.title));
+    const config = pinFormOf(pin.config, pin.title);
+    const tab = this.openTab(this.runtime.panes.besideOtherWindows(config));
     if (!pinConfigMatchesTab(pin.config, tab)) this.pins.bindToTab(pinId, tab.id);
   }
 
