@@ -144,6 +144,11 @@ journey(
     await dialog(page).waitFor({ state: "detached" });
     await secretRow(page, "Orders Farm · Test").click();
     expect(await facts()).toEqual(expect.arrayContaining(["Farm", "Test"]));
+
+    await page.keyboard.press("/");
+    await secretRow(page, "Orders Farm · Test").click({ button: "right" });
+    await page.getByRole("menuitem", { name: "Edit" }).click();
+    await field(page, "Name").waitFor();
   },
 );
 

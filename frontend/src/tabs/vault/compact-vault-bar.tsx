@@ -39,16 +39,9 @@ const Line = styled.div`
   }
 `;
 
-interface CompactVaultBarProps {
-  page: OpenVault;
-  isListOpen: boolean;
-  onListOpenChange(isOpen: boolean): void;
-}
-
 /** Stands above the secret in a narrow page. The list opens with the search, in the place of the secret. */
-export const CompactVaultBar = observer(function CompactVaultBar(props: CompactVaultBarProps) {
-  const { page, isListOpen, onListOpenChange } = props;
-  const { filter } = page;
+export const CompactVaultBar = observer(function CompactVaultBar({ page }: { page: OpenVault }) {
+  const { filter, isListOpen } = page;
   const bar = useRef<HTMLDivElement>(null);
   const list = useRef<HTMLDivElement>(null);
 
@@ -59,7 +52,7 @@ export const CompactVaultBar = observer(function CompactVaultBar(props: CompactV
   const close = () => {
     const focused = document.activeElement;
     if (focused instanceof HTMLElement && bar.current?.contains(focused)) focused.blur();
-    onListOpenChange(false);
+    page.setListOpen(false);
   };
   const onSearchKey = (event: KeyboardEvent) => {
     if (event.key === "Escape") close();
@@ -88,7 +81,7 @@ export const CompactVaultBar = observer(function CompactVaultBar(props: CompactV
           </DropdownMenuTrigger>
         </Line>
         <Line>
-          <search onFocus={() => onListOpenChange(true)}>
+          <search onFocus={() => page.setListOpen(true)}>
             <SlashSearchInput
               value={filter.search}
               placeholder={t`Search ${{ title: filter.title }}...`}

@@ -95,8 +95,8 @@ const VaultPage = observer(function VaultPage({ tabId, page }: VaultPageProps) {
   const frame = useRef<HTMLDivElement>(null);
   const detail = useRef<HTMLDivElement>(null);
   const isCompact = useIsNarrow(frame);
-  const [isListOpen, setListOpen] = useState(false);
   const isActive = runtime.panes.isActivePaneTab(tabId);
+  const { isListOpen } = page;
 
   const takeKeyboard = () => {
     // The press that makes this the active pane may have opened a menu.
@@ -125,7 +125,7 @@ const VaultPage = observer(function VaultPage({ tabId, page }: VaultPageProps) {
       onContextMenu={onContextMenu}
     >
       {isCompact ? (
-        <CompactVaultBar page={page} isListOpen={isListOpen} onListOpenChange={setListOpen} />
+        <CompactVaultBar page={page} />
       ) : (
         <>
           <ResizableContainer

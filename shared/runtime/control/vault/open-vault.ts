@@ -20,6 +20,8 @@ export class OpenVault {
   readonly filter: SecretFilter;
   readonly dialogs: VaultDialogs;
   @observable accessor selectedId: string | null = null;
+  /** In a narrow page, the list stands in the place of the secret. */
+  @observable accessor isListOpen = false;
   /** Waits until the user has said whether the open edit may go. */
   @observableRef accessor afterDiscard: (() => void) | null = null;
   private readonly disposers = new Disposers();
@@ -70,7 +72,12 @@ export class OpenVault {
   show(target: VaultTarget) {
     if ("collectionId" in target) return this.filter.setCollection(target.collectionId);
     this.filter.setCollection(null);
+    this.setListOpen(false);
     this.select(target.secretId);
+  }
+
+  @action setListOpen(isOpen: boolean) {
+    this.isListOpen = isOpen;
   }
 
   select(secretId: string) {
@@ -83,7 +90,9 @@ export class OpenVault {
 
   async createSecret(form: NewSecretForm) {
     const secretId = await this.dialogs.createSecret(form);
-    if (secretId) this.select(secretId);
+    if (!secretId) return;
+    this.setListOpen(false);
+    this.select(secretId);
   }
 
   /** A new collection or environment is shown at once. */
@@ -96,6 +105,7 @@ export class OpenVault {
   editSecret(secretId = this.selectedId) {
     if (!secretId || (this.isEditing && secretId === this.selectedId)) return;
     this.leaveEdit(() => {
+      this.setListOpen(false);
       this.open(secretId);
       void this.startEditing();
     });
