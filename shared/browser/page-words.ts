@@ -17,6 +17,6 @@ export function wayAfter(failure: string): string {
   if (/ERR_(CERT|SSL)_/.test(failure))
     return "The site can't prove who it is. Tell the user, and enter nothing there.";
   if (failure.includes("ERR_INVALID_AUTH_CREDENTIALS"))
-    return "The site asks for a name and password in a way that this browser doesn't offer. Tell the user.";
+    return "The site asks for a name and password, in a dialog that only the user can answer. Tell them.";
   return "Check the address, or try again later.";
 }

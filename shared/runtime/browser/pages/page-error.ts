@@ -33,7 +33,7 @@ function causeInWords(code: string, host: string): string | null {
   if (code.startsWith("ERR_SSL_")) return t`“${host}” offers no secure connection.`;
   switch (code) {
     case "ERR_INVALID_AUTH_CREDENTIALS":
-      return t`“${host}” asks for a name and password in a way that isn't supported here.`;
+      return t`“${host}” asks for a name and password.`;
     case "ERR_TOO_MANY_REDIRECTS":
       return t`“${host}” leads from one address to the next without end.`;
     case "ERR_HTTP_RESPONSE_CODE_FAILURE":
