@@ -105,8 +105,11 @@ test("a shell belongs to its computer: it outlives pages and lines, and its end 
   await ask(service.url, "POST /dev/faults", { method: "GET", path: "/ws/computer", status: 503 });
   await vi.waitFor(() => expect(line.socketPhase).toBe("connecting"));
   second.type("echo still $A\n");
+  const early = await openTab();
+  early.create();
   await ask(service.url, "POST /dev/faults", { method: "GET", path: "/ws/computer", times: 0 });
-  await vi.waitFor(() => expect(second.text).toContain("still 7\r\n"), 10_000);
+  for (const tab of [second, early])
+    await vi.waitFor(() => expect(tab.text).toContain("still 7\r\n"), 10_000);
 
   expect(first.text).not.toContain("still");
   first.create();

@@ -60,6 +60,9 @@ const methods = {
 /** For pages that were away when a shell ended. */
 const MAX_KNOWN_ENDS = 1000;
 
+/** After a restart of this service, pages can be back before the computers whose shells they show. */
+const RETURN_MS = 30_000;
+
 type Parts = Pick<
   ServiceParts,
   | "callers"
@@ -131,12 +134,15 @@ export class Terminals implements SessionKeeper {
   }
 
   async reach(
-    { computerId }: TerminalSession,
+    { id, computerId }: TerminalSession,
     onWaking: () => void,
   ): Promise<ComputerLine | undefined> {
     const { computerLifecycle, connectedComputers, hostedComputers, rows } = this.parts;
     if (connectedComputers.isClosed) return;
-    if (!hostedComputers.has(computerId)) return connectedComputers.find(computerId);
+    if (!hostedComputers.has(computerId)) {
+      const hasStarted = rows.read("terminal_sessions", id) !== null;
+      return connectedComputers.waitFor(computerId, hasStarted ? RETURN_MS : 0);
+    }
     const isCloud = rows.read("computers", computerId)?.type === "vorn-sandbox";
     if (isCloud) await computerLifecycle.wakeIfOff(computerId, onWaking).catch(() => {});
     return hostedComputers.reach(computerId);
