@@ -103,14 +103,21 @@ export class Browser {
     session.on("Runtime.bindingCalled", ({ payload }) => {
       const report: HostPageReport = JSON.parse(payload);
       if (report.type !== "ready") return receive(report);
+      isReloading = false;
       // Chromium closes without a question what the user has never been in.
       session.tell("Runtime.evaluate", { expression: "0", userGesture: true });
       tellReady();
     });
+    // Whoever asks the developer tools' protocol to reload a page in the window would reload the window.
+    let isReloading = false;
+    session.on("Page.frameStartedNavigating", () => {
+      isReloading = true;
+    });
     session.on("Page.javascriptDialogOpening", ({ type }) => {
       if (type !== "beforeunload") return;
       session.tell("Page.handleJavaScriptDialog", { accept: false });
-      receive({ type: "close" });
+      receive({ type: isReloading ? "reload" : "close" });
+      isReloading = false;
     });
     session.tell("Page.enable");
     session.tell("Runtime.enable");

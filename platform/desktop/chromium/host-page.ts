@@ -43,6 +43,8 @@ export type HostPageReport =
   /** By `close()`, which Chromium leaves to pages that another has opened. */
   | { type: "wants-to-close"; id: number }
   | { type: "permission"; id: number; request: number; permission: string; url: string }
+  /** Asked for in the developer tools of a page. */
+  | { type: "reload" }
   | { type: "close" };
 
 /** What the program can ask of the page that a window consists of. */

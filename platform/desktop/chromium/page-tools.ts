@@ -56,11 +56,16 @@ export class PageTools {
     await this.run(id, scriptOf(chooseElement, x + left, y + top));
   }
 
+  /** The user has pressed something there last. */
+  async isInUse(): Promise<boolean> {
+    return this.id !== null && (await this.run(this.id, "document.hasFocus()")) === true;
+  }
+
   /** In the page of the tools. */
-  private async run(id: string, script: string) {
+  private async run(id: string, script: string): Promise<unknown> {
     const browser = await this.host.browser;
     const tools = await browser.attach(id);
-    await evaluateValue(tools, script).finally(() => browser.detach(tools));
+    return evaluateValue(tools, script).finally(() => browser.detach(tools));
   }
 
   async close() {

@@ -658,3 +658,22 @@ test("a page that asks before it is left saves other addresses without a word, a
   await other.loadURL(siteAddress("/"));
   expect(other.getURL()).toBe(siteAddress("/"));
 });
+
+test("a page can be reloaded in its developer tools, and its window stays", async () => {
+  const window = openWindow();
+  const { page } = showView(window);
+  const onClose = vi.fn();
+  window.on("close", onClose);
+  await page.loadURL(siteAddress());
+  page.debugger.attach();
+  const reload = async () => {
+    await page.executeJavaScript("globalThis.isOld = true");
+    await page.debugger.send("Page.reload");
+  };
+  await reload();
+  page.openDevTools();
+  await new Promise<void>((resolve) => page.on("devtools-opened", resolve));
+  await reload();
+  await expect.poll(() => page.executeJavaScript("String(globalThis.isOld)")).toBe("undefined");
+  expect(onClose).not.toHaveBeenCalled();
+});

@@ -407,6 +407,7 @@ export class ChromiumWindow implements Window {
       return undefined;
     }
     const pages = [this.page, ...Array.from(this.views, ({ page }) => page)];
+    if (report.type === "reload") return void this.#reloadInspected(pages).catch(() => {});
     if (report.type === "stray-key") {
       const asking = pages.find(({ id }) => id === report.id);
       const page = asking ?? this.host.focus.pageOf(this) ?? this.page;
@@ -423,6 +424,13 @@ export class ChromiumWindow implements Window {
     }
     if (!("id" in report)) return undefined;
     return pages.find(({ id }) => id === report.id)?.reports.receiveFromWindow(report);
+  }
+
+  async #reloadInspected(pages: ChromiumPage[]) {
+    const inspected = pages.filter(({ tools }) => tools.isOpen);
+    for (const page of inspected) {
+      if (inspected.length === 1 || (await page.tools.isInUse())) page.reload();
+    }
   }
 
   /**
