@@ -66,9 +66,9 @@ async function startPage(): Promise<void> {
   await runtime.init();
   const { accounts, session, accountGate } = runtime;
   const userId = await accounts.getUserForWindow();
-  const isSignedOut = userId && (await session.enter(userId)) === "logged-out";
   // The device goes on by itself where its user has left it to.
-  if (isSignedOut && !session.isLoggedInAsComputer) accountGate.startLogin(userId);
+  if (!userId || session.isComputerWindow) return;
+  if ((await session.enter(userId)) === "logged-out") accountGate.startLogin(userId);
 }
 
 /** A page that has just opened may still make room for a message box. */

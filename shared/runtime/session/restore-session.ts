@@ -5,7 +5,7 @@ import { computerIdentityTimeoutMs, type SessionTransitions } from "./session-tr
 import { StoredSession } from "./stored-session.ts";
 
 /**
- * At the start of a page: enters the window's own user, else the identity that was active last in any
+ * At the start of a page: enters the window's own identity, else the one that was active last in any
  * window. A user waits for no network.
  */
 export async function restoreSession(runtime: AppRuntime, transitions: SessionTransitions) {
@@ -23,13 +23,14 @@ export async function restoreSession(runtime: AppRuntime, transitions: SessionTr
   const enterUser = async (userId: string | null | undefined) =>
     Boolean(userId) && (await transitions.enter(userId as string, { awaitStart: false })) === "ok";
 
+  const stored = new StoredSession(storage);
   const ownUserId = await accounts.getUserForWindow().catch(logFailure("read window user"));
   // Whoever is entered first gets the tabs that the window was opened for.
-  if (!daemonLaunched && (await enterUser(ownUserId))) return;
+  if (!daemonLaunched && !stored.isComputer && (await enterUser(ownUserId))) return;
 
-  const stored = new StoredSession(storage);
   const last = stored.readLastActive();
-  const wasComputer = last?.type === "computer";
+  const isStillComputer = () => stored.isComputer || stored.readLastActive()?.type === "computer";
+  const wasComputer = isStillComputer();
   if (daemonLaunched || wasComputer) {
     const identity = computer.loadComputerIdentity();
     const { isLate } = await waitAtMost(computerIdentityTimeoutMs, identity);
@@ -41,14 +42,15 @@ export async function restoreSession(runtime: AppRuntime, transitions: SessionTr
     if (isLate && wasComputer) {
       // A device that has just started takes its time. Unless somebody begins to sign in, it goes on as it was.
       void identity.then(() => {
-        const isLast = stored.readLastActive()?.type === "computer";
         const isInUse = session.activeSession || session.authModalVisible || accountGate.open;
-        if (isLast && !isInUse && computer.hasMachineToken) void accountGate.enterComputerMode();
+        const isFree = isStillComputer() && !isInUse;
+        if (isFree && computer.hasMachineToken) void accountGate.enterComputerMode();
       });
       return openForNobody();
     }
   }
   if (!wasComputer && (await enterUser(ownUserId ?? last?.userId ?? stored.readUser()?.id))) return;
   stored.writeLastActive(null);
+  if (stored.isComputer) stored.writeUser(null);
   await openForNobody();
 }

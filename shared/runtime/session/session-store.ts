@@ -113,6 +113,11 @@ export class SessionStore implements RuntimeModule {
     return this.activeSession?.type === "computer";
   }
 
+  /** The window goes on as the device's computer, if need be once that has come up. */
+  get isComputerWindow(): boolean {
+    return this.isLoggedInAsComputer || new StoredSession(this.runtime.storage).isComputer;
+  }
+
   @computed get hasActiveSession(): boolean {
     return this.activeSession !== null;
   }

@@ -240,6 +240,7 @@ export class SessionTransitions {
     }
 
     await this.makeRoom();
+    this.stored.writeComputer();
     this.stored.writeLastActive({ type: "computer" });
     return runInAction(() => {
       const computerId = computer.deviceComputerId ?? "";
@@ -317,6 +318,7 @@ export class SessionTransitions {
       syncStatus.close();
       await waitAtMost(disconnectTimeoutMs, db.disconnect()).catch(logFailure(what));
     }
+    this.stored.writeUser(null);
     this.stored.writeLastActive(null);
     await runInAction(() => {
       this.run = null;
@@ -347,7 +349,6 @@ export class SessionTransitions {
   private async forgetUser(): Promise<void> {
     const { analytics, audio, computer, drive, session, space, unsent } = this.runtime;
     void unsent.flush();
-    this.stored.writeUser(null);
     session.avatar.clear();
     space.reset();
     await computer.switchToMachineToken();

@@ -290,6 +290,24 @@ test("a window of a user opens as theirs, though the device has been entered las
   expect((await start(tab)).session.user?.id).toBe(ben.userId);
 });
 
+test("a window that has gone on as the computer stays it, whoever is signed in", async () => {
+  device.storage.set("last_active_session", '{"type":"computer"}');
+  const openWindow = () => {
+    const tab = newTab();
+    linkComputer(tab);
+    tab.accounts.getUserForWindow = async () => ben.userId;
+    return start(tab);
+  };
+  const { session } = await openWindow();
+  await session.enterComputer();
+  // As from another window.
+  device.storage.set("last_active_session", lastWas(anna));
+  const reloaded = await openWindow();
+  expect(reloaded.session.isLoggedInAsComputer).toBe(true);
+  await reloaded.session.exit();
+  expect(reloaded.session.isComputerWindow).toBe(false);
+});
+
 test("a page of the daemon is its computer", async () => {
   device.storage.set("last_active_session", lastWas(anna));
   const linked = newTab({ daemonLaunched: true });

@@ -24,6 +24,15 @@ export class StoredSession {
     this.write(userKey, user);
   }
 
+  /** Whether this window has gone on as the device's computer, whoever else is signed in. */
+  get isComputer(): boolean {
+    return readJson(this.storage, userKey)?.type === "computer";
+  }
+
+  writeComputer() {
+    this.write(userKey, { type: "computer" });
+  }
+
   readLastActive(): LastActiveSession | null {
     const stored = readJson(this.storage, lastActiveKey);
     if (stored?.type === "computer") return { type: "computer" };
