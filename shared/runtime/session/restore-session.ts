@@ -28,7 +28,6 @@ export async function restoreSession(runtime: AppRuntime, transitions: SessionTr
   // Whoever is entered first gets the tabs that the window was opened for.
   if (!daemonLaunched && !stored.isComputer && (await enterUser(ownUserId))) return;
 
-  const last = stored.readLastActive();
   const isStillComputer = () => stored.isComputer || stored.readLastActive()?.type === "computer";
   const wasComputer = isStillComputer();
   if (daemonLaunched || wasComputer) {
@@ -49,7 +48,9 @@ export async function restoreSession(runtime: AppRuntime, transitions: SessionTr
       return openForNobody();
     }
   }
-  if (!wasComputer && (await enterUser(ownUserId ?? last?.userId ?? stored.readUser()?.id))) return;
+  const last = stored.readLastActive();
+  const lastUserId = last?.type === "user" ? last.userId : stored.readUser()?.id;
+  if (!wasComputer && (await enterUser(ownUserId ?? lastUserId))) return;
   stored.writeLastActive(null);
   if (stored.isComputer) stored.writeUser(null);
   await openForNobody();
