@@ -46,14 +46,14 @@ export const CompactVaultBar = observer(function CompactVaultBar({ page }: { pag
   const list = useRef<HTMLDivElement>(null);
 
   useEffect(() => {
-    if (!isListOpen) filter.setSearch("");
-  }, [filter, isListOpen]);
-
-  const close = () => {
+    if (isListOpen) return;
+    filter.setSearch("");
+    // Else the list would open again as soon as the window has the keyboard back from a menu.
     const focused = document.activeElement;
     if (focused instanceof HTMLElement && bar.current?.contains(focused)) focused.blur();
-    page.setListOpen(false);
-  };
+  }, [filter, isListOpen]);
+
+  const close = () => page.setListOpen(false);
   const onSearchKey = (event: KeyboardEvent) => {
     if (event.key === "Escape") close();
     if (event.key !== "ArrowDown") return;
