@@ -41,7 +41,7 @@ interface VoiceInputButtonProps extends VoiceTargetProps {
 export const VoiceInputButton = observer(function VoiceInputButton(props: VoiceInputButtonProps) {
   const { ownerId, disabled, isPrimary, size = 32, idleColor } = props;
   const { iconSize = Math.round(size * 0.625) } = props;
-  const { audio } = runtime;
+  const { audio, session } = runtime;
   const isRecording = audio.isActiveRecordingOwner(ownerId);
   const isMinimal = props.recordingVariant === "minimal";
   const box = { width: size, height: size };
@@ -73,7 +73,8 @@ export const VoiceInputButton = observer(function VoiceInputButton(props: VoiceI
           look={isPrimary ? "primary" : "plain"}
           style={{ ...box, color: isPrimary ? undefined : idleColor }}
           disabled={disabled}
-          onClick={() => void audio.start(ownerId)}
+          // Nobody writes down what a visitor says.
+          onClick={() => session.requireAuth() && void audio.start(ownerId)}
         >
           <MicrophoneIcon weight={isPrimary ? "fill" : "regular"} size={iconSize} />
         </RoundButton>
