@@ -27,7 +27,8 @@ export async function startGoogleLoopbackServer(
         // Else the browser would hold the server open.
         Connection: "close",
       });
-      response.end(loopbackDonePage(labels.of(result.ok ? "signedIn" : "notSignedIn")));
+      const outcome = labels.of(result.ok ? "signedIn" : "notSignedIn");
+      response.end(loopbackDonePage(labels.of("signIn"), outcome));
       server.close();
       resolve("code" in result ? { ...result, redirectUri } : result);
     });
@@ -55,11 +56,11 @@ function readGoogleLoopbackCallback(
   return code && isForUs ? { ok: true, code } : { ok: false, error: "Google sign-in failed" };
 }
 
-function loopbackDonePage(outcome: string): string {
+function loopbackDonePage(title: string, outcome: string): string {
   return `<!doctype html>
 <html>
 <meta charset="utf-8">
-<title>Tovane</title>
+<title>${escapeMarkup(title)}</title>
 <style>
   body { display: grid; place-items: center; height: 100vh; margin: 0; background: #111; }
   p { color: #999; font: 14px system-ui, sans-serif; }
