@@ -3,6 +3,7 @@ import { fromPageUrl } from "#shared/url/scheme-url.ts";
 import type { TabPlacement } from "../browser/tab-placements.ts";
 import { offerPageMenu } from "../menus/page-menu.ts";
 import type { Shell } from "../shell.ts";
+import { saveDownloads } from "../windows/save-downloads.ts";
 
 /** For a page of an extension that lies in the window of a tab. Whatever it leads to opens as a tab beside that one. */
 export function createExtensionView(
@@ -33,6 +34,7 @@ export function createExtensionView(
     if (isPressed) openElsewhere(url);
   });
   offerPageMenu(shell, page, () => view.getBounds());
+  saveDownloads(page, shellWindow.window.page, shell);
   return view;
 }
 
