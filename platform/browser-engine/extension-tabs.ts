@@ -87,6 +87,10 @@ export class ExtensionTabs implements RuntimeTabs {
     return tab && this.has(tab) ? (tab.view?.page ?? null) : null;
   }
 
+  active(): ChromeTab | undefined {
+    return this.all().find(({ active }) => active);
+  }
+
   /** Null for a call that is not the engine's. */
   answer(type: string, payload: unknown, caller?: WebContents): Promise<unknown> | null {
     const window = { id: windowId, focused: true, incognito: false, type: "normal" };

@@ -157,6 +157,8 @@ export interface RuntimeTabs {
   describe(browserTabId: string): ChromeTab | undefined;
   /** Null for a tab without a page. */
   pageOf(tabId: number): WebContents | null;
+  /** That which the user looks at, if it is one of the partition. */
+  active(): ChromeTab | undefined;
 }
 
 export interface ChromeTab {

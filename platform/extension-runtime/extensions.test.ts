@@ -5,7 +5,7 @@ import type { AddressInfo } from "node:net";
 import { dirname, join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import type { ForwardedCall } from "#platform/browser-engine/contract.ts";
-import type { WebContents } from "#platform/desktop/contract.ts";
+import type { Download, WebContents } from "#platform/desktop/contract.ts";
 import { busyMs } from "#platform/desktop/contract-stages.ts";
 import { chromeTabIdFor } from "#shared/types/chrome-tab-id.ts";
 import { schemeUrl } from "#shared/url/scheme-url.ts";
@@ -35,9 +35,12 @@ const addressOf = (path: string, name = "one") =>
 const requestTabCreate = vi.fn(() => "");
 const forwardUnknownApi = vi.fn(async ({ type, payload }: ForwardedCall) => [type, payload]);
 
+const activeTabId = vi.fn<() => string | null>(() => null);
+
 beforeAll(async () => {
   await new Promise<void>((resolve) => site.listen(0, "127.0.0.1", resolve));
   stage = await startExtensionStage({
+    activeTabId,
     forwardUnknownApi,
     requestTabCreate,
   });
@@ -352,10 +355,10 @@ test("an extension acts on pages that open while it starts, and on none from bef
   expect(await textOf(page)).toBe("One two three\n\nLate");
 });
 
-test("an extension writes on its button, and answers by promises", async () => {
+test("an extension writes on its button, answers by promises, and saves what it has made", async () => {
   const [folder, id] = write(
     "badge",
-    { action: {}, background: { service_worker: "worker.js" } },
+    { action: {}, background: { service_worker: "worker.js" }, permissions: ["downloads"] },
     {
       "page.html": "<title>Badge</title>",
       "worker.js": `browser.runtime.onMessage.addListener(async ({ tabId }) => {
@@ -379,6 +382,10 @@ test("an extension writes on its button, and answers by promises", async () => {
   const run = (code: string) => page.executeJavaScript(code);
   expect(await run("chrome.runtime.getPlatformInfo.call(null)")).toMatchObject({ os: "linux" });
   expect(await run("typeof chrome.runtime.getBrowserInfo")).toBe("undefined");
+  const saved = new Promise<Download>((resolve) => page.on("download", resolve));
+  const file = `{ url: URL.createObjectURL(new Blob(["Made"])), filename: "notes/made.txt" }`;
+  expect(await run(`chrome.downloads.download(${file})`)).toBe(1);
+  expect((await saved).fileName).toBe("made.txt");
   expect(await ask({ tabId })).toBe("Written");
   const looks = () => stage.engine.extensions.runtimeHandle("badge").action.looks(id);
   const usual = { tabId: null, badge: "1", badgeBackground: "rgb(255 0 0 / 1)" };
@@ -404,22 +411,31 @@ test("where the user calls an extension it acts, until the tab goes to another s
       "early.js": `var ofExtension = typeof callProgram;
         addEventListener("begin", (event) => event.preventDefault());`,
       "page.js": `top.document.body.append(" Read " + location.href)`,
-      "worker.js": `chrome.action.onClicked.addListener(({ id: tabId }) => chrome.scripting.executeScript({
-        target: { tabId }, func: () => document.body.append(" Clicked"),
-      }))`,
+      "page.html": "<title>Clicked</title>",
+      "worker.js": `chrome.action.onClicked.addListener(async ({ id: tabId }) => {
+        const picture = await chrome.tabs.captureVisibleTab({ format: "png" });
+        const func = (text) => document.body.append(" Clicked " + text);
+        await chrome.scripting.executeScript({ target: { tabId }, func, args: [picture.slice(0, 14)] });
+      })`,
     },
   );
   await stage.install("clicked", folder, id, { siteAccess: { mode: "on-click", sites: [] } });
+  const own = await stage.open("clicked", `chrome-extension://${id}/page.html`);
   const page = await stage.open("clicked", addressOf("/a"));
   await shows(page, "One two three");
-  const [{ browserTabId = "" } = {}] = await stage.tabsOf("clicked");
+  const [, { browserTabId = "" } = {}] = await stage.tabsOf("clicked");
   const { extensions } = stage.engine;
   expect(await textOf(page)).not.toContain("Read");
+  activeTabId.mockReturnValue(browserTabId);
+  await vi.waitFor(() => expect(own.getTitle()).toBe("Clicked"), busyMs);
+  await expect(own.executeJavaScript("chrome.tabs.captureVisibleTab()")).rejects.toThrow(
+    "may not reach its site",
+  );
   expect(await extensions.handleActionClick("clicked", folder, { browserTabId })).toEqual({
     ok: true,
     value: { popupUrl: null, opensPanel: false },
   });
-  await shows(page, `Read ${addressOf("/a")} Clicked`);
+  await shows(page, `Read ${addressOf("/a")} Clicked data:image/png`);
   await page.loadURL(addressOf("/b"));
   await shows(page, `Read ${addressOf("/b")}`);
   await page.loadURL(addressOf("/c", "two"));

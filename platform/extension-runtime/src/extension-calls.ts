@@ -16,6 +16,7 @@ import { Notifications } from "./notifications.ts";
 import { OffscreenPages } from "./offscreen.ts";
 import { Omnibox } from "./omnibox.ts";
 import type { OpenDocuments } from "./open-documents.ts";
+import { PageCalls } from "./page-calls.ts";
 import { panelBehaviorOf, setPanelBehavior } from "./panel-behavior.ts";
 import { payloadOf } from "./payload.ts";
 import type { ContextKind, PortTarget } from "./protocol.ts";
@@ -24,6 +25,7 @@ import type { RunningExtension } from "./running-extension.ts";
 import { Scripting, type UserInjection } from "./scripting.ts";
 import { TabFrames } from "./tab-frames.ts";
 import { TabGrants } from "./tab-grants.ts";
+import { usualAnswers } from "./usual-answers.ts";
 
 /** What nobody has an answer to. */
 const unanswered = ["proxy", "privacy", "contentSettings", "fontSettings", "tts", "webRequest"];
@@ -46,6 +48,7 @@ export class ExtensionCalls {
   private readonly notifications: Notifications;
   private readonly offscreen: OffscreenPages;
   readonly actions: ActionStates;
+  private readonly pages: PageCalls;
 
   constructor(
     private readonly options: RuntimeOptions,
@@ -55,6 +58,7 @@ export class ExtensionCalls {
   ) {
     this.scripting = new Scripting(options.tabs, documents);
     this.frames = new TabFrames(options.tabs, documents);
+    this.pages = new PageCalls(options.tabs, documents);
     this.cookies = new Cookies(background, extensions);
     this.identity = new Identity(options.host);
     this.offscreen = new OffscreenPages(background);
@@ -74,6 +78,7 @@ export class ExtensionCalls {
     if (!extension.mayUse(namespace, context.kind) || unanswered.includes(namespace) || isKept) {
       throw new Error(`chrome.${type} is not available`);
     }
+    if (usualAnswers.has(type)) return usualAnswers.get(type);
     switch (namespace) {
       case "storage": {
         const [area = "", action = ""] = path;
@@ -107,8 +112,8 @@ export class ExtensionCalls {
       case "management":
         if (method === "getSelf") return describeSelf(extension);
         break;
-      case "idle":
-        if (method === "queryState") return "active";
+      case "i18n":
+        if (method === "getAcceptLanguages") return [extension.source.language];
         break;
       case "commands":
         if (method === "getAll") return commandsOf(extension);
@@ -127,6 +132,8 @@ export class ExtensionCalls {
         return this.answerRuntime(context, method, values);
       case "tabs":
         if (method === "sendMessage") return this.sendToTab(context, values);
+        if (method === "captureVisibleTab") return this.pages.captureVisibleTab(extension, values);
+        if (method === "detectLanguage") return this.pages.detectLanguage(values);
     }
     return this.leave(context, type, values);
   }
@@ -192,12 +199,8 @@ export class ExtensionCalls {
       }
       case "sendNativeMessage":
         return askProgram(context, String(values[0]), values[1]);
-      case "getPlatformInfo":
-        return { os: "linux", arch: "x86-64", nacl_arch: "x86-64" };
       case "reload":
         return this.background.start(extension);
-      case "setUninstallURL":
-        return undefined;
       case "openOptionsPage": {
         const { options_ui, options_page = options_ui?.page } = extension.source.manifest;
         if (!options_page) throw new Error("Could not create an options page.");

@@ -6,6 +6,7 @@ const names: Record<string, string[]> = {
   "bookmarks.getRecent": ["numberOfItems"],
   "bookmarks.search": ["query"],
   "tabs.remove": ["tabIds"],
+  "tabs.setZoom": ["tabId", "zoomFactor"],
   "sessions.restore": ["sessionId"],
   "windows.get": ["windowId"],
   "windows.update": ["windowId"],
@@ -21,7 +22,8 @@ export function payloadOf(
   baseUrl: string,
 ): Record<string, unknown> {
   const usual = type.startsWith("tabs.") ? "tabId" : "id";
-  const left = [...(names[type] ?? [usual])];
+  // The first of several may be left out.
+  const left = (names[type] ?? [usual]).slice(-values.length);
   const payload: Record<string, unknown> = {};
   for (const value of values) {
     if (value === null || value === undefined) left.shift();

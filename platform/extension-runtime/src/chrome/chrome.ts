@@ -3,6 +3,7 @@ import { constantOf } from "./constants.ts";
 import { ChromeEvent } from "./events.ts";
 import { localMessage } from "./i18n.ts";
 import type { RuntimeLink } from "./link.ts";
+import { isOwnFile, saveOwnFile } from "./own-files.ts";
 import { Ports } from "./ports.ts";
 
 type Members = Record<string, unknown>;
@@ -38,7 +39,10 @@ export function createChrome(link: RuntimeLink, info: ExtensionInfo): Members {
   const call = (type: string, values: unknown[]) => {
     const given = [...values];
     const callback = typeof given.at(-1) === "function" ? (given.pop() as Callback) : null;
-    const answer = link.call(type, given);
+    const answer =
+      type === "downloads.download" && isOwnFile(given[0])
+        ? Promise.resolve(saveOwnFile(given[0]))
+        : link.call(type, given);
     if (!callback) return answer;
     answer.then(
       (value) => withError(undefined, () => callback(value)),

@@ -9,9 +9,11 @@ import { historyCalls } from "./history-calls.ts";
 import { permissionCalls } from "./permission-calls.ts";
 import { sessionCalls } from "./session-calls.ts";
 import { tabCalls } from "./tab-calls.ts";
+import { windowCalls } from "./window-calls.ts";
 
 const calls: ChromeCalls = {
   ...tabCalls,
+  ...windowCalls,
   ...bookmarkCalls,
   ...historyCalls,
   ...sessionCalls,

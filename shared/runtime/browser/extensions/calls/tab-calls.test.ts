@@ -38,6 +38,31 @@ test("an extension opens tabs, shows them, leads them on and closes them", async
   expect(runtime.recentlyClosed.entries).toMatchObject([{ tabConfig: { browserTabId: tabId } }]);
 });
 
+test("an extension opens windows as tabs, and uses the page in view as its user does", async () => {
+  const { answers, ask, calls, pageTab, refusals, requests, tabs } = start();
+  const url = ["https://a.test/", options];
+  expect(await ask("windows.create", { url })).toMatchObject({
+    id: 1,
+    tabs: [{}, { url: options }],
+  });
+  await ask("tabs.duplicate", { tabId: pageTab(0).browserTabId });
+  await ask("search.query", { text: "a b", disposition: "NEW_TAB" });
+  expect(tabs.tabs).toHaveLength(4);
+  expect(pageTab(2).page.url).toBe("https://a.test/");
+  expect(pageTab(3).page.url).toContain("/search?q=a%20b");
+
+  await ask("tabs.setZoom", { zoomFactor: 1.44 });
+  expect(await ask("tabs.getZoom")).toBe(1.44);
+  expect(requests.at(-1)).toMatchObject({ name: "setZoom", request: { level: expect.closeTo(2) } });
+  await ask("tabs.goBack");
+  expect(calls.at(-1)).toBe("navigation.back");
+  answers.set("files.download", {});
+  const file = { url: "https://a.test/a.pdf" };
+  expect(await ask("downloads.download", file)).toBe(1);
+  refusals.add("files.download");
+  await expect(ask("downloads.download", file)).rejects.toThrow("Out of memory");
+});
+
 test.for([
   ["a page that would lose what was typed stays open", "tabs.remove"],
   ["and does not go on elsewhere", "tabs.update"],
@@ -56,7 +81,9 @@ test.for([
   ["tabs.create", { url: "file:///etc/passwd" }, "Extensions can't open file:///etc/passwd"],
   ["tabs.update", { tabId: "gone" }, "Browser tab not found: gone"],
   ["tabs.reload", {}, "No web page is open"],
-  ["tabs.duplicate", {}, "chrome.tabs.duplicate is not available"],
+  ["tabs.move", {}, "chrome.tabs.move is not available"],
+  ["windows.create", { incognito: true }, "Extensions can't open incognito windows"],
+  ["downloads.download", { url: "file:///etc/passwd" }, "Extensions can't save file:///etc/passwd"],
 ] as const)("%s %o says why it can't", async ([type, payload, reason]) => {
   const { ask, browser } = start();
   // Extensions know nothing of it, so it is not the page that they mean.

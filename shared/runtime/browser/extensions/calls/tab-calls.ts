@@ -4,18 +4,19 @@ import { isWebUrl } from "../../../../url/own-addresses.ts";
 import { waitAtMost } from "../../../ground/db/time-limit.ts";
 import { PageTabs } from "../../pages/page-tabs.ts";
 import type { PageView } from "../../pages/page-view.ts";
+import { zoomLevelFor, zoomPercent } from "../../tab/zoom.ts";
 import type { ChromeApiContext, ChromeCalls } from "./chrome-call.ts";
 
 const openingMs = 5000;
 
 /** For tabs of this window. The shell names them as it does, and extensions by numbers. */
 export const tabCalls: ChromeCalls = {
-  "tabs.create": async ({ url = "about:blank", active }, context) => {
-    const address = addressFor(url);
-    const openIntent = { activate: active !== false };
-    const browserTabId = await context.browser.openUrl({ url: address, openIntent });
-    await waitForViewTab(context, browserTabId ?? "");
-    return toChromeTab(context, browserTabId ?? "");
+  "tabs.create": ({ url = "about:blank", active }, context) =>
+    openTab(context, url, active !== false),
+
+  "tabs.duplicate": ({ tabId }, context) => {
+    const page = context.browser.viewTabs.get(resolveChromeTabTarget(tabId, context));
+    return openTab(context, page?.url || "about:blank");
   },
 
   "tabs.update": async ({ tabId, url, active }, context) => {
@@ -36,6 +37,23 @@ export const tabCalls: ChromeCalls = {
 
   "tabs.reload": ({ tabId }, context) =>
     context.browser.reload(resolveChromeTabTarget(tabId, context)),
+
+  "tabs.goBack": ({ tabId }, context) =>
+    context.browser.goBack(resolveChromeTabTarget(tabId, context)),
+
+  "tabs.goForward": ({ tabId }, context) =>
+    context.browser.goForward(resolveChromeTabTarget(tabId, context)),
+
+  "tabs.getZoom": ({ tabId }, context) => {
+    const page = context.browser.viewTabs.get(resolveChromeTabTarget(tabId, context));
+    return zoomPercent(page?.zoomLevel ?? 0) / 100;
+  },
+
+  /** Zero stands for the usual size. */
+  "tabs.setZoom": ({ tabId, zoomFactor }, context) => {
+    const level = zoomLevelFor(Number(zoomFactor) || 1);
+    context.browser.setZoom(resolveChromeTabTarget(tabId, context), level);
+  },
 };
 
 /** The web page that the user works with, unless it is an incognito one. */
@@ -47,7 +65,7 @@ export function activeBrowserTabId({ runtime, browser }: ChromeApiContext): stri
 }
 
 /** Without an id it is the active tab. */
-function resolveChromeTabTarget(tabId: unknown, context: ChromeApiContext): string {
+export function resolveChromeTabTarget(tabId: unknown, context: ChromeApiContext): string {
   const browserTabId = textOf(tabId) ?? activeBrowserTabId(context);
   if (!browserTabId) throw new Error("No web page is open");
   const isShown = () => new PageTabs(context.runtime).showing(browserTabId).length > 0;
@@ -62,6 +80,13 @@ function addressFor(url: unknown): string {
   const address = String(url);
   if (isWebUrl(address) || address.startsWith("chrome-extension:")) return address;
   throw new Error(`Extensions can't open ${address}`);
+}
+
+export async function openTab(context: ChromeApiContext, url: unknown, activate = true) {
+  const request = { url: addressFor(url), openIntent: { activate } };
+  const browserTabId = (await context.browser.openUrl(request)) ?? "";
+  await waitForViewTab(context, browserTabId);
+  return toChromeTab(context, browserTabId);
 }
 
 async function showTab({ browser, runtime }: ChromeApiContext, browserTabId: string) {
