@@ -100,8 +100,10 @@ export function bindComputerModeDisplayFill(
   if (!environment.isComputerMode || environment.platform !== "linux") return null;
   const fill = () => {
     window.setBounds(screen.displayMatching(window.getBounds()).workArea);
-    if (!window.isMaximized()) window.maximize();
+    // The system maximizes no window that it does not show.
+    if (window.isVisible() && !window.isMaximized()) window.maximize();
   };
   fill();
+  window.on("show", fill);
   return screen.on("display-metrics-changed", fill);
 }

@@ -30,6 +30,15 @@ test.for<[isPackaged: boolean, url: string, goesTo: "page" | "links" | "system" 
   expect(argumentsOf(host, "openExternal")).toEqual(goesTo === "system" ? [[url]] : []);
 });
 
+test("a window of a computer fills its display, and is maximized once it shows", async () => {
+  const { host, shellWindow } = await openWindow({ variables: { TOVANE_MODE: "computer" } });
+  const { window } = shellWindow;
+  const { workArea } = host.screen.primaryDisplay();
+  expect([window.getBounds(), window.isMaximized()]).toEqual([workArea, false]);
+  window.show();
+  expect(window.isMaximized()).toBe(true);
+});
+
 test("a web address opens in a tab once somebody is signed in", async () => {
   const { host, shell, shellWindow, page } = await openWindow();
   const url = "https://a.example/";
