@@ -375,6 +375,8 @@ export interface WebContents extends Emitter<PageEvents> {
   loadURL(url: string): Promise<void>;
   reload(): void;
   reloadIgnoringCache(): void;
+  /** Of a page that hangs, where a load would wait for ever. All pages of the process end like any that crashes. */
+  endProcess(): void;
   stop(): void;
   canGoBack(): boolean;
   canGoForward(): boolean;

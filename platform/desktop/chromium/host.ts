@@ -157,6 +157,7 @@ export class ChromiumHost implements DesktopHost {
     await Promise.race([this.windowSystem.hasScale, this.prepared.opened]);
     this.setBrowser(browser);
     new HangWatch(() => this.strangePageInUse).start();
+    new HangWatch(() => this.ownPageInUse).start();
     return browser;
   }
 
@@ -164,6 +165,13 @@ export class ChromiumHost implements DesktopHost {
   private get strangePageInUse(): ChromiumPage | null {
     const { page } = this.focus;
     return page && page.options.bridge === undefined && !page.isCrashed() ? page : null;
+  }
+
+  /** Whoever looks into it may have halted it. */
+  private get ownPageInUse(): ChromiumPage | null {
+    const page = this.focus.window?.page;
+    const isWatched = page?.options.bridge !== undefined && !page.isCrashed();
+    return isWatched && !page.isDevToolsOpened() ? page : null;
   }
 
   /** The first window is on its way before anybody asks for it: a start is all about that one. */

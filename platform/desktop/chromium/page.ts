@@ -174,6 +174,10 @@ export class ChromiumPage implements WebContents {
     });
   }
 
+  endProcess() {
+    this.target.tell("Page.crash");
+  }
+
   stop() {
     this.target.tell("Page.stopLoading");
   }
@@ -253,8 +257,9 @@ export class ChromiumPage implements WebContents {
     });
   }
 
-  /** The window takes its keys meanwhile, so that those of the program act. The others wait for the page. */
+  /** The window takes a web page's keys meanwhile, so that those of the program act. The others wait for the page. */
   takeKeysWhileHanging() {
+    if (this.options.bridge !== undefined) return;
     const { link } = this.place.window;
     this.waitingKeys ??= [];
     link.call("standIn", this.id, true);
@@ -262,6 +267,7 @@ export class ChromiumPage implements WebContents {
   }
 
   async returnWaitingKeys() {
+    if (this.options.bridge !== undefined) return;
     const { window } = this.place;
     const keys = this.waitingKeys ?? [];
     this.waitingKeys = null;

@@ -247,6 +247,19 @@ test("the program's keys act while a page hangs, and the others wait for it", as
   await vi.waitFor(async () => expect(await typed()).toBe("milk"), busyMs);
 });
 
+test("a page that hangs can be ended, and loaded anew", async () => {
+  const window = openWindow();
+  const { page } = window;
+  await page.loadURL("app://tovane/");
+  const isGone = new Promise((resolve) => page.on("render-process-gone", resolve));
+  page.executeJavaScript("for (;;);").catch(() => {});
+  page.endProcess();
+  await isGone;
+  await page.loadURL("app://tovane/");
+  expect(await page.executeJavaScript("1 + 1")).toBe(2);
+  window.close();
+});
+
 test("a page that crashes while it is being made can be loaded anew", async () => {
   const window = openWindow() as ChromiumWindow;
   const { page } = window;

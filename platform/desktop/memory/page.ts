@@ -118,6 +118,10 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
     this.loads.move(0);
   }
 
+  endProcess() {
+    this.fire("render-process-gone", { reason: "crashed", exitCode: 1 });
+  }
+
   stop() {
     this.loads.abort();
   }

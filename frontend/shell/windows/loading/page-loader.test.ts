@@ -100,13 +100,13 @@ test("a page that hangs is reloaded after five seconds, and no closed one", asyn
   host.fire(page, "unresponsive");
   await pass(4750);
   expect(loads()).toHaveLength(1);
-  await pass(250);
+  await pass(500);
   host.fire(page, "unresponsive");
   shellWindow.close();
   await pass(40_000);
   expect(loads()).toHaveLength(2);
   expect(logged().join()).toBe(
-    "unresponsive,responsive-recovered,unresponsive,unresponsive-reload,unresponsive",
+    "unresponsive,responsive-recovered,unresponsive,unresponsive-reload,render-process-gone,unresponsive",
   );
 });
 

@@ -225,7 +225,7 @@ export class PageLoader {
       this.cancelUnresponsiveReload = null;
       this.log("unresponsive-reload");
       console.warn("[ShellWindow] renderer still unresponsive — reloading");
-      this.load();
+      this.page.endProcess();
     });
   }
 
