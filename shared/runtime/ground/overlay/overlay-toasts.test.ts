@@ -64,6 +64,13 @@ test("holds all toasts in one panel that grows with them", () => {
   expect(panel).toBeNull();
 });
 
+test("makes room for a message box that grows, and keeps the size that was measured", () => {
+  toasts.present(toast("a"));
+  panel = { ...panel, height: 187 } as PanelSpec;
+  window.dispatchEvent(new Event("resize"));
+  expect(panel).toMatchObject({ height: 187 });
+});
+
 test("shows a sentence once, however often it comes, but each offer of its own", () => {
   for (const id of ["a", "b"]) {
     toasts.present(toast(id, { message: "This needs a network connection." }));

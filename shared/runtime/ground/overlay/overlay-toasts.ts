@@ -23,6 +23,7 @@ export class OverlayToasts {
   private toasts: ToastMessage[] = [];
   private isPanelOpen = false;
   private closedAt = 0;
+  private height = 0;
   /** Once for each toast: a panel that can't be drawn closes at every try. */
   private mayReopen = false;
   private stopListening: Disposer | null = null;
@@ -51,6 +52,7 @@ export class OverlayToasts {
   private onEvent(event: OverlayEvent) {
     if (!("panelId" in event) || event.panelId !== panel.id) return;
     if (event.type === "panel:close") this.onPanelClosed(event.reason);
+    if (event.type === "panel:layout") this.height = event.height;
     if (event.type !== "panel:action") return;
     const action = event.action as ToastHostAction;
     if (action.type === "dismiss") this.dismiss(action.id);
@@ -82,12 +84,12 @@ export class OverlayToasts {
       this.markClosed();
       return;
     }
-    const height = firstToastHeight + nextToastHeight * (this.toasts.length - 1);
+    this.height = firstToastHeight + nextToastHeight * (this.toasts.length - 1);
     const content: Pick<WidgetPanel, "contentProps" | "width" | "height" | "rise"> = {
       contentProps: { toasts: this.toasts.map(toToastView) },
       width,
-      height,
-      rise: riseAbove(width, height),
+      height: this.height,
+      rise: riseAbove(width, this.height),
     };
     if (this.isPanelOpen) {
       void client.updatePanel({ ...panel, ...content });
@@ -101,7 +103,10 @@ export class OverlayToasts {
       focusOnOpen: false,
       preserveFocusOnInteraction: true,
     });
-    this.stopWatching = watchRoom(() => this.sync());
+    // The stack has told its own size since, and keeps that.
+    this.stopWatching = watchRoom(
+      () => void client.updatePanel({ ...panel, rise: riseAbove(width, this.height) }),
+    );
   }
 
   private markClosed() {
