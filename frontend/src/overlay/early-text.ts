@@ -1,11 +1,11 @@
 import { useLayoutEffect, useRef } from "react";
 import { textFields } from "#shared/runtime/ground/page/text-fields.ts";
-import { isInteractivePanel, type PanelSpec } from "#shared/types/overlay.ts";
+import { type PanelSpec, takesKeyboard } from "#shared/types/overlay.ts";
 import { useEarlyKeys } from "../components/overlay/use-early-keys.ts";
 
 /** A menu has a use of its own for letters. */
 export function takesText(spec: PanelSpec): boolean {
-  return isInteractivePanel(spec) && (spec.kind === "modal" || spec.kind === "popover");
+  return takesKeyboard(spec) && (spec.kind === "modal" || spec.kind === "popover");
 }
 
 /**

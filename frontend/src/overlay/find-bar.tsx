@@ -4,7 +4,7 @@ import { CaretDownIcon } from "@phosphor-icons/react/CaretDown";
 import { CaretUpIcon } from "@phosphor-icons/react/CaretUp";
 import { MagnifyingGlassIcon } from "@phosphor-icons/react/MagnifyingGlass";
 import { XIcon } from "@phosphor-icons/react/X";
-import { type ComponentProps, type KeyboardEvent, useEffect, useRef } from "react";
+import { type ComponentProps, type KeyboardEvent, useEffect, useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
 import { isComposingKey } from "#shared/runtime/ground/shortcuts/shortcut-keys.ts";
 import { FIND_BAR_SIZE, type FindBarProps } from "#shared/types/find.ts";
@@ -85,15 +85,17 @@ export function FindBar(props: FindBarProps & PanelContentProps) {
   const { searching, canNavigate, extraActions, onAction } = props;
   const field = useRef<HTMLInputElement>(null);
   const [text, type] = useTypedText(props.query, (text) => onAction({ type: "setQuery", text }));
+  // Behind what was typed before the bar came, and in time for what the panels have kept for it.
+  useLayoutEffect(() => {
+    field.current?.focus();
+    field.current?.setSelectionRange(Number.MAX_SAFE_INTEGER, Number.MAX_SAFE_INTEGER);
+  }, []);
   useEffect(() => {
     const onFindKey = (event: globalThis.KeyboardEvent) => {
       if (!(event.metaKey || event.ctrlKey) || event.key.toLowerCase() !== "f") return;
       event.preventDefault();
       selectAll(field.current);
     };
-    // Behind what was typed before the bar came.
-    field.current?.focus();
-    field.current?.setSelectionRange(Number.MAX_SAFE_INTEGER, Number.MAX_SAFE_INTEGER);
     window.addEventListener("keydown", onFindKey, { capture: true });
     return () => window.removeEventListener("keydown", onFindKey, { capture: true });
   }, []);

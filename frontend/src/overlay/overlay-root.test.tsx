@@ -17,6 +17,7 @@ import type {
 import type { OverlayHostBridge } from "#shared/types/overlay-host.ts";
 import { Modal } from "../components/modal/modal.tsx";
 import { ownEscapeAttribute } from "../components/overlay/inside-panel.ts";
+import { FindBar } from "./find-bar.tsx";
 import { OverlayRoot } from "./overlay-root.tsx";
 import {
   type ModalContentProps,
@@ -230,6 +231,30 @@ test("says that a panel's code is missing, and asks for it again with the next p
   ]);
   expect(await open(dialog("a", { contentKey: key }))).toEqual(["opened a"]);
   expect(drawnTexts()).toEqual(["late"]);
+});
+
+test("gives a find bar what was typed while its code was on the way", async () => {
+  const key = "test-find" as PanelContentKey;
+  let arrive = () => {};
+  const arrival = new Promise<void>((resolve) => {
+    arrive = resolve;
+  });
+  registerPanelCode(key, () => arrival.then(() => FindBar));
+  const inserted: unknown[] = [];
+  document.execCommand = (_command, _, text) => {
+    inserted.push(document.activeElement?.tagName, text);
+    return true;
+  };
+  await draw({ inline: false });
+  const place = { x: 0, y: 0, width: 100, height: 30 };
+  const contentProps = { query: "", extraActions: [] };
+  await open({
+    ...{ id: "find-bar", kind: "popover", contentKey: key, contentProps },
+    ...{ anchor: place, hostBounds: place },
+  });
+  for (const key of "no") document.body.dispatchEvent(new KeyboardEvent("keydown", { key }));
+  await act(async () => arrive());
+  expect(inserted).toEqual(["INPUT", "no"]);
 });
 
 test("removes a panel that can't be drawn, also when it is locked", async () => {
