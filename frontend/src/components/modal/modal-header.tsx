@@ -4,6 +4,7 @@ import type { ReactNode } from "react";
 import styled from "styled-components";
 import { IconButton } from "../button/icon-button.tsx";
 import { spacing } from "../tokens/sizes.ts";
+import { Tooltip } from "../tooltip/tooltip.tsx";
 import { useSpokenPart } from "./dialog-speech.tsx";
 
 const Bar = styled.header`
@@ -38,10 +39,14 @@ const FloatingClose = styled.div`
   z-index: 1;
 `;
 
-type ModalHeaderProps = { onClose(): void } & (
-  | { variant?: "bar"; title: ReactNode }
-  | { variant: "floating"; leading?: ReactNode }
-);
+interface CloseButtonProps {
+  /** Shown beside the button while the pointer is on it. */
+  closeKey?: string;
+  onClose(): void;
+}
+
+type ModalHeaderProps = CloseButtonProps &
+  ({ variant?: "bar"; title: ReactNode } | { variant: "floating"; leading?: ReactNode });
 
 /** The top of a dialog: a bar with its title, or just a close button over its content. */
 export function ModalHeader(props: ModalHeaderProps) {
@@ -50,27 +55,33 @@ export function ModalHeader(props: ModalHeaderProps) {
     <>
       {props.leading && <Leading>{props.leading}</Leading>}
       <FloatingClose>
-        <CloseButton onClose={props.onClose} />
+        <CloseButton {...props} />
       </FloatingClose>
     </>
   );
 }
 
-function TitleBar({ title, onClose }: { title: ReactNode; onClose(): void }) {
+function TitleBar({ title, ...closing }: { title: ReactNode } & CloseButtonProps) {
   const id = useSpokenPart("title");
   return (
     <Bar>
       <Title id={id}>{title}</Title>
-      <CloseButton onClose={onClose} />
+      <CloseButton {...closing} />
     </Bar>
   );
 }
 
-function CloseButton({ onClose }: { onClose(): void }) {
-  return (
+function CloseButton({ closeKey, onClose }: CloseButtonProps) {
+  const button = (
     <IconButton $variant="plain" aria-label={t`Close`} onClick={onClose}>
       <XIcon size={14} />
     </IconButton>
+  );
+  if (!closeKey) return button;
+  return (
+    <Tooltip content={t`Close`} shortcut={closeKey}>
+      {button}
+    </Tooltip>
   );
 }
 

@@ -83,7 +83,7 @@ export function ShortcutPanel({ shortcuts, debugState, onAction }: ShortcutPanel
 
   return (
     <>
-      <ModalHeader title={t`Shortcut panel`} onClose={close} />
+      <ModalHeader title={t`Shortcut panel`} closeKey="escape" onClose={close} />
       <SearchRow
         placeholder={t`Search shortcuts...`}
         value={query}
