@@ -25,14 +25,13 @@ export function createMenuApi(transport: BridgeTransport): Required<ShellBridge>
 }
 
 /** The keys that frames and views hand on. Those of its own document the page hears itself. */
-export function createShortcutApi(
-  transport: BridgeTransport,
-): Required<Omit<ShellShortcuts, "onModifierFlags">> {
+export function createShortcutApi(transport: BridgeTransport): Required<ShellShortcuts> {
   return {
     syncShortcutKeys: (keys) => transport.message("shortcut:sync-keys", keys),
     syncHeldShortcutSessions: (sessions) =>
       transport.message("shortcut:sync-held-sessions", sessions),
     onShortcutForward: (listener) => subscribe(transport, "shortcut:forward", listener),
+    onModifierFlags: (listener) => subscribe(transport, "shortcut:modifiers", listener),
     onHeldShortcut: (listener) => subscribe(transport, "shortcut:held", listener),
   };
 }

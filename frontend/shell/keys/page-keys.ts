@@ -36,7 +36,7 @@ export function registerPageKeys(shell: Shell) {
     if (name === "forward") return forward(shellWindow, page, key);
     if (name === "focus-omnibox") return leadToAddress(shellWindow, page, key);
     if (name === "hold" && heldChord) return hold(shellWindow, page, key, heldChord);
-    if (name === "release") return shellWindow.heldKeys.release(key.key.toLowerCase());
+    if (name === "release") return release(shellWindow, key);
     pageActions[action]?.(page, shellWindow);
   });
 
@@ -102,6 +102,13 @@ function hold(shellWindow: ShellWindow, page: WebContents, key: KeyPress, chord:
   if (!session) return;
   shellWindow.focusReconciler.lendToClient();
   shellWindow.heldKeys.trigger(session.id, chord, describe(shellWindow, page, key));
+}
+
+function release({ heldKeys, window }: ShellWindow, { isMainFrame, ...key }: KeyPress) {
+  const { meta: command, control, alt: option, shift } = key;
+  // The client heard of the key that went down in its frame.
+  if (!isMainFrame) window.page.send("shortcut:modifiers", { command, control, option, shift });
+  heldKeys.release(key.key.toLowerCase());
 }
 
 function describe(
