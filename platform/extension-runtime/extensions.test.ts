@@ -360,11 +360,14 @@ test("an extension writes on its button, answers by promises, and saves what it 
     "badge",
     { action: {}, background: { service_worker: "worker.js" }, permissions: ["downloads"] },
     {
+      "large.svg": "<svg/>",
       "page.html": "<title>Badge</title>",
       "worker.js": `browser.runtime.onMessage.addListener(async ({ tabId }) => {
         if (!tabId) throw new Error("Which tab?");
         await chrome.action.setBadgeText({ text: "1" });
         await chrome.action.setBadgeText({ text: "2", tabId });
+        await chrome.action.setIcon({ path: { 16: "small.svg", 32: "large.svg" } });
+        await chrome.action.setIcon({ imageData: new ImageData(1, 1), tabId });
         await chrome.action.setBadgeBackgroundColor({ color: [255, 0, 0, 255] });
         return "Written";
       });`,
@@ -388,8 +391,14 @@ test("an extension writes on its button, answers by promises, and saves what it 
   expect((await saved).fileName).toBe("made.txt");
   expect(await ask({ tabId })).toBe("Written");
   const looks = () => stage.engine.extensions.runtimeHandle("badge").action.looks(id);
-  const usual = { tabId: null, badge: "1", badgeBackground: "rgb(255 0 0 / 1)" };
-  expect(looks()).toMatchObject([usual, { tabId, badge: "2" }]);
+  const usual = {
+    tabId: null,
+    icon: "data:image/svg+xml;base64,PHN2Zy8+",
+    badge: "1",
+    badgeBackground: "rgb(255 0 0 / 1)",
+  };
+  const icon = expect.stringMatching("^data:image/png;base64,");
+  expect(looks()).toMatchObject([usual, { tabId, icon, badge: "2" }]);
   await site.loadURL(addressOf("/b"));
   await vi.waitFor(() => expect(looks()).toMatchObject([usual]), busyMs);
 });

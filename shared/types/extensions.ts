@@ -54,6 +54,8 @@ export interface ActionLook {
   /** By which extensions know the tab. Null for all tabs. */
   tabId: number | null;
   title?: string;
+  /** An address that holds the picture. */
+  icon?: string;
   badge?: string;
   /** Colors of CSS. */
   badgeBackground?: string;

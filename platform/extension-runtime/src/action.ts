@@ -1,10 +1,11 @@
 import type { ActionLook } from "../../../shared/types/extensions.ts";
+import { type ActionIcon, iconUrlOf } from "./action-icon.ts";
 import type { RunningExtension } from "./running-extension.ts";
 
 /** An extension may count what happens in a page. */
 const tellMs = 50;
 
-interface ActionDetails {
+interface ActionDetails extends ActionIcon {
   tabId?: number;
   text?: string;
   title?: string;
@@ -25,6 +26,7 @@ export class ActionStates {
     return Array.from(this.states.get(extension) ?? [], ([tabId = null, state]) => ({
       tabId,
       title: state.title as string | undefined,
+      icon: state.icon as string | undefined,
       badge: state.text as string | undefined,
       badgeBackground: cssColor(state.background),
       badgeColor: cssColor(state.color),
@@ -45,7 +47,7 @@ export class ActionStates {
     const { tabId, ...change } = details;
     const states = this.states.get(extension) ?? new Map<number | undefined, ActionState>();
     this.states.set(extension, states);
-    const set = (state: ActionState) => {
+    const set = (state: ActionState): { value?: undefined } => {
       states.set(tabId, { ...states.get(tabId), ...state });
       this.tellSoon(extension);
       return {};
@@ -66,7 +68,7 @@ export class ActionStates {
       case "setBadgeTextColor":
         return set({ color: change.color });
       case "setIcon":
-        return set({ icon: change });
+        return { value: iconUrlOf(extension, change).then((icon) => set({ icon }).value) };
       case "enable":
       case "disable":
         return set({ isEnabled: method === "enable" });

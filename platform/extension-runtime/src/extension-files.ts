@@ -5,7 +5,7 @@ import type { SchemeRequest } from "../../desktop/contract.ts";
 import type { ContextKind } from "./protocol.ts";
 import type { RunningExtension } from "./running-extension.ts";
 
-const types: Record<string, string> = {
+export const fileTypes: Record<string, string> = {
   ".css": "text/css",
   ".gif": "image/gif",
   ".htm": "text/html",
@@ -72,7 +72,8 @@ export async function serveExtension(
   const content = await readFile(file).catch(() => null);
   if (!content) return missing();
   const type = extname(file).toLowerCase();
-  if (!isDocument || !types[type]?.startsWith("text/html")) return answer(content, type, extension);
+  if (!isDocument || !fileTypes[type]?.startsWith("text/html"))
+    return answer(content, type, extension);
   return answer(withApi(content.toString()), type, extension);
 }
 
@@ -82,7 +83,7 @@ function answer(content: string | Buffer, type: string, { source }: RunningExten
   const policy = source.manifest.content_security_policy?.extension_pages ?? usualPolicy;
   return new Response(content as BodyInit, {
     headers: {
-      "Content-Type": types[type] ?? "application/octet-stream",
+      "Content-Type": fileTypes[type] ?? "application/octet-stream",
       "Content-Security-Policy": policy,
       "Access-Control-Allow-Origin": "*",
       "Cross-Origin-Resource-Policy": "cross-origin",

@@ -1,5 +1,6 @@
 import type { ContextWord, ExtensionInfo, PortTarget, RuntimeWord } from "../protocol.ts";
 import { constantOf } from "./constants.ts";
+import { type Drawing, pictureOf } from "./drawing.ts";
 import { ChromeEvent } from "./events.ts";
 import { localMessage } from "./i18n.ts";
 import type { RuntimeLink } from "./link.ts";
@@ -107,6 +108,12 @@ export function createChrome(link: RuntimeLink, info: ExtensionInfo): Members {
     scripting: {
       executeScript: ({ func, ...injection }: { func?: unknown }, ...rest: unknown[]) =>
         call("scripting.executeScript", [{ ...injection, func: func && String(func) }, ...rest]),
+    },
+    action: {
+      setIcon: async ({ imageData, ...details }: { imageData?: Drawing }, callback?: Callback) => {
+        const picture = imageData && (await pictureOf(imageData));
+        return call("action.setIcon", [{ ...details, picture }, ...(callback ? [callback] : [])]);
+      },
     },
     contextMenus: {
       // It answers the item's id at once.

@@ -3,7 +3,7 @@ import { chromeTabIdFor } from "../../../types/chrome-tab-id.ts";
 import type { ExtensionLooks } from "../../../types/extension-bridge.ts";
 import type { ActionLook } from "../../../types/extensions.ts";
 
-/** What extensions have made of their buttons while they run: a badge, another title. */
+/** What extensions have made of their buttons while they run: a badge, another title or picture. */
 export class ActionLooks {
   /** By the ids of their rows. */
   private readonly looks = observable.map<string, readonly ActionLook[]>([], { deep: false });
@@ -19,6 +19,7 @@ export class ActionLooks {
     const [own, usual] = [find(chromeTabIdFor(browserTabId)), find(null)];
     return {
       title: own?.title ?? usual?.title,
+      icon: own?.icon ?? usual?.icon,
       badge: own?.badge ?? usual?.badge,
       badgeBackground: own?.badgeBackground ?? usual?.badgeBackground,
       badgeColor: own?.badgeColor ?? usual?.badgeColor,

@@ -36,7 +36,7 @@ export const PinnedExtension = observer(function PinnedExtension({
   return (
     <ToolbarButton label={title} selected={isBesidePage} onClick={press} onContextMenu={showMenu}>
       <CountMark count={look?.badge ?? ""} colors={colors}>
-        <AppIcon iconUrl={iconUrl} appName={extension.title} size={16} />
+        <AppIcon iconUrl={look?.icon ?? iconUrl} appName={extension.title} size={16} />
       </CountMark>
     </ToolbarButton>
   );

@@ -1,0 +1,24 @@
+import { readFile } from "node:fs/promises";
+import { extname, join, sep } from "node:path";
+import { fileTypes } from "./extension-files.ts";
+import type { RunningExtension } from "./running-extension.ts";
+
+export interface ActionIcon {
+  /** One for each size, or one for all. */
+  path?: string | Record<string, string>;
+  /** What a page or worker of the extension has drawn, as an address that holds it. */
+  picture?: string;
+}
+
+/** Undefined for its usual icon. Of several sizes it is the largest. */
+export async function iconUrlOf(
+  { source }: RunningExtension,
+  { path, picture }: ActionIcon,
+): Promise<string | undefined> {
+  if (picture || !path) return picture;
+  const paths = typeof path === "string" ? [path] : Object.values(path);
+  const file = join(source.folder, paths.at(-1) ?? "");
+  const content = file.startsWith(source.folder + sep) && (await readFile(file).catch(() => null));
+  if (!content) throw new Error("Failed to set icon: the file can't be read.");
+  return `data:${fileTypes[extname(file).toLowerCase()]};base64,${content.toString("base64")}`;
+}
