@@ -1,8 +1,8 @@
 import { extname } from "node:path";
-import { isRecord, listOf, parseRecord, recordOf, textOf } from "#shared/json.ts";
+import { listOf, parseRecord, recordOf, textOf } from "#shared/json.ts";
 import type { ExtensionDescription } from "#shared/types/extensions.ts";
 
-/** Of a larger one there is none: it would be in the row of every device. */
+/** A larger one would be in the row of every device. */
 const MAX_ICON_BYTES = 50_000;
 
 const ICON_CONTENT_TYPES: Record<string, string> = {
@@ -77,14 +77,15 @@ function resolveMessages(value: unknown, messages: Messages): string | undefined
   );
 }
 
-function iconDataUrl(manifest: Record<string, unknown>, readFile: ReadExtensionFile) {
-  const { icons } = manifest;
-  if (!isRecord(icons)) return null;
-  const paths = Object.entries(icons).filter(([, path]) => typeof path === "string");
-  const [largest] = paths.sort(([a], [b]) => Number.parseInt(b, 10) - Number.parseInt(a, 10));
-  const path = largest && String(largest[1]);
-  const bytes = path && readFile(path);
-  if (!bytes || bytes.length > MAX_ICON_BYTES) return null;
-  const type = ICON_CONTENT_TYPES[extname(path).toLowerCase()] ?? "image/png";
-  return `data:${type};base64,${Buffer.from(bytes).toString("base64")}`;
+/** The largest of those that are small enough. */
+function iconDataUrl({ icons }: Record<string, unknown>, readFile: ReadExtensionFile) {
+  const bySize = Object.entries(recordOf(icons)).sort(([a], [b]) => Number(b) - Number(a));
+  for (const [, icon] of bySize) {
+    const path = textOf(icon) ?? "";
+    const bytes = path && readFile(path);
+    if (!bytes || bytes.length > MAX_ICON_BYTES) continue;
+    const type = ICON_CONTENT_TYPES[extname(path).toLowerCase()] ?? "image/png";
+    return `data:${type};base64,${Buffer.from(bytes).toString("base64")}`;
+  }
+  return null;
 }

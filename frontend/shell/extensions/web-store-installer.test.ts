@@ -49,7 +49,7 @@ test("an extension is fetched, described in its own words, and found again witho
         name: "__MSG_appName__ __MSG_none__",
         version: "8.12.12.44",
         key: "of another",
-        icons: { 16: "icons/16.png", 128: "icons/128.SVG" },
+        icons: { 16: "icons/16.png", 128: "icons/128.SVG", 512: "icons/512.png" },
         permissions: ["storage", "https://a.example/*", "tabs", "storage", "<all_urls>"],
         optional_permissions: ["history", "https://b.example/*"],
         host_permissions: ["https://b.example/*"],
@@ -59,6 +59,7 @@ test("an extension is fetched, described in its own words, and found again witho
         "_locales/en/messages.json": bytes('{"appname":{"message":"Reader"}}'),
         "icons/16.png": icon(1),
         "icons/128.SVG": icon(50_000),
+        "icons/512.png": icon(50_001),
       },
     ),
   );
