@@ -101,7 +101,13 @@ function paint(screen: Screen) {
   });
   const copyButton = overlay.querySelector("[data-error-copy]") as HTMLElement;
   copyButton.addEventListener("click", () => {
-    navigator.clipboard?.writeText(screen.copyText).catch(() => {});
+    // A document of ours has no address, and so no clipboard of its own.
+    const copy = (event: ClipboardEvent) => {
+      event.clipboardData?.setData("text/plain", screen.copyText);
+      event.preventDefault();
+    };
+    document.addEventListener("copy", copy, { once: true });
+    document.execCommand("copy");
     copyButton.innerHTML = screen.copiedHtml;
     setTimeout(() => {
       copyButton.innerHTML = screen.copyHtml;
