@@ -1,6 +1,7 @@
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { ServiceParts } from "../../../parts.ts";
 import type { OwnedThread } from "../../rows/thread-rows.ts";
+import { accessOf } from "../agent-access.ts";
 
 const duties = `You do the user's work with your tools, and say in a few words what came of it. Look before you ask: files, earlier conversations and the space often hold the answer. Never say that something is done that no tool has confirmed.
 
@@ -32,14 +33,16 @@ function section(title: string, lines: string[]): string {
   return lines.length > 0 ? `# ${title}\n\n${lines.join("\n")}` : "";
 }
 
-function computersOf({ database }: ServiceParts, { spaceId }: OwnedThread): string[] {
-  const found = database.all(
+function computersOf(parts: ServiceParts, thread: OwnedThread): string[] {
+  const { hasComputer } = accessOf(parts, thread);
+  const found = parts.database.all(
     `SELECT computers.id, label, type, platform, connection_state AS state
      FROM computer_space_memberships AS membership JOIN computers ON computers.id = computer_id
      WHERE membership.space_id = ? AND deleted_at IS NULL ORDER BY label`,
-    [spaceId],
+    [thread.spaceId],
   );
-  return found.map(({ id, label, type, platform, state }) => {
+  const usable = found.filter(({ id }) => hasComputer(id));
+  return usable.map(({ id, label, type, platform, state }) => {
     const owner = type === "device" ? "a user's own device" : "yours to work on";
     return `- ${label || id} (id ${id}): ${owner}, ${[platform, state].filter(Boolean).join(", ")}`;
   });
@@ -61,12 +64,14 @@ function activeSkills(parts: ServiceParts, thread: OwnedThread): string[] {
   );
 }
 
-function skillRows({ database }: ServiceParts, { spaceId }: OwnedThread, condition: string) {
-  return database.all(
+function skillRows(parts: ServiceParts, thread: OwnedThread, condition: string): SqlRow[] {
+  const { hasSkill } = accessOf(parts, thread);
+  const found = parts.database.all(
     `SELECT * FROM skills WHERE space_id = ? AND deleted_at IS NULL AND enabled IS NOT 0
-       AND ${condition} ORDER BY name LIMIT ${maxSkills}`,
-    [spaceId],
+       AND ${condition} ORDER BY name`,
+    [thread.spaceId],
   ) as SqlRow[];
+  return found.filter(({ id }) => hasSkill(id)).slice(0, maxSkills);
 }
 
 function planOf(parts: ServiceParts, row: SqlRow, { spaceId }: OwnedThread): string {

@@ -3,6 +3,7 @@ import { callFields } from "../../../ai-safety/call-fields.ts";
 import { obstacleToCaller, requireReach } from "../../../computers/current-caller.ts";
 import { computerOf } from "../../../computers/refusals.ts";
 import { Refusal } from "../../../refusal.ts";
+import { accessOf } from "../agent-access.ts";
 import type { Surroundings } from "../surroundings.ts";
 import type { CallContext } from "./tool.ts";
 
@@ -30,9 +31,13 @@ export function computerFacts(name: string, input: JsonRecord, call: CallContext
   return facts.find(({ computerKind }) => computerKind === "device") ?? facts[0] ?? {};
 }
 
+/** Refuses one that the agent is not given. */
 export function factsOfComputer(computerId: string, { service, message }: CallContext): JsonRecord {
   const computer = computerOf(service, message.spaceId, computerId);
   if (!computer) return {};
+  if (!accessOf(service, message).hasComputer(computerId)) {
+    throw new Refusal(403, "This computer is not among those that you can use.");
+  }
   return { computerId, computerKind: computer.type === "device" ? "device" : "cloud" };
 }
 

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { accessOf } from "../agent-access.ts";
 import { hasComputers } from "./computer-facts.ts";
 import { action, type CallContext, type Tool, type ToolAction } from "./tool.ts";
 
@@ -21,7 +22,7 @@ export const computer: Tool = {
   isOffered: hasComputers,
   actions: {
     list: action({
-      about: "all of them",
+      about: "those that you can use",
       input: {},
       run(_, { service, message }) {
         const found = service.database.all(
@@ -30,7 +31,9 @@ export const computer: Tool = {
            WHERE m.space_id = ? ORDER BY m.label`,
           [message.spaceId],
         );
-        const lines = found.map(({ id, label, type, platform, state }) => {
+        const { hasComputer } = accessOf(service, message);
+        const usable = found.filter(({ id }) => hasComputer(id));
+        const lines = usable.map(({ id, label, type, platform, state }) => {
           const owner = type === "device" ? "a user's own device" : "yours to work on";
           return `${label} (computer ${id}): ${owner}, ${platform}, ${state}`;
         });

@@ -2,6 +2,7 @@ import dns from "node:dns";
 import { createServer, type IncomingMessage } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import type { SqlRow } from "#shared/sync/engine.ts";
 import { computerScript, postgresScript } from "../../../../../tests/helpers/programs.ts";
 import { registerDevice } from "../../../computers/testing.ts";
 import { ask } from "../../../test-requests.ts";
@@ -208,3 +209,23 @@ test("the user's own device asks, unless a rule of the space allows it", async (
   expect(await run()).toBe("failed: The computer is offline.");
   await removeRule();
 });
+
+test("an agent has the computers and skills that its page names, and all while it names none", async () => {
+  const { id: computerId } = await registerDevice(anna.service.url, anna.thread.user);
+  await anna.allow("skill", { action: "create", name: "Tea", description: "x", content: "Boil." });
+  const id = String(anna.service.select("SELECT id FROM agents")[0]?.id);
+  const give = (data: SqlRow) =>
+    anna.thread.user.upload([{ table: "agents", op: "PATCH", id, data }]);
+  const run = (more = {}) => anna.ask("terminal", { action: "run", command: "echo hi", ...more });
+  const load = () => anna.ask("skill", { action: "load", name: "Tea" });
+
+  await give({ computer_ids: '["other"]', skill_ids: '["other"]' });
+  expect(await run({ computerId })).toMatch(/failed: This computer is not among/);
+  expect(await load()).toMatch(/failed: The skill "Tea" is not among/);
+  expect(await run()).toBe("hi");
+
+  await give({ computer_ids: "[]", skill_ids: "[]" });
+  expect(await run({ computerId })).toBe("asks: Allow this on your own device?");
+  await anna.decide("reject");
+  expect(await load()).toMatch(/Boil/);
+}, 60_000);

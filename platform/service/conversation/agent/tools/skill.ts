@@ -2,6 +2,7 @@ import { z } from "zod";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { SKILLS_FOLDER } from "../../../drive/skill-rows.ts";
 import { Refusal } from "../../../refusal.ts";
+import { accessOf } from "../agent-access.ts";
 import { fileHome } from "./file-home.ts";
 import { action, type CallContext, type Tool } from "./tool.ts";
 
@@ -48,10 +49,12 @@ export const skill: Tool = {
     }),
 
     list: action({
-      about: "all of them",
+      about: "those that you can use",
       input: {},
       run(_, call) {
-        const lines = all(call).map(({ name, description, enabled }) => {
+        const { hasSkill } = accessOf(call.service, call.message);
+        const usable = all(call).filter(({ id }) => hasSkill(id));
+        const lines = usable.map(({ name, description, enabled }) => {
           return `${name}${enabled === 0 ? " (off)" : ""}: ${description}`;
         });
         return { content: lines.join("\n") || "There is none.", total: lines.length };
@@ -87,6 +90,7 @@ function find(name: string, call: CallContext): SqlRow | undefined {
 
 function skillNamed(name: string, call: CallContext): SqlRow {
   const found = find(name, call);
-  if (found) return found;
-  throw new Refusal(404, `There is no skill "${name}".`);
+  if (!found) throw new Refusal(404, `There is no skill "${name}".`);
+  if (accessOf(call.service, call.message).hasSkill(found.id)) return found;
+  throw new Refusal(403, `The skill "${name}" is not among those that you can use.`);
 }
