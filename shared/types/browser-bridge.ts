@@ -91,6 +91,7 @@ type Navigated = OfTab<
 /** A page that comes from another window, and what it has shown there. */
 /** Without a window it goes to a new one. */
 export type BrowserTabMove = OfTab<{ targetWindowId?: string; luggage?: TabLuggage }>;
+export type BrowserTabMoved = { ok: true; targetWindowId: string } | { ok: false; error: string };
 
 export type AttachedBrowserTab = OfTab<{
   url: string;

@@ -2,7 +2,12 @@ import type { AccountsBridge } from "./accounts.ts";
 import type { AmbientBridge } from "./ambient.ts";
 import type { RuntimeErrorsBridge } from "./analytics.ts";
 import type { AppViewsBridge } from "./app-view.ts";
-import type { BrowserBridge, BrowserTabMove, SiteInfoBridge } from "./browser-bridge.ts";
+import type {
+  BrowserBridge,
+  BrowserTabMove,
+  BrowserTabMoved,
+  SiteInfoBridge,
+} from "./browser-bridge.ts";
 import type { ComputerBridge, DaemonStatus } from "./daemon.ts";
 import type { FocusBridge } from "./focus.ts";
 import type { NativeMenuItemSpec } from "./menu.ts";
@@ -106,7 +111,7 @@ export interface ShellBridge extends ShellShortcuts, Partial<TabSignalsBridge> {
       /** Has the shell measure how much memory its pages take. */
       requestMemoryPoll?(): void;
       /** Without a window it goes to a new one. */
-      moveTabToWindow?(move: BrowserTabMove): Promise<unknown>;
+      moveTabToWindow?(move: BrowserTabMove): Promise<BrowserTabMoved>;
     };
   siteInfo?: SiteInfoBridge;
   extensions?: {

@@ -1,4 +1,4 @@
-import type { BrowserTabMove } from "#shared/types/browser-bridge.ts";
+import type { BrowserTabMove, BrowserTabMoved } from "#shared/types/browser-bridge.ts";
 import type { Shell } from "../shell.ts";
 import type { ShellWindow } from "../windows/shell-window.ts";
 import type { BrowserEngineHost } from "./browser-engine-host.ts";
@@ -8,14 +8,12 @@ export interface TabMove extends BrowserTabMove {
   targetPaneId?: string;
 }
 
-type MoveResult = { ok: true; targetWindowId: string } | { ok: false; error: string };
-
 /** Moves a browser tab. Between two users only its address moves: their pages share no cookies. */
 export async function moveTabToWindow(
   shell: Shell,
   source: ShellWindow | null,
   { tabId, targetWindowId, targetPaneId, luggage }: TabMove,
-): Promise<MoveResult> {
+): Promise<BrowserTabMoved> {
   const { browser, registry, initialTabs } = shell;
   if (!source) return { ok: false, error: "source window not found" };
   const named = targetWindowId ? registry.windows.get(targetWindowId) : null;

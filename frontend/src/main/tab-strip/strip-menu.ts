@@ -18,7 +18,7 @@ export class StripMenu extends PointMenu {
     const items = tabContextMenuItems(runtime, tab.id, { canMoveBrowserTab, otherWindows });
     this.open(items, point, (actionId) => {
       void runTabContextMenuAction(runtime, tab.id, actionId, {
-        moveBrowserTabToWindow: (move) => void browser?.moveTabToWindow?.(move),
+        moveBrowserTabToWindow: (move) => browser?.moveTabToWindow?.(move),
       });
     });
   }

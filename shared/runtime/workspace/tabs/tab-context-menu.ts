@@ -1,5 +1,5 @@
 import { t } from "@lingui/core/macro";
-import type { BrowserTabMove } from "../../../types/browser-bridge.ts";
+import type { BrowserTabMove, BrowserTabMoved } from "../../../types/browser-bridge.ts";
 import type { NativeMenuItem } from "../../../types/menu.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { packTab } from "../windows/tab-luggage.ts";
@@ -18,7 +18,7 @@ interface TabMenuOptions {
 }
 
 interface TabMenuCallbacks {
-  moveBrowserTabToWindow?(move: BrowserTabMove): void;
+  moveBrowserTabToWindow?(move: BrowserTabMove): Promise<BrowserTabMoved> | undefined;
 }
 
 const moveToWindowPrefix = "move-to-window:";
@@ -116,7 +116,9 @@ function perform(
     // There the page loads anew.
     if (tab.type !== "browser" || !(await runtime.browser.mayLeave(tab.browserTabId))) return;
     const luggage = await packTab(runtime, tab);
-    moveBrowserTabToWindow?.({ tabId: tab.browserTabId, targetWindowId, luggage });
+    const asked = { tabId: tab.browserTabId, targetWindowId, luggage };
+    const moved = await moveBrowserTabToWindow?.(asked);
+    if (moved?.ok === false) throw new Error(moved.error);
   };
   if (actionId.startsWith(moveToWindowPrefix)) {
     const windowId = actionId.slice(moveToWindowPrefix.length);

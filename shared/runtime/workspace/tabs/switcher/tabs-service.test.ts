@@ -44,6 +44,10 @@ test("the menu offers what fits the tab's place, kind and selection", async () =
     targetWindowId: "w",
     luggage: { page: null, isDormant: false },
   });
+  const toldError = vi.spyOn(runtime.toast, "error");
+  moveBrowserTabToWindow.mockResolvedValueOnce({ ok: false, error: "tab not found in engine" });
+  await move();
+  expect(toldError).toHaveBeenCalledOnce();
   tabs.selectRange(id("A"));
   expect(menu(page.id)).toBe("Close 2 Tabs, Close Unselected, Close all");
 });
