@@ -28,6 +28,7 @@ test("an address is typed letter by letter, and stands until the row has another
   const { copy, naming, post, setSlug } = openSharedApp();
   typeSlug(naming, "Docs");
   expect([naming.slug.canSave, naming.shareOverlay?.urlAction]).toEqual([false, "copy"]);
+  expect(naming.shareOverlay?.slugError).toBe('No app can have the address "docs".');
   typeSlug(naming, "My Shop!");
   expect(naming.shareOverlay?.urlAction).toBe("save");
 

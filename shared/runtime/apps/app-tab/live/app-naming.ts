@@ -38,7 +38,10 @@ export class AppNaming {
       stored: () => (app.catalogEntry?.isOwned && app.catalogEntry.slug) || "",
       typed: typedAppSlug,
       finished: slugifyAppName,
-      isAllowed: (slug) => isValidAppSlug(slug) && !isReservedAppSlug(slug),
+      obstacleTo: (slug) =>
+        isValidAppSlug(slug) && !isReservedAppSlug(slug)
+          ? null
+          : t`No app can have the address "${slug}".`,
       save: (slug) => app.carryOut("Update app URL", () => this.move(slug)),
     });
   }

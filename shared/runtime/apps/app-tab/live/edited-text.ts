@@ -10,14 +10,15 @@ interface TextRules {
   typed?(text: string): string;
   /** What is saved of a text. */
   finished(text: string): string;
-  isAllowed?(text: string): boolean;
+  /** Why a text can't be saved. */
+  obstacleTo?(text: string): string | null;
   save(text: string): Promise<void>;
 }
 
 /** A text of an app in the field in which its user changes it. */
 export class EditedText {
   /** Why it could not be saved. */
-  @observable accessor error: string | null = null;
+  @observable private accessor failure: string | null = null;
   private readonly saved: SavedValue<string>;
 
   constructor(
@@ -40,21 +41,24 @@ export class EditedText {
     return this.draft.value ?? this.value;
   }
 
+  /** Why the typed text is not saved. */
+  get error(): string | null {
+    return this.failure ?? (this.isChanged ? this.obstacle : null);
+  }
+
   get canSave(): boolean {
-    const text = this.rules.finished(this.input);
-    const isAllowed = this.rules.isAllowed?.(text) ?? true;
-    return !this.isSaving && text !== "" && text !== this.value && isAllowed;
+    return !this.isSaving && this.isChanged && !this.obstacle;
   }
 
   @action type(text: string) {
     const typed = this.rules.typed?.(text) ?? text;
     this.draft.set(typed === this.value ? null : typed);
-    this.error = null;
+    this.failure = null;
   }
 
   @action reset() {
     this.draft.set(null);
-    this.error = null;
+    this.failure = null;
   }
 
   async save(): Promise<void> {
@@ -65,8 +69,17 @@ export class EditedText {
       this.reset();
     } catch (error) {
       runInAction(() => {
-        this.error = failureText(error);
+        this.failure = failureText(error);
       });
     }
+  }
+
+  private get isChanged(): boolean {
+    const text = this.rules.finished(this.input);
+    return text !== "" && text !== this.value;
+  }
+
+  private get obstacle(): string | null {
+    return this.rules.obstacleTo?.(this.rules.finished(this.input)) ?? null;
   }
 }
