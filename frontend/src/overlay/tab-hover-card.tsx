@@ -39,6 +39,11 @@ const Card = styled.div`
   box-shadow: 0 6px 24px rgb(0 0 0 / 0.22);
   ${smoothCorners("20px")}
 
+  /* A view of its own cuts it off, but not where the strip of the divider lies below. */
+  [data-shell="desktop"] & {
+    box-shadow: none;
+  }
+
   @media (prefers-reduced-motion: no-preference) {
     animation: ${glassIn} 120ms ease-out;
     transition: translate 180ms cubic-bezier(0.2, 0, 0, 1), height 180ms cubic-bezier(0.2, 0, 0, 1);
