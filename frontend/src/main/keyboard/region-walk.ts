@@ -20,6 +20,8 @@ class RegionWalk {
   private start: FocusPlace | null = null;
   /** What had the keyboard before the first step. */
   private origin: FocusPlace | null = null;
+  /** Where the last step led, if that region has a page of its own: this one keeps its focus meanwhile. */
+  private remoteRegion: Element | null = null;
   private isStepping = false;
 
   /** Answers false where there is nowhere to go. */
@@ -27,7 +29,8 @@ class RegionWalk {
     const regions = [...document.querySelectorAll("[data-region]")].filter(isReachable);
     if (side < 0) regions.reverse();
     const from = document.activeElement;
-    const here = regions.indexOf(regionOf(from) as Element);
+    const lastRegion = this.remoteRegion?.isConnected ? this.remoteRegion : regionOf(from);
+    const here = regions.indexOf(lastRegion as Element);
     const cover = regions.find((region) => region.matches("[data-covering]"));
     const others =
       cover && cover !== regions[here]
@@ -44,6 +47,7 @@ class RegionWalk {
       // Notices go when they are answered, and give the keyboard back to what had it before.
       if (region.matches('[data-region="notices"]')) this.returnToOrigin();
       this.moveTo(landing[0]);
+      this.remoteRegion = region.contains(document.activeElement) ? null : region;
       return true;
     }
     return false;
@@ -52,6 +56,7 @@ class RegionWalk {
   /** Leads back to where the user wrote, or to the message box. Answers false where nobody walks. */
   end(): boolean {
     const { start } = this;
+    this.remoteRegion = null;
     this.setStart(null);
     if (!start) return false;
     // Who has come there by F6 only ends the walk by this, and refuses nothing.
@@ -81,11 +86,15 @@ class RegionWalk {
   /** Whoever clicks, writes or opens something to write in has arrived. */
   follow(page: Document) {
     const stop = () => this.setStart(null);
+    const arrive = () => {
+      this.remoteRegion = null;
+    };
     const stopToWrite = ({ target }: Event) => {
       // Copying needs a field for a moment, and a chat gets its name on the way.
       const isPlace = target instanceof HTMLElement && target.tabIndex >= 0;
       if (isPlace && target.matches(textFields) && !target.closest("[data-region=sidebar]")) stop();
     };
+    for (const type of ["pointerdown", "input"]) page.addEventListener(type, arrive, true);
     page.addEventListener("pointerdown", stop, true);
     page.addEventListener("input", stopToWrite, true);
     page.addEventListener("focusin", (event) => this.isStepping || stopToWrite(event));

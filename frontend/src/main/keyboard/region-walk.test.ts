@@ -1,0 +1,19 @@
+// @vitest-environment happy-dom
+import { expect, test } from "vitest";
+import { regionWalk } from "./region-walk.ts";
+
+test("leads on from notices that another page draws, past the last region to the first", () => {
+  document.body.innerHTML = ["sidebar", "message", "tabs", "notices"]
+    .map((name) => `<div data-region="${name}"><input name="${name}"></div>`)
+    .join("");
+  const [, message, , notices] = document.querySelectorAll("input");
+  // That page has the keyboard then, and this one keeps its focus.
+  notices?.addEventListener("focus", () => message?.focus());
+  message?.focus();
+  const step = (side: 1 | -1) => {
+    regionWalk.step(side);
+    return document.activeElement?.getAttribute("name");
+  };
+  expect([step(1), step(1), step(1)]).toEqual(["tabs", "message", "sidebar"]);
+  expect([step(-1), step(-1)]).toEqual(["message", "tabs"]);
+});
