@@ -113,6 +113,19 @@ test("a page that has crashed is not asked, and a question goes with its window"
   expect(onExit).not.toHaveBeenCalled();
 });
 
+test("where no page has loaded nobody is asked", async () => {
+  const { first, second, timesAsked, confirmQuit, onExit } = await start();
+  const fail = ({ shellWindow }: typeof first) =>
+    vi.spyOn(shellWindow, "hasFailed", "get").mockReturnValue(true);
+  fail(second);
+  await confirmQuit();
+  expect(timesAsked()).toEqual([1, 0]);
+  first.tovane.quit.cancel();
+  fail(first);
+  await confirmQuit();
+  expect([timesAsked(), onExit.mock.calls]).toEqual([[1, 0], [[0]]]);
+});
+
 test("without a window nobody is asked", async () => {
   const onExit = vi.fn();
   servingShell({ onExit }).shell.quitConfirmation.confirmQuit();

@@ -27,7 +27,7 @@ export class QuitConfirmation {
     if (preferred && preferred !== this.asking) this.cancel();
     const window = this.asking ? null : this.pickReadyWindow(preferred);
     this.purpose = purpose;
-    if (!window || window.isDestroyed()) return this.agree();
+    if (!window || window.isDestroyed() || this.hasFailed(window)) return this.agree();
     this.asking = window;
     if (window.isMinimized()) window.restore();
     window.focus();
@@ -92,9 +92,14 @@ export class QuitConfirmation {
     const { registry } = this.shell;
     const focused = registry.getFocusedWindow();
     return (
-      [preferred, focused, ...registry.getAll().map(({ window }) => window)].find(isReady) ??
-      focused
+      [preferred, focused, ...registry.getAll().map(({ window }) => window)].find(
+        (window) => isReady(window) && !this.hasFailed(window),
+      ) ?? focused
     );
+  }
+
+  private hasFailed({ page }: Window): boolean {
+    return this.shell.registry.fromWebContents(page)?.hasFailed === true;
   }
 }
 

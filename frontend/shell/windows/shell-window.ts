@@ -127,6 +127,11 @@ export class ShellWindow {
     return this.isRevealed ? this.window.isMaximized() : this.options.isMaximized === true;
   }
 
+  /** An error shows in the place of its page, and nobody there hears a question. */
+  get hasFailed(): boolean {
+    return this.loader.hasGivenUp;
+  }
+
   /** Of the pages that lie above its own. */
   get viewManagers() {
     return [this.browserTabs, this.appTabs, this.browserSidePanel];

@@ -41,7 +41,7 @@ export class PageLoader {
   private cancelUnresponsiveReload: Disposer | null = null;
   private cancelHiddenDeadline: Disposer = () => {};
   /** Our own document of an error is on its way, or shows. */
-  private hasGivenUp = false;
+  hasGivenUp = false;
   /** The page has crashed while it had the keyboard. */
   private keepsKeys = false;
   private isClosed = false;
