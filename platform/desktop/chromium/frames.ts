@@ -57,6 +57,10 @@ export class Frames<Page> {
     return parent && { page: parent.page, isMainFrame: false, url: target?.url ?? "" };
   }
 
+  isOpen(frameId: string): boolean {
+    return this.known.has(frameId);
+  }
+
   /** Whether a page's own document has made the frame, which shows nothing yet. */
   isNewInPage(frameId: string): boolean {
     const { parentId = "", url } = this.find(frameId) ?? {};

@@ -157,6 +157,18 @@ export class PageReports {
     this.host.focus.givePage(window, this.page);
   }
 
+  /** When an embedded frame goes that has the keyboard, Chromium gives that to nobody, and later presses don't either. */
+  noteFrameEnd() {
+    const { frame } = this.focus;
+    if (!frame || this.host.frames.isOpen(frame)) return;
+    this.focus = { frame: null };
+    const { window } = this.page.place;
+    const hasJustMovedOn = performance.now() - window.keyboardGivenAt < lateFocusMs;
+    if (window.keyboardPage !== this.page && !hasJustMovedOn) return;
+    const page = this.host.focus.pageOf(window) ?? window.page;
+    if (!page.isDestroyed()) page.takeKeyboard(true);
+  }
+
   receiveFromWindow(report: Extract<HostPageReport, { id: number }>) {
     const { page } = this;
     switch (report.type) {

@@ -308,6 +308,7 @@ export class PageTarget {
     const source = [muteBrowserKeys, muteZoomWheel, runPageAgent]
       .map((run) => scriptOf(run))
       .join(";");
+    session.on("Page.frameDetached", () => this.page.reports.noteFrameEnd());
     await Promise.all([
       session.send("Page.enable"),
       session.send("Runtime.enable"),

@@ -690,3 +690,21 @@ test("a page can be reloaded in its developer tools, and its window stays", asyn
   await expect.poll(() => page.executeJavaScript("String(globalThis.isOld)")).toBe("undefined");
   expect(onClose).not.toHaveBeenCalled();
 });
+
+test("an embedded page that goes leaves the keyboard to the page around it, or whoever gets it next", async () => {
+  const window = openWindow();
+  const { page } = window;
+  const view = showView(window);
+  await Promise.all([page.loadURL("app://tovane/"), view.page.loadURL(siteAddress())]);
+  const hasKeyboard = (page: WebContents) => page.executeJavaScript("document.hasFocus()");
+  for (const next of [page, view.page]) {
+    await embed(page, "/curious");
+    await press(page, 50, 150);
+    const isInFrame = "document.hasFocus() && document.activeElement.localName";
+    await expect.poll(() => page.executeJavaScript(isInFrame)).toBe("iframe");
+    await page.executeJavaScript("document.querySelector('iframe').remove()");
+    if (next !== page) next.focus();
+    await vi.waitFor(async () => expect(await hasKeyboard(next)).toBe(true), busyMs);
+  }
+  window.close();
+});
