@@ -40,7 +40,8 @@ export interface AccountsBridge {
   updateSpaces(userId: string, spaces: SpaceSummary[]): Promise<void>;
   loadComputerSpacesCache(): Promise<ComputerSpacesCache>;
   updateComputerSpacesCache(cache: ComputerSpacesCache): Promise<void>;
-  attachUserToWindow(userId: string): Promise<void>;
+  /** Null where the window works as this device's computer. */
+  attachUserToWindow(userId: string | null): Promise<void>;
   getUserForWindow(): Promise<string | null>;
   countLiveWindowsForUser(userId: string, excludeWindowId?: string): Promise<number>;
   /** Deletes what web pages have stored in the user's partition. */

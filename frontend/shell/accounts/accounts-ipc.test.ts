@@ -34,6 +34,9 @@ test("every window hears of a change, and a new one gets the account", async () 
   expect(await accounts.countLiveWindowsForUser("anna", first.id)).toBe(1);
   third.window.close();
   expect(await accounts.countLiveWindowsForUser("anna", first.id)).toBe(0);
+
+  await first.tovane.accounts.attachUserToWindow(null);
+  expect(await first.tovane.accounts.getUserForWindow()).toBeNull();
 });
 
 test("a wipe waits 5 s for the service, and goes on with a database that is still open", async () => {

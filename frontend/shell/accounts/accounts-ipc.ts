@@ -65,13 +65,17 @@ export function registerAccountsIpc(shell: Shell) {
     accounts.updateComputerSpacesCache(cache),
   );
 
-  calls.registerWindowIpc<AccountsCall>("accounts:attachUserToWindow", (shellWindow, _, call) => {
-    const { id } = shellWindow;
-    const lastUserId = accounts.getUserForWindow(id);
-    accounts.attachUserToWindow(id, call?.userId);
-    if (accounts.getUserForWindow(id) !== lastUserId) shell.browser.endTabsOf(shellWindow);
-    shell.windowSessions.scheduleSave();
-  });
+  calls.registerWindowIpc<{ userId: string | null }>(
+    "accounts:attachUserToWindow",
+    (shellWindow, _, call) => {
+      const { id } = shellWindow;
+      const lastUserId = accounts.getUserForWindow(id);
+      if (call?.userId === null) accounts.detachUserFromWindow(id);
+      else accounts.attachUserToWindow(id, call?.userId);
+      if (accounts.getUserForWindow(id) !== lastUserId) shell.browser.endTabsOf(shellWindow);
+      shell.windowSessions.scheduleSave();
+    },
+  );
   calls.registerWindowIpc("accounts:getUserForWindow", ({ id }) => accounts.getUserForWindow(id));
 
   // One that has begun anew knows of nobody.

@@ -240,6 +240,8 @@ export class SessionTransitions {
     }
 
     await this.makeRoom();
+    // Else its web pages would end when that user logs out elsewhere.
+    await accounts.attachUserToWindow(null).catch(logFailure("detach window user"));
     this.stored.writeComputer();
     this.stored.writeLastActive({ type: "computer" });
     return runInAction(() => {

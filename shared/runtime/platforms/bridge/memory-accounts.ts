@@ -64,8 +64,8 @@ export class MemoryAccounts implements AccountsBridge {
     this.changed.send();
   }
 
-  async attachUserToWindow(userId: string) {
-    if (userId) this.windowUser = userId;
+  async attachUserToWindow(userId: string | null) {
+    this.windowUser = userId;
   }
 
   async getUserForWindow() {

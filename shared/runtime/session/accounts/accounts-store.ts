@@ -103,7 +103,7 @@ export class AccountsStore implements RuntimeModule {
     await this.registry.updateComputerSpacesCache(this.computerSpacesCache);
   }
 
-  async attachUserToWindow(userId: string): Promise<void> {
+  async attachUserToWindow(userId: string | null): Promise<void> {
     await this.registry.attachUserToWindow(userId);
   }
 

@@ -78,9 +78,9 @@ export class StoredRegistry implements AccountsRegistry {
     this.storage.set(this.key("computer_spaces"), JSON.stringify(cache));
   }
 
-  async attachUserToWindow(userId: string) {
-    this.tabStorage.set(this.attachedKey, userId);
-    this.storage.set(this.attachedKey, userId);
+  async attachUserToWindow(userId: string | null) {
+    this.tabStorage.set(this.attachedKey, userId ?? "");
+    if (userId) this.storage.set(this.attachedKey, userId);
   }
 
   detachUserFromWindow(userId: string) {
