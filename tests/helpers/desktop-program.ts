@@ -154,7 +154,7 @@ exec "${findBrowser()}" "$@" ${beeps} "${quickScripts}"
     });
   }
 
-  /** Waits until there are so many windows, and answers their pages. `reload` of one ends its window. */
+  /** Waits until there are so many windows, and answers their pages. `reload` of one does nothing. */
   windows(count: number): Promise<Page[]> {
     return this.until(`${count} windows`, async () => {
       await this.connect();
