@@ -3,14 +3,28 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import type { PageQuestion } from "../contract.ts";
 import { HangWatch } from "./hang-watch.ts";
 
-test.each([
+interface Case {
+  /** After so many steps. */
+  asksFrom?: number;
+  clock?: (page: unknown, waitedMs: number) => number;
+}
+
+const takes = (count: number) => Array<string>(count).fill("take");
+
+test.each<[string, Case, string[]]>([
   [
     "tells of a page that hangs, and when it goes on",
-    null,
-    [...Array(9).fill("take"), "unresponsive", "return", "responsive"],
+    {},
+    [...takes(9), "unresponsive", "return", "responsive"],
   ],
-  ["takes no page for one that hangs while it asks the user", { type: "alert" }, []],
-])("%s", async (_, question, told) => {
+  ["takes no page for one that hangs while it asks the user", { asksFrom: 0 }, []],
+  ["gives the keys back to one that asks in the end", { asksFrom: 2 }, [...takes(2), "return"]],
+  [
+    "takes no page for one that hangs while it waits for a processor",
+    { clock: (_, waitedMs) => waitedMs / 5 },
+    [...takes(9), "return"],
+  ],
+])("%s", async (_, { asksFrom = Number.POSITIVE_INFINITY, clock }, told) => {
   vi.useFakeTimers({ toFake: ["setInterval", "setTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
   let answer = () => {};
@@ -27,9 +41,9 @@ test.each([
     takeKeysWhileHanging: () => void steps.push("take"),
     returnWaitingKeys: async () => void steps.push("return"),
     fire: (event: string) => void steps.push(event),
-    question: async () => question as PageQuestion | null,
+    question: async () => (steps.length < asksFrom ? null : ({ type: "alert" } as PageQuestion)),
   };
-  new HangWatch(() => page).start();
+  new HangWatch(() => page, clock).start();
   await vi.advanceTimersByTimeAsync(3_000);
   answer();
   await vi.advanceTimersByTimeAsync(2_000);

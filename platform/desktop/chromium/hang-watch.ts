@@ -17,14 +17,20 @@ const takeEveryMs = 1_000;
 /** Again and again: the user may have chosen to wait. */
 const tellEveryMs = 10_000;
 
+/** How long a page has hung, from any beginning. Null while that is unknown. */
+type HangClock<Page> = (page: Page, waitedMs: number) => number | null;
+
 /**
  * Chromium says of no page that it hangs while somebody drives it, as this host does. So the page in which the user
  * works is asked now and then.
  */
-export class HangWatch {
-  private readonly asked = new WeakSet<WatchedPage>();
+export class HangWatch<Page extends WatchedPage> {
+  private readonly asked = new WeakSet<Page>();
 
-  constructor(private readonly pageInUse: () => WatchedPage | null) {}
+  constructor(
+    private readonly pageInUse: () => Page | null,
+    private readonly clock: HangClock<Page> = (_, waitedMs) => waitedMs,
+  ) {}
 
   start() {
     setInterval(() => {
@@ -35,8 +41,9 @@ export class HangWatch {
     }, askEveryMs).unref();
   }
 
-  private async ask(page: WatchedPage) {
+  private async ask(page: Page) {
     this.asked.add(page);
+    const begunMs = this.clock(page, 0);
     const answer = page.target.session
       .then((session) => session.send("Runtime.evaluate", { expression: "0" }))
       .then(
@@ -48,18 +55,33 @@ export class HangWatch {
       const late = new Promise<false>((resolve) => void setTimeout(resolve, ms, false).unref());
       return Promise.race([answer, late]);
     };
-    // One that asks the user something stands still until the answer.
-    if (!(await isAnswered(longestAnswerMs)) && !(await page.question())) {
-      let waitedMs = longestAnswerMs;
-      do {
-        page.takeKeysWhileHanging();
-        if (waitedMs % tellEveryMs === 0) page.fire("unresponsive");
-        waitedMs += takeEveryMs;
-      } while (!(await isAnswered(takeEveryMs)));
-      await page.returnWaitingKeys();
-      if (waitedMs > tellEveryMs) page.fire("responsive");
+    while (!(await isAnswered(longestAnswerMs))) {
+      // One that asks the user something stands still until the answer.
+      if (!(await page.question())) await this.follow(page, begunMs, isAnswered);
     }
-    await answer;
     this.asked.delete(page);
+  }
+
+  private async follow(
+    page: Page,
+    begunMs: number | null,
+    isAnswered: (ms: number) => Promise<boolean>,
+  ) {
+    let waitedMs = longestAnswerMs;
+    let beginMs = begunMs;
+    let toldMs = 0;
+    do {
+      page.takeKeysWhileHanging();
+      const nowMs = this.clock(page, waitedMs);
+      beginMs ??= nowMs;
+      const hungMs = (nowMs ?? 0) - (beginMs ?? 0);
+      if (hungMs >= toldMs + tellEveryMs) {
+        toldMs = hungMs;
+        page.fire("unresponsive");
+      }
+      waitedMs += takeEveryMs;
+    } while (!(await isAnswered(takeEveryMs)) && !(await page.question()));
+    await page.returnWaitingKeys();
+    if (toldMs > 0) page.fire("responsive");
   }
 }

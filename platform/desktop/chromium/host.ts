@@ -157,7 +157,9 @@ export class ChromiumHost implements DesktopHost {
     await Promise.race([this.windowSystem.hasScale, this.prepared.opened]);
     this.setBrowser(browser);
     new HangWatch(() => this.strangePageInUse).start();
-    new HangWatch(() => this.ownPageInUse).start();
+    // One that waits, for a busy machine or at a breakpoint, is no page to be ended.
+    const computingMs = ({ target }: ChromiumPage) => this.processes.computingMs(target.processId);
+    new HangWatch(() => this.ownPageInUse, computingMs).start();
     return browser;
   }
 

@@ -5,6 +5,9 @@ import type { ProcessMetrics } from "../contract.ts";
 /** The answer about a page that is closed meanwhile never comes, and others wait for theirs. */
 const lookUpMs = 5000;
 
+/** Linux counts the time of processes in these. */
+const tickMs = 10;
+
 const givenUp = () => new Promise<number>((resolve) => setTimeout(resolve, lookUpMs, 0).unref());
 
 /** The program's processes as the system has them. */
@@ -31,6 +34,15 @@ export class Processes {
   /** A page that opens another site can get another process. */
   forget(targetId: string) {
     this.pageProcesses.delete(targetId);
+  }
+
+  /** How long a process has had a processor; null for one that is unknown or has ended. */
+  computingMs(pid: number): number | null {
+    // Its name, in brackets, can have spaces.
+    const [, fields] = /\) (.*)/.exec(readProcess(pid, "stat")) ?? [];
+    if (!fields) return null;
+    const [user, system] = fields.split(" ").slice(11, 13).map(Number);
+    return ((user ?? 0) + (system ?? 0)) * tickMs;
   }
 
   read(browserId: number): ProcessMetrics[] {
