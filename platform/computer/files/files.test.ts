@@ -136,3 +136,17 @@ test("what changes in a watched folder is told once, also deep in new folders", 
   await call("fs.write", { filePath: "old/written", data: "" });
   await until("create old/written", "delete moved/a/b");
 });
+
+test("a watched folder that has gone is followed again once another one takes its place", async () => {
+  const root = join(folder, "mounted");
+  mkdirSync(root);
+  writeFileSync(join(root, "a"), "");
+  await call("fs.watchRoot", { watchId: "w", rootPath: root, excludes: [] });
+  rmSync(root, { recursive: true });
+  await expect.poll(() => events).toContain("delete mounted/a");
+  mkdirSync(root);
+  writeFileSync(join(root, "b"), "");
+  await expect.poll(() => events, { timeout: 5000 }).toContain("create mounted/b");
+  writeFileSync(join(root, "b"), "more");
+  await expect.poll(() => events).toContain("modify mounted/b");
+});

@@ -1,4 +1,4 @@
-import { type FSWatcher, watch } from "node:fs";
+import { type FSWatcher, type Stats, watch } from "node:fs";
 import { lstat, readdir } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { ComputerFileChange } from "#shared/types/computer-line.ts";
@@ -8,12 +8,14 @@ const BURST_MS = 100;
 /** The system has a limit for all programs together. What lies deeper than so many folders is not followed. */
 const MAX_FOLDERS = 8000;
 const AT_ONCE = 32;
+/** What lies above the root is not followed, so nothing tells when a lost one is there again. */
+const LOST_ROOT_MS = 1000;
 
 /** There one watcher serves a whole tree; elsewhere each folder needs its own. */
 const watchesTrees = process.platform === "darwin";
 
 interface WatchedFolder {
-  inode: number;
+  identity: string;
   watcher: FSWatcher | null;
   names: Set<string>;
 }
@@ -23,6 +25,7 @@ export class WatchedTree {
   private readonly folders = new Map<string, WatchedFolder>();
   private readonly touched = new Set<string>();
   private timer: NodeJS.Timeout | null = null;
+  private rootTimer: NodeJS.Timeout | undefined;
   private isLooking = false;
   private isClosed = false;
 
@@ -40,6 +43,7 @@ export class WatchedTree {
   close() {
     this.isClosed = true;
     if (this.timer) clearTimeout(this.timer);
+    clearTimeout(this.rootTimer);
     for (const { watcher } of this.folders.values()) watcher?.close();
     this.folders.clear();
   }
@@ -65,7 +69,7 @@ export class WatchedTree {
     // First the watcher, so that nothing comes between.
     const watcher = watchesTrees && folder !== this.root ? null : this.watch(folder);
     const names = new Set<string>();
-    this.folders.set(folder, { inode: stats.ino, watcher, names });
+    this.folders.set(folder, { identity: identityOf(stats), watcher, names });
     const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
     return entries.flatMap((entry) => {
       const { name } = entry;
@@ -81,6 +85,8 @@ export class WatchedTree {
     try {
       const watcher = watch(folder, options, (_, name) => {
         if (name) this.touch(join(folder, name));
+        // A watcher tells of its own folder as if that lay in itself.
+        if (folder === this.root && name === basename(folder)) this.touch(folder);
       });
       return watcher.on("error", () => watcher.close());
     } catch (error) {
@@ -91,7 +97,8 @@ export class WatchedTree {
   }
 
   private touch(path: string) {
-    if (!this.folders.has(dirname(path)) || this.excludes.has(basename(path))) return;
+    const isFollowed = this.folders.has(dirname(path)) && !this.excludes.has(basename(path));
+    if (!isFollowed && path !== this.root) return;
     this.touched.add(path);
     if (!this.isLooking) this.timer ??= setTimeout(() => this.look(), BURST_MS);
   }
@@ -100,7 +107,9 @@ export class WatchedTree {
     this.isLooking = true;
     const touched = [...this.touched];
     this.touched.clear();
-    for (const path of touched) await this.compare(path);
+    for (const path of touched) {
+      await (path === this.root ? this.compareRoot() : this.compare(path));
+    }
     this.isLooking = false;
     this.timer = null;
     if (this.touched.size > 0 && !this.isClosed) {
@@ -118,7 +127,8 @@ export class WatchedTree {
       this.onChange({ type, path, parentDirPath: parent });
     };
     // Another folder may have taken the place of the one that was followed.
-    if (this.folders.has(path) && this.folders.get(path)?.inode !== stats?.ino) this.leave(path);
+    const followed = this.folders.get(path);
+    if (followed && followed.identity !== identityOf(stats)) this.leave(path);
     if (!stats) {
       if (names.delete(name)) tell("delete");
       return;
@@ -126,10 +136,25 @@ export class WatchedTree {
     tell(names.has(name) ? "modify" : "create");
     names.add(name);
     if (!stats.isDirectory()) return;
-    await this.follow([path], (folder, child) => {
-      this.onChange({ type: "create", path: join(folder, child), parentDirPath: folder });
-    });
+    await this.follow([path], this.tellNew);
   }
+
+  private async compareRoot() {
+    const { root } = this;
+    const stats = await lstat(root).catch(() => null);
+    const followed = this.folders.get(root);
+    if (this.isClosed || (stats && followed?.identity === identityOf(stats))) return;
+    for (const name of followed?.names ?? []) {
+      this.onChange({ type: "delete", path: join(root, name), parentDirPath: root });
+    }
+    this.leave(root);
+    if (stats) return this.follow([root], this.tellNew);
+    this.rootTimer = setTimeout(() => this.touch(root), LOST_ROOT_MS);
+  }
+
+  private readonly tellNew = (folder: string, name: string) => {
+    this.onChange({ type: "create", path: join(folder, name), parentDirPath: folder });
+  };
 
   private leave(path: string) {
     for (const [folder, { watcher }] of this.folders) {
@@ -138,4 +163,9 @@ export class WatchedTree {
       this.folders.delete(folder);
     }
   }
+}
+
+/** A new folder often gets the inode of the one that has just gone. */
+function identityOf(stats: Stats | null): string {
+  return stats ? `${stats.ino} ${stats.birthtimeMs}` : "";
 }
