@@ -25,7 +25,6 @@ const Row = styled.header`
   overflow: auto hidden;
   scroll-padding-right: 70px;
   scrollbar-width: none;
-  container-type: scroll-state;
 `;
 
 /** Stays at the end, and covers what does not fit: a file on its way is in sight in the narrowest pane. */
@@ -39,19 +38,6 @@ const LastPlace = styled.div`
   margin-right: -${spacing.field}px;
   padding-right: ${spacing.field}px;
   background: var(--browser-frame-bg);
-
-  /* Nothing is cut in half behind it. */
-  @container scroll-state(scrollable: right) {
-    &::before {
-      content: "";
-      position: absolute;
-      right: 100%;
-      width: 24px;
-      height: 100%;
-      background: linear-gradient(to right, transparent, var(--browser-frame-bg) 80%);
-      pointer-events: none;
-    }
-  }
 `;
 
 interface BrowserToolbarProps {

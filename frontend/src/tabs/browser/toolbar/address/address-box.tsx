@@ -11,8 +11,11 @@ import { IncognitoChip } from "./incognito-chip.tsx";
 import { SiteButton } from "./site-button.tsx";
 import { useSuggestionsPanel } from "./suggestions-panel.ts";
 
-/** In a narrower pane the controls beside it give way. The narrowest one has just this room between the first and the last. */
-const minWidth = 228;
+/** In a narrower pane the controls beside it give way. */
+const minWidth = 210;
+
+/** What each of them takes. Beside an address that is wider by the rest, none is cut in half. */
+const controlWidth = 30;
 
 /** Below it a private page's address has the room of what stands behind it. */
 const roomyWidth = 380;
@@ -22,7 +25,7 @@ const Box = styled.div`
   flex: 1;
   align-items: center;
   gap: 3px;
-  min-width: ${minWidth}px;
+  min-width: calc(${minWidth}px + mod(100% - ${minWidth}px, ${controlWidth}px));
   height: 30px;
   /* Sign and text stand above those of the list. */
   padding: 0 3px 0 7px;
