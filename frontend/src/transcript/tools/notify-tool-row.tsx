@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { BellIcon } from "@phosphor-icons/react/Bell";
+import { ImageBrokenIcon } from "@phosphor-icons/react/ImageBroken";
 import { observer } from "mobx-react-lite";
 import styled from "styled-components";
 import type { ToolCallSegment } from "#shared/runtime/conversation/thread/records/segments.ts";
@@ -21,6 +22,14 @@ const PosterButton = styled.button`
   background: none;
 `;
 
+/** As tall as the picture: a card that shrinks would slip below the question on top. */
+const LostPicture = styled.div`
+  display: grid;
+  height: 100%;
+  place-items: center;
+  color: var(--text-muted);
+`;
+
 interface NotifyToolRowProps {
   tc: ToolCallSegment;
   store: Thread;
@@ -34,19 +43,24 @@ export const NotifyToolRow = observer(function NotifyToolRow({ tc, ...props }: N
   if (!callout) return <RowPlaceholder />;
 
   const open = () => store.openNotifyTab();
-  const posterUrl = store.imgError ? undefined : store.notifyPosterUrl;
-  const poster = posterUrl && (
+  const poster = store.notifyPosterUrl && (
     <CardMediaFrame $isClickable={posterOpens}>
       <CardMediaInner>
-        <CardMediaImage
-          // A second try may bring the same address.
-          key={String(store.retried)}
-          src={posterUrl}
-          alt=""
-          $isVisible={store.notifyPosterReady}
-          onLoad={() => store.handleImageLoad()}
-          onError={() => store.handleImageError()}
-        />
+        {store.imgError ? (
+          <LostPicture>
+            <ImageBrokenIcon size={24} />
+          </LostPicture>
+        ) : (
+          <CardMediaImage
+            // A second try may bring the same address.
+            key={String(store.retried)}
+            src={store.notifyPosterUrl}
+            alt=""
+            $isVisible={store.notifyPosterReady}
+            onLoad={() => store.handleImageLoad()}
+            onError={() => store.handleImageError()}
+          />
+        )}
       </CardMediaInner>
     </CardMediaFrame>
   );
