@@ -19,7 +19,7 @@ const featureMay = ["shared/", "frontend/src/(components/|overlay/|runtime.ts)",
 
 /** A feature that is made of other features names them. None of these names one above it. */
 const madeOf: Record<string, string[]> = {
-  tabs: ["thread/", "composer/", "drive/"],
+  tabs: ["thread/", "composer/", "drive/", "files/pending-file-lightbox.tsx"],
   thread: ["transcript/index.ts", "composer/", "files/file-content-lightbox.tsx"],
   composer: ["editor/"],
   files: ["editor/", "drive/"],

@@ -1,17 +1,15 @@
 import { t } from "@lingui/core/macro";
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import type { AutomationEditor } from "#shared/runtime/control/automations/automation-editor.ts";
-import type { FileContent } from "#shared/runtime/files/open-file/file-content.ts";
-import { contentOfPendingFile } from "#shared/runtime/files/open-file/pending-file-content.ts";
+import type { PendingFile } from "#shared/runtime/files/thread-files.ts";
 import { FieldCaption, FieldGroup } from "../../components/form/field-parts.tsx";
 import { onDemand } from "../../components/on-demand.tsx";
 import { VoiceInputButton } from "../../composer/actions/voice-input-button.tsx";
 import { addComposerFiles } from "../../composer/attachments/add-composer-files.ts";
 import { ChatInput } from "../../composer/chat-input.tsx";
-import { runtime } from "../../runtime.ts";
 
-const FileContentLightbox = onDemand(
-  async () => (await import("../../files/file-content-lightbox.tsx")).FileContentLightbox,
+const PendingFileLightbox = onDemand(
+  async () => (await import("../../files/pending-file-lightbox.tsx")).PendingFileLightbox,
 );
 
 interface PromptFieldProps {
@@ -21,8 +19,7 @@ interface PromptFieldProps {
 
 export function PromptField({ editor, onSubmit }: PromptFieldProps) {
   const { prompt } = editor;
-  const [previewed, setPreviewed] = useState<FileContent | null>(null);
-  useEffect(() => () => previewed?.dispose(), [previewed]);
+  const [previewed, setPreviewed] = useState<PendingFile | null>(null);
   // They are uploaded by the editor, and what is wrong with them stands beside its other problems.
   const addFiles = (files: File[]) => {
     prompt.setError(null);
@@ -38,12 +35,12 @@ export function PromptField({ editor, onSubmit }: PromptFieldProps) {
         showNotificationPriority
         onSubmit={onSubmit}
         onFilesSelected={addFiles}
-        onFileClick={(file) => setPreviewed(contentOfPendingFile(runtime, file))}
+        onFileClick={setPreviewed}
         actions={<VoiceInputButton ownerId="automation-prompt" input={prompt} />}
       />
       {previewed && (
-        <FileContentLightbox
-          content={previewed}
+        <PendingFileLightbox
+          file={previewed}
           onClose={() => setPreviewed(null)}
           onOpenInTab={() => editor.setAside()}
         />

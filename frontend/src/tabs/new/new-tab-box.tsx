@@ -1,7 +1,8 @@
 import { t } from "@lingui/core/macro";
 import { reaction } from "mobx";
 import { observer } from "mobx-react-lite";
-import { type Ref, useEffect } from "react";
+import { type Ref, useEffect, useState } from "react";
+import type { PendingFile } from "#shared/runtime/files/thread-files.ts";
 import type { NewTabComposer } from "#shared/runtime/workspace/new-tab/new-tab-composer.ts";
 import type { NewTabStore } from "#shared/runtime/workspace/new-tab/new-tab-store.ts";
 import { onDemand } from "../../components/on-demand.tsx";
@@ -15,6 +16,10 @@ const SuggestionList = onDemand(
       .ComposerSuggestionList,
 );
 
+const PendingFileLightbox = onDemand(
+  async () => (await import("../../files/pending-file-lightbox.tsx")).PendingFileLightbox,
+);
+
 interface NewTabBoxProps {
   composer: NewTabComposer;
   chatInput: Ref<ChatInputHandle>;
@@ -24,6 +29,7 @@ interface NewTabBoxProps {
 export const NewTabBox = observer(function NewTabBox({ composer, chatInput }: NewTabBoxProps) {
   const { tab, suggestions, showAiComposerChrome, isBrowseIntent, isCopyIntent } = composer;
   const { id, input, runtime } = tab;
+  const [previewed, setPreviewed] = useState<PendingFile | null>(null);
   useEffect(
     () =>
       reaction(
@@ -34,30 +40,34 @@ export const NewTabBox = observer(function NewTabBox({ composer, chatInput }: Ne
   );
 
   return (
-    <ChatInput
-      ref={chatInput}
-      store={input}
-      autoFocus={() => !runtime.panes.isCovered}
-      pasteSingleLinkAsPlainTextWhenEmpty
-      placeholder={placeholderOf(tab)}
-      showPlusButton={showAiComposerChrome}
-      hideModelSwitcher={!showAiComposerChrome}
-      singleLine={!showAiComposerChrome}
-      highlight={isCopyIntent ? "copy" : showAiComposerChrome ? undefined : "browse"}
-      ghostParts={suggestions.inlineGhostParts}
-      onKeyDown={(event) => answerSuggestionKey(suggestions, event)}
-      onSubmit={() => void composer.executeSubmit()}
-      onCancelMode={() => composer.cancel()}
-      actions={
-        <ComposerActionButtons
-          ownerId={id}
-          input={input}
-          hasContent={tab.hasContent}
-          isBrowseMode={isBrowseIntent}
-          isCopyMode={isCopyIntent}
-        />
-      }
-    />
+    <>
+      <ChatInput
+        ref={chatInput}
+        store={input}
+        autoFocus={() => !runtime.panes.isCovered}
+        pasteSingleLinkAsPlainTextWhenEmpty
+        placeholder={placeholderOf(tab)}
+        showPlusButton={showAiComposerChrome}
+        hideModelSwitcher={!showAiComposerChrome}
+        singleLine={!showAiComposerChrome}
+        highlight={isCopyIntent ? "copy" : showAiComposerChrome ? undefined : "browse"}
+        ghostParts={suggestions.inlineGhostParts}
+        onKeyDown={(event) => answerSuggestionKey(suggestions, event)}
+        onSubmit={() => void composer.executeSubmit()}
+        onFileClick={setPreviewed}
+        onCancelMode={() => composer.cancel()}
+        actions={
+          <ComposerActionButtons
+            ownerId={id}
+            input={input}
+            hasContent={tab.hasContent}
+            isBrowseMode={isBrowseIntent}
+            isCopyMode={isCopyIntent}
+          />
+        }
+      />
+      {previewed && <PendingFileLightbox file={previewed} onClose={() => setPreviewed(null)} />}
+    </>
   );
 });
 
