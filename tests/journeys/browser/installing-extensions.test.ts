@@ -54,7 +54,8 @@ journey(
     const popup = await webPage(page, `https://${id}.extension.invalid/popup.html`);
     await popup.getByRole("button", { name: "Shelf – Extensions" }).waitFor();
     await expect.poll(() => popup.evaluate(() => document.hasFocus())).toBe(true);
-    await popup.keyboard.press("Escape");
+    // It may have gone before the key is let go.
+    await popup.keyboard.press("Escape").catch(() => {});
     await expect.poll(() => popup.isClosed()).toBe(true);
     await expect.poll(() => form.evaluate(() => document.hasFocus())).toBe(true);
 
