@@ -34,8 +34,8 @@ const page = `<!doctype html>
 `;
 
 const manifest = {
-  name: "Desktop",
-  short_name: "Desktop",
+  name: "Tovane",
+  short_name: "Tovane",
   version: "1.0.0",
   id: "/",
   scope: "/",
