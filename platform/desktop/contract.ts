@@ -247,7 +247,7 @@ export interface Window extends Emitter<WindowEvents> {
    * 2. An empty list tells it that there are none left.
    */
   typeAgain(keys: TypedKey[]): void;
-  /** For a page that has crashed: what is typed waits until its owner focuses it, for ten seconds at most. */
+  /** For a page that has crashed or loads anew: what is typed waits until its owner focuses it, for ten seconds at most. */
   keepKeys(): void;
   isDestroyed(): boolean;
   isVisible(): boolean;

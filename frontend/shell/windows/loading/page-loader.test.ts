@@ -91,6 +91,27 @@ test("a load that never ends does not keep the window hidden", async () => {
   expect(shellWindow.window.isVisible()).toBe(true);
 });
 
+test("what is typed while the page loads anew waits for the next document", async () => {
+  const { host, shellWindow, page, pass } = setUp(true);
+  shellWindow.window.show();
+  await pass(250);
+  const steps: string[] = [];
+  vi.spyOn(shellWindow.window, "keepKeys").mockImplementation(() => void steps.push("keep"));
+  vi.spyOn(page, "focus").mockImplementation(() => void steps.push("return"));
+  const start = (isSameDocument: boolean) =>
+    host.fire(page, "did-start-navigation", { isMainFrame: true, isSameDocument });
+  start(true);
+  start(false);
+  expect(steps).toEqual(["keep"]);
+  host.fire(page, "did-stop-loading");
+  expect(steps).toEqual(["keep"]);
+  host.fire(page, "dom-ready");
+  start(false);
+  host.fire(page, "did-stop-loading");
+  await pass(2000);
+  expect(steps).toEqual(["keep", "return", "keep", "return"]);
+});
+
 test("a page that hangs is reloaded after five seconds, and no closed one", async () => {
   const { host, shellWindow, page, loads, logged, pass } = setUp(true);
   await pass(0);

@@ -26,6 +26,9 @@ const SHELL_UNRESPONSIVE_RELOAD_DELAY_MS = 5000;
 /** For a load that neither fails nor paints; longer than the supervisor takes to its own error. */
 const hiddenDeadlineMs = 35_000;
 
+/** A download leads to no new document, but the load of the one before may also end after the next has begun. */
+const noDocumentMs = 2_000;
+
 /** Loads a window's page, and sees to it that the window is never left blank, dead or unseen. */
 export class PageLoader {
   private readonly page: WebContents;
@@ -42,7 +45,7 @@ export class PageLoader {
   private cancelHiddenDeadline: Disposer = () => {};
   /** Our own document of an error is on its way, or shows. */
   hasGivenUp = false;
-  /** The page has crashed while it had the keyboard. */
+  /** The document has gone while it had the keyboard, or is about to. */
   private keepsKeys = false;
   private isClosed = false;
 
@@ -149,7 +152,13 @@ export class PageLoader {
     page.on("did-start-loading", () => this.onStartLoading());
     // A frame in the page may load as well, and so may a download: then the page stays as it is.
     page.on("did-navigate", () => this.owner._suspendChildViews("did-navigate"));
+    page.on("did-start-navigation", ({ isMainFrame, isSameDocument }) => {
+      if (isMainFrame && !isSameDocument && page.getURL()) this.keepKeys();
+    });
     page.on("dom-ready", () => this.returnKeys());
+    page.on("did-stop-loading", () => {
+      if (this.keepsKeys) this.shell.clock.after(noDocumentMs, () => this.returnKeys());
+    });
     page.on("did-finish-load", () => this.onFinishLoad());
     page.on("did-fail-load", (code, text, url, isMainFrame) => {
       if (isMainFrame) this.onFailLoad(code, text, addressForLog(url));
@@ -200,10 +209,7 @@ export class PageLoader {
     console.error(`[ShellWindow] render-process-gone reason=${reason} exitCode=${exitCode}`);
     this.log("render-process-gone", { reason, exitCode });
     if (reason === "clean-exit") return;
-    if (this.page.isFocused()) {
-      this.keepsKeys = true;
-      this.owner.window.keepKeys();
-    }
+    this.keepKeys();
     // Whatever was loading or showing has gone with the process.
     this.loadInFlight = null;
     this.hasGivenUp = false;
@@ -211,9 +217,15 @@ export class PageLoader {
     this.retry({ event: "render-process-gone", reason });
   }
 
-  /** What was typed since the page has crashed. The document takes it from its first moment on. */
+  private keepKeys() {
+    if (this.keepsKeys || !this.page.isFocused()) return;
+    this.keepsKeys = true;
+    this.owner.window.keepKeys();
+  }
+
+  /** What was typed between two documents. The new one takes it from its first moment on. */
   private returnKeys() {
-    if (this.keepsKeys) this.page.focus();
+    if (this.keepsKeys && !this.isClosed) this.page.focus();
     this.keepsKeys = false;
   }
 

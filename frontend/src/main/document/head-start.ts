@@ -12,6 +12,14 @@ const lastActive = new StoredSession(safeLocalStorage).readLastActive();
 if (lastActive?.type === "user") catchFirstWords();
 else forgetFirstWords();
 
+// A key that was held while the page loaded anew, such as the one that speaks, goes on to repeat here.
+const muteHeldKey = (event: KeyboardEvent) => {
+  if (!event.repeat) return removeEventListener("keydown", muteHeldKey, true);
+  event.preventDefault();
+  event.stopImmediatePropagation();
+};
+addEventListener("keydown", muteHeldKey, true);
+
 const listed = document.getElementById("start-files")?.textContent;
 // A development server has no built files to list.
 if (listed) fetchAhead(JSON.parse(listed));
