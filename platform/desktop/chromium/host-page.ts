@@ -155,7 +155,8 @@ export function runHostPage() {
   const longestStrayMs = 3000;
   let strayKeys: { key: TypedKey; pressedAt: number }[] = [];
   let keepsStray = false;
-  const modifier = /^(Shift|Control|Alt|AltGraph|Meta|CapsLock|Dead)$/;
+  /** What an input method has taken has no name, and typed again it would write nothing. */
+  const unkept = /^(Shift|Control|Alt|AltGraph|Meta|CapsLock|Dead|Process)$/;
   const typedKeyOf = (event: KeyboardEvent): TypedKey => {
     const { key, code, keyCode, shiftKey: shift } = event;
     const isSign = event.getModifierState("AltGraph");
@@ -177,7 +178,7 @@ export function runHostPage() {
     if (event.type === "keyup") {
       const place = { isMainFrame: false, isEditable: true };
       report({ type: "stray-key", key: { type: "keyUp", ...key, ...place } });
-    } else if (!modifier.test(key.key) && !isHeldSinceBefore(event)) {
+    } else if (!unkept.test(key.key) && !isHeldSinceBefore(event)) {
       strayKeys.push({ key, pressedAt: event.timeStamp });
     }
   };
@@ -232,7 +233,7 @@ export function runHostPage() {
     standIn.style.cssText = "position: absolute; outline: 0";
     standIn.addEventListener("keydown", (event) => {
       event.preventDefault();
-      if (modifier.test(event.key)) return;
+      if (unkept.test(event.key)) return;
       frame.dispatchEvent(new CustomEvent("key-above", { detail: event }));
     });
     const takeKeys = (event: Event) => {

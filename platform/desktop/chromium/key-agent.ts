@@ -45,11 +45,13 @@ export function runKeyAgent(...agent: KeyAgent) {
   let hasKept = false;
   /** What is typed now is for the place that the user has pressed, even if another press comes before the answer. */
   let isForPress = false;
+  /** After a dead key only the `keypress` of a letter says what it writes. */
+  let isAccented = false;
   let timer: ReturnType<typeof setTimeout> | undefined;
   const noneLeft = "\uE000";
   const longestAnswerMs = 1500;
-  const tell = (action: string) => {
-    const key = { type: "keyUp", key: "", code: "" } as const;
+  const tell = (action: string, name = "") => {
+    const key = { type: "keyUp", key: name, code: "" } as const;
     const held = { meta: false, control: false, alt: false, shift: false };
     const place = { isMainFrame: window.top === window, isEditable: false };
     report({ ...key, ...held, ...place }, { prevent: true, action }, null);
@@ -104,12 +106,14 @@ export function runKeyAgent(...agent: KeyAgent) {
       event.keyCode !== 229 &&
       !/^(Shift|Control|Alt|AltGraph|Meta|CapsLock|Dead)$/.test(event.key);
     const isTypedAgain = isPressed && event.location === 2;
+    if (event.type === "keydown" && event.key === "Dead") isAccented = true;
     const isSign = event.getModifierState("AltGraph");
     const isLetter = [...key.key].length === 1 && (isSign || !(key.control || key.alt || key.meta));
     if (isClosed && isPressed && !isTypedAgain && isForPress && isLetter) return;
     if (isClosed && isPressed && (isLent || !isTypedAgain)) {
-      event.preventDefault();
       event.stopImmediatePropagation();
+      if (isAccented && isLetter && !isTypedAgain) return;
+      event.preventDefault();
       hasKept = true;
       isForPress = false;
       const typed = isSign ? { ...key, control: false, alt: false } : key;
@@ -124,7 +128,7 @@ export function runKeyAgent(...agent: KeyAgent) {
     }
     if (decision.keepsNext) {
       isClosed = isLent = true;
-      hasKept = isForPress = false;
+      hasKept = isForPress = isAccented = false;
     }
     const chord = chordOf(key);
     const isMenuKey = !decision.prevent && event.type === "keydown" && menuChords.includes(chord);
@@ -137,6 +141,17 @@ export function runKeyAgent(...agent: KeyAgent) {
   };
   addEventListener("keydown", press, true);
   addEventListener("keyup", press, true);
+  /** Comes only for what has not been kept by its `keydown`. */
+  const noteWritten = (event: KeyboardEvent) => {
+    if (!event.isTrusted || event.location === 2) return;
+    isAccented = false;
+    if (!isClosed || isForPress) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    hasKept = true;
+    tell("kept", event.key);
+  };
+  addEventListener("keypress", noteWritten, true);
   const notePointer = () => {
     if (!isAsking) return;
     isForPress = !hasKept;

@@ -286,7 +286,9 @@ test("a chord that comes before the keyboard does goes by the rule of the page t
   const press = { type: "rawKeyDown", key: "k", code: "KeyK", modifiers: 2 } as const;
   // biome-ignore lint/complexity/useLiteralKeys: no code presses keys in the host page
   const session = await link["session"];
-  await session.send("Input.dispatchKeyEvent", press);
+  // An input method has taken this one already.
+  const taken = { type: "rawKeyDown", key: "Process", windowsVirtualKeyCode: 229 } as const;
+  await Promise.all([taken, press].map((key) => session.send("Input.dispatchKeyEvent", key)));
   const strayKeys = await window.takeStrayKeys();
   const chord = expect.objectContaining({ key: "k", control: true });
   expect(strayKeys).toEqual([chord]);
@@ -301,6 +303,36 @@ test("a chord that comes before the keyboard does goes by the rule of the page t
     () => expect(decided).toHaveBeenCalledWith(page, chord, { prevent: true }),
     busyMs,
   );
+  stop();
+  host.keys.setRule(() => ({ prevent: false }));
+  window.close();
+});
+
+test("a letter after a dead key goes along with what is typed for another page, and leaves nothing here", async () => {
+  const window = openWindow();
+  const { page } = window;
+  await page.loadURL("app://tovane/");
+  host.keys.setRule(({ key, control }) => {
+    const isChord = control && key === "k";
+    return { prevent: isChord, keepsNext: isChord };
+  });
+  const kept: string[] = [];
+  const stop = host.keys.on((_, { key }, { action }) => action === "kept" && kept.push(key));
+  page.focus();
+  await page.executeJavaScript("document.body.innerHTML = '<input value=Text>'");
+  const isFocused = "document.querySelector('input').focus(); document.hasFocus()";
+  await vi.waitFor(async () => expect(await page.executeJavaScript(isFocused)).toBe(true), busyMs);
+  page.debugger.attach();
+  const press = (type: string, key: string, options = {}) =>
+    page.debugger.send("Input.dispatchKeyEvent", { type, key, ...options });
+  await press("rawKeyDown", "k", { modifiers: 2 });
+  await press("rawKeyDown", "Dead");
+  await press("rawKeyDown", "e");
+  await press("char", "é", { text: "é" });
+  await press("keyDown", "t", { text: "t" });
+  await vi.waitFor(() => expect(kept.join("")).toBe("ét"), busyMs);
+  expect(await page.executeJavaScript("document.querySelector('input').value")).toBe("Text");
+  page.debugger.detach();
   stop();
   host.keys.setRule(() => ({ prevent: false }));
   window.close();

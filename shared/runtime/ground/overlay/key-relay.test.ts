@@ -87,6 +87,19 @@ test("what is typed for another page goes on to that, and chords go along", () =
   expect([typed(), keys.join(""), told.at(-1)]).toEqual(["a", "bck", "left"]);
 });
 
+test("a letter after a dead key is kept as it would have been written", () => {
+  const { page, keys, type, fire } = openPage();
+  fire("focus");
+  page.isForHere = false;
+  const press = (type: string, key: string) =>
+    window.dispatchEvent(new KeyboardEvent(type, { key, cancelable: true }));
+  press("keydown", "Dead");
+  press("keydown", "e");
+  expect(press("keypress", "é")).toBe(false);
+  type("t");
+  expect(keys.join("")).toBe("ét");
+});
+
 test("a key that finds the page changed goes back to its place", () => {
   const { page, keys, fire, typed } = openPage({ row: "ab" });
   fire("focus");

@@ -38,6 +38,8 @@ export class KeyRelay {
   /** Nothing here takes the focus, so the keys go to the page as it is. */
   private isLeftAlone = false;
   private isClosing = false;
+  /** After a dead key only the `keypress` of a letter says what it writes. */
+  private isAccented = false;
   private timer: ReturnType<typeof setTimeout> | undefined;
   private next: ReturnType<typeof setTimeout> | undefined;
 
@@ -50,6 +52,7 @@ export class KeyRelay {
     const listening = new AbortController();
     const options = { capture: true, signal: listening.signal };
     window.addEventListener("keydown", (event) => this.onKeyDown(event), options);
+    window.addEventListener("keypress", (event) => this.onKeyPress(event), options);
     window.addEventListener("keyup", (event) => this.onKeyUp(event), options);
     window.addEventListener("blur", (event) => isOfWindow(event) && this.leave(), options);
     window.addEventListener("focus", (event) => isOfWindow(event) && this.arrive(), options);
@@ -88,9 +91,10 @@ export class KeyRelay {
   }
 
   private onKeyDown(event: KeyboardEvent) {
+    if (event.key === "Dead") this.isAccented = true;
     // An Escape that has just closed a panel is for nobody else.
     if (event.defaultPrevented || isComposingKey(event) || unkept.test(event.key)) return;
-    const isTypedAgain = event.location === KeyboardEvent.DOM_KEY_LOCATION_RIGHT;
+    const isTypedAgain = isAgain(event);
     if (isTypedAgain && (this.isReady || this.page.takesChords?.())) {
       // What it does comes before the next.
       clearTimeout(this.next);
@@ -101,8 +105,26 @@ export class KeyRelay {
       return;
     }
     if (!isTypedAgain && this.isOpen && this.page.isForHere()) return;
+    event.stopImmediatePropagation();
+    const isChord = event.ctrlKey || event.altKey || event.metaKey;
+    const isLetter =
+      [...event.key].length === 1 && (!isChord || event.getModifierState("AltGraph"));
+    if (this.isAccented && isLetter && !isTypedAgain) return;
+    event.preventDefault();
+    this.keep(event, isTypedAgain);
+  }
+
+  /** Comes only for what has not been kept by its `keydown`. */
+  private onKeyPress(event: KeyboardEvent) {
+    if (isAgain(event)) return;
+    this.isAccented = false;
+    if (this.isOpen && this.page.isForHere()) return;
     event.preventDefault();
     event.stopImmediatePropagation();
+    this.keep(new KeyboardEvent("keydown", { key: event.key }), false);
+  }
+
+  private keep(event: KeyboardEvent, isTypedAgain: boolean) {
     this.isOpen = false;
     this.hasKept = true;
     if (isTypedAgain) this.asked = null;
@@ -152,6 +174,9 @@ export class KeyRelay {
 
 /** The program's own commands, such as to paste, have no name. */
 const unkept = /^(|Shift|Control|Alt|AltGraph|Meta|CapsLock|Dead)$/;
+
+/** Only a key that is typed again lies there. */
+const isAgain = ({ location }: KeyboardEvent) => location === KeyboardEvent.DOM_KEY_LOCATION_RIGHT;
 
 /** Those of elements pass by the window too. */
 function isOfWindow({ target, currentTarget }: Event): boolean {
