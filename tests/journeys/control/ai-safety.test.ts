@@ -93,6 +93,8 @@ journey("conditions are offered by name, and count when they are applied", async
   await page.mouse.click(5, 5);
   await button(page, "Value").click();
   await page.getByRole("option", { name: "Office" }).click();
+  // No search behind the conditions takes it, and the rule with them out of sight.
+  await page.keyboard.press("x");
   await button(page, "Apply").click();
   await conditionsOf(page, "Terminal").getByText("Computer is Office").waitFor();
 });

@@ -16,6 +16,7 @@ import {
 } from "../../../components/popover/button-popover.tsx";
 import { oneLine } from "../../../components/tokens/one-line.ts";
 import { runtime } from "../../../runtime.ts";
+import { tabRing } from "../../tab-ring.ts";
 import { ConditionsPanel } from "./conditions-panel.tsx";
 
 const Trigger = styled(PlainButton)`
@@ -99,7 +100,7 @@ export const ConditionsPopover = observer(function ConditionsPopover(
         sideOffset={4}
         collisionPadding={8}
         aria-label={t`Conditions`}
-        data-allow-shell-tab-focus="true"
+        {...tabRing}
         onInteractOutside={(event) => event.preventDefault()}
         onCloseAutoFocus={(event) => event.preventDefault()}
       >
