@@ -1,10 +1,13 @@
 import { hasInteractivePanel } from "../overlay/overlay-client.ts";
 import { textFields } from "./text-fields.ts";
 
+const dialog = "[role=dialog][data-tab-ring]";
+
 /** What has keys of its own, also for letters. A dialog keeps them, a mere popover only for a field in it. */
 const takesLetters = [
   textFields,
-  "select, iframe, [data-web-page], [role=menu], [role=listbox], [role=dialog][data-tab-ring]",
+  "select, iframe, [data-web-page], [role=menu], [role=listbox]",
+  dialog,
   `[role=dialog]:has(${textFields})`,
 ].join(", ");
 
@@ -13,7 +16,8 @@ export function isStrayLetter(event: KeyboardEvent): boolean {
   const target = event.target instanceof Element ? event.target : null;
   if (event.defaultPrevented || !isLetter(event) || target?.closest(takesLetters)) return false;
   const isInPopover = target?.closest("[role=dialog]");
-  return isInPopover != null || !hasInteractivePanel();
+  // An open dialog keeps them also while nothing in it has the keyboard.
+  return isInPopover != null || !(hasInteractivePanel() || document.querySelector(dialog));
 }
 
 /** A blank presses the focused button, or scrolls. "Dead" begins an accent. */
