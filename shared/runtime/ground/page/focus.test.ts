@@ -31,3 +31,16 @@ test.each([
   vi.advanceTimersToNextFrame();
   expect(document.activeElement?.tagName).toBe(holder);
 });
+
+test("a field that a dialog below has focused and selected anew keeps its caret", () => {
+  const [opener, field] = elements() as [HTMLElement, HTMLInputElement];
+  field.value = "typed";
+  field.focus();
+  field.setSelectionRange(5, 5);
+  takeKeyboard(() => {
+    opener.focus();
+    field.focus();
+    field.select();
+  });
+  expect([field.selectionStart, field.selectionEnd]).toEqual([5, 5]);
+});

@@ -56,8 +56,13 @@ export function leaveFocus() {
  */
 export function takeKeyboard(focus: () => void): Disposer {
   const before = document.activeElement;
+  const { selectionStart, selectionEnd } = (before ?? {}) as Partial<HTMLInputElement>;
   focus();
   const taken = document.activeElement;
+  // A dialog below may have taken it back at first, and selected its field: the next letter there would replace all.
+  if (taken === before && selectionEnd != null) {
+    (before as HTMLInputElement).setSelectionRange(selectionStart ?? null, selectionEnd);
+  }
   const listening = new AbortController();
   const frame = requestAnimationFrame(() => {
     listening.abort();
