@@ -156,7 +156,7 @@ const subjects: Record<string, () => Promise<Figure[]>> = {
   "app-releases": () => measureAppReleases(service.url),
   "app-log": () => measureAppLog(service.url),
   "app-views": () => measureAppViews(service),
-  "web-pages": () => measureWebPages(browser, service),
+  "web-pages": () => measureWebPages(service),
   "extension-popup": () => measureExtensionPopup(service),
   "resting-pages": () => measureRestingPages(service),
   "page-keys": () => measurePageKeys(service),

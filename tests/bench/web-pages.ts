@@ -1,5 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
-import type { Browser, Locator, Page } from "playwright-core";
+import { chromium, type Locator, type Page } from "playwright-core";
+import { findBrowser } from "#shared/device/chromium/browser-process.ts";
 import { DesktopProgram } from "../helpers/desktop-program.ts";
 import { panelsOf } from "../helpers/page/panels.ts";
 import { tabNamed } from "../helpers/page/tab-strip.ts";
@@ -15,10 +16,7 @@ const backgroundPages = 10;
 const pauseMs = 500;
 
 /** How soon a web page opens in a tab of the desktop program, and what others cost the one in view meanwhile. */
-export async function measureWebPages(
-  browser: Browser,
-  { url, data }: ServiceProcess,
-): Promise<Figure[]> {
+export async function measureWebPages({ url, data }: ServiceProcess): Promise<Figure[]> {
   const site = `http://one.localhost:${new URL(url).port}`;
   const program = new DesktopProgram(url, data);
   try {
@@ -27,12 +25,10 @@ export async function measureWebPages(
     await emptyThread(page).waitFor();
     await page.evaluate("globalThis.__name = (value) => value");
     await offerTabs(page);
-    const own = await openInTurn(page, `${site}/form`);
-    const plain = await openPlainly(browser, `${site}/form`);
     return [
       {
         name: "Time in which a web page opens to a plain tab's",
-        value: Math.min(...own) / Math.min(...plain),
+        value: await compareOpenings(page, `${site}/form`),
         limit: 1.3,
       },
       {
@@ -98,39 +94,46 @@ function offerTabs(page: Page) {
   });
 }
 
-/** The first ones start the processes, in either program. */
-async function openInTurn(page: Page, url: string): Promise<number[]> {
-  const times = await page.evaluate(
-    async ([url, openings, pauseMs]) => {
-      const { tabs } = window as unknown as Client;
-      const times: number[] = [];
-      // A user has others open beside it.
-      await tabs.open(url, "first", false);
-      for (let opening = 0; opening < openings + 2; opening++) {
-        times.push(await tabs.open(url, `tab-${opening}`, true));
-        await tabs.run(`tab-${opening}`, "lifecycle.destroy");
-        await new Promise((resolve) => setTimeout(resolve, pauseMs));
-      }
-      return times;
-    },
-    [url, openings, pauseMs] as const,
-  );
-  return times.slice(2);
-}
-
-async function openPlainly(browser: Browser, url: string): Promise<number[]> {
+/**
+ * To a tab of the same Chromium that the program runs in: the shell of other tests is far less than a browser. They take
+ * turns, so that whatever else the machine does slows both.
+ */
+async function compareOpenings(page: Page, url: string): Promise<number> {
+  const browser = await chromium.launch({ executablePath: findBrowser() });
   const context = await browser.newContext();
-  const times: number[] = [];
+  const own: number[] = [];
+  const plain: number[] = [];
+  // A user has others open beside it, in either program.
+  await openIn(page, "first", url, false);
+  await (await context.newPage()).goto(url);
   for (let opening = 0; opening < openings + 2; opening++) {
+    const tabId = `tab-${opening}`;
+    own.push(await openIn(page, tabId, url, true));
+    await page.evaluate((id) => {
+      const { tabs } = window as unknown as Client;
+      return tabs.run(id, "lifecycle.destroy");
+    }, tabId);
+    await wait(pauseMs);
     const from = performance.now();
-    const page = await context.newPage();
-    await page.goto(url);
-    times.push(performance.now() - from);
-    await page.close();
+    const tab = await context.newPage();
+    await tab.goto(url);
+    plain.push(performance.now() - from);
+    await tab.close();
     await wait(pauseMs);
   }
-  await context.close();
-  return times.slice(2);
+  await browser.close();
+  // The first ones start processes.
+  return Math.min(...own.slice(2)) / Math.min(...plain.slice(2));
+}
+
+function openIn(page: Page, tabId: string, url: string, isShown: boolean): Promise<number> {
+  return page.evaluate(
+    ([tabId, url, isShown]) => {
+      const { tabs } = window as unknown as Client;
+      return tabs.open(url, tabId, isShown);
+    },
+    [tabId, url, isShown] as const,
+  );
 }
 
 /** In per cent of those that it draws otherwise. */
