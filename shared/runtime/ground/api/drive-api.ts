@@ -181,7 +181,7 @@ export class DriveApi {
     );
   }
 
-  /** The index only helps the search, so a refusal is no failure. */
+  /** Whoever shows the folder lists it anew then. */
   driveIndexMount(
     spaceId: string,
     mountId: string,
