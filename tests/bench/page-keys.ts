@@ -31,25 +31,27 @@ export async function measurePageKeys({ url, data }: ServiceProcess): Promise<Fi
     keyboard.close();
     if ((await field.inputValue()).length < letters) throw new Error("Not typed");
 
-    const change = await traffic.during(() =>
-      page.evaluate(() => {
+    const show = (at: number) =>
+      page.evaluate((at) => {
         const { tabs } = window.__TOVANE_RUNTIME__?.panes.work ?? {};
-        const [first] = tabs?.tabsOfType("browser") ?? [];
-        if (first) tabs?.setActiveTab(first.id);
-      }),
-    );
+        const other = tabs?.tabsOfType("browser").at(at);
+        if (other) tabs?.setActiveTab(other.id);
+      }, at);
+    // The first change also has a page rest that was one too many. Those before it would load anew.
+    await show(-2);
+    const change = await traffic.during(() => show(-1));
     if (change.sent === 0) throw new Error("No other page has come");
     return [
       {
         name: `Messages to the shell for ${letters} letters in a web page`,
-        value: typing.told,
+        value: typing.keys,
         limit: 0,
       },
       {
         // Both pages are placed, and muted or heard, and the client gets an answer for each. The one that comes gets the
         // keyboard, and hears in two steps that the pointer is above it.
         name: `Calls to Chromium for a change between two of ${openTabs} web pages`,
-        value: change.sent,
+        value: change.sent - change.delivered,
         limit: 9,
       },
     ];

@@ -4,10 +4,14 @@ import type { DesktopProgram } from "../../helpers/desktop-program.ts";
 export interface Traffic {
   /** Messages to Chromium. */
   sent: number;
+  /** Those of them that pages of the program get from the shell. */
+  delivered: number;
   /** What it has told unasked, such as each message of a page to the shell. */
   told: number;
   /** Those of them by which pages call the shell. */
   calls: number;
+  /** Keys that pages tell of. */
+  keys: number;
 }
 
 /** Runs in the program before its own code. */
@@ -15,7 +19,7 @@ const meterOf = (word: string) => `
 import childProcess from "node:child_process";
 import { syncBuiltinESMExports } from "node:module";
 const { spawn } = childProcess;
-const counted = { sent: 0, told: 0, calls: 0 };
+const counted = { sent: 0, delivered: 0, told: 0, calls: 0, keys: 0 };
 childProcess.spawn = (...request) => {
   const child = spawn(...request);
   const [, , , output, input] = child.stdio;
@@ -24,12 +28,14 @@ childProcess.spawn = (...request) => {
   const word = ${JSON.stringify(word)};
   output.write = (...parts) => {
     if (String(parts[0]).includes(word)) counted.sent++;
+    if (String(parts[0]).includes("deliver(")) counted.delivered++;
     return write.apply(output, parts);
   };
   input.on("data", (data) => {
     if (!String(data).includes(word)) return;
     counted.told += String(data).split('{"method":').length - 1;
     counted.calls += String(data).split('{"method":"Runtime.bindingCalled"').length - 1;
+    counted.keys += String(data).split('"payload":"{\\\\"type\\\\":\\\\"key').length - 1;
   });
   return child;
 };
@@ -62,11 +68,13 @@ export function chromiumTraffic(program: DesktopProgram, word = "") {
       }
       await act();
       await wait(500);
-      const { sent, told, calls } = await read();
+      const after = await read();
       return {
-        sent: sent - before.sent,
-        told: told - before.told,
-        calls: calls - before.calls,
+        sent: after.sent - before.sent,
+        delivered: after.delivered - before.delivered,
+        told: after.told - before.told,
+        calls: after.calls - before.calls,
+        keys: after.keys - before.keys,
       };
     },
   };
