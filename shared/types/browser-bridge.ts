@@ -88,11 +88,11 @@ type Navigated = OfTab<
   EngineEventPayloads["navigation_committed"] & { navigationGeneration: number }
 >;
 
-/** A page that comes from another window, and what it has shown there. */
 /** Without a window it goes to a new one. */
 export type BrowserTabMove = OfTab<{ targetWindowId?: string; luggage?: TabLuggage }>;
 export type BrowserTabMoved = { ok: true; targetWindowId: string } | { ok: false; error: string };
 
+/** A page that comes from another window, and what it has shown there. */
 export type AttachedBrowserTab = OfTab<{
   url: string;
   title: string;
