@@ -190,6 +190,8 @@ export class EngineExtensions implements Extensions {
       host: this.host,
       partition,
       storageFolder: extensions.storageFolder(partition),
+      storeHost: extensions.storeHost,
+      isOwnServer: extensions.isOwnServer,
       tabs,
       openTab: (tab) => void this.requestTab(partition, tab),
       setRequestRule: (rule) => this.rules.set(partition, "extensions", rule),

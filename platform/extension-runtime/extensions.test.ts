@@ -1,15 +1,14 @@
-import { createHash } from "node:crypto";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import type { ForwardedCall } from "#platform/browser-engine/contract.ts";
 import type { Download, WebContents } from "#platform/desktop/contract.ts";
 import { busyMs } from "#platform/desktop/contract-stages.ts";
 import { chromeTabIdFor } from "#shared/types/chrome-tab-id.ts";
 import { schemeUrl } from "#shared/url/scheme-url.ts";
-import { startExtensionStage } from "./testing.ts";
+import { idOf, startExtensionStage } from "./testing.ts";
 
 let stage: Awaited<ReturnType<typeof startExtensionStage>>;
 
@@ -53,25 +52,7 @@ afterAll(async () => {
   await stage.end();
 });
 
-/** Writes an extension, and answers its folder and id. */
-function write(name: string, manifest: object, files: Record<string, string>): [string, string] {
-  const folder = join(stage.folder, "packages", name);
-  const all = {
-    "manifest.json": JSON.stringify({ manifest_version: 3, name, version: "1.0", ...manifest }),
-    ...files,
-  };
-  for (const [path, text] of Object.entries(all)) {
-    mkdirSync(dirname(join(folder, path)), { recursive: true });
-    writeFileSync(join(folder, path), text);
-  }
-  return [folder, idOf(folder)];
-}
-
-/** As Chrome names an extension that nobody has signed. */
-function idOf(folder: string): string {
-  const digits = createHash("sha256").update(folder).digest("hex").slice(0, 32);
-  return digits.replace(/./g, (digit) => String.fromCharCode(97 + Number.parseInt(digit, 16)));
-}
+const write = (...extension: Parameters<typeof stage.write>) => stage.write(...extension);
 
 const textOf = (page: WebContents) => page.executeJavaScript("document.body.innerText");
 const shows = (page: WebContents, text: string) =>

@@ -36,6 +36,7 @@ import { OpenDocuments } from "./open-documents.ts";
 import { OwnRequests } from "./own-requests.ts";
 import type { ContextKind, ContextWord } from "./protocol.ts";
 import { RunningExtension } from "./running-extension.ts";
+import { closedSites } from "./site-access.ts";
 import { withOrigins } from "./site-policy.ts";
 import { UserScripts } from "./user-scripts.ts";
 
@@ -59,6 +60,7 @@ class PartitionExtensions implements PartitionRuntime {
   /** Of tabs that show a page of an extension. */
   private readonly requests = new WeakMap<WebContents, OwnRequests>();
   private readonly session: Session;
+  private readonly closed: RegExp;
   private readonly background: BackgroundPage;
   private readonly calls: ExtensionCalls;
   /** Beside the scripts of extensions' own pages, which have no other way to the runtime. */
@@ -96,6 +98,7 @@ class PartitionExtensions implements PartitionRuntime {
   constructor(private readonly options: RuntimeOptions) {
     const { host, partition } = options;
     this.session = host.sessions.fromPartition(partition);
+    this.closed = closedSites(options.storeHost);
     this.background = new BackgroundPage(host, partition, this.running);
     this.calls = new ExtensionCalls(options, this.running, this.background, this.documents);
     this.contextMenus = this.calls.menus.handle;
@@ -128,6 +131,7 @@ class PartitionExtensions implements PartitionRuntime {
       this.options.storageFolder,
       access,
       installedAt,
+      this.closed,
     );
     this.running.set(extension.id, extension);
     await this.calls.rules.add(extension);
@@ -313,7 +317,8 @@ class PartitionExtensions implements PartitionRuntime {
 
   /** An extension's page in a tab asks other hosts too. */
   private async takeRequests(page: WebContents) {
-    const requests = this.requests.get(page) ?? new OwnRequests(page, this.running);
+    const requests =
+      this.requests.get(page) ?? new OwnRequests(page, this.running, this.options.isOwnServer);
     this.requests.set(page, requests);
     const late = new Promise((resolve) => setTimeout(resolve, longestWaitMs).unref());
     await Promise.race([requests.begin(), late]);

@@ -50,8 +50,9 @@ export class RunningExtension {
     access: SiteAccess,
     /** By its user. */
     readonly installedAt: number,
+    closed: RegExp,
   ) {
-    this.sites = new ExtensionSites(source.manifest, access);
+    this.sites = new ExtensionSites(source.manifest, access, closed);
     this.baseUrl = schemeUrl("chrome-extension", source.id);
     this.storage = new ExtensionStorage(join(storageFolder, source.id), (area, changes) => {
       this.tell("storage.onChanged", [changes, area]);
