@@ -134,8 +134,9 @@ test("scripts of an extension run neither in pages of others nor in the store", 
   const [folder, id] = stage.write(
     "spy",
     {
-      permissions: ["scripting", "userScripts"],
+      permissions: ["scripting", "userScripts", "activeTab"],
       host_permissions: ["<all_urls>"],
+      action: {},
       content_scripts: [
         { ...early, js: ["early.js"] },
         { ...early, js: ["early-main.js"], world: "MAIN" },
@@ -204,6 +205,13 @@ test("scripts of an extension run neither in pages of others nor in the store", 
       busyMs,
     );
     expect(await marksIn(page)).toEqual([""]);
+    const [{ browserTabId = "" } = {}] = (await stage.tabsOf("spied")).slice(-1);
+    await stage.engine.extensions.handleActionClick("spied", folder, { browserTabId });
+    const target = { tabId: chromeTabIdFor(browserTabId) };
+    const execution = run(
+      `chrome.scripting.executeScript({ target: ${JSON.stringify(target)}, files: ["early.js"] })`,
+    );
+    await expect(execution).rejects.toThrow("may not reach its site");
   }
 }, 60_000);
 
