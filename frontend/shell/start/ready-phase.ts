@@ -69,7 +69,7 @@ async function openAmbientAssistant(shell: Shell) {
 async function serveTools(shell: Shell) {
   try {
     const { startDebugServer } = await import("../debug/debug-server.ts");
-    shell.debugServer = startDebugServer(shell);
+    startDebugServer(shell);
   } catch (error) {
     console.error("[debug-server] failed to start:", toError(error).message);
   }
