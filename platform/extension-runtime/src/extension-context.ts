@@ -17,6 +17,11 @@ export class ExtensionContext {
     readonly place: WorldPlace,
   ) {}
 
+  /** It shares a process with the site, which may have taken that over. */
+  get isInSite(): boolean {
+    return this.kind === "content" || this.kind === "user";
+  }
+
   get page(): WebContents {
     return this.place.document.page;
   }

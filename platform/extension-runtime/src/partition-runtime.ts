@@ -14,7 +14,7 @@ import type {
   PartitionRuntime,
   RuntimeOptions,
 } from "../contract.ts";
-import { asSeenBy } from "./as-seen-by.ts";
+import { asSeenBy, tellsOfTabs } from "./as-seen-by.ts";
 import { BackgroundPage } from "./background-page.ts";
 import { runRelay } from "./chrome/port-to-runtime.ts";
 import { commandsOf } from "./commands.ts";
@@ -70,7 +70,10 @@ class PartitionExtensions implements PartitionRuntime {
   readonly frameListeners = {
     dispatch: (extensionId: string, eventName: string, ...values: unknown[]) => {
       const extension = this.running.get(extensionId);
-      extension?.started.then(() => extension.tell(eventName, asSeenBy(extension, values)));
+      extension?.started.then(() => {
+        const told = tellsOfTabs(eventName) ? asSeenBy(extension, values) : values;
+        extension.tell(eventName, told);
+      });
     },
   };
 
@@ -339,6 +342,7 @@ class PartitionExtensions implements PartitionRuntime {
       case "parsed":
         return extension.notePage(place.document.url);
       case "listen":
+        if (!extension.mayUse(word[1], kind)) return;
         context.listens.add(word[1]);
         if (word[1] === "cookies.onChanged") this.calls.cookies.watch();
         return;

@@ -17,7 +17,11 @@ import type { UserScripts } from "./user-scripts.ts";
 const permissionOf: Record<string, string | null> = apiContract;
 
 /** These alone are there for scripts in documents of sites. */
-const siteNamespaces = { content: ["runtime", "extension", "i18n", "storage"], user: ["runtime"] };
+const talk = ["runtime.connect", "runtime.sendMessage", "runtime.onMessage"];
+const forSites = {
+  content: [...talk, "runtime.onConnect", "extension", "i18n", "storage"],
+  user: talk,
+};
 
 /** A worker that has not begun by then will hear nothing either. A busy machine takes its time for twenty of them. */
 const slowestStartMs = 60_000;
@@ -53,9 +57,10 @@ export class RunningExtension {
   ) {
     this.sites = new ExtensionSites(source.manifest, access);
     this.baseUrl = schemeUrl("chrome-extension", source.id);
-    this.storage = new ExtensionStorage(join(storageFolder, source.id), (area, changes) => {
-      this.tell("storage.onChanged", [changes, area]);
-      this.tell(`storage.${area}.onChanged`, [changes]);
+    this.storage = new ExtensionStorage(join(storageFolder, source.id), (area, changes, isOpen) => {
+      const mayHear = ({ isInSite }: ExtensionContext) => isOpen || !isInSite;
+      this.tell("storage.onChanged", [changes, area], mayHear);
+      this.tell(`storage.${area}.onChanged`, [changes], mayHear);
     });
     this.expectStart();
     this.alarms = new Alarms(this.storage.kept, (alarm) =>
@@ -183,10 +188,12 @@ export class RunningExtension {
     return [...permissions, ...optional_permissions].includes(permission);
   }
 
-  mayUse(namespace: string, kind: ContextKind): boolean {
-    const isInSite = kind === "content" || kind === "user";
-    if (isInSite && !siteNamespaces[kind].includes(namespace)) return false;
-    const permission = permissionOf[namespace];
+  /** Of a namespace or a member of one, be it called or listened to. */
+  mayUse(path: string, kind: ContextKind): boolean {
+    const isIn = (inner: string, outer: string) => `${inner}.`.startsWith(`${outer}.`);
+    const members = kind === "content" || kind === "user" ? forSites[kind] : null;
+    if (members?.every((one) => !isIn(path, one) && !isIn(one, path))) return false;
+    const permission = permissionOf[path.split(".", 1)[0] ?? ""];
     if (permission === null || permission === undefined) return permission === null;
     // The one for request rules has a second form.
     return this.has(permission) || this.has(`${permission}WithHostAccess`);
@@ -202,10 +209,18 @@ export class RunningExtension {
     return [...this.contexts].some(({ listens }) => listens.has(event));
   }
 
+  /** Whether its worker and pages are there for what that context says. */
+  hears({ extension: { id }, kind }: ExtensionContext): boolean {
+    if (id === this.id) return true;
+    const { externally_connectable = { ids: ["*"] } } = this.source.manifest;
+    const { ids = [] } = externally_connectable;
+    return kind !== "user" && (ids.includes("*") || ids.includes(id));
+  }
+
   /** To all that listen. */
-  tell(event: string, values: unknown[]) {
+  tell(event: string, values: unknown[], mayHear = (_: ExtensionContext) => true) {
     for (const context of this.contexts) {
-      if (context.listens.has(event)) context.send("event", event, values);
+      if (context.listens.has(event) && mayHear(context)) context.send("event", event, values);
     }
   }
 }
