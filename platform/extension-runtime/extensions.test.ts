@@ -565,44 +565,48 @@ test("an extension runs its users' scripts, hears of cookies, and talks to progr
   await expect(signIn("/asks/")).rejects.toThrow("interaction");
 }, 60_000);
 
-test("an extension is heard by those that list it, or name nobody", async () => {
+test("an extension hears the sites that it lists, and other extensions unless it lists some", async () => {
   const [folder, id] = write("speaker", {}, { "page.html": "<title>Speaker</title>" });
-  const listener = (name: string, externally_connectable?: object) =>
+  const matches = ["http://one.localhost/*"];
+  const listeners = Object.entries({
+    open: undefined,
+    choosing: { ids: [id], matches },
+    "for sites": { matches },
+    "for another": { ids: ["a".repeat(32)] },
+  }).map(([name, externally_connectable]) =>
     write(
-      name,
+      name.replace(" ", "-"),
       { externally_connectable, background: { service_worker: "worker.js" } },
       {
-        "worker.js": `chrome.runtime.onMessageExternal.addListener((text, sender, answer) => answer(text));
-          chrome.runtime.onConnectExternal.addListener((port) => port.postMessage(port.name));`,
+        "worker.js": `const name = ({ id, url }) => id ? "extension" : new URL(url).pathname;
+          chrome.runtime.onMessageExternal.addListener((text, sender, answer) => answer(text + name(sender)));
+          chrome.runtime.onConnectExternal.addListener((port) => port.postMessage(port.name + name(port.sender)));`,
       },
-    );
-  const listeners = [
-    listener("open"),
-    listener("choosing", { ids: [id] }),
-    listener("for-sites", { matches: ["http://one.localhost/*"] }),
-    listener("for-another", { ids: ["a".repeat(32)] }),
-  ];
+    ),
+  );
   for (const extension of [[folder, id] as const, ...listeners]) {
     await stage.install("talk", ...extension);
   }
-  const page = await stage.open("talk", `chrome-extension://${id}/page.html`);
-  await vi.waitFor(() => expect(page.getTitle()).toBe("Speaker"), busyMs);
-  const say = `(id) => Promise.all([
-    chrome.runtime.sendMessage(id, "Hello").catch(() => "nobody"),
-    new Promise((resolve) => {
-      const port = chrome.runtime.connect(id, { name: "Port" });
-      port.onMessage.addListener(resolve);
-      port.onDisconnect.addListener(() => resolve("nobody"));
-    }),
-  ])`;
+  const own = await stage.open("talk", `chrome-extension://${id}/page.html`);
+  await vi.waitFor(() => expect(own.getTitle()).toBe("Speaker"), busyMs);
   const ids = JSON.stringify(listeners.map(([, each]) => each));
-  const [heard, unheard] = [
-    ["Hello", "Port"],
-    ["nobody", "nobody"],
-  ];
-  expect(await page.executeJavaScript(`Promise.all(${ids}.map(${say}))`)).toEqual([
-    ...[heard, heard, unheard, unheard],
-  ]);
+  const talk = (page: WebContents) =>
+    page.executeJavaScript(`Promise.all(${ids}.map((id) => Promise.all([
+      chrome.runtime.sendMessage(id, "Message from ").catch(() => "nobody"),
+      new Promise((resolve) => {
+        const port = chrome.runtime.connect(id, { name: "Port from " });
+        port.onMessage.addListener(resolve);
+        port.onDisconnect.addListener(() => resolve("nobody"));
+      }),
+    ])))`);
+  const heard = (name: string) => [`Message from ${name}`, `Port from ${name}`];
+  const unheard = ["nobody", "nobody"];
+  const [extension, listed] = [heard("extension"), heard("/a")];
+  expect(await talk(own)).toEqual([extension, extension, unheard, unheard]);
+  const site = await stage.open("talk", addressOf("/a"));
+  expect(await talk(site)).toEqual([unheard, listed, listed, unheard]);
+  await site.loadURL(addressOf("/a", "two"));
+  expect(await site.executeJavaScript("typeof chrome?.runtime")).toBe("undefined");
 });
 
 test("an extension learns of tabs, cookies and its own secrets only where it may", async () => {

@@ -209,10 +209,12 @@ export class ExtensionCalls {
         return this.options.openTab({ url, active: true });
       }
       case "getContexts":
-        return Array.from(extension.contexts, ({ kind, place }) => ({
-          contextType: kind === "worker" ? "BACKGROUND" : "TAB",
-          documentUrl: toPageUrl(place.document.url),
-        }));
+        return [...extension.contexts]
+          .filter(({ isInSite }) => !isInSite)
+          .map(({ kind, place }) => ({
+            contextType: kind === "worker" ? "BACKGROUND" : "TAB",
+            documentUrl: toPageUrl(place.document.url),
+          }));
     }
     return this.leave(context, `runtime.${method}`, values);
   }
@@ -249,7 +251,7 @@ export class ExtensionCalls {
     if (kind === "worker") return { id, origin: new URL(extension.baseUrl).origin };
     const url = toPageUrl(document.url);
     return {
-      id,
+      ...(kind !== "site" && { id }),
       url,
       origin: URL.parse(url)?.origin,
       frameId: frameNumberOf(document),
@@ -280,7 +282,7 @@ export class ExtensionCalls {
 /** By which a context is called, as the extension trusts the caller. */
 function eventFor(event: "onConnect" | "onMessage", kind: ContextKind, isExternal: boolean) {
   if (kind === "user") return `runtime.onUserScript${event.slice(2)}`;
-  return `runtime.${event}${isExternal ? "External" : ""}`;
+  return `runtime.${event}${isExternal || kind === "site" ? "External" : ""}`;
 }
 
 function describeSelf({ id, source }: RunningExtension) {

@@ -37,6 +37,7 @@ import { OwnRequests } from "./own-requests.ts";
 import type { ContextKind, ContextWord } from "./protocol.ts";
 import { RunningExtension } from "./running-extension.ts";
 import { withOrigins } from "./site-policy.ts";
+import { TalkingSites } from "./talking-sites.ts";
 import { UserScripts } from "./user-scripts.ts";
 
 /** A page opens all the same when its requests can't be had. */
@@ -134,20 +135,27 @@ class PartitionExtensions implements PartitionRuntime {
     );
     this.running.set(extension.id, extension);
     await this.calls.rules.add(extension);
-    const openWorld = async (name: string, kind: ContextKind, hasChrome = true) =>
+    const openWorld = (name: string, kind: ContextKind, script: string) =>
       this.session.openWorld({
         name: `${name} ${extension.id}`,
-        script: hasChrome ? await contextScript(extension, kind) : "",
+        script,
         receive: (text, place) => this.take(text, place, extension, kind),
       });
     const { documents } = this;
-    const world = await openWorld("extension", "content");
+    const world = openWorld("extension", "content", await contextScript(extension, "content"));
     await extension.begin(
       new ContentScripts(extension, world, documents),
-      new UserScripts(extension, documents, (worldId, hasMessages) =>
-        openWorld(`user ${worldId}`, "user", hasMessages),
-      ),
+      new UserScripts(extension, documents, async (worldId, hasMessages) => {
+        const script = hasMessages ? await contextScript(extension, "user") : "";
+        return openWorld(`user ${worldId}`, "user", script);
+      }),
     );
+    const { matches = [] } = extension.source.manifest.externally_connectable ?? {};
+    if (matches.length > 0) {
+      const relay = `(${runRelay})(${JSON.stringify(extension.id)})`;
+      const script = await contextScript(extension, "site");
+      extension.talkingSites = new TalkingSites(matches, openWorld("site", "site", relay), script);
+    }
     for (const { document, isParsed } of this.documents.list()) {
       void this.catchUp(extension, document, isParsed);
     }
@@ -268,6 +276,7 @@ class PartitionExtensions implements PartitionRuntime {
         extension.sites.note(tab.id, document.url);
         this.calls.actions.leaveDocument(extension, tab.id);
       }
+      if (stage === "begun") extension.talkingSites?.meet(document);
       this.calls.frames.tell(extension, document, stage, tab.id);
       if (stage === "loaded" || !extension.hasBegun) continue;
       if (stage === "begun" && document.wasOpen) void this.catchUp(extension, document, false);

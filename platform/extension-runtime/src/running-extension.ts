@@ -12,6 +12,7 @@ import type { ReadExtension } from "./manifest.ts";
 import type { ContextKind, ExtensionInfo } from "./protocol.ts";
 import { asContentScript, type RegisteredScript } from "./registered-scripts.ts";
 import { ExtensionSites } from "./site-access.ts";
+import type { TalkingSites } from "./talking-sites.ts";
 import type { UserScripts } from "./user-scripts.ts";
 
 const permissionOf: Record<string, string | null> = apiContract;
@@ -21,6 +22,7 @@ const talk = ["runtime.connect", "runtime.sendMessage", "runtime.onMessage"];
 const forSites = {
   content: [...talk, "runtime.onConnect", "extension", "i18n", "storage"],
   user: talk,
+  site: ["runtime.connect", "runtime.sendMessage"],
 };
 
 /** A worker that has not begun by then will hear nothing either. A busy machine takes its time for twenty of them. */
@@ -42,6 +44,8 @@ export class RunningExtension {
   hasBegun = false;
   scripts!: ContentScripts;
   userScripts!: UserScripts;
+  /** Null when its manifest lists none. */
+  talkingSites: TalkingSites | null = null;
   /** Events and messages wait for it: the worker has to listen first. */
   started: Promise<void> = Promise.resolve();
   private readonly awaited = new Map<string, () => void>();
@@ -124,6 +128,7 @@ export class RunningExtension {
     this.alarms.end();
     this.scripts.world.close();
     this.userScripts.end();
+    this.talkingSites?.world.close();
     this.tellStart();
   }
 
@@ -191,7 +196,7 @@ export class RunningExtension {
   /** Of a namespace or a member of one, be it called or listened to. */
   mayUse(path: string, kind: ContextKind): boolean {
     const isIn = (inner: string, outer: string) => `${inner}.`.startsWith(`${outer}.`);
-    const members = kind === "content" || kind === "user" ? forSites[kind] : null;
+    const members = kind === "worker" || kind === "page" ? null : forSites[kind];
     if (members?.every((one) => !isIn(path, one) && !isIn(one, path))) return false;
     const permission = permissionOf[path.split(".", 1)[0] ?? ""];
     if (permission === null || permission === undefined) return permission === null;
@@ -202,6 +207,9 @@ export class RunningExtension {
   infoFor(kind: ContextKind): ExtensionInfo {
     const { id, manifest, messages, language } = this.source;
     const namespaces = Object.keys(permissionOf).filter((name) => this.mayUse(name, kind));
+    if (kind === "site") {
+      return { id, baseUrl: this.baseUrl, manifest: {}, messages: {}, language, kind, namespaces };
+    }
     return { id, baseUrl: this.baseUrl, manifest, messages, language, kind, namespaces };
   }
 
@@ -214,7 +222,7 @@ export class RunningExtension {
     if (id === this.id) return true;
     const { externally_connectable = { ids: ["*"] } } = this.source.manifest;
     const { ids = [] } = externally_connectable;
-    return kind !== "user" && (ids.includes("*") || ids.includes(id));
+    return !["user", "site"].includes(kind) && (ids.includes("*") || ids.includes(id));
   }
 
   /** To all that listen. */
