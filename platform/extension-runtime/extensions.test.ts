@@ -621,7 +621,10 @@ test("an extension learns of tabs, cookies and its own secrets only where it may
       "page.html": "<title>Curious</title>",
       "site.js": `const tell = (text) => document.body.append(text + ";");
         const look = () => chrome.storage.session.get().then(({ key }) => tell("read " + key), (error) => tell(error.message));
+        chrome.runtime.onConnect.addListener(({ name }) => tell("port of " + name));
         chrome.storage.onChanged.addListener((changes, area) => {
+          const tabId = changes.tabId?.newValue;
+          if (tabId) callProgram(JSON.stringify(["port-open", "1", { name: "site", tabId }]));
           tell(area + " " + Object.keys(changes));
           look();
         });
@@ -635,11 +638,15 @@ test("an extension learns of tabs, cookies and its own secrets only where it may
   const run = (code: string) => page.executeJavaScript(code);
 
   await shows(site, "not allowed from this context.;");
+  const tabId = await run("chrome.tabs.query({}).then(([{ id }]) => id)");
   await run(
-    `chrome.storage.session.set({ key: 1 }).then(() => chrome.storage.local.set({ last: 1 }))`,
+    `chrome.storage.session.set({ key: 1 }).then(() => chrome.storage.local.set({ tabId: ${tabId} }))`,
   );
-  await shows(site, "local last;");
-  expect(await textOf(site)).not.toContain("session key");
+  await shows(site, "local tabId;");
+  await run(`void chrome.tabs.connect(${tabId}, { name: "page" })`);
+  await shows(site, "port of page;");
+  const told = await textOf(site);
+  for (const secret of ["session key", "port of site"]) expect(told).not.toContain(secret);
   await run(`chrome.storage.session.setAccessLevel({ accessLevel: "TRUSTED_AND_UNTRUSTED_CONTEXTS" })
     .then(() => chrome.storage.session.set({ key: 2 }))`);
   await shows(site, "session key;");
@@ -665,6 +672,13 @@ test("an extension learns of tabs, cookies and its own secrets only where it may
   const values = ["1", { title: "Of a bookmark", url: "http://three.localhost/" }];
   stage.engine.extensions.broadcastChromeEvent("curious", { name: "bookmarks.onCreated", values });
   await vi.waitFor(() => expect(page.getTitle()).toBe("Of a bookmark"), busyMs);
+});
+
+test("an extension that can't begin leaves nothing behind", async () => {
+  const content_scripts = [{ matches: ["http://*/*"], js: ["none.js"], run_at: "document_start" }];
+  const extension = write("broken", { content_scripts }, {});
+  await expect(stage.install("broken", ...extension)).rejects.toThrow("none.js");
+  expect(stage.engine.extensions.partitions).toEqual([]);
 });
 
 test("a worker comes back with its process, and an extension goes only where it may", async () => {
