@@ -65,7 +65,12 @@ export class EngineExtensions implements Extensions {
         bundleHash,
       });
       const { siteAccess = onClick, installedAt = 0 } = extension;
-      await runtime.registerLoadedExtension(loaded, siteAccess, installedAt);
+      try {
+        await runtime.registerLoadedExtension(loaded, siteAccess, installedAt);
+      } catch (error) {
+        await this.uninstall(extensionId, partitionOrStoreId);
+        throw error;
+      }
       this.reviveTabs(partitionOrStoreId, loaded.id);
     });
 
