@@ -44,6 +44,8 @@ export class PageReports {
   private fillsWindow = false;
   /** Its document has asked something, and stands still until the answer. */
   private mayStandStill = false;
+  /** Something in it has asked for a password, and the user may have declined. */
+  private hasAskedToSignIn = false;
   /** When it has asked its last questions. */
   private askedAt: number[] = [];
   /** Of the embedded frame that has got the keyboard last; null stands for the page's own document. */
@@ -183,6 +185,11 @@ export class PageReports {
           page.place.window.link.call("focus", page.id, false);
         }
         break;
+      case "signs-in":
+        this.hasAskedToSignIn = true;
+        // For a picture, say, the user may go on writing in the page.
+        if (report.isPage && page.isFocused()) this.offerToSignIn();
+        break;
       case "audible":
         this.hear(report.isAudible);
         break;
@@ -223,6 +230,14 @@ export class PageReports {
     }
   }
 
+  /** The page itself can't have the keyboard before it has arrived, which may wait for a password. */
+  offerToSignIn() {
+    if (!this.hasAskedToSignIn) return;
+    const { layout, link } = this.page.place.window;
+    layout.flush();
+    link.call("offerKeys", this.page.id);
+  }
+
   /** Such a page never comes to anything else, nor do others of its site, and its window would go under with it. */
   private asksEndlessly(): boolean {
     this.askedAt = [...this.askedAt, performance.now()].slice(-endlessQuestions);
@@ -233,6 +248,12 @@ export class PageReports {
   /** A page that stands still could go nowhere on its own site. */
   endQuestions() {
     if (this.mayStandStill) this.page.place.window.link.call("endQuestions", this.page.id);
+    this.letSignIn();
+  }
+
+  /** The user leads the page elsewhere. */
+  letSignIn() {
+    if (this.hasAskedToSignIn) this.page.place.window.link.call("letSignIn", this.page.id);
   }
 
   hear(isAudible: boolean) {
