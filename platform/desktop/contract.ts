@@ -856,6 +856,8 @@ export interface PermissionRequest {
   origin: string;
   /** "media" stands for both "camera" and "microphone", of which each is asked for alone when that is refused. */
   permission: string;
+  /** The page lets a frame of another site have the same, and nobody can tell which of them asks. */
+  isShared?: boolean;
 }
 
 export interface Cookies {

@@ -217,12 +217,14 @@ export class PageReports {
         const isAskedHere =
           permission === "download" || origin === originOf(toPageUrl(page.loads.url));
         const isOwnPage = page.options.bridge !== undefined && isAskedHere;
-        const allows = (permission: string) =>
-          page.session.allows({ page, origin, permission }, isOwnPage);
+        const allows = (permission: string, isShared = false) =>
+          page.session.allows({ page, origin, permission, isShared }, isOwnPage);
         const answer = (isAllowed: boolean) =>
           page.place.window.link.call("answerPermission", request, isAllowed);
         if (permission === "media") this.lendDevices(allows).then(answer, () => answer(false));
-        else answer(allows(permission));
+        else if (permission === "geolocation") {
+          this.sharesPlace().then((isShared) => answer(allows(permission, isShared)));
+        } else answer(allows(permission));
         break;
       }
       default:
@@ -297,6 +299,17 @@ export class PageReports {
     if (!devices.camera && !devices.microphone) return false;
     await (await this.host.browser).lendDevices(devices);
     return true;
+  }
+
+  /** Whether a frame of another site may ask for the place, too: Chromium names the page then. */
+  private async sharesPlace(): Promise<boolean> {
+    const { host, page } = this;
+    const own = originOf(toPageUrl(page.loads.url));
+    const frames = await page.frames().catch(() => []);
+    const strangers = frames.filter(({ id }) => originOf(host.frames.find(id)?.url ?? "") !== own);
+    const mayAsk = `document.featurePolicy.allowsFeature("geolocation")`;
+    const answers = strangers.map((frame) => frame.executeJavaScript(mayAsk).catch(() => true));
+    return (await Promise.all(answers)).includes(true);
   }
 
   /** Chromium names the page, whichever of its frames has asked. The clipboard is open to the focused one alone. */
