@@ -1,9 +1,11 @@
 import { randomUUID } from "node:crypto";
 import { z } from "zod";
 import type { SqlRow } from "#shared/sync/engine.ts";
+import type { RequiredActionButton } from "#shared/types/chat.ts";
 import { Refusal } from "../../../refusal.ts";
 import { writeTeammate } from "../../rows/teammates.ts";
-import { action, type CallContext, type Tool } from "./tool.ts";
+import { skipOrAllow } from "../ordinary-script.ts";
+import { action, type CallContext, type Question, type Tool } from "./tool.ts";
 
 const agentId = z.string();
 const name = z.string().trim().min(1);
@@ -17,6 +19,7 @@ export const agent: Tool = {
     create: action({
       about: "adds one, with whom the user can talk at once",
       input: { name, description: description.default(""), instructions },
+      question: ({ name, ...texts }) => ask(`Add the agent "${name}"?`, texts),
       run(profile, { service, message }) {
         const id = randomUUID();
         if (!writeTeammate(service, message, id, profile)) {
@@ -60,6 +63,9 @@ export const agent: Tool = {
         instructions: instructions.optional(),
         enabled: z.boolean().optional(),
       },
+      question({ agentId, ...changes }, call) {
+        return ask(`Change the agent "${agentIn(agentId, call).name}"?`, changes);
+      },
       async run({ agentId, enabled, ...values }, call) {
         agentIn(agentId, call);
         const data: SqlRow = {
@@ -74,17 +80,67 @@ export const agent: Tool = {
     delete: action({
       about: "removes one with the conversations that members had with it",
       input: { agentId },
+      question({ agentId }, call) {
+        const { name } = deletableAgent(agentId, call);
+        return {
+          title: `Delete the agent "${name}" for good?`,
+          description: lossesWith(agentId, call),
+          elements: skipOrDelete,
+        };
+      },
       async run({ agentId }, call) {
-        const { name } = agentIn(agentId, call);
-        if (agentId === call.service.spaces.assistantOf(call.message.spaceId)) {
-          throw new Refusal(422, "A space can't be without its assistant.");
-        }
+        const { name } = deletableAgent(agentId, call);
         await upload(agentId, { deleted_at: call.service.clock.now() }, call);
         return `Deleted ${name}`;
       },
     }),
   },
 };
+
+const skipOrDelete = skipOrAllow.map((button): RequiredActionButton => {
+  return button.variant === "primary" ? { ...button, variant: "destructive" } : button;
+});
+
+const fieldNames = {
+  name: "Name",
+  description: "Description",
+  instructions: "Instructions",
+  enabled: "Switched on",
+};
+
+/** Members talk with it, and it does what it is told here. */
+function ask(title: string, values: Partial<Record<keyof typeof fieldNames, unknown>>): Question {
+  const lines = Object.entries(fieldNames).flatMap(([key, name]) => {
+    const value = values[key as keyof typeof fieldNames];
+    if (value === undefined) return [];
+    return `${name}: ${typeof value === "boolean" ? (value ? "yes" : "no") : value || "(none)"}`;
+  });
+  const description = ["All members of this space have it.", ...lines].join("\n");
+  return { title, description, elements: skipOrAllow };
+}
+
+/** A member who deletes one has to type its name. This has to be as plain. */
+function lossesWith(agentId: string, { service: { database } }: CallContext): string {
+  const [talks] = database.all(
+    `SELECT count(*) AS count, count(DISTINCT user_id) AS users FROM threads
+     WHERE agent_id = ? AND EXISTS (SELECT 1 FROM messages WHERE thread_id = threads.id)`,
+    [agentId],
+  );
+  const automations = database
+    .all("SELECT name FROM automations WHERE agent_id = ? ORDER BY name", [agentId])
+    .map(({ name }) => `"${name}"`);
+  const lines = [
+    `- all conversations with it, of all members: ${talks?.count} of ${talks?.users} members`,
+    automations.length > 0 && `- its automations: ${automations.join(", ")}`,
+  ];
+  return ["Nobody can bring it back. With it go:", ...lines.filter(Boolean)].join("\n");
+}
+
+function deletableAgent(agentId: string, call: CallContext): SqlRow {
+  const row = agentIn(agentId, call);
+  if (agentId !== call.service.spaces.assistantOf(call.message.spaceId)) return row;
+  throw new Refusal(422, "A space can't be without its assistant.");
+}
 
 function agentIn(agentId: string, { service, message }: CallContext): SqlRow {
   const row = service.rows.read("agents", agentId);

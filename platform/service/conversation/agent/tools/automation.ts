@@ -2,8 +2,16 @@ import { z } from "zod";
 import type { JsonRecord } from "#shared/types/chat.ts";
 import { AutomationCalls } from "../../../automations/automation-calls.ts";
 import { Refusal } from "../../../refusal.ts";
+import { skipOrAllow } from "../ordinary-script.ts";
 import { messageText } from "./message-text.ts";
-import { action, type CallContext, type Tool, type ToolAction, type ToolAnswer } from "./tool.ts";
+import {
+  action,
+  type CallContext,
+  type Question,
+  type Tool,
+  type ToolAction,
+  type ToolAnswer,
+} from "./tool.ts";
 
 const id = z.string().describe("The automation's id");
 const name = z.string().trim().min(1);
@@ -18,6 +26,14 @@ const values = {
 const config = z.object({
   prompt: messageText.describe("What a run asks, without this conversation to go by"),
 });
+
+interface Changes {
+  name?: string;
+  schedule?: string;
+  run_at?: string;
+  schedule_timezone?: string;
+  config?: { prompt?: string };
+}
 
 function changing(about: string, values: JsonRecord): ToolAction {
   return action({
@@ -34,11 +50,17 @@ export const automation: Tool = {
     create: action({
       about: "makes one with a schedule or a `run_at`",
       input: { name, ...values, config },
+      question: (input) => ask(`Add the automation "${input.name}"?`, input),
       run: (input, call) => carryOut({ action: "create", ...input }, call),
     }),
     update: action({
       about: "changes one",
       input: { id, name: name.optional(), ...values, config: config.partial().optional() },
+      question(input, { service, message }) {
+        const row = service.rows.read("automations", input.id);
+        if (row?.space_id !== message.spaceId) throw noSuchAutomation();
+        return ask(`Change the automation "${row.name}"?`, input);
+      },
       run: (input, call) => carryOut({ action: "update", ...input }, call),
     }),
     enable: changing("switches one on", { action: "update", enabled: true }),
@@ -65,15 +87,32 @@ export const automation: Tool = {
       input: { id },
       run({ id }, { service, message }) {
         const row = service.rows.read("automations", id);
-        if (row?.space_id !== message.spaceId) {
-          throw new Refusal(404, "There is no such automation.");
-        }
+        if (row?.space_id !== message.spaceId) throw noSuchAutomation();
         const { name, schedule, run_at, enabled, config, last_run_at, last_error } = row;
         return JSON.stringify({ name, schedule, run_at, enabled, config, last_run_at, last_error });
       },
     }),
   },
 };
+
+/** It goes on for ever in the name of its user, who sees no more of it than what comes of each run. */
+function ask(
+  title: string,
+  { config, name, run_at, schedule, schedule_timezone }: Changes,
+): Question {
+  const time = [schedule ?? run_at, schedule_timezone].filter(Boolean).join(", ");
+  const lines = [
+    "It runs by itself, in your name.",
+    name && `Name: ${name}`,
+    time && `${schedule ? "Schedule" : "Time"}: ${time}`,
+    config?.prompt && `What it asks each time:\n${config.prompt}`,
+  ];
+  return { title, description: lines.filter(Boolean).join("\n"), elements: skipOrAllow };
+}
+
+function noSuchAutomation(): Refusal {
+  return new Refusal(404, "There is no such automation.");
+}
 
 async function carryOut(
   { run_at, ...input }: JsonRecord,
