@@ -101,22 +101,23 @@ const skipOrDelete = skipOrAllow.map((button): RequiredActionButton => {
   return button.variant === "primary" ? { ...button, variant: "destructive" } : button;
 });
 
-const fieldNames = {
-  name: "Name",
-  description: "Description",
-  instructions: "Instructions",
-  enabled: "Switched on",
-};
+interface Changes {
+  name?: string;
+  description?: string;
+  enabled?: boolean;
+  instructions?: string;
+}
 
-/** Members talk with it, and it does what it is told here. */
-function ask(title: string, values: Partial<Record<keyof typeof fieldNames, unknown>>): Question {
-  const lines = Object.entries(fieldNames).flatMap(([key, name]) => {
-    const value = values[key as keyof typeof fieldNames];
-    if (value === undefined) return [];
-    return `${name}: ${typeof value === "boolean" ? (value ? "yes" : "no") : value || "(none)"}`;
-  });
-  const description = ["All members of this space have it.", ...lines].join("\n");
-  return { title, description, elements: skipOrAllow };
+/** Any member may talk with it then, and it does what it is told here. */
+function ask(title: string, { name, description, enabled, instructions }: Changes): Question {
+  const lines = [
+    "All members of this space have it.",
+    name !== undefined && `Name: ${name}`,
+    description && `Description: ${description}`,
+    enabled !== undefined && `It is switched ${enabled ? "on" : "off"}.`,
+    instructions !== undefined && `Its instructions:\n${instructions || "(none)"}`,
+  ];
+  return { title, description: lines.filter(Boolean).join("\n"), elements: skipOrAllow };
 }
 
 /** A member who deletes one has to type its name. This has to be as plain. */
@@ -129,11 +130,13 @@ function lossesWith(agentId: string, { service: { database } }: CallContext): st
   const automations = database
     .all("SELECT name FROM automations WHERE agent_id = ? ORDER BY name", [agentId])
     .map(({ name }) => `"${name}"`);
-  const lines = [
-    `- all conversations with it, of all members: ${talks?.count} of ${talks?.users} members`,
-    automations.length > 0 && `- its automations: ${automations.join(", ")}`,
-  ];
-  return ["Nobody can bring it back. With it go:", ...lines.filter(Boolean)].join("\n");
+  const losses = [
+    talks?.count !== 0 &&
+      `All conversations with it: ${talks?.count}, of ${talks?.users === 1 ? "one member" : `${talks?.users} members`}`,
+    automations.length > 0 && `Its automations: ${automations.join(", ")}`,
+  ].filter(Boolean);
+  if (losses.length === 0) return "Nobody can bring it back.";
+  return ["Nobody can bring it back. With it goes:", ...losses].join("\n");
 }
 
 function deletableAgent(agentId: string, call: CallContext): SqlRow {

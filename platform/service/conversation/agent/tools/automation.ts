@@ -1,4 +1,5 @@
 import { z } from "zod";
+import type { SqlRow } from "#shared/sync/engine.ts";
 import type { JsonRecord } from "#shared/types/chat.ts";
 import { AutomationCalls } from "../../../automations/automation-calls.ts";
 import { Refusal } from "../../../refusal.ts";
@@ -27,11 +28,9 @@ const config = z.object({
   prompt: messageText.describe("What a run asks, without this conversation to go by"),
 });
 
-interface Changes {
+interface Changes extends JsonRecord {
   name?: string;
   schedule?: string;
-  run_at?: string;
-  schedule_timezone?: string;
   config?: { prompt?: string };
 }
 
@@ -50,16 +49,15 @@ export const automation: Tool = {
     create: action({
       about: "makes one with a schedule or a `run_at`",
       input: { name, ...values, config },
-      question: (input) => ask(`Add the automation "${input.name}"?`, input),
+      question: (input, call) => ask(`Add the automation "${input.name}"?`, input, call),
       run: (input, call) => carryOut({ action: "create", ...input }, call),
     }),
     update: action({
       about: "changes one",
       input: { id, name: name.optional(), ...values, config: config.partial().optional() },
-      question(input, { service, message }) {
-        const row = service.rows.read("automations", input.id);
-        if (row?.space_id !== message.spaceId) throw noSuchAutomation();
-        return ask(`Change the automation "${row.name}"?`, input);
+      question(input, call) {
+        const { name } = automationIn(input.id, call);
+        return ask(`Change the automation "${name}"?`, input, call);
       },
       run: (input, call) => carryOut({ action: "update", ...input }, call),
     }),
@@ -85,9 +83,8 @@ export const automation: Tool = {
     get: action({
       about: "what one asks, and how its last run went",
       input: { id },
-      run({ id }, { service, message }) {
-        const row = service.rows.read("automations", id);
-        if (row?.space_id !== message.spaceId) throw noSuchAutomation();
+      run({ id }, call) {
+        const row = automationIn(id, call);
         const { name, schedule, run_at, enabled, config, last_run_at, last_error } = row;
         return JSON.stringify({ name, schedule, run_at, enabled, config, last_run_at, last_error });
       },
@@ -96,32 +93,36 @@ export const automation: Tool = {
 };
 
 /** It goes on for ever in the name of its user, who sees no more of it than what comes of each run. */
-function ask(
-  title: string,
-  { config, name, run_at, schedule, schedule_timezone }: Changes,
-): Question {
-  const time = [schedule ?? run_at, schedule_timezone].filter(Boolean).join(", ");
+function ask(title: string, input: Changes, call: CallContext): Question {
+  const times = callsOf(call).firstRuns(withRunTime(input));
   const lines = [
     "It runs by itself, in your name.",
-    name && `Name: ${name}`,
-    time && `${schedule ? "Schedule" : "Time"}: ${time}`,
-    config?.prompt && `What it asks each time:\n${config.prompt}`,
+    input.name && `Name: ${input.name}`,
+    times.length > 0 && `It runs on:\n${times.join("\n")}${input.schedule ? "\nand so on" : ""}`,
+    input.config?.prompt && `What it asks then:\n${input.config.prompt}`,
   ];
   return { title, description: lines.filter(Boolean).join("\n"), elements: skipOrAllow };
 }
 
-function noSuchAutomation(): Refusal {
-  return new Refusal(404, "There is no such automation.");
+function automationIn(id: string, { service, message }: CallContext): SqlRow {
+  const row = service.rows.read("automations", id);
+  if (row?.space_id === message.spaceId) return row;
+  throw new Refusal(404, "There is no such automation.");
 }
 
-async function carryOut(
-  { run_at, ...input }: JsonRecord,
-  { around, message }: CallContext,
-): Promise<ToolAnswer> {
-  const time = run_at === undefined ? undefined : Date.parse(String(run_at));
-  if (Number.isNaN(time)) throw new Refusal(422, `"${run_at}" is no time.`);
-  const given = { ...input, ...(time !== undefined && { run_at: time }) };
-  const { error, output } = await new AutomationCalls(around.parts, message).carryOut(given);
+async function carryOut(input: JsonRecord, call: CallContext): Promise<ToolAnswer> {
+  const { error, output } = await callsOf(call).carryOut(withRunTime(input));
   if (error) throw new Refusal(422, error);
   return output ?? {};
+}
+
+function callsOf({ around, message }: CallContext): AutomationCalls {
+  return new AutomationCalls(around.parts, message);
+}
+
+function withRunTime({ run_at, ...input }: JsonRecord): JsonRecord {
+  if (run_at === undefined) return input;
+  const time = Date.parse(String(run_at));
+  if (Number.isNaN(time)) throw new Refusal(422, `"${run_at}" is no time.`);
+  return { ...input, run_at: time };
 }

@@ -14,7 +14,7 @@ import {
   placeOnComputer,
 } from "../../../files/file-place.ts";
 import { Refusal } from "../../../refusal.ts";
-import { requireSkillGrant, shownText } from "./skill-grants.ts";
+import { requireSkillGrant, shownChange } from "./skill-grants.ts";
 import type { CallContext, ToolAnswer } from "./tool.ts";
 
 export interface FileInfo {
@@ -123,7 +123,9 @@ function serviceDisk(
     async write(path, content) {
       const place = filePlace(path);
       if (content) {
-        requireSkillGrant(call, [place], () => `This would stand in ${shownText(path, content)}`);
+        requireSkillGrant(call, [place], () => {
+          return `This would stand in ${shownChange(path, content, service.files.read(place))}`;
+        });
       }
       const { error, fileEdit } = around.changeFile(toolCallId, place, content);
       if (error) throw new Refusal(409, error);

@@ -68,7 +68,11 @@ test("what goes on steering agents asks first, whatever the rules say, and shows
       "automation",
       () => ({ action: "update", id: idIn("automations"), config: { prompt: `${said} Now.` } }),
     ],
-    ["agent", () => ({ action: "delete", agentId: idIn("agents") }), "1 of 1 members"],
+    [
+      "agent",
+      () => ({ action: "delete", agentId: idIn("agents") }),
+      "All conversations with it: 1, of one member",
+    ],
   ];
   for (const [tool, makeInput, shown = said] of calls) {
     const input = makeInput();
