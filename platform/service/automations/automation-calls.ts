@@ -29,6 +29,16 @@ type CallInput = z.infer<typeof callInput>;
 
 const shownRuns = 3;
 
+const timeFormat = {
+  weekday: "long",
+  day: "numeric",
+  month: "long",
+  year: "numeric",
+  hour: "numeric",
+  minute: "2-digit",
+  timeZoneName: "short",
+} as const;
+
 const timeHasPassed = "This time has passed.";
 
 const outcomeNames = { completed: "success", errored: "failed", stopped: "stopped" };
@@ -56,11 +66,7 @@ export class AutomationCalls {
     const schedule = this.scheduleOf(callInput.parse(fields));
     if (!schedule) return [];
     const timeZone = schedule.schedule_timezone ? String(schedule.schedule_timezone) : undefined;
-    const format = new Intl.DateTimeFormat("en", {
-      dateStyle: "full",
-      timeStyle: "long",
-      timeZone,
-    });
+    const format = new Intl.DateTimeFormat("en", { ...timeFormat, timeZone });
     if (schedule.run_at) return [format.format(Number(schedule.run_at))];
     const times: number[] = [];
     let time: number | null = this.parts.service.clock.now();

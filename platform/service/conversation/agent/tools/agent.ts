@@ -112,10 +112,10 @@ interface Changes {
 function ask(title: string, { name, description, enabled, instructions }: Changes): Question {
   const lines = [
     "All members of this space have it.",
-    name !== undefined && `Name: ${name}`,
+    name !== undefined && `Its name will be "${name}".`,
     description && `Description: ${description}`,
     enabled !== undefined && `It is switched ${enabled ? "on" : "off"}.`,
-    instructions !== undefined && `Its instructions:\n${instructions || "(none)"}`,
+    instructions !== undefined && `\nIts instructions:\n${instructions || "(none)"}`,
   ];
   return { title, description: lines.filter(Boolean).join("\n"), elements: skipOrAllow };
 }
@@ -135,8 +135,8 @@ function lossesWith(agentId: string, { service: { database } }: CallContext): st
       `All conversations with it: ${talks?.count}, of ${talks?.users === 1 ? "one member" : `${talks?.users} members`}`,
     automations.length > 0 && `Its automations: ${automations.join(", ")}`,
   ].filter(Boolean);
-  if (losses.length === 0) return "Nobody can bring it back.";
-  return ["Nobody can bring it back. With it goes:", ...losses].join("\n");
+  const start = "All members lose it, and nobody can bring it back.";
+  return losses.length === 0 ? start : [`${start} With it goes:`, ...losses].join("\n");
 }
 
 function deletableAgent(agentId: string, call: CallContext): SqlRow {

@@ -49,7 +49,7 @@ export const automation: Tool = {
     create: action({
       about: "makes one with a schedule or a `run_at`",
       input: { name, ...values, config },
-      question: (input, call) => ask(`Add the automation "${input.name}"?`, input, call),
+      question: ({ name, ...input }, call) => ask(`Add the automation "${name}"?`, input, call),
       run: (input, call) => carryOut({ action: "create", ...input }, call),
     }),
     update: action({
@@ -97,9 +97,9 @@ function ask(title: string, input: Changes, call: CallContext): Question {
   const times = callsOf(call).firstRuns(withRunTime(input));
   const lines = [
     "It runs by itself, in your name.",
-    input.name && `Name: ${input.name}`,
-    times.length > 0 && `It runs on:\n${times.join("\n")}${input.schedule ? "\nand so on" : ""}`,
-    input.config?.prompt && `What it asks then:\n${input.config.prompt}`,
+    input.name && `Its name will be "${input.name}".`,
+    times.length > 0 && `\nWhen:\n${times.join("\n")}${input.schedule ? "\nand so on" : ""}`,
+    input.config?.prompt && `\nWhat it asks then:\n${input.config.prompt}`,
   ];
   return { title, description: lines.filter(Boolean).join("\n"), elements: skipOrAllow };
 }

@@ -43,7 +43,6 @@ export function requireSkillGrant(
 
 /** What a file would say. What is new comes first, since nobody finds one line in a long text. */
 export function shownChange(path: string, content: Uint8Array, before: Uint8Array | null): string {
-  const whole = shownText(path, content);
   const linesOf = (bytes: Uint8Array) => new TextDecoder().decode(bytes).split("\n");
   const [old, now] = [before ? linesOf(before) : [], linesOf(content)];
   const most = Math.min(old.length, now.length);
@@ -53,14 +52,15 @@ export function shownChange(path: string, content: Uint8Array, before: Uint8Arra
   while (end < most - start && old.at(-1 - end) === now.at(-1 - end)) end++;
   const gone = old.slice(start, old.length - end).map((line) => `- ${line}`);
   const added = now.slice(start, now.length - end).map((line) => `+ ${line}`);
-  if (gone.length + added.length >= now.length) return whole;
-  return [`${path}, where this changes:`, ...gone, ...added, "", whole].join("\n");
+  if (gone.length + added.length >= now.length) return shownText(path, content);
+  const changes = [`${path}, where this changes:`, ...gone, ...added];
+  return [...changes, "", shownText("All of it then", content)].join("\n");
 }
 
-function shownText(path: string, content: Uint8Array): string {
+function shownText(name: string, content: Uint8Array): string {
   const isText = !content.includes(0) && isUtf8(content);
   const text = isText ? new TextDecoder().decode(content) : `(${content.length} bytes, no text)`;
-  return `${path}:\n${text}`;
+  return `${name}:\n${text}`;
 }
 
 /** What a file says, or all files of a folder on the disk. Ends soon behind what can be asked. */
