@@ -148,6 +148,7 @@ export interface ServiceParts extends ServiceBasis {
   releases: Releases;
   remoteComputers: RemoteComputers;
   rows: SyncedRows;
+  skills: SkillRows;
   spaces: Spaces;
   staged: StagedWrites;
   streams: SyncStreams;
@@ -353,6 +354,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
       machineTokens,
     }),
     rows,
+    skills,
     spaces,
     staged,
     streams: new SyncStreams(database, rows, callers, clock),

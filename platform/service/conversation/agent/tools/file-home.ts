@@ -14,6 +14,7 @@ import {
   placeOnComputer,
 } from "../../../files/file-place.ts";
 import { Refusal } from "../../../refusal.ts";
+import { requireSkillGrant, shownChange } from "./skill-grants.ts";
 import type { CallContext, ToolAnswer } from "./tool.ts";
 
 export interface FileInfo {
@@ -91,8 +92,9 @@ function serviceDisk(
   root: string,
   liesIn: string,
   placeOf: (path: string) => FilePlace | null,
-  { around, toolCallId, service, signal }: CallContext,
+  call: CallContext,
 ): FileHome {
+  const { around, toolCallId, service, signal } = call;
   const realPath = (path: string) => {
     const place = placeOf(path);
     const names = path === "" || path === "/" ? [] : place && namesInPath(cleaned(place.path));
@@ -119,7 +121,13 @@ function serviceDisk(
       return stats && { kind, size: stats.size, modifiedAt: stats.mtimeMs, liesIn };
     },
     async write(path, content) {
-      const { error, fileEdit } = around.changeFile(toolCallId, filePlace(path), content);
+      const place = filePlace(path);
+      if (content) {
+        requireSkillGrant(call, [place], () => {
+          return `This would stand in ${shownChange(path, content, service.files.read(place))}`;
+        });
+      }
+      const { error, fileEdit } = around.changeFile(toolCallId, place, content);
       if (error) throw new Refusal(409, error);
       return { fileEdit };
     },

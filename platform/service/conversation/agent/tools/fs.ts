@@ -1,11 +1,13 @@
 import { isUtf8 } from "node:buffer";
 import { posix } from "node:path";
 import { z } from "zod";
-import type { Bytes } from "../../../files/file-place.ts";
+import { statsAt } from "../../../files/disk-paths.ts";
+import { type Bytes, placeInContainer } from "../../../files/file-place.ts";
 import { Refusal } from "../../../refusal.ts";
 import { ThreadFiles } from "../../../thread-files/thread-files.ts";
 import { applyEdits } from "./apply-edits.ts";
 import { type FileHome, fileHome } from "./file-home.ts";
+import { requireSkillGrant, textsAt } from "./skill-grants.ts";
 import { action, type CallContext, type Tool } from "./tool.ts";
 
 const place = {
@@ -196,6 +198,13 @@ async function carry(input: Transfer, call: CallContext, isMove: boolean): Promi
     const { entries } = call.service;
     const source = { ...addressIn(from, call), path: source_path };
     const target = { ...addressIn(to, call), path: target_path };
+    const place = placeInContainer(from.container, source_path);
+    const file = place && call.service.files.pathOf(place);
+    if (!file || !statsAt(file)) throw new Refusal(404, `There is no "${source_path}".`);
+    const changed = [placeInContainer(to.container, target_path), isMove ? place : null];
+    requireSkillGrant(call, changed, () => {
+      return `This would be ${isMove ? "moved" : "copied"} to ${target_path}:\n\n${textsAt(file, source_path)}`;
+    });
     const above = posix.dirname(target_path);
     if (above !== ".") entries.ensureFolder({ ...target, path: above }, "");
     if (isMove) entries.move(source, target);

@@ -125,7 +125,7 @@ test("an automation that the agent has made runs at its time, with the model", a
   const { clock } = anna.service;
   const run_at = new Date(clock.time + 60_000).toISOString();
   const prompt = 'fs {"action": "write", "path": "by-itself.md", "content": "x"}';
-  await anna.ask("automation", { action: "create", name: "Note", run_at, config: { prompt } });
+  await anna.allow("automation", { action: "create", name: "Note", run_at, config: { prompt } });
   clock.advance(60_000);
   await expect.poll(() => anna.thread.service.select("SELECT name FROM automations")).toEqual([]);
   expect(await anna.ask("fs", { action: "read", path: "by-itself.md" })).toBe("x");
