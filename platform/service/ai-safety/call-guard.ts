@@ -1,16 +1,17 @@
-import type { JsonRecord, RequiredAction } from "#shared/types/chat.ts";
+import type { RequiredAction } from "#shared/types/chat.ts";
 import {
   type AiLimitCounter,
   DEFAULT_TOOL_POLICIES,
   type PolicyRule,
 } from "#shared/types/tool-policy.ts";
 import { skipOrAllow } from "../conversation/agent/ordinary-script.ts";
+import type { ToolStep } from "../conversation/agent/steps.ts";
 import type { Reply, ToolCall } from "../conversation/turns/reply.ts";
 import { callFields, flatInput } from "./call-fields.ts";
 import { decidingRule } from "./deciding-rule.ts";
 import type { SpacePolicies } from "./space-policies.ts";
 
-type Question = Pick<RequiredAction, "title" | "description" | "elements">;
+type Question = Pick<RequiredAction, "title" | "description" | "elements" | "grant">;
 
 /** What the rules and limits of a space say of a call. */
 export type Verdict =
@@ -51,7 +52,11 @@ export class CallGuard {
   ) {}
 
   /** A call that the user has allowed can still be blocked, by a rule that came since. */
-  judge(call: ToolCall, { isAllowed, facts }: { isAllowed: boolean; facts?: JsonRecord }): Verdict {
+  judge(
+    call: ToolCall,
+    { facts, permission }: Pick<ToolStep, "facts" | "permission">,
+    isAllowed: boolean,
+  ): Verdict {
     this.countUpTo(call);
     const { rules, limits } = this.policies.of(this.spaceId);
     const { name } = call.content;
@@ -76,12 +81,11 @@ export class CallGuard {
       return ask(call, "Go on beyond the limit?", `A response may have ${reached.join(" and ")}.`);
     }
     const isOwnRule = rule !== undefined && rules.includes(rule);
-    if (facts?.computerKind === "device" && !isOwnRule) {
-      return ask(
-        call,
-        "Allow this on your own device?",
-        "No rule of this space allows it without asking.",
-      );
+    const isGranted = permission !== undefined && this.reply.isGranted(permission);
+    if (facts?.computerKind === "device" && !isOwnRule && !isGranted) {
+      const extent = permission ? ` Until this reply is over the AI may then ${permission}.` : "";
+      const reason = `No rule of this space allows it without asking.${extent}`;
+      return ask(call, "Allow this on your own device?", reason, permission);
     }
     if (rule?.policy !== "ask") return { kind: "run" };
     return ask(call, "Allow this?", `A rule of this space asks first: ${nameOf(rule)}.`);
@@ -105,11 +109,11 @@ export class CallGuard {
 }
 
 /** Says what would run: the row of a call may show only how the agent describes it. */
-function ask({ content }: ToolCall, title: string, reason: string): Verdict {
+function ask({ content }: ToolCall, title: string, reason: string, grant?: string): Verdict {
   const { command, input, sql } = callFields(content.name, content.input);
   const code = [command, input, sql].filter((text) => typeof text === "string");
   const description = [reason, ...code].join("\n");
-  return { kind: "ask", question: { title, description, elements: skipOrAllow } };
+  return { kind: "ask", question: { title, description, elements: skipOrAllow, grant } };
 }
 
 function countersOf({ content: { name, input } }: ToolCall): AiLimitCounter[] {

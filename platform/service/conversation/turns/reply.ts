@@ -41,7 +41,7 @@ export function segmentIdOfCall(toolCallId: string): string {
 }
 
 /** What the user has allowed for a call, where it had to ask for more than itself. */
-export function grantsOf({ content }: ToolCall): string[] {
+function grantsOf({ content }: ToolCall): string[] {
   return (content.meta?.granted as string[] | undefined) ?? [];
 }
 
@@ -67,6 +67,11 @@ export class Reply {
     const last = this.segments.at(-1);
     if (last?.type !== "tool_call") return null;
     return ["pending", "awaiting_action", "running"].includes(last.content.status) ? last : null;
+  }
+
+  /** Whether the user has allowed this, by any call of the turn. */
+  isGranted(grant: string): boolean {
+    return this.segments.some((one) => one.type === "tool_call" && grantsOf(one).includes(grant));
   }
 
   /** The segments that changed since this was last asked. */
