@@ -87,7 +87,8 @@ export interface RequiredActionAssignee {
 export interface RequiredAction {
   toolCallId: string;
   toolName: string;
-  title: string;
+  /** Without it the tool's own is shown. */
+  title?: string;
   description?: string;
   elements: RequiredActionButton[];
   assignee?: RequiredActionAssignee;

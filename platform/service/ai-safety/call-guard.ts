@@ -63,7 +63,8 @@ export class CallGuard {
     const input = { ...flatInput(call.content.input), ...facts };
     const rule = decidingRule(rules, this.isFree ? builtInRules : [], name, input);
     if (rule?.policy === "block") {
-      return { kind: "block", reason: `A rule of this space blocks this: ${nameOf(rule)}.` };
+      const name = `"${rule.toolId}"${conditionsOf(rule)}`;
+      return { kind: "block", reason: `A rule of this space blocks this: ${name}.` };
     }
 
     const limitOf = (counter: AiLimitCounter) =>
@@ -88,7 +89,7 @@ export class CallGuard {
       return ask(call, "Allow this on your own device?", reason, permission);
     }
     if (rule?.policy !== "ask") return { kind: "run" };
-    return ask(call, "Allow this?", `A rule of this space asks first: ${nameOf(rule)}.`);
+    return ask(call, undefined, `A rule of this space asks first${conditionsOf(rule)}.`);
   }
 
   /** Counts the calls before this one, each once. */
@@ -108,8 +109,16 @@ export class CallGuard {
   }
 }
 
-/** Says what would run: the row of a call may show only how the agent describes it. */
-function ask({ content }: ToolCall, title: string, reason: string, grant?: string): Verdict {
+/**
+ * Says what would run: the row of a call may show only how the agent describes it. Without a title, clients show that of
+ * the tool.
+ */
+function ask(
+  { content }: ToolCall,
+  title: string | undefined,
+  reason: string,
+  grant?: string,
+): Verdict {
   const { command, input, sql } = callFields(content.name, content.input);
   const code = [command, input, sql].filter((text) => typeof text === "string");
   const description = [reason, ...code].join("\n");
@@ -126,10 +135,10 @@ function countersOf({ content: { name, input } }: ToolCall): AiLimitCounter[] {
 }
 
 /** Labels are the page's, in the language of each user. */
-function nameOf({ toolId, conditions }: PolicyRule): string {
+function conditionsOf({ conditions }: PolicyRule): string {
   const parts = (conditions ?? []).map(({ field, op, value }) => {
     const words = op === "eq" ? "is" : op.replace(/[A-Z]/, (letter) => ` ${letter.toLowerCase()}`);
     return `${field} ${words} "${value}"`;
   });
-  return `"${toolId}"${parts.length > 0 ? ` where ${parts.join(" and ")}` : ""}`;
+  return parts.length > 0 ? ` where ${parts.join(" and ")}` : "";
 }
