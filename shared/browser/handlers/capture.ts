@@ -1,6 +1,6 @@
 import { isRecord, textOf } from "../../json.ts";
 import type { ToolResultFile } from "../../types/realtime.ts";
-import { type BrowserActionHandlers, onPage } from "../action-handler.ts";
+import { type BrowserActionHandlers, onPage, reading } from "../action-handler.ts";
 import type { PageKit } from "../page/page-kit.ts";
 import { runCode } from "../page/run-code.ts";
 import { coverSecrets } from "../page/secrets.ts";
@@ -23,7 +23,7 @@ export function parseEvalTarget(target: unknown): EvalTarget {
 }
 
 export const captureHandlers: BrowserActionHandlers = {
-  screenshot: onPage(async (hand, input) => {
+  screenshot: reading(async (hand, input) => {
     const target = targetOf(input);
     const element = target && (await hand.locate(target));
     const part = element ? { rect: element.rect, frameId: element.frameId } : {};

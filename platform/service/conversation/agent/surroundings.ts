@@ -113,7 +113,7 @@ export class Surroundings {
     const { signal } = this.stopping;
     // Only one device has the page that is meant.
     const isOfBrowser = toolName === "browser" || "browserTabId" in flatInput(input);
-    const result = await (isOfBrowser
+    const result: ClientToolResult = await (isOfBrowser
       ? agentBrowsers.call({ spaceId, userId }, request, signal)
       : tools.callUser(spaceId, userId, request, signal)
     ).catch((error: Error) => ({ content: error.message, isError: true }));
@@ -122,6 +122,7 @@ export class Surroundings {
     return this.withStoredFiles({
       ...result,
       content: agentSecrets.blot(spaceId, result.content),
+      links: agentSecrets.blot(spaceId, result.links),
     });
   }
 

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type {
   FileEditInfo,
   JsonRecord,
+  PageLink,
   RequiredAction,
   StoredTextContent,
   StoredToolCallContent,
@@ -72,6 +73,14 @@ export class Reply {
   /** Whether the user has allowed this, by any call of the turn. */
   isGranted(grant: string): boolean {
     return this.segments.some((one) => one.type === "tool_call" && grantsOf(one).includes(grant));
+  }
+
+  /** The pages that its calls have read. */
+  get links(): PageLink[] {
+    const links = this.segments.flatMap((segment) => {
+      return (segment.type === "tool_call" && segment.content.meta?.links) || [];
+    });
+    return [...new Map(links.map((link) => [link.url, link])).values()];
   }
 
   /** The segments that changed since this was last asked. */

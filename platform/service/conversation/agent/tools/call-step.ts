@@ -28,7 +28,8 @@ export function stepOfCall(
       if (!reply.isGranted(question.grant)) throw new Unanswered(question);
     },
     tell: (meta) => {
-      if (reply.openCall === call) reply.addMeta(call, meta);
+      const { agentSecrets } = parts.service;
+      if (reply.openCall === call) reply.addMeta(call, agentSecrets.blot(message.spaceId, meta));
     },
   };
   return {
