@@ -4,6 +4,7 @@
  */
 
 import type { AppEvent } from "./app-preview.ts";
+import type { FoundLine } from "./content-search.ts";
 import type { InputMark, TerminalView } from "./terminal.ts";
 import type { AppUpdateReport } from "./updates.ts";
 
@@ -251,6 +252,12 @@ export interface ComputerMethods {
   };
   /** Replaces the file as a whole, and makes the folders that it lies in. */
   "fs.write": { params: { filePath: string; data: string }; result: { success: true } };
+  /** The lines of the text files below a folder that hold the query, by the rule of `searchFolder`. */
+  "fs.search": {
+    params: { dirPath: string; query: string; limit: number };
+    /** Not whole when the search took too long. */
+    result: { lines: FoundLine[]; isWhole: boolean };
+  };
   "fs.watchRoot": {
     params: { watchId: string; rootPath: string; excludes?: readonly string[] };
     result: { success: true };

@@ -143,6 +143,24 @@ test("members upload into a folder of a device, whose folders may be made for th
   expect(readFileSync(join(folder, "work/docs/a.txt"), "utf8")).toBe("0123456789");
 });
 
+test("a search in the files of a space finds lines on devices, and names those that are away", async () => {
+  const query = 'it\'s $HOME; "so"';
+  writeFileSync(join(folder, "work/docs/deep/b.txt"), `one\n${query}`);
+  writeFileSync(join(folder, "beside.txt"), query);
+  const search = async (headers = {}) =>
+    (await get(`fs/search?mode=content&query=${encodeURIComponent(query)}`, headers)).json();
+  expect(await search()).toEqual({
+    contentMatches: [{ containerId: "mount", path: "docs/deep/b.txt", line: 2, snippet: query }],
+    unsearched: [],
+  });
+  const unsearched = (isOffline: boolean) => {
+    return { contentMatches: [], unsearched: [{ containerId: "mount", isOffline }] };
+  };
+  expect(await search({ "X-Forwarded-For": "10.0.0.9" })).toEqual(unsearched(false));
+  device.socket.terminate();
+  await vi.waitFor(async () => expect(await search()).toEqual(unsearched(true)));
+});
+
 test("the space hears what changes in a folder that was listed", async () => {
   const stream = await get(`broadcast/subscribe?token=${anna.token}`);
   const reader = stream.body?.pipeThrough(new TextDecoderStream()).getReader();

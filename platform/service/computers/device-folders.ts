@@ -9,7 +9,7 @@ import { fileNotFound } from "../files/not-found.ts";
 import { mimeTypeOf, type OpenFile, sampleLength } from "../files/open-file.ts";
 import { Refusal } from "../refusal.ts";
 import type { SyncedRows } from "../sync/synced-rows.ts";
-import type { ComputerLine } from "./computer-line.ts";
+import type { CallOptions, ComputerLine } from "./computer-line.ts";
 import type { ConnectedComputers } from "./connected-computers.ts";
 import type { FolderNews } from "./folder-news.ts";
 import { computerOf } from "./refusals.ts";
@@ -119,6 +119,16 @@ export class DeviceFolders {
     return { mimeType, size, read, stream, close: async () => {} };
   }
 
+  /** The device looks for the text: thousands of files would take long to come here. */
+  search(
+    folder: DeviceFolder,
+    search: { query: string; limit: number },
+    signal: AbortSignal,
+  ): Promise<ComputerMethods["fs.search"]["result"]> {
+    const params = { dirPath: folder.root, ...search };
+    return ask(this.reach(folder), "fs.search", params, { signal });
+  }
+
   async write(folder: DeviceFolder, path: string, text: string): Promise<void> {
     const filePath = placeIn(folder, path);
     const data = Buffer.from(text).toString("base64");
@@ -180,9 +190,10 @@ async function ask<Name extends keyof ComputerMethods>(
   line: ComputerLine,
   method: Name,
   params: ComputerMethods[Name]["params"],
+  options?: CallOptions,
 ): Promise<ComputerMethods[Name]["result"]> {
   try {
-    return await line.call(method, params);
+    return await line.call(method, params, options);
   } catch (error) {
     const { message } = error as Error;
     throw notFound.includes(message) ? new Refusal(404, message) : error;
