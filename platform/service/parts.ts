@@ -29,6 +29,7 @@ import { ComputerRows } from "./computers/computer-rows.ts";
 import { ComputerUpdates } from "./computers/computer-updates.ts";
 import { ConnectedComputers } from "./computers/connected-computers.ts";
 import { DeviceFolders } from "./computers/device-folders.ts";
+import { DeviceTrash } from "./computers/device-trash.ts";
 import { Devices } from "./computers/devices.ts";
 import { FolderNews } from "./computers/folder-news.ts";
 import { CloudComputers } from "./computers/hosted/cloud-computers.ts";
@@ -119,6 +120,7 @@ export interface ServiceParts extends ServiceBasis {
   databases: SpaceDatabases;
   desktopBrowsers: DesktopBrowsers;
   deviceFolders: DeviceFolders;
+  deviceTrash: DeviceTrash;
   devices: Devices;
   driveItems: DriveItems;
   entries: ContainerEntries;
@@ -204,6 +206,8 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     hostedComputers,
   });
   const codeHost = new CodeHost(dataFolder, staged);
+  const folderNews = new FolderNews(connectedComputers, broadcasts, clock);
+  const deviceFolders = new DeviceFolders(rows, connectedComputers, folderNews);
   const driveItems = new DriveItems(database, rows, containers, trash, clock);
   const openedShells = new OpenedShells({
     callers,
@@ -281,11 +285,8 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     containers,
     databases: new SpaceDatabases({ ...basis, rows, spaces, vault }),
     desktopBrowsers: new DesktopBrowsers({ browsers, connectedComputers, database, rows }),
-    deviceFolders: new DeviceFolders(
-      rows,
-      connectedComputers,
-      new FolderNews(connectedComputers, broadcasts, clock),
-    ),
+    deviceFolders,
+    deviceTrash: new DeviceTrash(database, deviceFolders, connectedComputers, clock),
     devices,
     driveItems,
     entries: new ContainerEntries(

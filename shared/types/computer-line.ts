@@ -16,6 +16,11 @@ export const COMPUTER_TOKEN_VARIABLE = "COMPUTER_TOKEN";
 /** Pages warn when the program speaks another version. */
 export const COMPUTER_PROTOCOL_VERSION = 9;
 
+/** What a computer answers whose program is too old, or too new, for a method. */
+export function lacksMethod(method: string): string {
+  return `This computer has no method "${method}".`;
+}
+
 /** On both lines either side may call the other. */
 export interface ComputerCall {
   type: "rpc";
@@ -221,6 +226,19 @@ export interface ComputerEntry {
   mtimeMs: number;
 }
 
+/** A file or folder that a computer keeps for the service, out of the folders of its user. */
+export interface KeptEntry {
+  id: string;
+  isDir: boolean;
+  size: number;
+}
+
+/** Where it lay or shall lie, below the folder that is named beside it. */
+export interface KeptPath {
+  id: string;
+  path: string;
+}
+
 /** By these the service brings the program of a computer up to date. */
 export interface UpdateMethods {
   "daemon.updateCheck": {
@@ -257,6 +275,23 @@ export interface ComputerMethods {
     params: { dirPath: string; query: string; limit: number };
     /** Not whole when the search took too long. */
     result: { lines: FoundLine[]; isWhole: boolean };
+  };
+  /** Takes files and folders out of a folder, and keeps each under its id. What is gone already is left out. */
+  "fs.keep": {
+    params: { rootPath: string; entries: readonly KeptPath[] };
+    result: { kept: KeptEntry[]; refused: [id: string, reason: string][] };
+  };
+  /** Puts what it keeps into a folder, where a name that is taken gets a number. What is not there is left out. */
+  "fs.putBack": {
+    params: { rootPath: string; entries: readonly KeptPath[] };
+    result: { restored: [id: string, path: string][]; refused: [id: string, reason: string][] };
+  };
+  /** Deletes for good what it keeps, but for those that are away. */
+  "fs.discard": { params: { ids: readonly string[] }; result: { away: string[] } };
+  /** What it keeps of these. Those that are away may lie on a disk that is not plugged in. */
+  "fs.findKept": {
+    params: { ids: readonly string[] };
+    result: { kept: KeptEntry[]; away: string[] };
   };
   "fs.watchRoot": {
     params: { watchId: string; rootPath: string; excludes?: readonly string[] };

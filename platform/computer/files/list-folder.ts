@@ -8,6 +8,7 @@ import {
 } from "#shared/sync/fs-entry.ts";
 import type { ComputerEntry, ComputerMethods } from "#shared/types/computer-line.ts";
 import { orExplain } from "./file-errors.ts";
+import { KEPT_FOLDER } from "./kept-entries.ts";
 
 type Listing = ComputerMethods["fs.list"]["result"];
 
@@ -23,6 +24,7 @@ export async function listFolder(
   const named = await Promise.all(
     found.map(async (entry): Promise<{ name: string; type: FsEntryType } | null> => {
       const { name } = entry;
+      if (name === KEPT_FOLDER) return null;
       const kind = entry.isSymbolicLink()
         ? await stat(join(folder, name)).catch(() => null)
         : entry;

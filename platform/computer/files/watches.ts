@@ -3,6 +3,7 @@ import { z } from "zod";
 import { type Caller, type Methods, method } from "../calls.ts";
 import type { Places } from "../places.ts";
 import { orExplain } from "./file-errors.ts";
+import { KEPT_FOLDER } from "./kept-entries.ts";
 import { WatchedTree } from "./watched-tree.ts";
 
 interface Watch {
@@ -40,7 +41,7 @@ export class Watches {
           return { success: true };
         }
         known?.tree.close();
-        const tree = new WatchedTree(root, new Set(excludes), (event) => {
+        const tree = new WatchedTree(root, new Set([...excludes, KEPT_FOLDER]), (event) => {
           caller.send({ type: "watch-event", watchId, event });
         });
         const opened = tree.open();

@@ -1,9 +1,19 @@
-import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { answerCall } from "#platform/computer/calls.ts";
 import { fileMethods } from "#platform/computer/files/file-methods.ts";
+import { keepingMethods } from "#platform/computer/files/keeping-methods.ts";
+import { KeptEntries } from "#platform/computer/files/kept-entries.ts";
 import { Places } from "#platform/computer/places.ts";
 import { commandMethods } from "#platform/computer/shells/command-methods.ts";
 import type { TestService } from "../contract.ts";
@@ -17,6 +27,8 @@ let anna: TestUser;
 let folder: string;
 let hello: { computerId: string; token: string };
 let device: Awaited<ReturnType<typeof openTestComputer>>;
+/** Has the device's program connect, also once more. */
+let connect: () => Promise<void>;
 
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), "device-"));
@@ -27,18 +39,22 @@ beforeEach(async () => {
   const commands = commandMethods(places, { PATH: process.env.PATH ?? "" });
   const methods = {
     ...fileMethods(places),
+    ...keepingMethods(places, new KeptEntries(join(folder, "state/trash"))),
     ...commands,
     "fs.watchRoot": () => ({ success: true }),
   };
   hello = { computerId: id, token };
-  device = await openTestComputer(service.url, hello, (call, send) => {
-    const context = {
-      caller: { isBusy: false, send },
-      signal: new AbortController().signal,
-      sendPiece: async (data: string) => send({ type: "rpc-part", id: call.id, data }),
-    };
-    void answerCall(methods, call, context).then(send);
-  });
+  connect = async () => {
+    device = await openTestComputer(service.url, hello, (call, send) => {
+      const context = {
+        caller: { isBusy: false, send },
+        signal: new AbortController().signal,
+        sendPiece: async (data: string) => send({ type: "rpc-part", id: call.id, data }),
+      };
+      void answerCall(methods, call, context).then(send);
+    });
+  };
+  await connect();
   service.writeRow("drive_items", "mount", {
     space_id: anna.spaceId,
     type: "mount",
@@ -88,9 +104,8 @@ test("members list, read and write a folder of a device, until that is offline",
     await change("rename", { oldPath: "docs/b.txt", newPath: "it's new/$HOME.txt" }),
     await change("create", { path: "docs/a.txt", type: "file" }),
     await change("rename", { oldPath: "docs/a.txt", newPath: "it's new" }),
-    await change("delete", { path: "docs/a.txt" }),
   ].map(({ status }) => status);
-  expect(statuses).toEqual([200, 200, 409, 409, 409]);
+  expect(statuses).toEqual([200, 200, 409, 409]);
   expect(readFileSync(join(folder, "work/it's new/$HOME.txt"), "utf8")).toBe("Grüße");
   expect(readFileSync(join(folder, "work/docs/a.txt"), "utf8")).toBe("0123456789");
 
@@ -114,6 +129,56 @@ test("members list, read and write a folder of a device, until that is offline",
     const answer = await get("fs?containerId=mount");
     expect([answer.status, (await answer.json()).error]).toEqual([503, "computer_offline"]);
   });
+});
+
+test("what is deleted in a folder of a device waits there, until it is restored or let go", async () => {
+  const change = async (name: string, body: object) => {
+    const route = `POST /spaces/${anna.spaceId}/fs/${name}`;
+    return ask(service.url, route, body, anna.token);
+  };
+  const trashed = async () => (await (await get("fs/trash")).json()).files;
+  const work = join(folder, "work");
+  const containerId = "mount";
+  const { body: file } = await change("delete", { containerId, path: "docs/a.txt" });
+  const { body: both } = await change("delete", {
+    containerId,
+    paths: ["docs", "gone", "../state"],
+  });
+  expect(both).toMatchObject({
+    trashed: [["docs", expect.any(String)]],
+    refused: [["../state", expect.any(String)]],
+  });
+  expect(readdirSync(work)).toEqual([]);
+  expect(await trashed()).toMatchObject([
+    { containerId, path: "docs/a.txt", type: "file", size: 10 },
+    { containerId, path: "docs", type: "dir" },
+  ]);
+  expect((await change("delete", { containerId, path: "docs" })).status).toBe(404);
+
+  // Something else has taken the place of the folder.
+  writeFileSync(join(work, "docs"), "");
+  expect(
+    (await change("restore", { containerId, path: "docs/a.txt", id: file.id })).body.path,
+  ).toBe("a.txt");
+  const [[, docsId]] = both.trashed;
+  expect((await change("restore", { ids: [docsId, file.id] })).body).toEqual({
+    restored: [[docsId, "docs 2"]],
+    refused: [[file.id, "This is no longer in the trash."]],
+  });
+  expect(readdirSync(work).toSorted()).toEqual(["a.txt", "docs", "docs 2"]);
+  expect(await trashed()).toEqual([]);
+
+  const { body: last } = await change("delete", { containerId, path: "a.txt" });
+  device.socket.terminate();
+  await vi.waitFor(async () => {
+    expect((await change("restore", { containerId, path: "a.txt", id: last.id })).status).toBe(503);
+  });
+  expect(await trashed()).toHaveLength(1);
+  expect((await change("purge", { ids: [last.id] })).status).toBe(200);
+  expect(await trashed()).toEqual([]);
+  expect(readdirSync(join(folder, "state/trash"))).toEqual([last.id]);
+  await connect();
+  await vi.waitFor(() => expect(readdirSync(join(folder, "state/trash"))).toEqual([]));
 });
 
 test("members upload into a folder of a device, whose folders may be made for that", async () => {

@@ -2,7 +2,11 @@ import { readFile, stat } from "node:fs/promises";
 import { posix } from "node:path";
 import { Readable } from "node:stream";
 import { type FsEntry, type FsEntryType, fsCursorOf } from "#shared/sync/fs-entry.ts";
-import type { ComputerEntry, ComputerMethods } from "#shared/types/computer-line.ts";
+import {
+  type ComputerEntry,
+  type ComputerMethods,
+  lacksMethod,
+} from "#shared/types/computer-line.ts";
 import { type ListedPage, MAX_PAGE_SIZE, type NamedEntry } from "../files/directory-listing.ts";
 import { namesInPath } from "../files/disk-paths.ts";
 import { fileNotFound } from "../files/not-found.ts";
@@ -38,6 +42,8 @@ const takenCode = 17;
 /** A file goes to its computer in one message. */
 const maxSentBytes = 200 * 2 ** 20;
 
+const IS_TOO_OLD = "The program on that computer has to be updated first.";
+
 /** How computers say what clients of the service know as a 404. */
 const notFound = [fileNotFound, "directory_not_found"];
 
@@ -65,7 +71,7 @@ export class DeviceFolders {
     const line = this.reach(folder);
     await this.news.follow(line, folder);
     const dirPath = placeIn(folder, path);
-    const answer = await ask(line, "fs.list", {
+    const answer = await askComputer(line, "fs.list", {
       dirPath,
       limit: Math.min(limit, MAX_PAGE_SIZE),
       ...(after && { cursor: fsCursorOf(after) }),
@@ -105,11 +111,13 @@ export class DeviceFolders {
     const line = this.reach(folder);
     await this.news.follow(line, folder);
     const filePath = placeIn(folder, path);
-    const { isFile, size } = await ask(line, "fs.stat", { filePath }).catch(async (error) => {
-      // On a disk that is not plugged in, the file may well be there.
-      await ask(line, "fs.list", { dirPath: folder.root, limit: 1 });
-      throw error;
-    });
+    const { isFile, size } = await askComputer(line, "fs.stat", { filePath }).catch(
+      async (error) => {
+        // On a disk that is not plugged in, the file may well be there.
+        await askComputer(line, "fs.list", { dirPath: folder.root, limit: 1 });
+        throw error;
+      },
+    );
     if (!isFile) throw new Refusal(404, fileNotFound);
     const stream = (start: number, end: number) =>
       Readable.from(readBytes(line, { filePath, offset: start, length: end - start }));
@@ -126,13 +134,13 @@ export class DeviceFolders {
     signal: AbortSignal,
   ): Promise<ComputerMethods["fs.search"]["result"]> {
     const params = { dirPath: folder.root, ...search };
-    return ask(this.reach(folder), "fs.search", params, { signal });
+    return askComputer(this.reach(folder), "fs.search", params, { signal });
   }
 
   async write(folder: DeviceFolder, path: string, text: string): Promise<void> {
     const filePath = placeIn(folder, path);
     const data = Buffer.from(text).toString("base64");
-    await ask(this.reach(folder), "fs.write", { filePath, data });
+    await askComputer(this.reach(folder), "fs.write", { filePath, data });
   }
 
   /** Makes an empty file or a folder. */
@@ -156,7 +164,7 @@ export class DeviceFolders {
     const places = { FROM: placeIn(folder, within), TO: filePath };
     await this.runWhereFree(folder, requireFrom, places);
     const data = (await readFile(file)).toString("base64");
-    await ask(this.reach(folder), "fs.write", { filePath, data });
+    await askComputer(this.reach(folder), "fs.write", { filePath, data });
   }
 
   /** Renames a file, or a folder with all below it, also to the same name in other letter case. */
@@ -172,12 +180,16 @@ export class DeviceFolders {
   }
 
   private async run(folder: DeviceFolder, cmd: string, env: Places): Promise<void> {
-    const { exitCode, stderr } = await ask(this.reach(folder), "process.exec", { cmd, env });
+    const { exitCode, stderr } = await askComputer(this.reach(folder), "process.exec", {
+      cmd,
+      env,
+    });
     if (exitCode === takenCode) throw new Refusal(409, "An item with that name already exists");
     if (exitCode !== 0) throw new Refusal(409, stderr.trim() || "The computer could not do this.");
   }
 
-  private reach({ spaceId, computerId }: DeviceFolder): ComputerLine {
+  /** Refuses a device that is offline. */
+  reach({ spaceId, computerId }: DeviceFolder): ComputerLine {
     // The device may also have left the space.
     const isThere = computerOf({ rows: this.rows }, spaceId, computerId) !== null;
     const line = isThere && this.connected.find(computerId);
@@ -186,7 +198,8 @@ export class DeviceFolders {
   }
 }
 
-async function ask<Name extends keyof ComputerMethods>(
+/** Calls a method of a computer whose program may be older than the service. */
+export async function askComputer<Name extends keyof ComputerMethods>(
   line: ComputerLine,
   method: Name,
   params: ComputerMethods[Name]["params"],
@@ -196,6 +209,7 @@ async function ask<Name extends keyof ComputerMethods>(
     return await line.call(method, params, options);
   } catch (error) {
     const { message } = error as Error;
+    if (message === lacksMethod(method)) throw new Refusal(422, IS_TOO_OLD);
     throw notFound.includes(message) ? new Refusal(404, message) : error;
   }
 }

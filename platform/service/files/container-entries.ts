@@ -1,5 +1,6 @@
 import { mkdirSync, renameSync, type Stats, writeFileSync } from "node:fs";
 import { dirname, join, posix, sep } from "node:path";
+import { freePathIn } from "#shared/device/disk-paths.ts";
 import { firstFreeName } from "#shared/sync/free-name.ts";
 import type { FsEntryType } from "#shared/sync/fs-entry.ts";
 import {
@@ -238,22 +239,13 @@ export class ContainerEntries {
     const { containerId, path } = deleted;
     const container = this.containers.reach(spaceId, containerId);
     const isFile = deleted.stats.isFile();
-    const entry = this.freeEntryFor({ spaceId, containerId, path }, container.folder, isFile);
+    const freePath = freePathIn(container.folder, path, isFile);
+    const entry = this.find({ spaceId, containerId, path: freePath });
     mkdirSync(dirname(entry.place), { recursive: true });
     this.staged.move(deleted.place, entry.place);
     this.skills.restore({ containerId, path }, placeOf(entry), deleted.deletedAt);
     this.tell(entry, isFile);
     return entry.path;
-  }
-
-  private freeEntryFor(address: EntryAddress, root: string, isFile: boolean): Entry {
-    const { dir, base, name, ext } = posix.parse(address.path);
-    const [stem, ending] = isFile ? [name, ext] : [base, ""];
-    // A file may have taken the place of its folder.
-    const folder = dir && folderAt(root, dir.split("/")) ? dir : "";
-    const entryNamed = (name: string) => this.find({ ...address, path: posix.join(folder, name) });
-    const isTaken = (name: string) => entryAt(entryNamed(name).place) !== null;
-    return entryNamed(firstFreeName(stem, isTaken, ending));
   }
 
   /** For what shall lie there. Other programs may give their files control characters, but members see none. */
