@@ -268,6 +268,11 @@ export interface ComputerMethods {
     params: { filePath: string };
     result: { size: number; isFile: boolean; isDirectory: boolean; mtimeMs: number };
   };
+  /** Where a path below a folder leads by way of any links, also when nothing lies there; null when that is outside. */
+  "fs.follow": {
+    params: { rootPath: string; path: string };
+    result: { path: string | null };
+  };
   /** Replaces the file as a whole, and makes the folders that it lies in. */
   "fs.write": { params: { filePath: string; data: string }; result: { success: true } };
   /** The lines of the text files below a folder that hold the query, by the rule of `searchFolder`. */

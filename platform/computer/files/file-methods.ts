@@ -1,5 +1,8 @@
+import { realpathSync } from "node:fs";
 import { stat } from "node:fs/promises";
+import { relative } from "node:path";
 import { z } from "zod";
+import { followPath, namesInPath } from "#shared/device/disk-paths.ts";
 import { searchFolder } from "#shared/device/search-folder.ts";
 import { type Methods, method } from "../calls.ts";
 import type { Places } from "../places.ts";
@@ -24,6 +27,7 @@ const ofFolder = z.object({
   limit: z.int().min(1).optional(),
   cursor: z.string().optional(),
 });
+const belowRoot = z.object({ rootPath: z.string(), path: z.string() });
 const ofSearch = z.object({
   dirPath: z.string(),
   query: z.string().min(1),
@@ -58,6 +62,13 @@ export function fileMethods(places: Places): Methods {
       const signal = AbortSignal.any([context.signal, AbortSignal.timeout(MAX_SEARCH_MS)]);
       const lines = await searchFolder(folder, { ...search, signal });
       return { lines, isWhole: !signal.aborted };
+    }),
+
+    "fs.follow": method(belowRoot, ({ rootPath, path }) => {
+      const root = places.resolve(rootPath);
+      const names = namesInPath(path);
+      const found = names && followPath(root, names);
+      return { path: found && relative(realpathSync(root), found) };
     }),
 
     "fs.stat": method(ofFile, async ({ filePath }) => {

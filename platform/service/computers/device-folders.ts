@@ -9,6 +9,7 @@ import {
 } from "#shared/types/computer-line.ts";
 import { type ListedPage, MAX_PAGE_SIZE, type NamedEntry } from "../files/directory-listing.ts";
 import { namesInPath } from "../files/disk-paths.ts";
+import type { Bytes } from "../files/file-place.ts";
 import { fileNotFound } from "../files/not-found.ts";
 import { mimeTypeOf, type OpenFile, sampleLength } from "../files/open-file.ts";
 import { Refusal } from "../refusal.ts";
@@ -41,6 +42,9 @@ const takenCode = 17;
 
 /** A file goes to its computer in one message. */
 const maxSentBytes = 200 * 2 ** 20;
+
+/** What is read as a whole is also recorded, or goes to a model. */
+export const MAX_READ_BYTES = 100 * 2 ** 20;
 
 const IS_TOO_OLD = "The program on that computer has to be updated first.";
 
@@ -137,9 +141,40 @@ export class DeviceFolders {
     return askComputer(this.reach(folder), "fs.search", params, { signal });
   }
 
-  async write(folder: DeviceFolder, path: string, text: string): Promise<void> {
+  /** Where a path leads by way of any links. Refuses one that leads out of the folder. */
+  async follow(folder: DeviceFolder, path: string): Promise<string> {
+    const asked = { rootPath: folder.root, path };
+    const { path: found } = await askComputer(this.reach(folder), "fs.follow", asked);
+    if (found === null) throw new Refusal(404, `There is no place for "${path}".`);
+    return found;
+  }
+
+  /** Null where nothing lies. */
+  async stat(
+    folder: DeviceFolder,
+    path: string,
+  ): Promise<ComputerMethods["fs.stat"]["result"] | null> {
+    const asked = askComputer(this.reach(folder), "fs.stat", { filePath: placeIn(folder, path) });
+    return asked.catch((error) => {
+      if (error instanceof Refusal && error.status === 404) return null;
+      throw error;
+    });
+  }
+
+  /** A whole file; null where nothing lies. */
+  async read(folder: DeviceFolder, path: string): Promise<Bytes | null> {
+    const stats = await this.stat(folder, path);
+    if (!stats) return null;
+    if (!stats.isFile) throw new Refusal(409, `"${path}" is a folder.`);
+    if (stats.size > MAX_READ_BYTES) throw new Refusal(413, `"${path}" is too large.`);
     const filePath = placeIn(folder, path);
-    const data = Buffer.from(text).toString("base64");
+    const { data } = await askComputer(this.reach(folder), "fs.read", { filePath });
+    return Buffer.from(data, "base64");
+  }
+
+  async write(folder: DeviceFolder, path: string, content: string | Bytes): Promise<void> {
+    const filePath = placeIn(folder, path);
+    const data = Buffer.from(content as string).toString("base64");
     await askComputer(this.reach(folder), "fs.write", { filePath, data });
   }
 
@@ -147,6 +182,14 @@ export class DeviceFolders {
   async create(folder: DeviceFolder, path: string, type: FsEntryType): Promise<void> {
     const make = type === "dir" ? 'mkdir -- "$TO"' : ': > "$TO"';
     await this.runWhereFree(folder, make, { FROM: "", TO: placeIn(folder, path) });
+  }
+
+  /** Deletes the folders above a path that have nothing in them any more. */
+  async removeEmptyAbove(folder: DeviceFolder, path: string): Promise<void> {
+    const remove =
+      'while [ "$TO" != . ] && rmdir -- "$TO" 2>/dev/null; do TO=$(dirname -- "$TO"); done';
+    const places = { FROM: folder.root, TO: posix.dirname(path) };
+    await this.run(folder, `cd -- "$FROM" && { ${remove}; }`, places);
   }
 
   /** Makes a folder with those above it but `within`, which has to be there. */

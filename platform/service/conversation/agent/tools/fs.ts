@@ -1,6 +1,7 @@
 import { isUtf8 } from "node:buffer";
 import { posix } from "node:path";
 import { z } from "zod";
+import { MAX_READ_BYTES } from "../../../computers/device-folders.ts";
 import type { Bytes } from "../../../files/file-place.ts";
 import { Refusal } from "../../../refusal.ts";
 import { ThreadFiles } from "../../../thread-files/thread-files.ts";
@@ -116,10 +117,11 @@ export const fs: Tool = {
         const home = fileHome(place, call);
         const info = await home.info(path);
         if (!info) throw new Refusal(404, `There is no "${path}".`);
-        if (info.kind === "file") {
+        const isRecorded = !home.containerId || info.size <= MAX_READ_BYTES;
+        if (info.kind === "file" && isRecorded) {
           return { content: `Deleted ${path}`, ...(await home.write(path, null)) };
         }
-        call.service.entries.delete({ ...addressIn(home, call), path });
+        await home.trash(path);
         return `Deleted ${path} with all in it. The user finds it in the trash for a week.`;
       },
     }),
