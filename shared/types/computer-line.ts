@@ -233,6 +233,12 @@ export interface KeptEntry {
   size: number;
 }
 
+/** Of a file or folder below the root, or of the root itself. No link leads out of that. */
+export interface PathInFolder {
+  rootPath: string;
+  path: string;
+}
+
 /** Where it lay or shall lie, below the folder that is named beside it. */
 export interface KeptPath {
   id: string;
@@ -281,9 +287,12 @@ export interface ComputerMethods {
     /** Not whole when the search took too long. */
     result: { lines: FoundLine[]; isWhole: boolean };
   };
-  /** Takes files and folders out of a folder, and keeps each under its id. What is gone already is left out. */
+  /**
+   * Takes files and folders out of a folder, and keeps each under its id. What is gone already is left out, and what has
+   * no longer the state that is named for it is refused.
+   */
   "fs.keep": {
-    params: { rootPath: string; entries: readonly KeptPath[] };
+    params: { rootPath: string; entries: readonly (KeptPath & { state?: string })[] };
     result: { kept: KeptEntry[]; refused: [id: string, reason: string][] };
   };
   /** Puts what it keeps into a folder, where a name that is taken gets a number. What is not there is left out. */
@@ -298,6 +307,28 @@ export interface ComputerMethods {
     params: { ids: readonly string[] };
     result: { kept: KeptEntry[]; away: string[] };
   };
+  /** Packs a file, or a folder with all below it, as `packTree` does. It comes in pieces, as a file that is read. */
+  "fs.pack": { params: PathInFolder; result: Record<string, never> };
+  /**
+   * Takes the next piece of a packed tree, in base64, and makes it anew under its id. `number` counts the pieces; the
+   * answer to the last one has the state that the tree had.
+   */
+  "fs.unpack": {
+    params: { id: string; to: PathInFolder; number: number; data: string; isLast: boolean };
+    result: { state: string | null };
+  };
+  /** Copies a file, or a folder with all below it, to where the copy is kept under its id. */
+  "fs.copy": {
+    params: { id: string; from: PathInFolder; to: PathInFolder };
+    result: { state: string };
+  };
+  /** Puts what it keeps where nothing lies yet, with the folders above it but `within`, which has to be there. */
+  "fs.place": {
+    params: { id: string; to: PathInFolder; within?: string };
+    result: { success: true };
+  };
+  /** Moves to where nothing lies yet. Answers false where that takes a copy. */
+  "fs.move": { params: { from: PathInFolder; to: PathInFolder }; result: { isMoved: boolean } };
   "fs.watchRoot": {
     params: { watchId: string; rootPath: string; excludes?: readonly string[] };
     result: { success: true };

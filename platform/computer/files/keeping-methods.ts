@@ -1,29 +1,25 @@
 import { mkdirSync } from "node:fs";
-import { rename, stat } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { rename } from "node:fs/promises";
+import { dirname } from "node:path";
 import { z } from "zod";
-import { entryAt, followPath, freePathIn, namesInPath } from "#shared/device/disk-paths.ts";
+import { entryAt, freePathIn } from "#shared/device/disk-paths.ts";
+import { stateOfTree } from "#shared/device/packed-tree.ts";
 import type { ComputerMethods, KeptEntry } from "#shared/types/computer-line.ts";
+import { CHANGED_MEANWHILE } from "#shared/types/file-changes.ts";
 import { type Methods, method } from "../calls.ts";
 import type { Places } from "../places.ts";
 import { orExplain } from "./file-errors.ts";
+import { placeIn, rootAt } from "./in-folder.ts";
 import type { KeptEntries } from "./kept-entries.ts";
 
 const ids = z.object({ ids: z.array(z.uuid()) });
-const entries = z.object({
-  rootPath: z.string(),
-  entries: z.array(z.object({ id: z.uuid(), path: z.string() })),
-});
+const keptPath = z.object({ id: z.uuid(), path: z.string(), state: z.string().optional() });
+const entries = z.object({ rootPath: z.string(), entries: z.array(keptPath) });
 
 type Refused = ComputerMethods["fs.keep"]["result"]["refused"];
 
 /** By these the service deletes and restores what lies in folders of this computer, and nothing beside them. */
 export function keepingMethods(places: Places, keptEntries: KeptEntries): Methods {
-  const rootAt = async (path: string) => {
-    const root = places.resolve(path);
-    await orExplain("directory_not_found", stat(root));
-    return root;
-  };
   const describe = (id: string): KeptEntry[] => {
     const place = keptEntries.find(id);
     const stats = place && entryAt(place);
@@ -32,19 +28,27 @@ export function keepingMethods(places: Places, keptEntries: KeptEntries): Method
 
   return {
     "fs.keep": method(entries, async ({ rootPath, entries }) => {
-      const root = await rootAt(rootPath);
+      const root = await rootAt(places, rootPath);
       const kept: KeptEntry[] = [];
-      const refused = await refusedOf(entries, async ({ id, path }) => {
+      const refused = await refusedOf(entries, async ({ id, path, state }) => {
         const place = placeIn(root, path);
-        if (!entryAt(place)) return;
-        await rename(place, keptEntries.placeFor(id, dirname(place)));
+        const stats = entryAt(place);
+        if (!stats) return;
+        const away = keptEntries.placeFor(id, dirname(place));
+        await rename(place, away);
+        // Of a link the content was copied.
+        if (state && !stats.isSymbolicLink() && (await stateOfTree(away)) !== state) {
+          await rename(away, place);
+          keptEntries.forget(id);
+          throw new Error(CHANGED_MEANWHILE);
+        }
         kept.push(...describe(id));
       });
       return { kept, refused };
     }),
 
     "fs.putBack": method(entries, async ({ rootPath, entries }) => {
-      const root = await rootAt(rootPath);
+      const root = await rootAt(places, rootPath);
       const restored: [string, string][] = [];
       const refused = await refusedOf(entries, async ({ id, path }) => {
         const kept = keptEntries.find(id);
@@ -69,15 +73,6 @@ export function keepingMethods(places: Places, keptEntries: KeptEntries): Method
       return { kept: ids.flatMap(describe), away: ids.filter((id) => keptEntries.isAway(id)) };
     }),
   };
-}
-
-/** What lies there itself, be it a link. A link above it that leads out of the folder leads nowhere. */
-function placeIn(root: string, path: string): string {
-  const names = namesInPath(path) ?? [];
-  const name = names.pop();
-  const folder = name && followPath(root, names);
-  if (!folder) throw new Error(`"${path}" leads to nothing in this folder.`);
-  return join(folder, name);
 }
 
 async function refusedOf<Entry extends { id: string }>(

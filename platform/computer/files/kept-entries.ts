@@ -1,16 +1,17 @@
 import { lstatSync, mkdirSync, readlinkSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { entryAt, isSameDisk, statsAt } from "#shared/device/disk-paths.ts";
-
-/** Of the folder for it on other disks, one for each user. Neither listings nor git show it. */
-export const KEPT_FOLDER = `.tovane-trash-${process.getuid?.() ?? 0}`;
+import { entryAt, isSameDisk, KEPT_FOLDER, statsAt } from "#shared/device/disk-paths.ts";
+import type { ArrivingTree } from "./arriving-tree.ts";
 
 /**
  * Files and folders that lie in no folder of the user's: deleted ones, and such as are on their way. Each has an id of
  * the service's, and lies on the disk that it came from or goes to, so that it gets there and back as a whole.
  */
 export class KeptEntries {
+  /** Copies that come piece by piece. */
+  readonly arriving = new Map<string, ArrivingTree>();
+
   /** `folder` is on the disk of the program's state. */
   constructor(private readonly folder: string) {}
 
@@ -44,6 +45,8 @@ export class KeptEntries {
   }
 
   async discard(id: string): Promise<void> {
+    await this.arriving.get(id)?.close();
+    this.arriving.delete(id);
     await rm(this.placeOf(id), { recursive: true, force: true });
     this.forget(id);
   }

@@ -1,5 +1,6 @@
 import { readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
+import { KEPT_FOLDER } from "#shared/device/disk-paths.ts";
 import {
   compareFsEntries,
   type FsEntryType,
@@ -8,7 +9,6 @@ import {
 } from "#shared/sync/fs-entry.ts";
 import type { ComputerEntry, ComputerMethods } from "#shared/types/computer-line.ts";
 import { orExplain } from "./file-errors.ts";
-import { KEPT_FOLDER } from "./kept-entries.ts";
 
 type Listing = ComputerMethods["fs.list"]["result"];
 

@@ -1,9 +1,9 @@
 import { stat } from "node:fs/promises";
 import { z } from "zod";
+import { KEPT_FOLDER } from "#shared/device/disk-paths.ts";
 import { type Caller, type Methods, method } from "../calls.ts";
 import type { Places } from "../places.ts";
 import { orExplain } from "./file-errors.ts";
-import { KEPT_FOLDER } from "./kept-entries.ts";
 import { WatchedTree } from "./watched-tree.ts";
 
 interface Watch {

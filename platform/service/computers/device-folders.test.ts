@@ -10,17 +10,11 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { answerCall } from "#platform/computer/calls.ts";
-import { fileMethods } from "#platform/computer/files/file-methods.ts";
-import { keepingMethods } from "#platform/computer/files/keeping-methods.ts";
-import { KeptEntries } from "#platform/computer/files/kept-entries.ts";
-import { Places } from "#platform/computer/places.ts";
-import { commandMethods } from "#platform/computer/shells/command-methods.ts";
 import type { TestService } from "../contract.ts";
 import { signIn, type TestUser } from "../sync/testing.ts";
 import { ask } from "../test-requests.ts";
 import { startTestService } from "../testing.ts";
-import { openTestComputer, registerDevice } from "./testing.ts";
+import { openTestComputer, openTestDisk, registerDevice } from "./testing.ts";
 
 let service: TestService;
 let anna: TestUser;
@@ -35,24 +29,9 @@ beforeEach(async () => {
   service = await startTestService();
   anna = await signIn(service.url, "anna");
   const { id, machineToken: token } = await registerDevice(service.url, anna);
-  const places = new Places(folder);
-  const commands = commandMethods(places, { PATH: process.env.PATH ?? "" });
-  const methods = {
-    ...fileMethods(places),
-    ...keepingMethods(places, new KeptEntries(join(folder, "state/trash"))),
-    ...commands,
-    "fs.watchRoot": () => ({ success: true }),
-  };
   hello = { computerId: id, token };
   connect = async () => {
-    device = await openTestComputer(service.url, hello, (call, send) => {
-      const context = {
-        caller: { isBusy: false, send },
-        signal: new AbortController().signal,
-        sendPiece: async (data: string) => send({ type: "rpc-part", id: call.id, data }),
-      };
-      void answerCall(methods, call, context).then(send);
-    });
+    device = await openTestDisk(service.url, hello, folder);
   };
   await connect();
   service.writeRow("drive_items", "mount", {

@@ -1,4 +1,4 @@
-import { readFile, stat } from "node:fs/promises";
+import { readFile } from "node:fs/promises";
 import { posix } from "node:path";
 import { Readable } from "node:stream";
 import { type FsEntry, type FsEntryType, fsCursorOf } from "#shared/sync/fs-entry.ts";
@@ -39,9 +39,6 @@ const requireFrom = '[ -d "$FROM" ] || { echo "This folder is no longer there." 
 
 /** By it a command tells that a name is taken. */
 const takenCode = 17;
-
-/** A file goes to its computer in one message. */
-const maxSentBytes = 200 * 2 ** 20;
 
 /** What is read as a whole is also recorded, or goes to a model. */
 export const MAX_READ_BYTES = 100 * 2 ** 20;
@@ -198,11 +195,8 @@ export class DeviceFolders {
     await this.run(folder, `${requireFrom}; mkdir -p -- "$TO"`, places);
   }
 
-  /** Puts a file that has come in where nothing lies yet, with the folders above it but `within`. */
+  /** Puts a file that fits into one message where nothing lies yet, with the folders above it but `within`. */
   async putInPlace(folder: DeviceFolder, path: string, file: string, within = ""): Promise<void> {
-    if ((await stat(file)).size > maxSentBytes) {
-      throw new Refusal(413, "This file is too large for a folder on another computer.");
-    }
     const filePath = placeIn(folder, path);
     const places = { FROM: placeIn(folder, within), TO: filePath };
     await this.runWhereFree(folder, requireFrom, places);

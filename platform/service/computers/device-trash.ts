@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { posix } from "node:path";
 import type { SqlRow } from "#shared/sync/engine.ts";
-import type { ComputerMethods } from "#shared/types/computer-line.ts";
+import type { ComputerMethods, KeptPath } from "#shared/types/computer-line.ts";
 import type { DeletionsReply, RestorationsReply, TrashedFile } from "#shared/types/file-changes.ts";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
@@ -31,6 +31,9 @@ interface TrashRow {
  * comes first and goes last, so whatever ends in between is found when the device is there again.
  */
 export class DeviceTrash {
+  /** Copies that are on their way to a device. */
+  private readonly arriving = new Set<string>();
+
   constructor(
     private readonly database: Database,
     private readonly folders: DeviceFolders,
@@ -107,6 +110,32 @@ export class DeviceTrash {
     return new Set(this.withIds(spaceId, ids).map(({ id }) => id));
   }
 
+  /** Deletes for good what was copied elsewhere, unless it no longer has the state that it had then. */
+  async removeCopied(folder: DeviceFolder, path: string, state?: string): Promise<void> {
+    const { ids, refused } = await this.take(folder, [path], state);
+    if (refused[0]) throw new Refusal(409, refused[0][1]);
+    this.purge(folder.spaceId, [...ids.values()]);
+  }
+
+  /** Has a device keep something under an id until it is in its place. When that fails, it is discarded. */
+  async whileKept<Result>(
+    folder: DeviceFolder,
+    path: string,
+    use: (id: string) => Promise<Result>,
+  ): Promise<Result> {
+    const id = randomUUID();
+    this.arriving.add(id);
+    this.insert(folder, [{ id, path }], true);
+    try {
+      const result = await use(id);
+      this.forget([id]);
+      return result;
+    } finally {
+      this.arriving.delete(id);
+      this.discardUnwanted();
+    }
+  }
+
   /** Deletes them for good, as soon as their devices are there. */
   purge(spaceId: string, ids: readonly string[]): void {
     const sql = `UPDATE device_trash SET is_unwanted = 1
@@ -121,16 +150,15 @@ export class DeviceTrash {
     this.discardUnwanted();
   }
 
-  private async take(folder: DeviceFolder, paths: readonly string[]) {
+  private async take(folder: DeviceFolder, paths: readonly string[], state?: string) {
     const line = this.folders.reach(folder);
     const entries = [...new Set(paths)].map((path) => ({ id: randomUUID() as string, path }));
     const pathOf = new Map(entries.map(({ id, path }) => [id, path]));
-    this.database.run(
-      `INSERT INTO device_trash (id, path, space_id, computer_id, root, deleted_at)
-       SELECT value ->> 'id', value ->> 'path', ?, ?, ?, ? FROM json_each(?)`,
-      [folder.spaceId, folder.computerId, folder.root, this.clock.now(), JSON.stringify(entries)],
-    );
-    const asked = { rootPath: folder.root, entries };
+    this.insert(folder, entries, false);
+    const asked = {
+      rootPath: folder.root,
+      entries: entries.map((entry) => ({ ...entry, ...(state && { state }) })),
+    };
     const answer = await this.ask(line, "fs.keep", asked, [...pathOf.keys()]);
     this.note(answer.kept);
     const ids = new Map(answer.kept.map(({ id }) => [pathOf.get(id), id]));
@@ -139,6 +167,15 @@ export class DeviceTrash {
       return [pathOf.get(id) ?? "", reason];
     });
     return { ids, refused };
+  }
+
+  private insert(folder: DeviceFolder, entries: readonly KeptPath[], isUnwanted: boolean) {
+    const { spaceId, computerId, root } = folder;
+    this.database.run(
+      `INSERT INTO device_trash (id, path, space_id, computer_id, root, deleted_at, is_unwanted)
+       SELECT value ->> 'id', value ->> 'path', ?, ?, ?, ?, ? FROM json_each(?)`,
+      [spaceId, computerId, root, this.clock.now(), Number(isUnwanted), JSON.stringify(entries)],
+    );
   }
 
   /** Those of one folder. */
@@ -195,7 +232,8 @@ export class DeviceTrash {
 
   private idsOn({ computerId }: ComputerLine, condition: string): string[] {
     const sql = `SELECT id FROM device_trash WHERE computer_id = ? AND ${condition}`;
-    return this.database.all(sql, [computerId]).map(({ id }) => String(id));
+    const ids = this.database.all(sql, [computerId]).map(({ id }) => String(id));
+    return ids.filter((id) => !this.arriving.has(id));
   }
 
   private note(kept: ComputerMethods["fs.keep"]["result"]["kept"]) {

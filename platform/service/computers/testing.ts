@@ -5,6 +5,7 @@ import { answerCall, type Methods } from "#platform/computer/calls.ts";
 import { fileMethods } from "#platform/computer/files/file-methods.ts";
 import { keepingMethods } from "#platform/computer/files/keeping-methods.ts";
 import { KeptEntries } from "#platform/computer/files/kept-entries.ts";
+import { transferMethods } from "#platform/computer/files/transfer-methods.ts";
 import { Places } from "#platform/computer/places.ts";
 import { commandMethods } from "#platform/computer/shells/command-methods.ts";
 import type {
@@ -72,6 +73,7 @@ export function openTestDisk(
   const methods = {
     ...fileMethods(places),
     ...keepingMethods(places, kept),
+    ...transferMethods(places, kept),
     ...commandMethods(places, { PATH: process.env.PATH ?? "" }),
     "fs.watchRoot": () => ({ success: true }),
   };

@@ -30,20 +30,10 @@ const rename = z.object({ containerId: z.string(), oldPath: z.string(), newPath:
  * change of many what was refused.
  */
 export function entryRoutes(parts: ServiceParts): Hono<ServiceEnv> {
-  const { containers, deviceFolders, deviceTrash, entries, folderWatches, settings } = parts;
+  const { deviceFolders, deviceTrash, entries, settings, transfers } = parts;
   const member = requireMember(parts);
   const once = answerOnce(parts.clock);
   const routes = new Hono<ServiceEnv>().basePath("/:spaceId/fs");
-  const moveWithin = async (spaceId: string, containerId: string, from: string, to: string) => {
-    const folder = deviceFolders.find(spaceId, containerId);
-    const container = containers.find(spaceId, containerId);
-    if (!folder || !container) {
-      return entries.move({ spaceId, containerId, path: from }, { spaceId, containerId, path: to });
-    }
-    await deviceFolders.move(folder, from, to);
-    folderWatches.tellMove({ container, path: from }, { container, path: to });
-  };
-
   /** Null where the files are the service's own. */
   const deviceFolderOf = async (c: Context<ServiceEnv>, containerId: string) => {
     const folder = deviceFolders.find(c.req.param("spaceId") ?? "", containerId);
@@ -73,7 +63,9 @@ export function entryRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     const asked = await readBody(c, z.union([renames, rename]));
     const { spaceId } = c.req.param();
     await deviceFolderOf(c, asked.containerId);
-    const move = (from: string, to: string) => moveWithin(spaceId, asked.containerId, from, to);
+    const { containerId } = asked;
+    const move = (from: string, to: string) =>
+      transfers.move({ spaceId, containerId, path: from }, { spaceId, containerId, path: to });
     if (!("moves" in asked)) {
       await move(asked.oldPath, asked.newPath);
       return c.json({ path: asked.newPath });
