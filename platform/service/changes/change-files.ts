@@ -1,3 +1,4 @@
+import { requireReach } from "../computers/current-caller.ts";
 import type { DeviceFolder } from "../computers/device-folders.ts";
 import { type Bytes, type FilePlace, fileNameOf } from "../files/file-place.ts";
 import type { SpaceFiles } from "../files/space-files.ts";
@@ -166,6 +167,7 @@ class FilesWithDevices implements ChangeableFiles {
   private async fetch(folder: DeviceFolder, place: FilePlace): Promise<FetchedFile> {
     const { deviceFolders } = this.parts;
     try {
+      requireReach();
       const path = await deviceFolders.follow(folder, place.path);
       const found = await deviceFolders.read(folder, path);
       return { folder, path, obstacle: null, found, sent: found };

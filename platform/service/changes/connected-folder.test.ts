@@ -131,7 +131,20 @@ test("no path of the agent leads out of the folder", async () => {
   expect(readFileSync(join(folder, "beside.txt"), "utf8")).toBe("beside");
 });
 
-test("a folder that the agent deletes comes back from the trash", async () => {
+test("the agent copies, moves and deletes whole folders, and the trash brings them back", async () => {
+  const carry = (action: string, source_path: string, target_path: string, to = "mount") =>
+    anna.allow("fs", {
+      ...{ action, source_path, target_path, container_drive_item_id: "mount" },
+      target_container_drive_item_id: to,
+    });
+  expect(await carry("copy", "docs", "/in/copy")).toBe("Copied docs to /in/copy");
+  expect(await carry("move", "in/copy/a.txt", "moved.txt")).toContain("Moved");
+  expect(texts("in/copy/b.txt", "in/copy/a.txt", "moved.txt")).toEqual(["old b", null, "old a"]);
+  const files = String(anna.service.select("SELECT id FROM storages")[0]?.id);
+  expect(await carry("move", "in", "in", files)).toContain("Moved");
+  expect(await anna.ask("fs", { action: "read", path: "in/copy/b.txt" })).toBe("old b");
+  expect(existsSync(join(folder, "work/in"))).toBe(false);
+
   expect(await fs("delete", "docs")).toContain("trash");
   expect(existsSync(join(folder, "work/docs"))).toBe(false);
   expect((await askSpace("fs/restore", { containerId: "mount", path: "docs" })).status).toBe(200);

@@ -6,6 +6,7 @@ import type { ComputerLine } from "../../../computers/computer-line.ts";
 import { requireReach } from "../../../computers/current-caller.ts";
 import type { DeviceFolder } from "../../../computers/device-folders.ts";
 import { computerIsOffline, refuseOutOfReach } from "../../../computers/refusals.ts";
+import type { EntryAddress } from "../../../files/container-entries.ts";
 import type { Container } from "../../../files/containers.ts";
 import { readEntries, readPage } from "../../../files/directory-listing.ts";
 import { followPath, namesInPath, statsAt } from "../../../files/disk-paths.ts";
@@ -30,8 +31,8 @@ export interface FileInfo {
 export interface FileHome {
   /** Null for what is no container of the service's own. */
   container: Container | null;
-  /** Null for the disk of a computer. */
-  containerId: string | null;
+  /** For what moves and copies whole files and folders. The disk of a computer has none. */
+  entryAt: ((path: string) => Promise<EntryAddress>) | null;
   list(path: string): Promise<FsEntry[]>;
   /** Null where no file lies. */
   read(path: string): Promise<Bytes | null>;
@@ -71,12 +72,15 @@ export function fileHome(
   const id = containerId ?? service.containers.main(spaceId).id;
   const container = service.containers.reach(spaceId, id);
   const placeOf = (path: string) => placeInContainer(container, path);
+  const entryAt = async (path: string) => {
+    return { spaceId, containerId: container.id, path: cleaned(path) };
+  };
   return {
     ...serviceDisk(container.folder, "the space's drive", placeOf, call),
     container,
-    containerId: container.id,
+    entryAt,
     async trash(path) {
-      service.entries.delete({ spaceId, containerId: container.id, path: cleaned(path) });
+      service.entries.delete(await entryAt(path));
     },
   };
 }
@@ -120,7 +124,7 @@ function serviceDisk(
   };
   return {
     container: null,
-    containerId: null,
+    entryAt: null,
     trash: refuseTrash,
     async list(path) {
       const folder = realPath(path);
@@ -171,7 +175,10 @@ function connectedFolder(folder: DeviceFolder, call: CallContext): FileHome {
     /^\/*$/.test(path) ? "" : deviceFolders.follow(folder, placeOf(path).path);
   return {
     container: null,
-    containerId,
+    async entryAt(path) {
+      const { dir, base } = posix.parse(placeOf(path).path);
+      return { spaceId, containerId, path: posix.join(await follow(dir), base) };
+    },
     async list(path) {
       return (await deviceFolders.list(folder, await follow(path))).entries;
     },
@@ -200,7 +207,7 @@ function deviceDisk(line: ComputerLine, { signal }: CallContext): FileHome {
     line.call("fs.stat", { filePath }, { signal }).catch(() => null);
   return {
     container: null,
-    containerId: null,
+    entryAt: null,
     async list(dirPath) {
       const answer = await line.call("fs.list", { dirPath, limit: 1_000 }, { signal });
       const entries = Array.isArray(answer) ? answer : answer.entries;

@@ -2,6 +2,7 @@ import { isUtf8 } from "node:buffer";
 import { posix } from "node:path";
 import { z } from "zod";
 import { MAX_READ_BYTES } from "../../../computers/device-folders.ts";
+import { SKILLS_FOLDER } from "../../../drive/skill-rows.ts";
 import type { Bytes } from "../../../files/file-place.ts";
 import { Refusal } from "../../../refusal.ts";
 import { ThreadFiles } from "../../../thread-files/thread-files.ts";
@@ -117,7 +118,7 @@ export const fs: Tool = {
         const home = fileHome(place, call);
         const info = await home.info(path);
         if (!info) throw new Refusal(404, `There is no "${path}".`);
-        const isRecorded = !home.containerId || info.size <= MAX_READ_BYTES;
+        const isRecorded = !home.entryAt || info.size <= MAX_READ_BYTES;
         if (info.kind === "file" && isRecorded) {
           return { content: `Deleted ${path}`, ...(await home.write(path, null)) };
         }
@@ -202,6 +203,20 @@ async function carry(input: Transfer, call: CallContext, isMove: boolean): Promi
     if (above !== ".") entries.ensureFolder({ ...target, path: above }, "");
     if (isMove) entries.move(source, target);
     else await entries.copy(source, target);
+    return done;
+  }
+  // A skill is written, as a change that is shown.
+  const isSkill = to.container && `${target_path}/`.startsWith(`${SKILLS_FOLDER}/`);
+  if (from.entryAt && to.entryAt && !isSkill) {
+    const { deviceFolders, entries, transfers } = call.service;
+    const [source, target] = [await from.entryAt(source_path), await to.entryAt(target_path)];
+    const above = { ...target, path: posix.dirname(target.path) };
+    if (above.path !== ".") {
+      const onDevice = deviceFolders.find(target.spaceId, target.containerId);
+      if (onDevice) await deviceFolders.ensureFolder(onDevice, above.path, "");
+      else entries.ensureFolder(above, "");
+    }
+    await (isMove ? transfers.move(source, target) : transfers.copy(source, target));
     return done;
   }
   if (await to.info(target_path)) throw new Refusal(409, `There is a "${target_path}" already.`);
