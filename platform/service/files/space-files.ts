@@ -3,7 +3,6 @@ import { dirname, posix } from "node:path";
 import { SKILL_FILE, type SkillRows } from "../drive/skill-rows.ts";
 import { Refusal } from "../refusal.ts";
 import type { Container, Containers } from "./containers.ts";
-import { readSearched } from "./content-search.ts";
 import {
   directoryNotFound,
   type ListedPage,
@@ -106,14 +105,6 @@ export class SpaceFiles {
     const staged = path ? this.staged.sourceOf(path) : null;
     const source = staged === undefined ? path : staged;
     return source && statsAt(source)?.isFile() ? readFileSync(source) : null;
-  }
-
-  /** What a search looks through: container by container. */
-  async *inContainers(spaceId: string) {
-    for (const { id, folder } of this.containers.ofSpace(spaceId)) {
-      if (!folder) continue;
-      for await (const file of readSearched(folder)) yield { containerId: id, ...file };
-    }
   }
 
   /** Why no file can lie there; null when one can. */

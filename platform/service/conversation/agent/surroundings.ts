@@ -12,6 +12,7 @@ import { addEarlierReleases } from "../../apps/releases/earlier-releases.ts";
 import { AutomationCalls } from "../../automations/automation-calls.ts";
 import { addSampleVisits } from "../../browser-import/sample-visits.ts";
 import { addSampleBookmarks } from "../../browsers/sample-bookmarks.ts";
+import { type ChangeParts, changeFiles } from "../../changes/change-files.ts";
 import type { ChangeRecorder } from "../../changes/change-recorder.ts";
 import { type ConnectionState, joinOffice, OFFICE_ID } from "../../computers/hosted/office.ts";
 import { notifyDevices } from "../../computers/notify-devices.ts";
@@ -352,25 +353,34 @@ export class Surroundings {
   }
 
   /** For a call with this id. Without content the file is deleted. */
-  changeFile(id: string, place: FilePlace, content: Bytes | null): CallEffect {
+  changeFile(
+    id: string,
+    place: FilePlace,
+    content: Bytes | null,
+  ): CallEffect | Promise<CallEffect> {
     const { changes, service } = this.parts;
-    const obstacle = service.files.obstacleTo(place);
-    if (obstacle) return { error: `${obstacle}.` };
-    const isNew = !service.files.exists(place);
+    const { containerId, spaceId } = place;
+    const change = ({ files }: Pick<ChangeParts, "files">): CallEffect => {
+      const obstacle = files.obstacleTo(place);
+      if (obstacle) throw new Refusal(409, `${obstacle}.`);
+      const isNew = !files.exists(place);
+      changes.write({ ...this.message, replyId: this.replyId }, place, content, files);
+      const editType = !content ? "delete" : isNew ? "create" : "overwrite";
+      return { fileEdit: { id, editType, containerDriveItemId: containerId ?? undefined } };
+    };
+    if (containerId && service.deviceFolders.find(spaceId, containerId)) {
+      return changeFiles(service, change);
+    }
     // The end of the run waits for the disk, for all its files at once.
     try {
-      service.database.derivedTransaction(() =>
-        changes.write({ ...this.message, replyId: this.replyId }, place, content),
-      );
+      return service.database.derivedTransaction(() => change(service));
     } catch (error) {
       if (error instanceof Refusal) return { error: error.message };
       throw error;
     }
-    const editType = !content ? "delete" : isNew ? "create" : "overwrite";
-    return { fileEdit: { id, editType, containerDriveItemId: place.containerId ?? undefined } };
   }
 
-  private changeNamedFile(id: string, input: JsonRecord): CallEffect {
+  private changeNamedFile(id: string, input: JsonRecord): CallEffect | Promise<CallEffect> {
     const path = textOf(input.path) ?? "";
     const computerId = textOf(input.computerId);
     // What is written here would not reach the disk of a device, where its users look for it.

@@ -10,6 +10,15 @@ import type { CallContext } from "./tool.ts";
 const maxShownChars = 100_000;
 const maxReadBytes = 10_000_000;
 
+/** Also for a folder above them, and by way of links. */
+export function areSkills({ service }: CallContext, places: (FilePlace | null)[]): boolean {
+  const { files, skills } = service;
+  return places.some((place) => {
+    const path = place && files.pathOf(place);
+    return path && skills.areAt(place.spaceId, path);
+  });
+}
+
 /**
  * Agents of all members follow the skills of their space. So whoever has them say something else asks first, and shows
  * `what`.
@@ -19,12 +28,7 @@ export function requireSkillGrant(
   places: (FilePlace | null)[],
   what: () => string,
 ): void {
-  const { files, skills } = call.service;
-  const areSkills = places.some((place) => {
-    const path = place && files.pathOf(place);
-    return path && skills.areAt(place.spaceId, path);
-  });
-  if (!areSkills) return;
+  if (!areSkills(call, places)) return;
   const text = what();
   if (text.length > maxShownChars) {
     throw new Refusal(
