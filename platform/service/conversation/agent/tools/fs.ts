@@ -213,14 +213,15 @@ async function carry(input: Transfer, call: CallContext, isMove: boolean): Promi
     else await entries.copy(source, target);
     return done;
   }
+  const source = await from.entryAt?.(source_path);
+  const target = await to.entryAt?.(target_path);
   const changed = [
-    to.container && placeInContainer(to.container, target_path),
-    isMove && from.container ? placeInContainer(from.container, source_path) : null,
+    to.container && target ? placeInContainer(to.container, target.path) : null,
+    isMove && from.container && source ? placeInContainer(from.container, source.path) : null,
   ];
   // A skill is written, as a change that is shown and asked for.
-  if (from.entryAt && to.entryAt && !areSkills(call, changed)) {
+  if (source && target && !areSkills(call, changed)) {
     const { deviceFolders, entries, transfers } = call.service;
-    const [source, target] = [await from.entryAt(source_path), await to.entryAt(target_path)];
     const above = { ...target, path: posix.dirname(target.path) };
     if (above.path !== ".") {
       const onDevice = deviceFolders.find(target.spaceId, target.containerId);
