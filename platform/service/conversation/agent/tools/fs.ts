@@ -205,11 +205,11 @@ async function carry(input: Transfer, call: CallContext, isMove: boolean): Promi
     else await entries.copy(source, target);
     return done;
   }
+  const [source, target] = [await from.entryAt?.(source_path), await to.entryAt?.(target_path)];
   // A skill is written, as a change that is shown.
-  const isSkill = to.container && `${target_path}/`.startsWith(`${SKILLS_FOLDER}/`);
-  if (from.entryAt && to.entryAt && !isSkill) {
+  const isSkill = to.container && `${target?.path}/`.startsWith(`${SKILLS_FOLDER}/`);
+  if (source && target && !isSkill) {
     const { deviceFolders, entries, transfers } = call.service;
-    const [source, target] = [await from.entryAt(source_path), await to.entryAt(target_path)];
     const above = { ...target, path: posix.dirname(target.path) };
     if (above.path !== ".") {
       const onDevice = deviceFolders.find(target.spaceId, target.containerId);
