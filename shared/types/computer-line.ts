@@ -279,8 +279,14 @@ export interface ComputerMethods {
     params: { rootPath: string; path: string };
     result: { path: string | null };
   };
-  /** Replaces the file as a whole, and makes the folders that it lies in. */
-  "fs.write": { params: { filePath: string; data: string }; result: { success: true } };
+  /**
+   * Replaces the file as a whole, and makes the folders that it lies in. With `replaces`, the `contentHash` of what its
+   * caller knows, it leaves a file alone that has another content by now.
+   */
+  "fs.write": {
+    params: { filePath: string; data: string; replaces?: string | null };
+    result: { success: boolean };
+  };
   /** The lines of the text files below a folder that hold the query, by the rule of `searchFolder`. */
   "fs.search": {
     params: { dirPath: string; query: string; limit: number };

@@ -1,6 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { posix } from "node:path";
 import { Readable } from "node:stream";
+import { contentHash } from "#shared/device/content-hash.ts";
 import { type FsEntry, type FsEntryType, fsCursorOf } from "#shared/sync/fs-entry.ts";
 import {
   type ComputerEntry,
@@ -169,9 +170,22 @@ export class DeviceFolders {
     return Buffer.from(data, "base64");
   }
 
-  async write(folder: DeviceFolder, path: string, content: string | Bytes): Promise<void> {
+  /** Answers false when `known` is not what the file has by now, and leaves it alone then. */
+  async replace(
+    folder: DeviceFolder,
+    path: string,
+    known: Bytes | null,
+    content: Bytes,
+  ): Promise<boolean> {
     const filePath = placeIn(folder, path);
-    const data = Buffer.from(content as string).toString("base64");
+    const data = Buffer.from(content).toString("base64");
+    const asked = { filePath, data, replaces: contentHash(known) };
+    return (await askComputer(this.reach(folder), "fs.write", asked)).success;
+  }
+
+  async write(folder: DeviceFolder, path: string, text: string): Promise<void> {
+    const filePath = placeIn(folder, path);
+    const data = Buffer.from(text).toString("base64");
     await askComputer(this.reach(folder), "fs.write", { filePath, data });
   }
 
