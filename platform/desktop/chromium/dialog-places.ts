@@ -39,7 +39,12 @@ export function installDialogPlaces() {
     const offerKeys = (event: Event) => {
       if (!isSeen(frame)) return;
       event.preventDefault();
-      takeKeys(place);
+      const { activeElement } = document;
+      if (!(activeElement instanceof HTMLElement && place.contains(activeElement)))
+        return takeKeys(place);
+      // The user may be in its second field by now. A press elsewhere leaves that the active one.
+      activeElement.blur();
+      activeElement.focus();
     };
     follow();
     frame.addEventListener("placed", follow);

@@ -41,6 +41,8 @@ export type HostPageReport =
   | { type: "asks"; id: number }
   /** For itself, and not for something in it. */
   | { type: "signs-in"; id: number; isPage: boolean }
+  /** The document that was refused comes once it is loaded anew. */
+  | { type: "signed-in"; id: number }
   | { type: "audible"; id: number; isAudible: boolean }
   /** The window waits under its number until `create` takes it, or `discard`. */
   | { type: "window-open"; id: number; window: number; url: string; disposition: string }
@@ -201,9 +203,9 @@ export function runHostPage() {
   const listen = (id: number, frame: ControlledFrame) => {
     const on = (name: string, handle: (event: FrameEvent) => void) =>
       frame.addEventListener(name, (event) => handle(event as FrameEvent));
-    on("loadcommit", ({ isTopLevel }) => {
+    on("loadcommit", ({ isTopLevel, url }) => {
       zoomFrame(id, frame);
-      if (isTopLevel) frame.dispatchEvent(new Event("arrives"));
+      if (isTopLevel) frame.dispatchEvent(new CustomEvent("arrives", { detail: url }));
     });
     on("loadabort", ({ url, isTopLevel, code, reason }) =>
       report({ type: "load-failed", id, url, isMainFrame: isTopLevel, errno: code, code: reason }),
@@ -232,6 +234,7 @@ export function runHostPage() {
       const { detail: isPage } = event as Event as CustomEvent<boolean>;
       report({ type: "signs-in", id, isPage });
     });
+    on("signed-in", () => report({ type: "signed-in", id }));
     on("permissionrequest", (event) => {
       event.preventDefault();
       const request = ++lastPermission;

@@ -353,7 +353,6 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
         .loadURL(`http://127.0.0.1:${(site.address() as AddressInfo).port}/`)
         .catch(() => {});
     load();
-    await vi.waitFor(() => expect(requests).toHaveLength(1), busyMs);
     await vi.waitFor(
       async () => expect(await page.question()).toMatchObject({ type: "sign-in" }),
       busyMs,
@@ -370,8 +369,9 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     };
     view.setBounds(place);
     await answer("key", "Escape");
-    // It has asked again by then, and again.
-    await vi.waitFor(() => expect(requests.length).toBeGreaterThan(5), busyMs);
+    await vi.waitFor(async () => expect(await page.question()).toBeNull(), busyMs);
+    const { length } = requests;
+    await vi.waitFor(() => expect(requests.length).toBeGreaterThan(length + 5), busyMs);
     expect(await page.question()).toBeNull();
 
     load();
