@@ -35,7 +35,11 @@ const pages = [
   page("https://www.twine.test/", null, 2),
 ];
 
-async function start(profile: SuggestionProfile, stores: FakeStores = {}, canBrowse = true) {
+async function start(
+  profile: SuggestionProfile,
+  stores: FakeStores = {},
+  { canBrowse = true, isPrivate = false } = {},
+) {
   const has = (text: string) => (row: object) =>
     JSON.stringify(row).toLowerCase().includes(text.toLowerCase());
   const runtime = testRuntime({
@@ -43,7 +47,7 @@ async function start(profile: SuggestionProfile, stores: FakeStores = {}, canBro
     bookmarks: { suggest: () => [] },
     ...stores,
   });
-  const engine = new SuggestionsEngine(profile);
+  const engine = new SuggestionsEngine(profile, null, isPrivate);
   onTestFinished(() => engine.close());
   engine.setRuntime(runtime, canBrowse);
   engine.setText("x");
@@ -94,7 +98,7 @@ test("a new tab asks the agent, unless the text begins a chat's title", async ()
     "search Trip",
   ]);
   expect(rowsFor("sea")).toEqual(["ask-ai* Ask Tovane", "thread Trip to the sea", "search sea"]);
-  const other = await start("new-tab", { thread }, false);
+  const other = await start("new-tab", { thread }, { canBrowse: false });
   expect(other.rowsFor("two")).toEqual(["ask-ai* Ask Tovane", "thread Trip to the sea"]);
 });
 
@@ -112,6 +116,23 @@ test("other searches come late, each text once, and only for what stands there s
   await vi.waitFor(() => expect(engine.results).toHaveLength(8));
   const late = engine.results.filter(({ instant }) => !instant);
   expect(late.map(({ label }) => label)).toEqual(["Twist", ...more.slice(0, 5)]);
+});
+
+test("nobody is asked about names, passwords, files and private pages while they are typed", async () => {
+  const privately = await start("browser-address", {}, { isPrivate: true });
+  privately.rowsFor("weather");
+  const { rowsFor } = await start("browser-address");
+  const secrets = ["ada:secret@office", "ada@office", "file:/home/ada/My letters", "C:\\letters"];
+  for (const secret of [...secrets, "/home/ada", "~/letters"]) {
+    // Up to the last letter, as it is typed.
+    for (let length = 5; length <= secret.length; length++) rowsFor(secret.slice(0, length));
+    await new Promise((resolve) => setTimeout(resolve, 110));
+  }
+  for (const words of ["3:10 to yuma", "@ada", "tcp/ip"]) {
+    rowsFor(words);
+    await vi.waitFor(() => expect(requests.at(-1)?.text).toBe(words));
+  }
+  expect(requests).toHaveLength(3);
 });
 
 test("a chosen row stays chosen when others come late, also one that these push out", async () => {
