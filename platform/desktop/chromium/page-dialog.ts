@@ -2,11 +2,13 @@ import type { DialogTexts, PageQuestion } from "../contract.ts";
 import type { DialogPlaces } from "./dialog-places.ts";
 import type { FullScreen } from "./full-screen.ts";
 
-/** What a page asks by `alert`, `confirm` or `prompt`; it stands still until the answer. */
+/** What a page asks by `alert`, `confirm` or `prompt`; it stands still until the answer. Or what the program asks. */
 export interface DialogEvent extends Event {
   messageType: "alert" | "confirm" | "prompt";
   messageText: string;
   defaultPromptText?: string;
+  /** Only the program names it. The page may have led the user to press keys, so these agree to nothing by themselves. */
+  action?: string;
   dialog: { ok(text?: string): void; cancel(): void };
 }
 
@@ -91,8 +93,9 @@ export function installPageDialogs() {
     const text = element("input");
     text.value = event.defaultPromptText ?? "";
     const { dialogTexts } = globalThis as { dialogTexts?: DialogTexts };
-    const confirm = element("button", dialogTexts?.ok ?? "OK");
+    const confirm = element("button", event.action ?? dialogTexts?.ok ?? "OK");
     const cancel = element("button", dialogTexts?.cancel ?? "Cancel");
+    cancel.toggleAttribute("autofocus", event.action !== undefined);
     const footer = element("footer");
     footer.append(...(event.messageType === "alert" ? [confirm] : [cancel, confirm]));
     if (known.has(frame)) {
@@ -115,7 +118,8 @@ export function installPageDialogs() {
       isConfirmed = true;
       layer.close();
     };
-    if (!isAnswered) {
+    // Nobody may answer the program in the user's place.
+    if (!isAnswered && !event.action) {
       const question = { type: event.messageType, text: event.messageText };
       const answer = (isAgreed: boolean, typed = text.value) => {
         text.value = typed;
@@ -128,7 +132,7 @@ export function installPageDialogs() {
     cancel.addEventListener("click", () => layer.close());
     // After a press beside the buttons none of them has the keyboard.
     layer.addEventListener("keydown", ({ key, target }) => {
-      if (key === "Enter" && !(target instanceof HTMLButtonElement)) agree();
+      if (key === "Enter" && !event.action && !(target instanceof HTMLButtonElement)) agree();
       // Before the whole window a dialog does so by itself.
       if (key === "Escape" && place) layer.close();
     });
@@ -171,7 +175,7 @@ export function installPageDialogs() {
     document.body.append(layer);
     layer.showModal();
     if (event.messageType === "prompt") text.select();
-    else confirm.focus();
+    else if (!event.action) confirm.focus();
   };
   const pageQuestions: PageQuestions = {
     find: (frame) => (frame && open.get(frame)?.question) ?? null,
