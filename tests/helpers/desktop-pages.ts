@@ -52,18 +52,6 @@ export async function chooseInHostPages(port: string, entry: string): Promise<bo
   return (await runInHostPages(port, choose, entry)).includes(true);
 }
 
-/** Presses a button of what is asked above a page, and answers the question; null while there is none. */
-export async function answerInHostPages(port: string, button: string): Promise<string | null> {
-  const press = (label: string) => {
-    const buttons = Array.from(document.querySelectorAll<HTMLElement>(".ask button"));
-    const button = buttons.find(({ textContent }) => textContent === label);
-    const question = button?.closest(".ask")?.querySelector("p")?.textContent ?? null;
-    button?.click();
-    return question;
-  };
-  return (await runInHostPages(port, press, button)).find((question) => question !== null) ?? null;
-}
-
 /** Far above the numbers that the driver gives its own messages. */
 let lastId = 1e9;
 

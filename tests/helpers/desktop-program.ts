@@ -12,7 +12,7 @@ import { findBrowser } from "#shared/device/chromium/browser-process.ts";
 import { authFilePath, readStore, writeStore } from "#shared/local-auth/auth-file.ts";
 import { upsertIdentity } from "#shared/local-auth/local-auth.ts";
 import { beeps, quickScripts } from "./chromium.ts";
-import { answerInHostPages, chooseInHostPages, connectToDesktopPages } from "./desktop-pages.ts";
+import { chooseInHostPages, connectToDesktopPages } from "./desktop-pages.ts";
 import { packagedFor } from "./packaged-program.ts";
 import { notePanelsOf } from "./page/panels.ts";
 import { patienceMs } from "./patience.ts";
@@ -168,13 +168,6 @@ exec "${findBrowser()}" "$@" ${beeps} "${quickScripts}"
   async chooseFromMenu(entry: string) {
     await this.until(`a menu with "${entry}"`, async () =>
       (await chooseInHostPages(this.debugPort, entry)) ? true : null,
-    );
-  }
-
-  /** Waits until something is asked above a page, presses a button there, and answers the question. */
-  answerAbovePage(button: string): Promise<string> {
-    return this.until(`a question with "${button}"`, () =>
-      answerInHostPages(this.debugPort, button),
     );
   }
 

@@ -18,23 +18,17 @@ journey("each link opens where it belongs", async ({ desktop, expect, onTestFini
   await desktop.storeAccount();
   const page = await desktop.start();
   await emptyThread(page).waitFor();
-  const links = `[file](file:///etc/passwd) [mail](mailto:a@example.org) [call](meet:a) [web](${url})`;
+  const links = `[file](file:///etc/passwd) [call](meet:a) [mail](mailto:a@example.org) [web](${url})`;
   await play(page, { text: links });
   // The message has the same ones as the reply.
-  const link = (name: string) => transcript(page).getByRole("link", { name }).nth(1);
-  for (const name of ["file", "mail", "call"]) await link(name).click();
-  expect(await desktop.answerAbovePage("Open")).toBe("This link opens another program:\nmeet:a");
-  await link("web").click();
+  for (const name of ["file", "call", "mail", "web"])
+    await transcript(page).getByRole("link", { name }).nth(1).click();
   await expect.poll(() => openAddresses(page)).toEqual([url]);
 
   const tab = await webPage(page, url);
-  for (const name of ["steal", "write"]) await tab.getByText(name).click();
-  const opened = ["mailto:a@example.org", "meet:a", "mailto:b@example.org"];
-  await expect.poll(() => desktop.openedOutside).toEqual(opened);
-  await tab.getByText("meet").click();
-  const question = `${new URL(url).host} wants to open another program:\nmeet:b`;
-  expect(await desktop.answerAbovePage("Cancel")).toBe(question);
-  await tab.getByText("write").click();
-  await expect.poll(() => desktop.openedOutside).toEqual([...opened, "mailto:b@example.org"]);
+  // Without a display nobody can be asked whether another program may start.
+  for (const name of ["steal", "meet", "write"]) await tab.getByText(name).click();
+  const mails = ["mailto:a@example.org", "mailto:b@example.org"];
+  await expect.poll(() => desktop.openedOutside).toEqual(mails);
   expect(tab.url()).toBe(url);
 });
