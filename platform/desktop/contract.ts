@@ -416,7 +416,7 @@ export interface WebContents extends Emitter<PageEvents> {
   printToPdf(options: PaperOptions): Promise<Uint8Array>;
   /**
    * The program asks the user over this page whether it may do something for it. `action` is the word on the button that
-   * agrees. False as well when the user has silenced the page, or when it goes on meanwhile.
+   * agrees. False as well when the user has silenced the page, when it goes on meanwhile, and without a display.
    */
   ask(text: string, action: string): Promise<boolean>;
   /** Null unless the page asks something now. */

@@ -35,11 +35,7 @@ const pages = [
   page("https://www.twine.test/", null, 2),
 ];
 
-async function start(
-  profile: SuggestionProfile,
-  stores: FakeStores = {},
-  { canBrowse = true, isPrivate = false } = {},
-) {
+async function start(profile: SuggestionProfile, stores: FakeStores = {}, canBrowse = true) {
   const has = (text: string) => (row: object) =>
     JSON.stringify(row).toLowerCase().includes(text.toLowerCase());
   const runtime = testRuntime({
@@ -47,7 +43,7 @@ async function start(
     bookmarks: { suggest: () => [] },
     ...stores,
   });
-  const engine = new SuggestionsEngine(profile, null, isPrivate);
+  const engine = new SuggestionsEngine(profile);
   onTestFinished(() => engine.close());
   engine.setRuntime(runtime, canBrowse);
   engine.setText("x");
@@ -98,7 +94,7 @@ test("a new tab asks the agent, unless the text begins a chat's title", async ()
     "search Trip",
   ]);
   expect(rowsFor("sea")).toEqual(["ask-ai* Ask Tovane", "thread Trip to the sea", "search sea"]);
-  const other = await start("new-tab", { thread }, { canBrowse: false });
+  const other = await start("new-tab", { thread }, false);
   expect(other.rowsFor("two")).toEqual(["ask-ai* Ask Tovane", "thread Trip to the sea"]);
 });
 
@@ -118,9 +114,7 @@ test("other searches come late, each text once, and only for what stands there s
   expect(late.map(({ label }) => label)).toEqual(["Twist", ...more.slice(0, 5)]);
 });
 
-test("nobody is asked about names, passwords, files and private pages while they are typed", async () => {
-  const privately = await start("browser-address", {}, { isPrivate: true });
-  privately.rowsFor("weather");
+test("nobody is asked about names, passwords and files while they are typed", async () => {
   const { rowsFor } = await start("browser-address");
   const secrets = ["ada:secret@office", "ada@office", "file:/home/ada/My letters", "C:\\letters"];
   for (const secret of [...secrets, "/home/ada", "~/letters"]) {
