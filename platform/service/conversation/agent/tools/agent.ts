@@ -97,7 +97,8 @@ export const agent: Tool = {
   },
 };
 
-const skipOrDelete = skipOrAllow.map((button): RequiredActionButton => {
+/** The last button is also pressed by its keys, and nobody shall delete so much by mistake. */
+const skipOrDelete = skipOrAllow.toReversed().map((button): RequiredActionButton => {
   return button.variant === "primary" ? { ...button, variant: "destructive" } : button;
 });
 
