@@ -201,11 +201,12 @@ async function carry(input: Transfer, call: CallContext, isMove: boolean): Promi
     const source = { ...addressIn(from, call), path: source_path };
     const target = { ...addressIn(to, call), path: target_path };
     const place = placeInContainer(from.container, source_path);
-    const file = place && call.service.files.pathOf(place);
-    if (!file || !statsAt(file)) throw new Refusal(404, `There is no "${source_path}".`);
     const changed = [placeInContainer(to.container, target_path), isMove ? place : null];
     requireSkillGrant(call, changed, () => {
-      return `This would be ${isMove ? "moved" : "copied"} to ${target_path}:\n\n${textsAt(file, source_path)}`;
+      const file = place && call.service.files.pathOf(place);
+      if (!file || !statsAt(file)) throw new Refusal(404, `There is no "${source_path}".`);
+      const texts = textsAt(file, source_path);
+      return `This would be ${isMove ? "moved" : "copied"} to ${target_path}:\n\n${texts}`;
     });
     const above = posix.dirname(target_path);
     if (above !== ".") entries.ensureFolder({ ...target, path: above }, "");
