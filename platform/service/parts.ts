@@ -153,6 +153,7 @@ export interface ServiceParts extends ServiceBasis {
   releases: Releases;
   remoteComputers: RemoteComputers;
   rows: SyncedRows;
+  skills: SkillRows;
   spaces: Spaces;
   staged: StagedWrites;
   streams: SyncStreams;
@@ -363,6 +364,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
       machineTokens,
     }),
     rows,
+    skills,
     spaces,
     staged,
     streams: new SyncStreams(database, rows, callers, clock),

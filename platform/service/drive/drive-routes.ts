@@ -7,7 +7,7 @@ import { refuseOutsiders } from "../computers/reach.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { parseBody, Refusal, readBody, refusedAmong } from "../refusal.ts";
-import { requireMember } from "../spaces/require-member.ts";
+import { requireMember, requirePerson } from "../spaces/require-member.ts";
 import { receiveFile } from "./receive-file.ts";
 import { beginSkill } from "./skill-files.ts";
 
@@ -98,7 +98,7 @@ export function driveRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     return c.json({});
   });
 
-  return routes.post("/skills/:skillId/init", member, once, async (c) => {
+  return routes.post("/skills/:skillId/init", member, requirePerson(parts), once, async (c) => {
     const { spaceId, skillId } = c.req.param();
     const { name } = await readBody(c, newSkill);
     return c.json(beginSkill(parts, { spaceId, skillId, name }));

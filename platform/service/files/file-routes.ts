@@ -6,7 +6,7 @@ import { refuseOutsiders } from "../computers/reach.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal, readBody } from "../refusal.ts";
-import { requireMember } from "../spaces/require-member.ts";
+import { forPeople, requireMember } from "../spaces/require-member.ts";
 import { untrustedFileHeaders } from "../stored-file.ts";
 import { openSpaceFile, writeSpaceText } from "./files-and-uploads.ts";
 import { containerNotFound } from "./not-found.ts";
@@ -40,7 +40,7 @@ const tokenOf = (c: Context) => bearerOf(c) || (c.req.query("token") ?? "");
 
 /** The files in the containers of a space, for its members. */
 export function fileRoutes(parts: ServiceParts): Hono<ServiceEnv> {
-  const { deviceFolders, files, settings } = parts;
+  const { deviceFolders, files, settings, skills, users } = parts;
   const member = requireMember(parts);
   const routes = new Hono<ServiceEnv>().basePath("/:spaceId");
   /** Null where the files are the service's own. */
@@ -87,8 +87,12 @@ export function fileRoutes(parts: ServiceParts): Hono<ServiceEnv> {
 
   return routes.post("/containers/:containerId/write", member, async (c) => {
     const { path, content } = await readBody(c, textFile);
-    await deviceFolderOf(c, c.req.param("containerId"));
-    await writeSpaceText(parts, { ...c.req.param(), path }, content);
+    const { spaceId, containerId } = c.req.param();
+    await deviceFolderOf(c, containerId);
+    const file = files.pathOf({ spaceId, containerId, computerId: null, path });
+    const isPerson = users.byId(c.get("identity")) !== null;
+    if (!isPerson && file && skills.areAt(spaceId, file)) throw forPeople();
+    await writeSpaceText(parts, { spaceId, containerId, path }, content);
     return c.json({ ok: true });
   });
 }

@@ -1,6 +1,6 @@
 import { readFileSync, rmdirSync } from "node:fs";
 import { dirname, posix } from "node:path";
-import type { SkillRows } from "../drive/skill-rows.ts";
+import { SKILL_FILE, type SkillRows } from "../drive/skill-rows.ts";
 import { Refusal } from "../refusal.ts";
 import type { Container, Containers } from "./containers.ts";
 import {
@@ -143,12 +143,13 @@ export class SpaceFiles {
     const file = this.pathOf(place);
     if (obstacle || !file) throw new Refusal(409, `${obstacle}.`);
     this.containers.refuseChange(file);
+    const before = posix.basename(place.path) === SKILL_FILE ? this.read(place) : null;
     this.staged.write(file, content, () => {
       afterwards(file);
       this.tell(place);
     });
     const { containerId } = place;
-    if (containerId && content) this.skills.read({ ...place, containerId }, content);
+    if (containerId && content) this.skills.read({ ...place, containerId }, content, before);
   }
 
   private tell({ spaceId, containerId, path }: FilePlace) {

@@ -46,8 +46,8 @@ export interface SurroundingParts {
   search: ThreadSearch;
   /** Ends what the agent does in a thread of this user. */
   stop(userId: string, threadId: string): void;
-  /** Posts a message as its user would. */
-  post(userId: string, message: StreamRequestBody): void;
+  /** Posts a message as its user would, or under the name of an agent. */
+  post(userId: string, message: StreamRequestBody, senderAgentId?: string): void;
   /** Settles when the agent has answered in a thread, or asks there. */
   runEnd(threadId: string): Promise<RunEnd>;
 }
@@ -114,7 +114,7 @@ export class Surroundings {
     const { signal } = this.stopping;
     // Only one device has the page that is meant.
     const isOfBrowser = toolName === "browser" || "browserTabId" in flatInput(input);
-    const result = await (isOfBrowser
+    const result: ClientToolResult = await (isOfBrowser
       ? agentBrowsers.call({ spaceId, userId }, request, signal)
       : tools.callUser(spaceId, userId, request, signal)
     ).catch((error: Error) => ({ content: error.message, isError: true }));
@@ -123,6 +123,7 @@ export class Surroundings {
     return this.withStoredFiles({
       ...result,
       content: agentSecrets.blot(spaceId, result.content),
+      links: agentSecrets.blot(spaceId, result.links),
     });
   }
 
@@ -145,9 +146,17 @@ export class Surroundings {
         task_plan: taskPlan ?? null,
         ...(agentId && { agent_id: agentId }),
       });
-      this.parts.post(this.message.userId, { threadId: childId, content: message });
+      this.postTo(childId, message);
     });
     return childId;
+  }
+
+  /** Writes into another conversation of the user, where it stands under the agent's name. */
+  postTo(threadId: string, content: string): void {
+    const { post, rows, service } = this.parts;
+    const { spaceId, threadId: ownId, userId } = this.message;
+    const agentId = rows.threads.read(ownId)?.agent_id ?? service.spaces.assistantOf(spaceId);
+    post(userId, { threadId, content }, String(agentId));
   }
 
   /** A file that was there before the turn; without content, one that was not. */

@@ -2,12 +2,13 @@ import { isUtf8 } from "node:buffer";
 import { posix } from "node:path";
 import { z } from "zod";
 import { MAX_READ_BYTES } from "../../../computers/device-folders.ts";
-import { SKILLS_FOLDER } from "../../../drive/skill-rows.ts";
-import type { Bytes } from "../../../files/file-place.ts";
+import { statsAt } from "../../../files/disk-paths.ts";
+import { type Bytes, placeInContainer } from "../../../files/file-place.ts";
 import { Refusal } from "../../../refusal.ts";
 import { ThreadFiles } from "../../../thread-files/thread-files.ts";
 import { applyEdits } from "./apply-edits.ts";
-import { type FileHome, fileHome } from "./file-home.ts";
+import { fileHome } from "./file-home.ts";
+import { areSkills, requireSkillGrant, textsAt } from "./skill-grants.ts";
 import { action, type CallContext, type Tool } from "./tool.ts";
 
 const place = {
@@ -189,27 +190,28 @@ function textOf(path: string, bytes: Bytes | null): string {
 }
 
 async function carry(input: Transfer, call: CallContext, isMove: boolean): Promise<string> {
-  const { source_path, target_path, target_container_drive_item_id, ...place } = input;
-  const from = fileHome(place, call);
+  const { source_path, target_path, target_container_drive_item_id, ...address } = input;
+  const from = fileHome(address, call);
   const to = target_container_drive_item_id
     ? fileHome({ container_drive_item_id: target_container_drive_item_id }, call)
     : from;
   const done = `${isMove ? "Moved" : "Copied"} ${source_path} to ${target_path}`;
-  if (from.container && to.container) {
-    const { entries } = call.service;
-    const source = { ...addressIn(from, call), path: source_path };
-    const target = { ...addressIn(to, call), path: target_path };
-    const above = posix.dirname(target_path);
-    if (above !== ".") entries.ensureFolder({ ...target, path: above }, "");
-    if (isMove) entries.move(source, target);
-    else await entries.copy(source, target);
-    return done;
-  }
   const [source, target] = [await from.entryAt?.(source_path), await to.entryAt?.(target_path)];
-  // A skill is written, as a change that is shown.
-  const isSkill = to.container && `${target?.path}/`.startsWith(`${SKILLS_FOLDER}/`);
-  if (source && target && !isSkill) {
-    const { deviceFolders, entries, transfers } = call.service;
+  const place = from.container && placeInContainer(from.container, source_path);
+  const changed = [
+    to.container && placeInContainer(to.container, target_path),
+    isMove ? place : null,
+  ];
+  const { deviceFolders, entries, files, transfers } = call.service;
+  if (place && target) {
+    const file = files.pathOf(place);
+    if (!file || !statsAt(file)) throw new Refusal(404, `There is no "${source_path}".`);
+    requireSkillGrant(call, changed, () => {
+      return `This would be ${isMove ? "moved" : "copied"} to ${target_path}:\n\n${textsAt(file, source_path)}`;
+    });
+  }
+  // A skill that comes from a device is written, as a change that is shown and asked for.
+  if (source && target && (place || !areSkills(call, changed))) {
     const above = { ...target, path: posix.dirname(target.path) };
     if (above.path !== ".") {
       const onDevice = deviceFolders.find(target.spaceId, target.containerId);
@@ -229,12 +231,6 @@ async function carry(input: Transfer, call: CallContext, isMove: boolean): Promi
   await to.write(target_path, content);
   if (isMove) await from.write(source_path, null);
   return done;
-}
-
-function addressIn({ container }: FileHome, { message }: CallContext) {
-  if (!container)
-    throw new Refusal(422, "This works with files only. Use the terminal for folders.");
-  return { spaceId: message.spaceId, containerId: container.id };
 }
 
 /** For `find`, whose stars also stand for slashes. */
