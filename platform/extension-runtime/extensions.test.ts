@@ -594,7 +594,7 @@ test("an extension learns of tabs, cookies and its own secrets only where it may
   const [folder, id] = write(
     "curious",
     {
-      permissions: ["storage", "cookies", "bookmarks"],
+      permissions: ["storage", "cookies", "bookmarks", "sessions"],
       host_permissions: ["http://one.localhost/*"],
       content_scripts: [{ matches: ["http://two.localhost/*"], js: ["site.js"] }],
     },
@@ -638,6 +638,9 @@ test("an extension learns of tabs, cookies and its own secrets only where it may
   for (const query of [{ title: "S*" }, { url: "http://two.localhost/*" }]) {
     expect(await found(query)).toEqual([]);
   }
+
+  forwardUnknownApi.mockResolvedValueOnce([{ tab: { title: "Site", url: site.getURL() } }]);
+  expect(await run("chrome.sessions.getRecentlyClosed()")).toEqual([{ tab: {} }]);
 
   const set = (domain: string) =>
     run(

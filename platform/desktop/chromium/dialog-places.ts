@@ -23,8 +23,11 @@ export function installDialogPlaces() {
     return isInWindow && style.visibility !== "hidden" && Number(style.zIndex) >= 0;
   };
 
-  const takeKeys = (place: HTMLElement) =>
-    place.querySelector<HTMLElement>(".ask input, .ask button:last-child")?.focus();
+  const takeKeys = (place: HTMLElement) => {
+    const first = place.querySelector(".ask");
+    const own = first?.querySelector<HTMLElement>("[autofocus]");
+    (own ?? first?.querySelector<HTMLElement>("input, button:last-child"))?.focus();
+  };
 
   const over = (frame: HTMLElement) => {
     const known = places.get(frame);
@@ -39,7 +42,12 @@ export function installDialogPlaces() {
     const offerKeys = (event: Event) => {
       if (!isSeen(frame)) return;
       event.preventDefault();
-      takeKeys(place);
+      const { activeElement } = document;
+      if (!(activeElement instanceof HTMLElement && place.contains(activeElement)))
+        return takeKeys(place);
+      // The user may be in its second field by now. A press elsewhere leaves that the active one.
+      activeElement.blur();
+      activeElement.focus();
     };
     follow();
     frame.addEventListener("placed", follow);

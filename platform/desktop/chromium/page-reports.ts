@@ -188,7 +188,10 @@ export class PageReports {
       case "signs-in":
         this.hasAskedToSignIn = true;
         // For a picture, say, the user may go on writing in the page.
-        if (report.isPage && page.isFocused()) this.offerToSignIn();
+        if (report.isPage && page.isFocused()) page.focus();
+        break;
+      case "signed-in":
+        page.reload();
         break;
       case "audible":
         this.hear(report.isAudible);
@@ -232,7 +235,7 @@ export class PageReports {
     }
   }
 
-  /** The page itself can't have the keyboard before it has arrived, which may wait for a password. */
+  /** A page that loads itself again and again can't have the keyboard, but what it asks can. */
   offerToSignIn() {
     if (!this.hasAskedToSignIn) return;
     const { layout, link } = this.page.place.window;

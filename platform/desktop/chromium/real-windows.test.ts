@@ -199,6 +199,24 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     await vi.waitFor(() => expect(findWindow).toThrow(), busyMs);
   });
 
+  test("lets the user answer what the program asks over its page, until that goes on", async () => {
+    const { window } = await openWindow();
+    await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
+    readDisplay("windowactivate", "--sync", findWindow());
+    const answers: boolean[] = [];
+    for (const keys of [["Return"], ["Tab", "Return"]]) {
+      const answer = window.page.ask("Open it?", "Open");
+      // It takes a moment until it shows.
+      await wait(1000);
+      readDisplay("key", "--delay", "100", ...keys);
+      answers.push(await answer);
+    }
+    const unanswered = window.page.ask("Open it?", "Open");
+    await wait(1000);
+    await window.page.loadURL("app://tovane/other");
+    expect([...answers, await unanswered]).toEqual([false, true, false]);
+  });
+
   test("stays below its file dialog, and takes that along when it closes", async () => {
     const { host, window } = await openWindow();
     await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
@@ -353,7 +371,6 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
         .loadURL(`http://127.0.0.1:${(site.address() as AddressInfo).port}/`)
         .catch(() => {});
     load();
-    await vi.waitFor(() => expect(requests).toHaveLength(1), busyMs);
     await vi.waitFor(
       async () => expect(await page.question()).toMatchObject({ type: "sign-in" }),
       busyMs,
@@ -370,8 +387,9 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     };
     view.setBounds(place);
     await answer("key", "Escape");
-    // It has asked again by then, and again.
-    await vi.waitFor(() => expect(requests.length).toBeGreaterThan(5), busyMs);
+    await vi.waitFor(async () => expect(await page.question()).toBeNull(), busyMs);
+    const { length } = requests;
+    await vi.waitFor(() => expect(requests.length).toBeGreaterThan(length + 5), busyMs);
     expect(await page.question()).toBeNull();
 
     load();

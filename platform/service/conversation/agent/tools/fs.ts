@@ -204,10 +204,11 @@ async function carry(input: Transfer, call: CallContext, isMove: boolean): Promi
   ];
   const { deviceFolders, entries, files, transfers } = call.service;
   if (place && target) {
-    const file = files.pathOf(place);
-    if (!file || !statsAt(file)) throw new Refusal(404, `There is no "${source_path}".`);
     requireSkillGrant(call, changed, () => {
-      return `This would be ${isMove ? "moved" : "copied"} to ${target_path}:\n\n${textsAt(file, source_path)}`;
+      const file = files.pathOf(place);
+      if (!file || !statsAt(file)) throw new Refusal(404, `There is no "${source_path}".`);
+      const texts = textsAt(file, source_path);
+      return `This would be ${isMove ? "moved" : "copied"} to ${target_path}:\n\n${texts}`;
     });
   }
   // A skill that comes from a device is written, as a change that is shown and asked for.
