@@ -154,18 +154,18 @@ journey(
     await panels.getByRole("button", { name: "Undo" }).click();
     await expect.poll(namesThere).toEqual(all);
 
-    const carry = async (name: string, target: string, operation: string) => {
-      await row(page, name).hover();
+    const move = async (target: string, left: string[]) => {
+      await row(page, "styles").hover();
       await page.mouse.down();
       await row(page, target).hover();
       await row(page, target).hover();
       await page.mouse.up();
-      await panels.getByRole("button", { name: operation }).click();
+      await panels.getByRole("button", { name: "Move" }).click();
+      await expect.poll(namesThere).toEqual(left);
+      await expect.poll(() => row(page, "styles").count()).toBe(1);
     };
-    await carry("styles", "Files", "Move");
-    await expect.poll(namesThere).toEqual(without);
-    await carry("styles", "Media", "Move");
-    await expect.poll(namesThere).toEqual(all);
+    await move("Files", without);
+    await move("Media", all);
     expect(readFileSync(join(folder, "styles/own.css"), "utf8")).toContain("color");
 
     await row(page, "own.js").click({ button: "right" });
