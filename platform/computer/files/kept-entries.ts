@@ -1,7 +1,7 @@
 import { lstatSync, mkdirSync, readlinkSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
-import { rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { entryAt, isSameDisk, KEPT_FOLDER, statsAt } from "#shared/device/disk-paths.ts";
+import { removeTree } from "#shared/device/remove-tree.ts";
 import type { ArrivingTree } from "./arriving-tree.ts";
 
 /**
@@ -47,7 +47,7 @@ export class KeptEntries {
   async discard(id: string): Promise<void> {
     await this.arriving.get(id)?.close();
     this.arriving.delete(id);
-    await rm(this.placeOf(id), { recursive: true, force: true });
+    await removeTree(this.placeOf(id));
     this.forget(id);
   }
 

@@ -11,7 +11,7 @@ import type { ComputerLine } from "./computer-line.ts";
 import type { ConnectedComputers } from "./connected-computers.ts";
 import { askComputer, type DeviceFolder, type DeviceFolders } from "./device-folders.ts";
 
-/** Where a disk can't rename, or there are very many: a silent computer is noticed long before. */
+/** There may be very many, and a silent computer is noticed long before. */
 const patienceMs = 3_600_000;
 
 const NOT_IN_TRASH = "This is no longer in the trash.";
@@ -216,9 +216,8 @@ export class DeviceTrash {
   private async discardOn(line: ComputerLine) {
     const ids = this.idsOn(line, "is_unwanted = 1");
     if (ids.length === 0) return;
-    const { away } = await line.call("fs.discard", { ids }, { timeoutMs: patienceMs });
-    const left = new Set(away);
-    this.forget(ids.filter((id) => !left.has(id)));
+    const { left } = await line.call("fs.discard", { ids }, { timeoutMs: patienceMs });
+    this.forget(ids.filter((id) => !left.includes(id)));
   }
 
   /** Something may have gone on while nobody heard of it. */
@@ -226,7 +225,7 @@ export class DeviceTrash {
     await this.discardOn(line);
     const ids = this.idsOn(line, "is_unwanted = 0");
     if (ids.length === 0) return;
-    const { kept, away } = await line.call("fs.findKept", { ids });
+    const { kept, away } = await line.call("fs.findKept", { ids }, { timeoutMs: patienceMs });
     this.note(kept);
     const there = new Set([...kept.map(({ id }) => id), ...away]);
     this.forget(ids.filter((id) => !there.has(id)));
