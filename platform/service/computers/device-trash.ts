@@ -111,7 +111,7 @@ export class DeviceTrash {
   }
 
   /** Deletes for good what was copied elsewhere, unless it no longer has the state that it had then. */
-  async removeCopied(folder: DeviceFolder, path: string, state?: string): Promise<void> {
+  async removeCopied(folder: DeviceFolder, path: string, state: string): Promise<void> {
     const { ids, refused } = await this.take(folder, [path], state);
     if (refused[0]) throw new Refusal(409, refused[0][1]);
     this.purge(folder.spaceId, [...ids.values()]);

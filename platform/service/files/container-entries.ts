@@ -170,12 +170,12 @@ export class ContainerEntries {
   }
 
   /** Deletes for good what was copied elsewhere, unless it no longer has the state that it had then. */
-  async removeCopied(address: EntryAddress, state?: string): Promise<void> {
+  async removeCopied(address: EntryAddress, state: string): Promise<void> {
     const id = this.delete(address);
     const copied = this.trash.find(id);
     // Of a link the content was copied.
     const isLink = copied?.stats.isSymbolicLink();
-    if (copied && state && !isLink && (await stateOfTree(copied.place)) !== state) {
+    if (copied && !isLink && (await stateOfTree(copied.place)) !== state) {
       this.restore(address, id);
       throw new Refusal(409, CHANGED_MEANWHILE);
     }
