@@ -74,7 +74,8 @@ export class DeviceTrash {
   /** Brings them back to where they lay, with the folders above. Other ids are left out. */
   async restore(spaceId: string, ids: readonly string[]): Promise<RestorationsReply> {
     const reply: RestorationsReply = { restored: [], refused: [] };
-    const rows = this.withIds(spaceId, ids);
+    // What was deleted out of a folder before that comes back into it.
+    const rows = this.withIds(spaceId, ids).reverse();
     for (const containerId of new Set(rows.map(({ folder }) => folder.containerId))) {
       const ofFolder = rows.filter(({ folder }) => folder.containerId === containerId);
       const { restored, refused } = await this.putBack(ofFolder).catch((error) => {

@@ -230,7 +230,9 @@ export class ContainerEntries {
   /** The same for many, by the ids that they have in the trash. */
   async restoreAll(spaceId: string, ids: readonly string[]): Promise<RestorationsReply> {
     const restored: RestorationsReply["restored"] = [];
-    const refused = await refusedAmong(ids, (id) => {
+    // What was deleted out of a folder before that comes back into it.
+    const newestFirst = new Set([...this.trash.newestFirst(ids), ...ids]);
+    const refused = await refusedAmong(newestFirst, (id) => {
       restored.push([id, this.bringBack(spaceId, this.trash.find(id))]);
     });
     this.trash.forget(restored.map(([id]) => id));
