@@ -128,9 +128,7 @@ class FilesWithDevices implements ChangeableFiles {
   }
 
   async sendDrafts(): Promise<void> {
-    for (const key of this.unsent) {
-      const file = this.fetched.get(key) as FetchedFile;
-      const { content, isTakenBack } = this.drafts.get(key) as Draft;
+    for (const { key, file, content, isTakenBack } of this.unsent) {
       // Somebody has written there meanwhile, so it is fetched again.
       if (!(await this.send(file, content))) this.fetched.delete(key);
       else if (isTakenBack) await this.parts.deviceFolders.removeEmptyAbove(file.folder, file.path);
@@ -144,10 +142,11 @@ class FilesWithDevices implements ChangeableFiles {
     }
   }
 
-  private get unsent(): string[] {
-    return [...this.drafts.keys()].filter((key) => {
-      const [file, draft] = [this.fetched.get(key), this.drafts.get(key)];
-      return file && draft && !isSame(file.sent, draft.content);
+  /** An earlier run may have written what this one leaves alone. */
+  private get unsent() {
+    return [...this.fetched].flatMap(([key, file]) => {
+      const draft = this.drafts.get(key) ?? { content: file.found, isTakenBack: false };
+      return isSame(file.sent, draft.content) ? [] : [{ key, file, ...draft }];
     });
   }
 
