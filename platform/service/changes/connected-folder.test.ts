@@ -155,6 +155,16 @@ test("a file that an undo leaves alone in the end is as it was", async () => {
   expect(texts(...files)).toEqual(["new a", "old b", null]);
 });
 
+test("a device that is lost while it takes a change gets back what it had", async () => {
+  afterWrite = () => device.socket.terminate();
+  expect(await fs("write", "docs/a.txt", { content: "new" })).toMatch(/^failed: /);
+  expect(texts("docs/a.txt")).toEqual(["new"]);
+  afterWrite = () => {};
+  device = await connect();
+  await vi.waitFor(() => expect(texts("docs/a.txt")).toEqual(["old a"]));
+  await vi.waitFor(() => expect(anna.service.select("SELECT id FROM device_writes")).toEqual([]));
+});
+
 test("no path of the agent leads out of the folder", async () => {
   symlinkSync("..", join(folder, "work/up"));
   symlinkSync("docs", join(folder, "work/link"));
