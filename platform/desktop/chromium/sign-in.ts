@@ -75,6 +75,7 @@ export function installSignIn() {
   const isOver = ({ refusedUrl, requests }: Waiting) => refusedUrl === null && requests.size === 0;
   const end = (waiting: Waiting) => {
     open.delete(waiting);
+    for (const { refuse } of waiting.requests.values()) refuse();
     waiting.card?.close();
   };
 
@@ -83,6 +84,7 @@ export function installSignIn() {
       if (waiting.realm !== asked.realm) continue;
       const credentials = { username, password };
       for (const { give } of waiting.requests.values()) give(credentials);
+      waiting.requests.clear();
       end(waiting);
       if (waiting.refusedUrl === null) continue;
       given.set(waiting.frame, { realm: waiting.realm, credentials });
@@ -92,11 +94,7 @@ export function installSignIn() {
 
   const decline = ({ frame }: Waiting) => {
     declined.add(frame);
-    for (const waiting of open) {
-      if (waiting.frame !== frame) continue;
-      for (const { refuse } of waiting.requests.values()) refuse();
-      end(waiting);
-    }
+    for (const waiting of open) if (waiting.frame === frame) end(waiting);
   };
 
   const show = (waiting: Waiting, asker: string, isProxy: boolean) => {
