@@ -112,7 +112,7 @@ test.each(["copy", "move"] as const)(
     for (const to of ["laptop", "main"]) {
       if (to === "main") await carry("copy", "tower-2", "main", "work");
       const { status, body } = await carry(operation, "tower-2", to, "work");
-      expect([status >= 400, body.error]).toEqual([true, NAME_TAKEN]);
+      expect([status, body.error]).toEqual([409, NAME_TAKEN]);
     }
     expect(treeAt(join(tower, "tower-2/work"))).toEqual(tree);
     await vi.waitFor(() => expect(service.select("SELECT id FROM device_trash")).toEqual([]));
