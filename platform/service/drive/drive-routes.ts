@@ -9,6 +9,7 @@ import type { ServiceParts } from "../parts.ts";
 import { parseBody, Refusal, readBody, refusedAmong } from "../refusal.ts";
 import { requireMember, requirePerson } from "../spaces/require-member.ts";
 import { receiveFile } from "./receive-file.ts";
+import { refuseSkillsToComputers } from "./refuse-skills.ts";
 import { beginSkill } from "./skill-files.ts";
 
 const containers = z.object({ sourceContainerId: z.string(), targetContainerId: z.string() });
@@ -45,6 +46,8 @@ export function driveRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     const carry = (from: string, to: string) => {
       const source = { spaceId, containerId: sourceContainerId, path: from };
       const target = { spaceId, containerId: targetContainerId, path: to };
+      const changed = operation === "move" ? [source, target] : [target];
+      refuseSkillsToComputers(parts, c, () => changed);
       return operation === "move" ? transfers.move(source, target) : transfers.copy(source, target);
     };
     if (!("moves" in asked)) {
@@ -65,6 +68,7 @@ export function driveRoutes(parts: ServiceParts): Hono<ServiceEnv> {
       const { containerId = containers.main(spaceId).id } = wished;
       const onDevice = deviceFolders.find(spaceId, containerId);
       const place = { spaceId, containerId, path: wished.path };
+      refuseSkillsToComputers(parts, c, () => [place]);
       const path = keepsOther && !onDevice ? entries.freePath(place) : wished.path;
       if (onDevice) {
         await refuseOutsiders(settings.computers, c);
