@@ -114,6 +114,8 @@ test("a document shows its refusal until the user has answered, and the question
   expect([questions().length, reloads]).toEqual([1, 0]);
   answer("Sign in", "ada", "wrong");
   expect(reloads).toBe(1);
+  // The page has begun to load itself just before.
+  page.ask("cancelled", { type: "main-frame" });
   page.ask("wiki", { type: "main-frame" });
   await Promise.resolve();
   expect([page.ends.wiki, questions()]).toEqual(["ada,wrong", []]);

@@ -58,12 +58,18 @@ export function installSignIn() {
     requests: Map<string, { give(credentials: Credentials): void; refuse(): void }>;
     card: QuestionCard | null;
   }
+  interface Given {
+    realm: string;
+    credentials: Credentials;
+    /** The last request that has got them. When that asks again, they were wrong. */
+    request?: string;
+  }
   const open = new Set<Waiting>();
   const declined = new WeakSet<HTMLElement>();
   /** A refusal is on its way to them. */
   const refused = new WeakSet<HTMLElement>();
   /** For documents that are loaded anew, until they have come. */
-  const given = new Map<HTMLElement, { realm: string; credentials: Credentials }>();
+  const given = new Map<HTMLElement, Given>();
 
   const isOver = ({ refusedUrl, requests }: Waiting) => refusedUrl === null && requests.size === 0;
   const end = (waiting: Waiting) => {
@@ -143,10 +149,11 @@ export function installSignIn() {
 
     const isPage = type === "main-frame";
     const known = given.get(frame);
-    if (isPage && known?.realm === realm) {
-      given.delete(frame);
+    if (isPage && known?.realm === realm && known.request !== id) {
+      known.request = id;
       return answerWith(Promise.resolve(known.credentials));
     }
+    if (isPage) given.delete(frame);
     let waiting = [...open].find((other) => other.frame === frame && other.realm === realm);
     const isNew = !waiting;
     waiting ??= { frame, realm, refusedUrl: null, requests: new Map(), card: null };

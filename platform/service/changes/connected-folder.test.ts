@@ -163,6 +163,8 @@ test("the agent copies, moves and deletes whole folders, and the trash brings th
   expect(await carry("move", "in/copy/a.txt", "moved.txt")).toContain("Moved");
   expect(texts("in/copy/b.txt", "in/copy/a.txt", "moved.txt")).toEqual(["old b", null, "old a"]);
   const files = String(anna.service.select("SELECT id FROM storages")[0]?.id);
+  expect(await carry("copy", "moved.txt", "/skills/x/SKILL.md", files)).toMatch(/^asks: .*skills/);
+  expect(await anna.decide("reject")).toContain("failed");
   expect(await carry("move", "in", "in", files)).toContain("Moved");
   expect(await anna.ask("fs", { action: "read", path: "in/copy/b.txt" })).toBe("old b");
   expect(existsSync(join(folder, "work/in"))).toBe(false);

@@ -50,9 +50,10 @@ afterEach(async () => {
   rmSync(folder, { recursive: true });
 });
 
-const get = (path: string, headers = {}) =>
+const get = (path: string, headers = {}, signal?: AbortSignal) =>
   fetch(`${service.url}/spaces/${anna.spaceId}/${path}`, {
     headers: { Authorization: `Bearer ${anna.token}`, ...headers },
+    signal,
   });
 
 test("members list, read and write a folder of a device, until that is offline", async () => {
@@ -203,6 +204,16 @@ test("a search in the files of a space finds lines on devices, and names those t
   expect(await search({ "X-Forwarded-For": "10.0.0.9" })).toEqual(unsearched(false));
   device.socket.terminate();
   await vi.waitFor(async () => expect(await search()).toEqual(unsearched(true)));
+
+  device = await openTestComputer(service.url, hello);
+  const asker = new AbortController();
+  const asked = get("fs/search?mode=content&query=x", {}, asker.signal);
+  const heard = (message: object) =>
+    vi.waitFor(() => expect(device.received).toContainEqual(expect.objectContaining(message)));
+  await heard({ method: "fs.search" });
+  asker.abort();
+  await expect(asked).rejects.toThrow();
+  await heard({ type: "rpc-cancel" });
 });
 
 test("the space hears what changes in a folder that was listed", async () => {

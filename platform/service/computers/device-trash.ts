@@ -202,7 +202,9 @@ export class DeviceTrash {
       return await askComputer(line, method, params, { timeoutMs: patienceMs });
     } catch (error) {
       // Else nobody knows yet whether it has happened.
-      if (error instanceof Refusal && error.status < 500) this.forget(newIds);
+      if (!(error instanceof Refusal) || error.status >= 500)
+        throw new Refusal(503, "computer_offline");
+      this.forget(newIds);
       throw error;
     }
   }

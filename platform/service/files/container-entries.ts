@@ -1,7 +1,7 @@
 import { mkdirSync, renameSync, type Stats, writeFileSync } from "node:fs";
 import { dirname, join, posix, sep } from "node:path";
 import { freePathIn } from "#shared/device/disk-paths.ts";
-import { packTree, stateOfTree, TreeWriter } from "#shared/device/packed-tree.ts";
+import { packTree, stateOfTree, TreeChanged, TreeWriter } from "#shared/device/packed-tree.ts";
 import { firstFreeName } from "#shared/sync/free-name.ts";
 import type { FsEntryType } from "#shared/sync/fs-entry.ts";
 import {
@@ -148,8 +148,12 @@ export class ContainerEntries {
   }
 
   /** The same, for another computer. */
-  pack(from: EntryAddress): AsyncGenerator<Buffer> {
-    return packTree(this.contentOf(from));
+  async *pack(from: EntryAddress): AsyncGenerator<Buffer> {
+    try {
+      yield* packTree(this.contentOf(from));
+    } catch (error) {
+      throw error instanceof TreeChanged ? new Refusal(409, error.message) : error;
+    }
   }
 
   /** Puts what another computer has packed where nothing lies yet, once it is whole. Answers the state that it had. */
