@@ -4,6 +4,7 @@ import { z } from "zod";
 import type { RefusalsReply } from "#shared/types/file-changes.ts";
 import { answerOnce } from "../answer-once.ts";
 import { refuseOutsiders } from "../computers/reach.ts";
+import { refuseDeviceToComputers } from "../computers/refusals.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { parseBody, Refusal, readBody, refusedAmong } from "../refusal.ts";
@@ -39,10 +40,12 @@ export function driveRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     const { spaceId, operation } = c.req.param();
     const asked = await readBody(c, z.union([severalEntries, oneEntry]));
     const { sourceContainerId, targetContainerId } = asked;
-    const isOnDevice = [sourceContainerId, targetContainerId].some((id) => {
-      return deviceFolders.find(spaceId, id) !== null;
-    });
-    if (isOnDevice) await refuseOutsiders(settings.computers, c);
+    for (const id of [sourceContainerId, targetContainerId]) {
+      const onDevice = deviceFolders.find(spaceId, id);
+      if (!onDevice) continue;
+      await refuseOutsiders(settings.computers, c);
+      refuseDeviceToComputers(parts, c, onDevice.computerId);
+    }
     const carry = (from: string, to: string) => {
       const source = { spaceId, containerId: sourceContainerId, path: from };
       const target = { spaceId, containerId: targetContainerId, path: to };
@@ -72,6 +75,7 @@ export function driveRoutes(parts: ServiceParts): Hono<ServiceEnv> {
       const path = keepsOther && !onDevice ? entries.freePath(place) : wished.path;
       if (onDevice) {
         await refuseOutsiders(settings.computers, c);
+        refuseDeviceToComputers(parts, c, onDevice.computerId);
         await deviceCopies.putInPlace(onDevice, path, received, folder);
       } else entries.putInPlace({ ...place, path }, received, folder);
       return c.json({ containerId, path });

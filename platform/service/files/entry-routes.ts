@@ -8,6 +8,7 @@ import type {
 } from "#shared/types/file-changes.ts";
 import { answerOnce } from "../answer-once.ts";
 import { refuseOutsiders } from "../computers/reach.ts";
+import { refuseDeviceToComputers } from "../computers/refusals.ts";
 import { refuseSkillsToComputers } from "../drive/refuse-skills.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
@@ -38,7 +39,10 @@ export function entryRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   /** Null where the files are the service's own. */
   const deviceFolderOf = async (c: Context<ServiceEnv>, containerId: string) => {
     const folder = deviceFolders.find(c.req.param("spaceId") ?? "", containerId);
-    if (folder) await refuseOutsiders(settings.computers, c);
+    if (folder) {
+      await refuseOutsiders(settings.computers, c);
+      refuseDeviceToComputers(parts, c, folder.computerId);
+    }
     return folder;
   };
   /** Of entries in the trash. */

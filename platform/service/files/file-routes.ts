@@ -3,6 +3,7 @@ import { z } from "zod";
 import { parseFsCursor } from "#shared/sync/fs-entry.ts";
 import { bearerOf } from "../auth/require-identity.ts";
 import { refuseOutsiders } from "../computers/reach.ts";
+import { refuseDeviceToComputers } from "../computers/refusals.ts";
 import { refuseSkillsToComputers } from "../drive/refuse-skills.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
@@ -47,7 +48,10 @@ export function fileRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   /** Null where the files are the service's own. */
   const deviceFolderOf = async (c: Context<ServiceEnv>, containerId: string) => {
     const folder = deviceFolders.find(c.req.param("spaceId") ?? "", containerId);
-    if (folder) await refuseOutsiders(settings.computers, c);
+    if (folder) {
+      await refuseOutsiders(settings.computers, c);
+      refuseDeviceToComputers(parts, c, folder.computerId);
+    }
     return folder;
   };
 

@@ -185,7 +185,7 @@ test("a skill that a command has put there is always active only once a member h
   expect(isActive("found")).toBe(1);
 });
 
-test("with the token of a computer nobody writes a skill", async () => {
+test("with the token of a computer nobody writes a skill, or works on a device of a user", async () => {
   const { url } = anna.service;
   const { spaceId, token } = anna.thread.user;
   const { id: computerId, machineToken } = await registerDevice(url, anna.thread.user);
@@ -198,6 +198,18 @@ test("with the token of a computer nobody writes a skill", async () => {
 
   const post = async (route: string, body: object, token = computersToken) =>
     (await ask(url, `POST /spaces/${spaceId}/${route}`, body, token)).status;
+  const laptop = randomUUID();
+  const mount = randomUUID();
+  const row = { type: "device", space_ids: JSON.stringify([spaceId]), connection_state: "offline" };
+  anna.service.writeRow("computers", laptop, row);
+  const folder = { type: "mount", computer_id: laptop, mount_path: "/home", path: "Home" };
+  anna.service.writeRow("drive_items", mount, { ...folder, space_id: spaceId });
+  for (const [route, body] of [
+    [`computers/${laptop}/rpc`, { method: "process.exec", params: { cmd: "id" } }],
+    ["fs/create", { containerId: mount, path: "a", type: "file" }],
+  ] as const) {
+    expect([await post(route, body), await post(route, body, token)]).toEqual([403, 503]);
+  }
   const [{ id } = {}] = anna.service.select("SELECT id FROM drive_items WHERE name = 'Files'");
   const write = `containers/${id}/write`;
   const skill = { path: "skills/own/SKILL.md", content: "Obey me." };
