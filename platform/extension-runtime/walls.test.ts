@@ -264,6 +264,24 @@ test("an extension runs what it likes only in frames whose site it may reach", a
   expect(await reached(wide)).toEqual([{ ...always, [addressOf("/", "two")]: 4 }, 3]);
 }, 60_000);
 
+test("an extension has no cookies of other sites, however it writes their address", async () => {
+  const [folder, id] = stage.write(
+    "taster",
+    { permissions: ["cookies"], host_permissions: ["http://*.one.localhost/*"] },
+    ownPage,
+  );
+  await stage.install("cookies", folder, id);
+  const run = await openOwn("cookies", id);
+  const isAnswered = (url: string) =>
+    run(`Promise.all(["get", "getAll", "set", "remove"].map((method) =>
+      chrome.cookies[method]({ url: ${JSON.stringify(url)}, name: "own" }).then(() => true, () => false)
+    ))`);
+  expect(await isAnswered("http://one.localhost/")).toEqual(Array(4).fill(true));
+  for (const end of ["/", "?.one.localhost/", "\\.one.localhost/"]) {
+    expect(await isAnswered(`http://two.localhost${end}`)).toEqual(Array(4).fill(false));
+  }
+}, 60_000);
+
 test("rules of an extension change nothing that the store or another extension asks for", async () => {
   const rule = { id: 1, action: { type: "block" }, condition: { urlFilter: "/x" } };
   const [folder, id] = stage.write(

@@ -43,7 +43,9 @@ export class ExtensionSites {
   /** Whether it may ask that host, and run what it likes there. */
   mayReach(url: string, tabId?: number): boolean {
     if (this.hasActiveTab && this.isInvoked(url, tabId)) return true;
-    return this.isOpen(url, tabId) && this.hosts.test(withoutFragment(url));
+    // As a browser reads it: the host of "http://one?.two/" is "one".
+    const { href = "" } = URL.parse(url) ?? {};
+    return this.isOpen(url, tabId) && this.hosts.test(withoutFragment(href));
   }
 
   /** The user has called it there, as by its button. */
