@@ -755,6 +755,8 @@ export interface PageDocument {
   /** Its listener has come later than the document. */
   readonly wasOpen: boolean;
   readonly url: string;
+  /** Whose it is, also where its address tells of nobody. Null while that isn't known, and for a document of nobody's. */
+  readonly origin: string | null;
   /** Among the site's own scripts. Answers what the code does, as plain data. */
   run(code: string): Promise<unknown>;
 }
