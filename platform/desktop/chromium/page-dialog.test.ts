@@ -125,7 +125,7 @@ test("a press agrees to nothing that the program has only just asked there", ({
   place("-100000px");
   vi.advanceTimersByTime(1000);
   place("0px");
-  expect([pressAfter(100), pressAfter(500)]).toEqual([1, 2]);
+  expect([pressAfter(300), pressAfter(300), pressAfter(500)]).toEqual([1, 1, 2]);
 });
 
 test("of what an unseen page says only the first waits for nobody, and all of it shows with the page", () => {

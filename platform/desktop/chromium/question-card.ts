@@ -54,7 +54,7 @@ export function installQuestionCards() {
     .ask footer { display: flex; justify-content: flex-end; gap: 8px }
     .ask button { min-width: 72px; font: inherit }
   `;
-  /** The second press of two that were meant for the page, which may know where the button will lie. */
+  /** What the user presses several times is meant for the page, which may know where the button will lie. */
   const unseenMs = 500;
   const element = <Name extends keyof HTMLElementTagNameMap>(name: Name, text = "") => {
     const made = document.createElement(name);
@@ -152,7 +152,9 @@ export function installQuestionCards() {
     };
     if (asked) open.add(asked);
     agreeing.addEventListener("click", () => {
-      if (!isByButton || performance.now() - seenAt >= unseenMs) agree();
+      const pressedAt = performance.now();
+      if (!isByButton || pressedAt - seenAt >= unseenMs) return agree();
+      seenAt = pressedAt;
     });
     declining.addEventListener("click", () => layer.close());
     // After a press beside the buttons none of them has the keyboard.
