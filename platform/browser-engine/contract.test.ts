@@ -238,7 +238,9 @@ describe.each([
     await stage.openWindow(pageOf(id), url, false);
     await stage.openWindow(pageOf(id), "mailto:somebody@example.com", true);
     const mail = "mailto:somebody@example.com";
-    await eventually(() => expect(hooks.openElsewhere).toHaveBeenCalledWith(id, mail));
+    await eventually(() =>
+      expect(hooks.openElsewhere).toHaveBeenCalledWith(id, mail, stage.addressOf("/one")),
+    );
     expect(hooks.requestTabCreate).not.toHaveBeenCalled();
     await stage.openWindow(pageOf(id), url, true);
     await eventually(() => expect(hooks.requestTabCreate).toHaveBeenCalledOnce());

@@ -78,12 +78,12 @@ export class EngineTab {
     });
     this.view = view;
     const { page } = view;
-    page.setWindowOpenHandler(({ url, isPressed, disposition, opened }) => {
+    page.setWindowOpenHandler(({ url, isPressed, disposition, openerUrl, opened }) => {
       if (!isPressed) return "deny";
       const active = disposition !== "background-tab";
       const isPage = /^(https?:|about:blank$)/.test(url) || this.mayLead(page.getURL(), url);
       if (!isPage) {
-        hooks.openElsewhere(browserTabId, url);
+        hooks.openElsewhere(browserTabId, url, openerUrl);
         return "deny";
       }
       hooks.requestTabCreate({ url, active, openerTabId: browserTabId, browserTabId: opened });
@@ -94,7 +94,7 @@ export class EngineTab {
       const isOfExtension = url.startsWith("chrome-extension:");
       if (isWebUrl(url) || (isOfExtension && !isMainFrame) || this.mayLead(frame.url, url)) return;
       prevent();
-      if (isPressed && !isOfExtension) hooks.openElsewhere(browserTabId, url);
+      if (isPressed && !isOfExtension) hooks.openElsewhere(browserTabId, url, frame.url);
     });
     page.on("will-redirect", (url, prevent) => {
       if (url.startsWith("chrome-extension:")) prevent();

@@ -507,6 +507,8 @@ export interface WindowOpenRequest {
   /** As in `FrameNavigation`. */
   isPressed: boolean;
   disposition: WindowDisposition;
+  /** What the frame shows that opens it. */
+  openerUrl: string;
   /** Names a window that its opener can reach, and that can reach its opener. */
   opened?: string;
 }

@@ -62,6 +62,9 @@ test("any program but those for mail and calls starts only when the user lets th
   for (const url of ["mailto:a@b.example", "tel:+4930", "sftp://b.example/", "meet:1"]) {
     shellWindow._openUrl(url, page);
   }
+  for (const frame of ["https://ads.example/", "about:srcdoc"]) {
+    shellWindow._openUrl("meet:framed", page, frame);
+  }
   await settle();
   isAgreed = true;
   shellWindow._openUrl("meet:2");
@@ -69,6 +72,8 @@ test("any program but those for mail and calls starts only when the user lets th
   expect(questions).toEqual([
     "a.example wants to open another program:\nsftp://b.example/",
     "a.example wants to open another program:\nmeet:1",
+    "ads.example wants to open another program:\nmeet:framed",
+    "a.example wants to open another program:\nmeet:framed",
     "This link opens another program:\nmeet:2",
   ]);
   const opened = argumentsOf(host, "openExternal").flat();

@@ -130,7 +130,7 @@ export class PageReports {
         page.fire("mouse-down");
         break;
       case "link":
-        page.loads.asksToLeave(report.url, frame, page.loads.url);
+        page.loads.asksToLeave(report.url, frame, this.urlOf(frame));
         break;
       case "pointer":
         page.fire("input-event", report.event, report.x, report.y);
@@ -206,7 +206,9 @@ export class PageReports {
         const made = openedWindows.takeMade(page);
         const window = { targetId: made?.targetId ?? "", url: report.url, number: report.window };
         const opened = made?.leadsBack && isPressed ? openedWindows.keep(page, window) : undefined;
-        const decision = page.decideWindowOpen({ url, isPressed, disposition, opened });
+        const openerUrl = this.urlOf(opener);
+        const request = { url, isPressed, disposition, openerUrl, opened };
+        const decision = page.decideWindowOpen(request);
         if (decision === "allow") windows.openFor(page, report.url);
         if (decision === "keep" && opened) break;
         if (opened) openedWindows.discard(opened);
@@ -290,6 +292,11 @@ export class PageReports {
     const [reason = ""] = (exception?.description ?? String(exception?.value ?? "")).split("\n");
     const source = fromPageUrl(url ?? "");
     this.page.fire("console-message", "error", `${text} ${reason}`.trim(), source, lineNumber + 1);
+  }
+
+  private urlOf(frame: string | null): string {
+    const shown = frame && this.host.frames.find(frame)?.url;
+    return shown ? fromPageUrl(shown) : this.page.loads.url;
   }
 
   /** Answers whether the page may use any. */
