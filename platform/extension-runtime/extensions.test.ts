@@ -639,8 +639,15 @@ test("an extension learns of tabs, cookies and its own secrets only where it may
     expect(await found(query)).toEqual([]);
   }
 
-  forwardUnknownApi.mockResolvedValueOnce([{ tab: { title: "Site", url: site.getURL() } }]);
+  const closed = { title: "Site", url: site.getURL(), favIconUrl: addressOf("/icon", "two") };
+  forwardUnknownApi.mockResolvedValueOnce([{ tab: closed }]);
   expect(await run("chrome.sessions.getRecentlyClosed()")).toEqual([{ tab: {} }]);
+
+  // Frames of any site may lie in it.
+  await site.loadURL(addressOf("/outer"));
+  const [{ browserTabId = "" } = {}] = await stage.tabsOf("curious");
+  activeTabId.mockReturnValue(browserTabId);
+  await expect(run("chrome.tabs.captureVisibleTab()")).rejects.toThrow("may not reach its site");
 
   const set = (domain: string) =>
     run(
