@@ -11,6 +11,9 @@ import { startExtensionStage } from "./testing.ts";
 
 let stage: Awaited<ReturnType<typeof startExtensionStage>>;
 
+/** Whatever an extension asks the user is refused. */
+const forwardUnknownApi = vi.fn(async () => false);
+
 /** By their paths: they leave for a document of their own, whose address doesn't tell so. */
 const leaving: Record<string, string> = {
   "/made": `URL.createObjectURL(new Blob(["Made"], { type: "text/html" }))`,
@@ -34,6 +37,7 @@ beforeAll(async () => {
   stage = await startExtensionStage({
     storeHost: hostOf("store"),
     isOwnServer: (url) => new URL(url).host === hostOf("own"),
+    forwardUnknownApi,
   });
 }, 60_000);
 
@@ -310,6 +314,23 @@ test("an extension has no cookies of other sites, however it writes their addres
   for (const end of ["/", "?.one.localhost/", "\\.one.localhost/"]) {
     expect(await isAnswered(`http://two.localhost${end}`)).toEqual(Array(4).fill(false));
   }
+}, 60_000);
+
+test("an extension whose user has refused asks for more only after a press", async () => {
+  const [folder, id] = stage.write("beggar", { action: {} }, ownPage);
+  await stage.install("asks", folder, id);
+  await openOwn("asks", id);
+  const page = stage.engine.getView((await stage.tabsOf("asks"))[0]?.browserTabId ?? "")?.page;
+  const [frame] = (await page?.frames()) ?? [];
+  forwardUnknownApi.mockClear();
+  const request = "chrome.permissions.request({ origins: ['<all_urls>'] }).catch(() => {})";
+  const ask = () => page?.executeJavaScript(`Promise.all([${request}, ${request}])`);
+  await ask();
+  await ask();
+  expect(forwardUnknownApi).toHaveBeenCalledTimes(1);
+  await frame?.executeJavaScript("0", true);
+  await page?.executeJavaScript(request);
+  expect(forwardUnknownApi).toHaveBeenCalledTimes(2);
 }, 60_000);
 
 test("rules of an extension change nothing that the store or another extension asks for", async () => {
