@@ -594,7 +594,7 @@ test("an extension learns of tabs, cookies and its own secrets only where it may
   const [folder, id] = write(
     "curious",
     {
-      permissions: ["storage", "cookies", "bookmarks", "sessions"],
+      permissions: ["storage", "cookies", "bookmarks", "sessions", "webNavigation"],
       host_permissions: ["http://one.localhost/*"],
       content_scripts: [{ matches: ["http://two.localhost/*"], js: ["site.js"] }],
     },
@@ -613,13 +613,16 @@ test("an extension learns of tabs, cookies and its own secrets only where it may
     },
   );
   await stage.install("curious", folder, id);
-  const site = await stage.open("curious", addressOf("/a", "two"));
+  const withLogin = addressOf("/a", "two").replace("//", "//ada:secret@");
+  const site = await stage.open("curious", withLogin);
   const page = await stage.open("curious", `chrome-extension://${id}/page.html`);
   await vi.waitFor(() => expect(page.getTitle()).toBe("Curious"), busyMs);
   const run = (code: string) => page.executeJavaScript(code);
 
   await shows(site, "not allowed from this context.;");
   const tabId = await run("chrome.tabs.query({}).then(([{ id }]) => id)");
+  const frames = await run(`chrome.webNavigation.getAllFrames({ tabId: ${tabId} })`);
+  expect(frames).toMatchObject([{ url: addressOf("/a", "two") }]);
   await run(
     `chrome.storage.session.set({ key: 1 }).then(() => chrome.storage.local.set({ tabId: ${tabId} }))`,
   );

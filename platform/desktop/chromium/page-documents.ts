@@ -1,6 +1,7 @@
 import type { Protocol } from "devtools-protocol";
 import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import { fromPageUrl } from "#shared/url/scheme-url.ts";
+import { withoutLogin } from "#shared/url/without-login.ts";
 import type { PageDocument, WebContents, WorldPlace } from "../contract.ts";
 import { originOf } from "./frames.ts";
 import { evaluateValue } from "./page-values.ts";
@@ -236,7 +237,7 @@ class ProcessDocuments {
       loaderId,
       stages: [],
       wasOpen,
-      url: fromPageUrl(url),
+      url: withoutLogin(fromPageUrl(url)),
       get origin() {
         return originOf(siteContexts.get(frameId)?.origin);
       },

@@ -1,6 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import { fromPageUrl, toPageUrl } from "#shared/url/scheme-url.ts";
+import { withoutLogin } from "#shared/url/without-login.ts";
 import type { ConsoleLevel, Point, WindowDisposition } from "../contract.ts";
 import type { ChromiumHost } from "./host.ts";
 import type { HostPageReport } from "./host-page.ts";
@@ -284,13 +285,14 @@ export class PageReports {
     const [frame] = stackTrace?.callFrames ?? [];
     const line = (frame?.lineNumber ?? -1) + 1;
     const level = consoleLevels[type] ?? "info";
-    this.page.fire("console-message", level, text, fromPageUrl(frame?.url ?? ""), line);
+    const source = withoutLogin(fromPageUrl(frame?.url ?? ""));
+    this.page.fire("console-message", level, text, source, line);
   }
 
   receiveException({ exceptionDetails }: Protocol.Runtime.ExceptionThrownEvent) {
     const { exception, text, url, lineNumber } = exceptionDetails;
     const [reason = ""] = (exception?.description ?? String(exception?.value ?? "")).split("\n");
-    const source = fromPageUrl(url ?? "");
+    const source = withoutLogin(fromPageUrl(url ?? ""));
     this.page.fire("console-message", "error", `${text} ${reason}`.trim(), source, lineNumber + 1);
   }
 
