@@ -81,7 +81,7 @@ export class EngineTab {
     page.setWindowOpenHandler(({ url, isPressed, disposition, openerUrl, opened }) => {
       if (!isPressed) return "deny";
       const active = disposition !== "background-tab";
-      const isPage = /^(https?:|about:blank$)/.test(url) || this.mayLead(page.getURL(), url);
+      const isPage = /^(https?:|about:blank$)/.test(url) || this.mayLead(openerUrl, url);
       if (!isPage) {
         hooks.openElsewhere(browserTabId, url, openerUrl);
         return "deny";
