@@ -128,7 +128,7 @@ export class AppTabsManager extends ViewManager {
     page.setWindowOpenHandler(({ url, isPressed, disposition, openerUrl }) => {
       const activate = disposition !== "background-tab";
       const request: NewTabRequest = { url, activate, sourceBrowserTabId: tabId };
-      const isPage = routeShellUrl(url, protocolScheme) === "tab";
+      const isPage = /^https?:/.test(url) && routeShellUrl(url, protocolScheme) === "tab";
       if (isPressed && isPage) browserTabs.sendToRenderer("browser:onNewTabRequested", request);
       else if (isPressed) this.shellWindow._openUrl(url, page, openerUrl);
       return "deny";

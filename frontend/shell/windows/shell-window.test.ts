@@ -39,13 +39,14 @@ test("a window of a computer fills its display, and is maximized once it shows",
   expect(window.isMaximized()).toBe(true);
 });
 
-test("a web address opens in a tab once somebody is signed in", async () => {
+test("a web address opens in a tab once somebody is signed in, and no page of an extension does for others", async () => {
   const { host, shell, shellWindow, page } = await openWindow();
   const url = "https://a.example/";
   shellWindow._openUrl(url);
   await settle();
   shell.signedInPages.note(page, true);
   shellWindow._openUrl(url);
+  shellWindow._openUrl("chrome-extension://a/page.html", page, url);
   expect([argumentsOf(host, "openExternal"), linksSentBy(host)]).toEqual([[[url]], [url]]);
 });
 

@@ -219,7 +219,8 @@ export class ShellWindow {
    * the frame shows in which the link lies.
    */
   _openUrl(url: string, page?: WebContents, askerUrl = page?.getURL()) {
-    if (this.window.isDestroyed()) return;
+    // Pages of extensions are for nobody else's links.
+    if (this.window.isDestroyed() || (askerUrl && url.startsWith("chrome-extension:"))) return;
     const { host, links, environment, signedInPages } = this.shell;
     const route = routeShellUrl(url, environment.protocolScheme);
     if (route === "nowhere") return;
