@@ -192,7 +192,8 @@ test("a page opens others only where the user has pressed something in it", asyn
   tovane.browser.onNewTabRequested(opened);
   const ask = (address: string, isPressed: boolean) =>
     host.askForWindow(page, { url: address, isPressed, disposition: "background-tab" });
-  for (const address of [`${url}new`, "mailto:new@b.example"])
+  const ofExtension = "chrome-extension://other/page.html";
+  for (const address of [`${url}new`, "mailto:new@b.example", ofExtension])
     expect([ask(address, false), ask(address, true)]).toEqual(["deny", "deny"]);
   const request = { url: `${url}new`, activate: false, sourceBrowserTabId: "a" };
   expect(opened.mock.calls).toEqual([[request]]);
