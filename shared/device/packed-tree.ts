@@ -134,7 +134,8 @@ export class TreeWriter {
     const letOthers = takeTurns();
     for (const { path, mode, modifiedAt } of [...this.folders.values()].reverse()) {
       const folder = join(this.place, path);
-      chmodSync(folder, mode);
+      // The whole has yet to be renamed into its place, which a closed folder can't be.
+      chmodSync(folder, path ? mode : mode | 0o200);
       utimesSync(folder, new Date(), modifiedAt / 1000);
       await letOthers();
     }

@@ -306,8 +306,8 @@ export interface ComputerMethods {
     params: { rootPath: string; entries: readonly KeptPath[] };
     result: { restored: [id: string, path: string][]; refused: [id: string, reason: string][] };
   };
-  /** Deletes for good what it keeps, but for those that are away. */
-  "fs.discard": { params: { ids: readonly string[] }; result: { away: string[] } };
+  /** Deletes for good what it keeps. Answers those that are away, or can't be deleted now. */
+  "fs.discard": { params: { ids: readonly string[] }; result: { left: string[] } };
   /** What it keeps of these. Those that are away may lie on a disk that is not plugged in. */
   "fs.findKept": {
     params: { ids: readonly string[] };

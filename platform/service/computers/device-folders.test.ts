@@ -181,6 +181,22 @@ test("a deletion whose answer is lost shows in the trash once the device is back
   );
 });
 
+test.each(["main", "mount"])(
+  "what was deleted out of a folder of %s before that comes back into it",
+  async (containerId) => {
+    const change = async (route: string, body: object) =>
+      (await ask(service.url, `POST /spaces/${anna.spaceId}/${route}`, body, anna.token)).body;
+    await change(`containers/${containerId}/write`, { path: "new/a.txt", content: "" });
+    const { id: fileId } = await change("fs/delete", { containerId, path: "new/a.txt" });
+    const { id: folderId } = await change("fs/delete", { containerId, path: "new" });
+    const { restored } = await change("fs/restore", { ids: [fileId, folderId] });
+    expect(restored).toEqual([
+      [folderId, "new"],
+      [fileId, "new/a.txt"],
+    ]);
+  },
+);
+
 test("members upload into a folder of a device, whose folders may be made for that", async () => {
   const upload = async (path: string, within = "") => {
     const form = new FormData();

@@ -58,6 +58,11 @@ function carry(operation: "move" | "copy", from: string, to: string, path: strin
   return ask(service.url, route, body, anna.token);
 }
 
+function write(containerId: string, path: string, content: string) {
+  const route = `POST /spaces/${anna.spaceId}/containers/${containerId}/write`;
+  return ask(service.url, route, { path, content }, anna.token);
+}
+
 async function namesIn(containerId: string): Promise<string[]> {
   const route = `GET /spaces/${anna.spaceId}/fs?containerId=${containerId}`;
   const { entries } = (await ask(service.url, route, null, anna.token)).body;
@@ -122,8 +127,12 @@ test.each(["copy", "move"] as const)(
 test("what changes while it moves stays, and nothing is at the other end", async () => {
   let place = "";
   const { disk } = await openDevice("laptop", (methods) => ({
-    "fs.keep": (params, context) => {
-      if (place) writeFileSync(join(place, "new"), "just written");
+    "fs.keep": async (params, context) => {
+      if (place) {
+        writeFileSync(join(place, "new"), "just written");
+        // Who has it open is at the other end by then.
+        await write("main", "work/1", "typed there");
+      }
       return methods["fs.keep"]?.(params, context);
     },
     "fs.place": async (params, context) => {
@@ -139,9 +148,13 @@ test("what changes while it moves stays, and nothing is at the other end", async
   expect([out.status, out.body.error]).toEqual(changed);
   expect(readFileSync(join(place, "new"), "utf8")).toBe("just written");
   expect(await namesIn("main")).toEqual([]);
+  const restored = { containerId: "main", path: "work" };
+  await ask(service.url, `POST /spaces/${anna.spaceId}/fs/restore`, restored, anna.token);
+  const file = `${service.url}/spaces/${anna.spaceId}/fs/main/work/1`;
+  const found = await fetch(file, { headers: { Authorization: `Bearer ${anna.token}` } });
+  expect(await found.text()).toBe("typed there");
 
   place = "";
-  await carry("copy", "laptop", "main", "work");
   const back = await carry("move", "main", "laptop-2", "work");
   expect([back.status, back.body.error]).toEqual(changed);
   expect([await namesIn("main"), await namesIn("laptop-2")]).toEqual([["work"], []]);

@@ -40,8 +40,9 @@ export class EntryTransfers {
       const isUnsure = !(error instanceof Refusal) || error.status >= 500;
       if (isUnsure) throw new Refusal(503, LEFT_BEHIND);
       this.entries.noteMove(to, from);
-      if (target) await this.trash.removeCopied(target.folder, target.path);
-      else await this.entries.removeCopied(to);
+      // By now somebody may have written there.
+      if (target) await this.trash.deleteOne(target.folder, target.path);
+      else this.entries.delete(to);
       throw error;
     }
   }

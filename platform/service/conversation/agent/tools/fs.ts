@@ -1,6 +1,7 @@
 import { isUtf8 } from "node:buffer";
 import { posix } from "node:path";
 import { z } from "zod";
+import { KEPT_FOLDERS } from "#shared/device/disk-paths.ts";
 import { MAX_READ_BYTES } from "../../../computers/device-folders.ts";
 import { statsAt } from "../../../files/disk-paths.ts";
 import { type Bytes, placeInContainer } from "../../../files/file-place.ts";
@@ -34,7 +35,7 @@ const maxLines = 2_000;
 /** The files of a message lie in none of the places of the drive. */
 const uploadsFolder = ".tovane/uploads/";
 
-const unsearched = "-name .git -o -name node_modules";
+const unsearched = [".git", "node_modules", KEPT_FOLDERS];
 
 export const fs: Tool = {
   name: "fs",
@@ -132,8 +133,8 @@ export const fs: Tool = {
       about: "the lines of text files that a regular expression (POSIX extended) fits",
       input: { pattern: z.string().min(1), path: folder, ...place },
       async run({ pattern, path, ...place }, call) {
-        const command =
-          'grep -rnIiE --exclude-dir=.git --exclude-dir=node_modules -e "$PATTERN" -- . | cut -c 1-500';
+        const excluded = unsearched.map((name) => `--exclude-dir='${name}'`).join(" ");
+        const command = `grep -rnIiE ${excluded} -e "$PATTERN" -- . | cut -c 1-500`;
         const found = await fileHome(place, call).run(path, command, { PATTERN: pattern });
         return found.replace(/^\.\//gm, "") || "Nothing was found.";
       },
@@ -143,7 +144,8 @@ export const fs: Tool = {
       about: "the files whose path fits a pattern such as **/*.md",
       input: { pattern: z.string().min(1), path: folder, ...place },
       async run({ pattern, path, ...place }, call) {
-        const command = `find . \\( ${unsearched} \\) -prune -o -type f ${pathTest(pattern)} -print`;
+        const excluded = unsearched.map((name) => `-name '${name}'`).join(" -o ");
+        const command = `find . \\( ${excluded} \\) -prune -o -type f ${pathTest(pattern)} -print`;
         const found = await fileHome(place, call).run(path, command, {
           PATTERN: pathPattern(pattern),
         });
