@@ -56,6 +56,7 @@ export function installDialogPlaces() {
     follow();
     frame.addEventListener("placed", follow);
     frame.addEventListener("take-keys", offerKeys);
+    place.addEventListener("focusin", () => frame.dispatchEvent(new Event("answering")));
     place.addEventListener("empty", () => {
       frame.removeEventListener("placed", follow);
       frame.removeEventListener("take-keys", offerKeys);

@@ -43,6 +43,8 @@ export type HostPageReport =
   | { type: "signs-in"; id: number; isPage: boolean }
   /** The document that was refused comes once it is loaded anew. */
   | { type: "signed-in"; id: number }
+  /** What the frame asks has the keyboard. */
+  | { type: "answering"; id: number }
   | { type: "audible"; id: number; isAudible: boolean }
   /** The window waits under its number until `create` takes it, or `discard`. */
   | { type: "window-open"; id: number; window: number; url: string; disposition: string }
@@ -236,6 +238,7 @@ export function runHostPage() {
       report({ type: "signs-in", id, isPage });
     });
     on("signed-in", () => report({ type: "signed-in", id }));
+    on("answering", () => report({ type: "answering", id }));
     on("permissionrequest", (event) => {
       event.preventDefault();
       const request = ++lastPermission;
@@ -482,7 +485,8 @@ export function runHostPage() {
     report({ type: "ready" });
     offerKeyboard();
   };
-  addEventListener("focus", offerKeyboard);
+  // A press in a question's field gives the keyboard first to the window, then to the field.
+  addEventListener("focus", () => setTimeout(offerKeyboard));
   if (document.readyState === "loading") addEventListener("DOMContentLoaded", begin);
   else begin();
 }

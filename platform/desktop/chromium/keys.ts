@@ -65,7 +65,11 @@ export class ChromiumKeys implements Keys {
   /** For one that the page itself does not hear of. Answers whether it is for the program. */
   decide(page: WebContents, key: KeyPress): boolean {
     const decision = this.rule(key, this.stateOf(page));
-    this.receive(page, { type: "key", key, decision, chord: null });
+    const tell = (decision: KeyDecision) =>
+      this.receive(page, { type: "key", key, decision, chord: null });
+    tell(decision);
+    // Somebody else has the keyboard in its place, so the page can't tell that it loses it.
+    if (decision.keepsNext) tell({ prevent: true, action: "left" });
     return decision.prevent;
   }
 

@@ -191,6 +191,10 @@ export class PageReports {
         // For a picture, say, the user may go on writing in the page.
         if (report.isPage && page.isFocused()) page.focus();
         break;
+      case "answering":
+        // After a press there, which no page hears of.
+        this.takeKeyboard();
+        break;
       case "signed-in":
         page.reload();
         break;
