@@ -414,6 +414,11 @@ export interface WebContents extends Emitter<PageEvents> {
   capturePage(rect?: Rect): Promise<Image>;
   /** As it looks now, but without what was typed into it. Takes some seconds. */
   printToPdf(options: PaperOptions): Promise<Uint8Array>;
+  /**
+   * The program asks the user over this page whether it may do something for it. `action` is the word on the button that
+   * agrees. False as well when the user has silenced the page, when it goes on meanwhile, and without a display.
+   */
+  ask(text: string, action: string): Promise<boolean>;
   /** Null unless the page asks something now. */
   question(): Promise<PageQuestion | null>;
   /** In the user's place. `text` is for a prompt. Answers what it was, if there was any. */

@@ -28,7 +28,10 @@ export function engineHooks(shell: Shell, engineHost: BrowserEngineHost): Browse
       const opener = placements.placementFor(openerTabId);
       tabsOf(openerTabId).openBeside(opener, url, active, browserTabId);
     },
-    openElsewhere: (browserTabId, url) => windowOf(browserTabId)._openUrl(url),
+    openElsewhere: (browserTabId, url) => {
+      const shellWindow = windowOf(browserTabId);
+      shellWindow._openUrl(url, shellWindow.browserTabs.views.get(browserTabId)?.page);
+    },
     onContextMenu: (browserTabId, details) =>
       tabsOf(browserTabId).showContextMenu(browserTabId, details),
     onEvent: (event) => engineHost.handleEngineEvent(event),

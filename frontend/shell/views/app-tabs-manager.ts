@@ -130,14 +130,14 @@ export class AppTabsManager extends ViewManager {
       const request: NewTabRequest = { url, activate, sourceBrowserTabId: tabId };
       const isPage = routeShellUrl(url, protocolScheme) === "tab";
       if (isPressed && isPage) browserTabs.sendToRenderer("browser:onNewTabRequested", request);
-      else if (isPressed) this.shellWindow._openUrl(url);
+      else if (isPressed) this.shellWindow._openUrl(url, page);
       return "deny";
     });
     page.on("will-frame-navigate", ({ url, isMainFrame, isPressed }, prevent) => {
       const isOwnLink = isMainFrame && isTovaneOpenUrl(url);
       if (/^https?:/.test(url) && !isOwnLink) return;
       prevent();
-      if (isPressed) this.shellWindow._openUrl(url);
+      if (isPressed) this.shellWindow._openUrl(url, page);
     });
   }
 

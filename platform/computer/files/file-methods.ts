@@ -1,5 +1,10 @@
-import { stat } from "node:fs/promises";
+import { realpathSync } from "node:fs";
+import { readFile, stat } from "node:fs/promises";
+import { relative } from "node:path";
 import { z } from "zod";
+import { contentHash } from "#shared/device/content-hash.ts";
+import { followPath, namesInPath } from "#shared/device/disk-paths.ts";
+import { searchFolder } from "#shared/device/search-folder.ts";
 import { type Methods, method } from "../calls.ts";
 import type { Places } from "../places.ts";
 import { orExplain } from "./file-errors.ts";
@@ -10,7 +15,11 @@ import { writeWhole } from "./write-file.ts";
 /** A text can't be much longer than what this gives in base64. */
 const MAX_BYTES_AT_ONCE = 256 * 2 ** 20;
 
+/** Whoever has typed a text waits for what is found. */
+const MAX_SEARCH_MS = 5_000;
+
 const ofFile = z.object({ filePath: z.string() });
+const ofNewContent = ofFile.extend({ data: z.base64(), replaces: z.string().nullish() });
 const ofPart = ofFile.extend({
   offset: z.int().min(0).optional(),
   length: z.int().min(0).optional(),
@@ -19,6 +28,12 @@ const ofFolder = z.object({
   dirPath: z.string(),
   limit: z.int().min(1).optional(),
   cursor: z.string().optional(),
+});
+const belowRoot = z.object({ rootPath: z.string(), path: z.string() });
+const ofSearch = z.object({
+  dirPath: z.string(),
+  query: z.string().min(1),
+  limit: z.int().min(1).max(1_000),
 });
 
 export function fileMethods(places: Places): Methods {
@@ -43,14 +58,34 @@ export function fileMethods(places: Places): Methods {
       return sendPiece ? {} : { data: pieces.join("") };
     }),
 
+    "fs.search": method(ofSearch, async ({ dirPath, ...search }, context) => {
+      const folder = places.resolve(dirPath);
+      await listFolder(folder, { limit: 1 });
+      const signal = AbortSignal.any([context.signal, AbortSignal.timeout(MAX_SEARCH_MS)]);
+      const lines = await searchFolder(folder, { ...search, signal });
+      return { lines, isWhole: !signal.aborted };
+    }),
+
+    "fs.follow": method(belowRoot, ({ rootPath, path }) => {
+      const root = places.resolve(rootPath);
+      const names = namesInPath(path);
+      const found = names && followPath(root, names);
+      return { path: found && relative(realpathSync(root), found) };
+    }),
+
     "fs.stat": method(ofFile, async ({ filePath }) => {
       const stats = await orExplain("file_not_found", stat(places.resolve(filePath)));
       const { size, mtimeMs } = stats;
       return { size, mtimeMs, isFile: stats.isFile(), isDirectory: stats.isDirectory() };
     }),
 
-    "fs.write": method(ofFile.extend({ data: z.base64() }), async ({ filePath, data }) => {
-      await writeWhole(places.resolve(filePath), Buffer.from(data, "base64"));
+    "fs.write": method(ofNewContent, async ({ filePath, data, replaces }) => {
+      const path = places.resolve(filePath);
+      if (replaces !== undefined) {
+        const content = await readFile(path).catch(() => null);
+        if (contentHash(content) !== replaces) return { success: false };
+      }
+      await writeWhole(path, Buffer.from(data, "base64"));
       return { success: true };
     }),
   };

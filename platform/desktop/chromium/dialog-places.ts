@@ -23,8 +23,11 @@ export function installDialogPlaces() {
     return isInWindow && style.visibility !== "hidden" && Number(style.zIndex) >= 0;
   };
 
-  const takeKeys = (place: HTMLElement) =>
-    place.querySelector<HTMLElement>(".ask input, .ask button:last-child")?.focus();
+  const takeKeys = (place: HTMLElement) => {
+    const first = place.querySelector(".ask");
+    const own = first?.querySelector<HTMLElement>("[autofocus]");
+    (own ?? first?.querySelector<HTMLElement>("input, button:last-child"))?.focus();
+  };
 
   const over = (frame: HTMLElement) => {
     const known = places.get(frame);

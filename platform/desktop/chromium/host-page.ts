@@ -84,6 +84,7 @@ export interface HostPage {
   reload(id: number): void;
   /** What the page asks has no answer any more: the user leads it elsewhere. */
   endQuestions(id: number): void;
+  ask(id: number, text: string, action: string): Promise<boolean>;
   /** The user leads the page elsewhere, which may ask for a password although they have declined before. */
   letSignIn(id: number): void;
   /** What the page asks now; null for nothing. */
@@ -381,6 +382,15 @@ export function runHostPage() {
       else if (frame && !standIns.has(frame)) standInFor(frame);
     },
     reload: (id) => frames.get(id)?.reload(),
+    ask: (id, messageText, action) =>
+      new Promise((resolve) => {
+        const frame = frames.get(id);
+        if (!frame || !showPageDialog) return resolve(false);
+        const dialog = { ok: () => resolve(true), cancel: () => resolve(false) };
+        const question = { messageType: "confirm" as const, messageText, action, dialog };
+        showPageDialog(frame, Object.assign(new Event("ask"), question));
+        report({ type: "asks", id });
+      }),
     question: (id) => pageQuestions?.find(frames.get(id)) ?? null,
     answerQuestion: (id, ...answer) => pageQuestions?.answer(frames.get(id), ...answer) ?? null,
     endQuestions: (id) => void frames.get(id)?.dispatchEvent(new Event("leave")),

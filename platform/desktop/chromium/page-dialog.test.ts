@@ -1,9 +1,9 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
-import { installDialogPlaces } from "./dialog-places.ts";
+import { type DialogPlaces, installDialogPlaces } from "./dialog-places.ts";
 import { installFullScreen } from "./full-screen.ts";
 import { type DialogEvent, installPageDialogs } from "./page-dialog.ts";
-import { installQuestionCards } from "./question-card.ts";
+import { installQuestionCards, type PageQuestions } from "./question-card.ts";
 
 const buttons = () => Array.from(document.querySelectorAll<HTMLElement>(".ask button"));
 const labels = () => buttons().map(({ textContent }) => textContent);
@@ -19,12 +19,12 @@ function addPage() {
   };
   const frame = document.body.appendChild(document.createElement("div"));
   const answers: string[] = [];
-  const ask = (messageType = "confirm", defaultPromptText = "") => {
+  const ask = (messageType = "confirm", defaultPromptText = "", action?: string) => {
     const dialog = {
       ok: (text?: string) => answers.push(text || "ok"),
       cancel: () => answers.push("cancel"),
     };
-    const question = { messageType, messageText: "Really?", defaultPromptText, dialog };
+    const question = { messageType, messageText: "Really?", defaultPromptText, action, dialog };
     showPageDialog(frame, Object.assign(new Event("dialog"), question) as unknown as DialogEvent);
   };
   return { frame, answers, ask };
@@ -68,6 +68,30 @@ test("a question bears the name of who asks, and can propose its answer", () => 
   expect(document.querySelector(".ask h1")?.textContent).toBe("Board");
   buttons()[1]?.click();
   expect(answers).toEqual(["Idea 7"]);
+});
+
+test("what the program asks for a page is agreed to by its own button alone", () => {
+  document.body.replaceChildren();
+  const { frame, answers, ask } = addPage();
+  const { dialogPlaces, pageQuestions } = globalThis as unknown as {
+    dialogPlaces: DialogPlaces;
+    pageQuestions: PageQuestions;
+  };
+  frame.setAttribute("asks-in-place", "");
+  const enter = () => {
+    const event = new KeyboardEvent("keydown", { key: "Enter", bubbles: true });
+    document.querySelector(".ask")?.dispatchEvent(event);
+  };
+  ask("confirm", "", "Open");
+  dialogPlaces.takeKeys(document.querySelector(".asks") as HTMLElement);
+  expect(document.activeElement?.textContent).toBe("Cancel");
+  enter();
+  pageQuestions.answer(frame, true);
+  expect([pageQuestions.find(frame), answers]).toEqual([null, []]);
+  buttons().at(-1)?.click();
+  ask();
+  enter();
+  expect(answers).toEqual(["ok", "ok"]);
 });
 
 test("of what an unseen page says only the first waits for nobody, and all of it shows with the page", () => {

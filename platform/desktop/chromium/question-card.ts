@@ -4,13 +4,15 @@ import type { FullScreen } from "./full-screen.ts";
 
 /** What a page wants to know of the user. */
 export interface Question {
-  /** Null for one that nobody waits for any more. */
+  /** Null for one that nobody may answer in the user's place, or waits for any more. */
   type: PageQuestion["type"] | null;
   text: string;
   fields: { label?: string; value?: string; isSecret?: boolean }[];
   /** The button that agrees; unless given "OK". */
   confirm?: string;
   canDecline: boolean;
+  /** Enter agrees to nothing: the page may have led the user to press it. */
+  isByButton?: boolean;
   /** Offered as "Don't ask again". */
   silence?(): void;
   /** `typed` is null when the user declines, or the question is taken back. */
@@ -92,7 +94,7 @@ export function installQuestionCards() {
   /** Lies above all frames of the window, or above its own alone when that has a place for it. */
   const showQuestion = (
     frame: HTMLElement,
-    { type, text, fields, confirm, canDecline, silence, ended }: Question,
+    { type, text, fields, confirm, canDecline, isByButton, silence, ended }: Question,
   ): QuestionCard => {
     if (fullScreen.isFilledBy(frame)) void fullScreen.leave();
     const place = frame.hasAttribute("asks-in-place") ? dialogPlaces.over(frame) : null;
@@ -107,6 +109,7 @@ export function installQuestionCards() {
     });
     const agreeing = element("button", confirm ?? dialogTexts?.ok ?? "OK");
     const declining = element("button", dialogTexts?.cancel ?? "Cancel");
+    if (isByButton) declining.setAttribute("autofocus", "");
     const footer = element("footer");
     footer.append(...(canDecline ? [declining, agreeing] : [agreeing]));
     if (silence) {
@@ -146,7 +149,7 @@ export function installQuestionCards() {
     declining.addEventListener("click", () => layer.close());
     // After a press beside the buttons none of them has the keyboard.
     layer.addEventListener("keydown", ({ key, target }) => {
-      if (key === "Enter" && !(target instanceof HTMLButtonElement)) agree();
+      if (key === "Enter" && !isByButton && !(target instanceof HTMLButtonElement)) agree();
       // Before the whole window a dialog does so by itself.
       if (key === "Escape" && place) layer.close();
     });
@@ -170,7 +173,7 @@ export function installQuestionCards() {
       document.body.append(layer);
       layer.showModal();
       if (inputs[0]) inputs[0].select();
-      else agreeing.focus();
+      else (isByButton ? declining : agreeing).focus();
     }
     return { close: () => layer.close() };
   };

@@ -199,6 +199,24 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     await vi.waitFor(() => expect(findWindow).toThrow(), busyMs);
   });
 
+  test("lets the user answer what the program asks over its page, until that goes on", async () => {
+    const { window } = await openWindow();
+    await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
+    readDisplay("windowactivate", "--sync", findWindow());
+    const answers: boolean[] = [];
+    for (const keys of [["Return"], ["Tab", "Return"]]) {
+      const answer = window.page.ask("Open it?", "Open");
+      // It takes a moment until it shows.
+      await wait(1000);
+      readDisplay("key", "--delay", "100", ...keys);
+      answers.push(await answer);
+    }
+    const unanswered = window.page.ask("Open it?", "Open");
+    await wait(1000);
+    await window.page.loadURL("app://tovane/other");
+    expect([...answers, await unanswered]).toEqual([false, true, false]);
+  });
+
   test("stays below its file dialog, and takes that along when it closes", async () => {
     const { host, window } = await openWindow();
     await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);

@@ -89,6 +89,8 @@ export interface MemoryAnswers {
   open: OpenDialogResult[];
   save: SaveDialogResult[];
   menu(items: MenuItem[]): MenuItem | null;
+  /** Whether the user lets the program do what it asks over a page. */
+  agrees(question: string): boolean;
   /** What pages ask by `alert` and the like, one after the other. */
   questions: PageQuestion[];
   script(page: WebContents, code: string): unknown;
@@ -114,6 +116,7 @@ export class Memory implements MemoryHost {
     open: [],
     save: [],
     menu: () => null,
+    agrees: () => false,
     questions: [],
     script: () => undefined,
     protocol: () => ({}),

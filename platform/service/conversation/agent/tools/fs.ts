@@ -1,11 +1,14 @@
 import { isUtf8 } from "node:buffer";
 import { posix } from "node:path";
 import { z } from "zod";
-import type { Bytes } from "../../../files/file-place.ts";
+import { MAX_READ_BYTES } from "../../../computers/device-folders.ts";
+import { statsAt } from "../../../files/disk-paths.ts";
+import { type Bytes, placeInContainer } from "../../../files/file-place.ts";
 import { Refusal } from "../../../refusal.ts";
 import { ThreadFiles } from "../../../thread-files/thread-files.ts";
 import { applyEdits } from "./apply-edits.ts";
-import { type FileHome, fileHome } from "./file-home.ts";
+import { fileHome } from "./file-home.ts";
+import { areSkills, requireSkillGrant, textsAt } from "./skill-grants.ts";
 import { action, type CallContext, type Tool } from "./tool.ts";
 
 const place = {
@@ -116,10 +119,11 @@ export const fs: Tool = {
         const home = fileHome(place, call);
         const info = await home.info(path);
         if (!info) throw new Refusal(404, `There is no "${path}".`);
-        if (info.kind === "file") {
+        const isRecorded = !home.entryAt || info.size <= MAX_READ_BYTES;
+        if (info.kind === "file" && isRecorded) {
           return { content: `Deleted ${path}`, ...(await home.write(path, null)) };
         }
-        call.service.entries.delete({ ...addressIn(home, call), path });
+        await home.trash(path);
         return `Deleted ${path} with all in it. The user finds it in the trash for a week.`;
       },
     }),
@@ -186,20 +190,36 @@ function textOf(path: string, bytes: Bytes | null): string {
 }
 
 async function carry(input: Transfer, call: CallContext, isMove: boolean): Promise<string> {
-  const { source_path, target_path, target_container_drive_item_id, ...place } = input;
-  const from = fileHome(place, call);
+  const { source_path, target_path, target_container_drive_item_id, ...address } = input;
+  const from = fileHome(address, call);
   const to = target_container_drive_item_id
     ? fileHome({ container_drive_item_id: target_container_drive_item_id }, call)
     : from;
   const done = `${isMove ? "Moved" : "Copied"} ${source_path} to ${target_path}`;
-  if (from.container && to.container) {
-    const { entries } = call.service;
-    const source = { ...addressIn(from, call), path: source_path };
-    const target = { ...addressIn(to, call), path: target_path };
-    const above = posix.dirname(target_path);
-    if (above !== ".") entries.ensureFolder({ ...target, path: above }, "");
-    if (isMove) entries.move(source, target);
-    else await entries.copy(source, target);
+  const [source, target] = [await from.entryAt?.(source_path), await to.entryAt?.(target_path)];
+  const place = from.container && source ? placeInContainer(from.container, source.path) : null;
+  const changed = [
+    to.container && target ? placeInContainer(to.container, target.path) : null,
+    isMove ? place : null,
+  ];
+  const { deviceFolders, entries, files, transfers } = call.service;
+  if (place && target) {
+    requireSkillGrant(call, changed, () => {
+      const file = files.pathOf(place);
+      if (!file || !statsAt(file)) throw new Refusal(404, `There is no "${source_path}".`);
+      const texts = textsAt(file, source_path);
+      return `This would be ${isMove ? "moved" : "copied"} to ${target_path}:\n\n${texts}`;
+    });
+  }
+  // A skill that comes from a device is written, as a change that is shown and asked for.
+  if (source && target && (place || !areSkills(call, changed))) {
+    const above = { ...target, path: posix.dirname(target.path) };
+    if (above.path !== ".") {
+      const onDevice = deviceFolders.find(target.spaceId, target.containerId);
+      if (onDevice) await deviceFolders.ensureFolder(onDevice, above.path, "");
+      else entries.ensureFolder(above, "");
+    }
+    await (isMove ? transfers.move(source, target) : transfers.copy(source, target));
     return done;
   }
   if (await to.info(target_path)) throw new Refusal(409, `There is a "${target_path}" already.`);
@@ -212,12 +232,6 @@ async function carry(input: Transfer, call: CallContext, isMove: boolean): Promi
   await to.write(target_path, content);
   if (isMove) await from.write(source_path, null);
   return done;
-}
-
-function addressIn({ container }: FileHome, { message }: CallContext) {
-  if (!container)
-    throw new Refusal(422, "This works with files only. Use the terminal for folders.");
-  return { spaceId: message.spaceId, containerId: container.id };
 }
 
 /** For `find`, whose stars also stand for slashes. */
