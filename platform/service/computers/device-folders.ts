@@ -8,6 +8,7 @@ import {
   type ComputerMethods,
   lacksMethod,
 } from "#shared/types/computer-line.ts";
+import { NAME_TAKEN } from "#shared/types/file-changes.ts";
 import { type ListedPage, MAX_PAGE_SIZE, type NamedEntry } from "../files/directory-listing.ts";
 import { namesInPath } from "../files/disk-paths.ts";
 import type { Bytes } from "../files/file-place.ts";
@@ -235,7 +236,7 @@ export class DeviceFolders {
       cmd,
       env,
     });
-    if (exitCode === takenCode) throw new Refusal(409, "An item with that name already exists");
+    if (exitCode === takenCode) throw new Refusal(409, NAME_TAKEN);
     if (exitCode !== 0) throw new Refusal(409, stderr.trim() || "The computer could not do this.");
   }
 
@@ -261,6 +262,7 @@ export async function askComputer<Name extends keyof ComputerMethods>(
   } catch (error) {
     const { message } = error as Error;
     if (message === lacksMethod(method)) throw new Refusal(422, IS_TOO_OLD);
+    if (message === NAME_TAKEN) throw new Refusal(409, NAME_TAKEN);
     throw notFound.includes(message) ? new Refusal(404, message) : error;
   }
 }
