@@ -9,6 +9,7 @@ import { BrowserEngineHost } from "./browser/browser-engine-host.ts";
 import type { Clock } from "./clock.ts";
 import { DaemonLink } from "./daemon/daemon-link.ts";
 import type { RunDeviceProgram } from "./daemon/device-program.ts";
+import type { DebugServer } from "./debug/debug-server.ts";
 import { ExtensionProductBridge } from "./extensions/extension-product-bridge.ts";
 import { PartitionExtensions } from "./extensions/partition-extensions.ts";
 import { RestingTabs } from "./extensions/resting-tabs.ts";
@@ -76,6 +77,8 @@ export class Shell {
   readonly extensionRequests = new ExtensionProductBridge(this);
   /** Null in a build without its window. */
   ambient: AmbientAssistant | null = null;
+  /** Null until the first window shows. */
+  debugServer: DebugServer | null = null;
   private accounts: AccountsRegistry | null = null;
 
   constructor(

@@ -14,6 +14,7 @@ import type {
   ActionOutcome,
   ExtensionRuntimeHandle,
   ExtensionRuntimeModules,
+  RuntimeOptions,
 } from "#platform/extension-runtime/contract.ts";
 import type {
   AdblockSettings,
@@ -360,7 +361,7 @@ export interface KeptAdblockRules {
 }
 
 /** Only the first is called before an extension is installed. */
-export interface ExtensionHooks {
+export interface ExtensionHooks extends Pick<RuntimeOptions, "storeHost" | "isOwnServer"> {
   /** Whether extensions can be installed from there, and in that tab. */
   isStore(browserTabId: string, url: string): boolean;
   /** The module "partition-runtime" of the package that lies beside the program. */

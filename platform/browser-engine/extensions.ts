@@ -65,7 +65,12 @@ export class EngineExtensions implements Extensions {
         bundleHash,
       });
       const { siteAccess = onClick, installedAt = 0 } = extension;
-      await runtime.registerLoadedExtension(loaded, siteAccess, installedAt);
+      try {
+        await runtime.registerLoadedExtension(loaded, siteAccess, installedAt);
+      } catch (error) {
+        await this.uninstall(extensionId, partitionOrStoreId);
+        throw error;
+      }
       this.reviveTabs(partitionOrStoreId, loaded.id);
     });
 
@@ -190,6 +195,8 @@ export class EngineExtensions implements Extensions {
       host: this.host,
       partition,
       storageFolder: extensions.storageFolder(partition),
+      storeHost: extensions.storeHost,
+      isOwnServer: extensions.isOwnServer,
       tabs,
       openTab: (tab) => void this.requestTab(partition, tab),
       setRequestRule: (rule) => this.rules.set(partition, "extensions", rule),

@@ -32,6 +32,8 @@ export interface Stage {
 /** For a suite that installs none. */
 export const noExtensions: ExtensionHooks = {
   isStore: () => false,
+  storeHost: "store.localhost",
+  isOwnServer: () => false,
   loadRuntime: () => Promise.reject(new Error("There is no runtime here")),
   resolveExtensionPath: async ({ extensionPath }) => extensionPath,
   storageFolder: () => "",

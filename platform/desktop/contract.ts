@@ -221,7 +221,7 @@ export interface PageOptions {
   autoplay?: boolean;
   /**
    * What the page asks by `alert` and the like lies over it alone, and waits until it shows. Else it stands before
-   * the whole window.
+   * the whole window, and sites can't ask there for a name and a password.
    */
   asksInPlace?: boolean;
   /** Its sites learn no more of the program than that Google Chrome shows them. */
@@ -479,9 +479,9 @@ export interface PageFrame {
   chooseFiles(code: string, paths: string[]): Promise<void>;
 }
 
-/** What a page asks by `alert` and the like, and stands still for. */
+/** What a page asks by `alert` and the like, and stands still for. "sign-in" is for the user alone to answer. */
 export interface PageQuestion {
-  type: "alert" | "confirm" | "prompt";
+  type: "alert" | "confirm" | "prompt" | "sign-in";
   text: string;
 }
 
@@ -856,6 +856,8 @@ export interface PermissionRequest {
   origin: string;
   /** "media" stands for both "camera" and "microphone", of which each is asked for alone when that is refused. */
   permission: string;
+  /** The page lets a frame of another site have the same, and nobody can tell which of them asks. */
+  isShared?: boolean;
 }
 
 export interface Cookies {
@@ -966,6 +968,12 @@ export interface DialogTexts {
   dontAskAgain: string;
   close: string;
   save: string;
+  signIn: string;
+  username: string;
+  password: string;
+  /** "%s" stands for who asks. */
+  siteWantsSignIn: string;
+  proxyWantsSignIn: string;
 }
 
 export interface FileFilter {

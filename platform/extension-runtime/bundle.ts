@@ -8,7 +8,7 @@ const source = join(import.meta.dirname, "src");
 const modules = ["runtime-version", "logger", "ipc-client", "partition-runtime"];
 
 /** What runs in the contexts of extensions. */
-const contexts = ["content", "page", "worker", "background"];
+const contexts = ["content", "page", "site", "worker", "background"];
 
 /** Writes the package as plain JavaScript, with all that it needs. */
 export async function bundleExtensionRuntime(folder: string): Promise<void> {

@@ -131,6 +131,10 @@ export interface RuntimeOptions {
   partition: string;
   /** Made when something is stored. */
   storageFolder: string;
+  /** With its port, if it has one of its own. */
+  storeHost: string;
+  /** Whether the program itself serves there: it trusts what asks it. */
+  isOwnServer(url: string): boolean;
   tabs: RuntimeTabs;
   openTab(tab: { url: string; active: boolean }): void;
   /** What extensions make of the requests of the partition's pages. Null while they have no rules. */

@@ -1,15 +1,14 @@
-import { createHash } from "node:crypto";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import type { ForwardedCall } from "#platform/browser-engine/contract.ts";
 import type { Download, WebContents } from "#platform/desktop/contract.ts";
 import { busyMs } from "#platform/desktop/contract-stages.ts";
 import { chromeTabIdFor } from "#shared/types/chrome-tab-id.ts";
 import { schemeUrl } from "#shared/url/scheme-url.ts";
-import { startExtensionStage } from "./testing.ts";
+import { idOf, startExtensionStage } from "./testing.ts";
 
 let stage: Awaited<ReturnType<typeof startExtensionStage>>;
 
@@ -53,25 +52,7 @@ afterAll(async () => {
   await stage.end();
 });
 
-/** Writes an extension, and answers its folder and id. */
-function write(name: string, manifest: object, files: Record<string, string>): [string, string] {
-  const folder = join(stage.folder, "packages", name);
-  const all = {
-    "manifest.json": JSON.stringify({ manifest_version: 3, name, version: "1.0", ...manifest }),
-    ...files,
-  };
-  for (const [path, text] of Object.entries(all)) {
-    mkdirSync(dirname(join(folder, path)), { recursive: true });
-    writeFileSync(join(folder, path), text);
-  }
-  return [folder, idOf(folder)];
-}
-
-/** As Chrome names an extension that nobody has signed. */
-function idOf(folder: string): string {
-  const digits = createHash("sha256").update(folder).digest("hex").slice(0, 32);
-  return digits.replace(/./g, (digit) => String.fromCharCode(97 + Number.parseInt(digit, 16)));
-}
+const write = (...extension: Parameters<typeof stage.write>) => stage.write(...extension);
 
 const textOf = (page: WebContents) => page.executeJavaScript("document.body.innerText");
 const shows = (page: WebContents, text: string) =>
@@ -521,6 +502,9 @@ test("an extension runs its users' scripts, hears of cookies, and talks to progr
   await run(`chrome.userScripts.configureWorld({ messaging: true })`);
   await run(`chrome.userScripts.register([
     { id: "a", matches: ["*://*/*"], js: [{ code: "var greeting = 'Hello'" }], runAt: "document_start" },
+    { id: "listening", matches: ["*://*/*"], js: [{ code: \`const told = globalThis.receive;
+      globalThis.receive = (text) => text.includes("sour") ? document.body.append("Heard") : told(text);
+      callProgram('["listen","cookies.onChanged"]');\` }] },
     { id: "b", matches: ["*://*/*"], js: [{ code: "chrome.runtime.sendMessage(greeting).then((text) => document.body.append(text + typeof chrome.storage))" }] },
   ])`);
   const site = await stage.open("powers", addressOf("/a"));
@@ -538,6 +522,7 @@ test("an extension runs its users' scripts, hears of cookies, and talks to progr
     async () => expect(await run("chrome.storage.local.get('change')")).toEqual(change),
     busyMs,
   );
+  expect(await textOf(site)).not.toContain("Heard");
   await site.loadURL(addressOf("/b", "two"));
   expect(await textOf(site)).toBe("One two three");
 
@@ -560,6 +545,125 @@ test("an extension runs its users' scripts, hears of cookies, and talks to progr
   expect(await signIn("/sign-in?")).toBe(`https://${id}.chromiumapp.org/done?code=1`);
   await expect(signIn("/asks/")).rejects.toThrow("interaction");
 }, 60_000);
+
+test("an extension hears the sites that it lists, and other extensions unless it lists some", async () => {
+  const [folder, id] = write("speaker", {}, { "page.html": "<title>Speaker</title>" });
+  const matches = ["http://one.localhost/*"];
+  const listeners = Object.entries({
+    open: undefined,
+    choosing: { ids: [id], matches },
+    "for sites": { matches },
+    "for another": { ids: ["a".repeat(32)] },
+  }).map(([name, externally_connectable]) =>
+    write(
+      name.replace(" ", "-"),
+      { externally_connectable, background: { service_worker: "worker.js" } },
+      {
+        "worker.js": `const name = ({ id, url }) => id ? "extension" : new URL(url).pathname;
+          chrome.runtime.onMessageExternal.addListener((text, sender, answer) => answer(text + name(sender)));
+          chrome.runtime.onConnectExternal.addListener((port) => port.postMessage(port.name + name(port.sender)));`,
+      },
+    ),
+  );
+  for (const extension of [[folder, id] as const, ...listeners]) {
+    await stage.install("talk", ...extension);
+  }
+  const own = await stage.open("talk", `chrome-extension://${id}/page.html`);
+  await vi.waitFor(() => expect(own.getTitle()).toBe("Speaker"), busyMs);
+  const ids = JSON.stringify(listeners.map(([, each]) => each));
+  const talk = (page: WebContents) =>
+    page.executeJavaScript(`Promise.all(${ids}.map((id) => Promise.all([
+      chrome.runtime.sendMessage(id, "Message from ").catch(() => "nobody"),
+      new Promise((resolve) => {
+        const port = chrome.runtime.connect(id, { name: "Port from " });
+        port.onMessage.addListener(resolve);
+        port.onDisconnect.addListener(() => resolve("nobody"));
+      }),
+    ])))`);
+  const heard = (name: string) => [`Message from ${name}`, `Port from ${name}`];
+  const unheard = ["nobody", "nobody"];
+  const [extension, listed] = [heard("extension"), heard("/a")];
+  expect(await talk(own)).toEqual([extension, extension, unheard, unheard]);
+  const site = await stage.open("talk", addressOf("/a"));
+  expect(await talk(site)).toEqual([unheard, listed, listed, unheard]);
+  await site.loadURL(addressOf("/a", "two"));
+  expect(await site.executeJavaScript("typeof chrome?.runtime")).toBe("undefined");
+});
+
+test("an extension learns of tabs, cookies and its own secrets only where it may", async () => {
+  const [folder, id] = write(
+    "curious",
+    {
+      permissions: ["storage", "cookies", "bookmarks", "sessions"],
+      host_permissions: ["http://one.localhost/*"],
+      content_scripts: [{ matches: ["http://two.localhost/*"], js: ["site.js"] }],
+    },
+    {
+      "page.html": "<title>Curious</title>",
+      "site.js": `const tell = (text) => document.body.append(text + ";");
+        const look = () => chrome.storage.session.get().then(({ key }) => tell("read " + key), (error) => tell(error.message));
+        chrome.runtime.onConnect.addListener(({ name }) => tell("port of " + name));
+        chrome.storage.onChanged.addListener((changes, area) => {
+          const tabId = changes.tabId?.newValue;
+          if (tabId) callProgram(JSON.stringify(["port-open", "1", { name: "site", tabId }]));
+          tell(area + " " + Object.keys(changes));
+          look();
+        });
+        chrome.storage.session.setAccessLevel({ accessLevel: "TRUSTED_AND_UNTRUSTED_CONTEXTS" }).catch(look);`,
+    },
+  );
+  await stage.install("curious", folder, id);
+  const site = await stage.open("curious", addressOf("/a", "two"));
+  const page = await stage.open("curious", `chrome-extension://${id}/page.html`);
+  await vi.waitFor(() => expect(page.getTitle()).toBe("Curious"), busyMs);
+  const run = (code: string) => page.executeJavaScript(code);
+
+  await shows(site, "not allowed from this context.;");
+  const tabId = await run("chrome.tabs.query({}).then(([{ id }]) => id)");
+  await run(
+    `chrome.storage.session.set({ key: 1 }).then(() => chrome.storage.local.set({ tabId: ${tabId} }))`,
+  );
+  await shows(site, "local tabId;");
+  await run(`void chrome.tabs.connect(${tabId}, { name: "page" })`);
+  await shows(site, "port of page;");
+  const told = await textOf(site);
+  for (const secret of ["session key", "port of site"]) expect(told).not.toContain(secret);
+  await run(`chrome.storage.session.setAccessLevel({ accessLevel: "TRUSTED_AND_UNTRUSTED_CONTEXTS" })
+    .then(() => chrome.storage.session.set({ key: 2 }))`);
+  await shows(site, "session key;");
+  await shows(site, "read 2;");
+
+  const found = (query: object) => run(`chrome.tabs.query(${JSON.stringify(query)})`);
+  expect(await found({})).toHaveLength(2);
+  for (const query of [{ title: "S*" }, { url: "http://two.localhost/*" }]) {
+    expect(await found(query)).toEqual([]);
+  }
+
+  forwardUnknownApi.mockResolvedValueOnce([{ tab: { title: "Site", url: site.getURL() } }]);
+  expect(await run("chrome.sessions.getRecentlyClosed()")).toEqual([{ tab: {} }]);
+
+  const set = (domain: string) =>
+    run(
+      `chrome.cookies.set({ url: "${addressOf("/")}", domain: "${domain}", name: "a", value: "b" })`,
+    );
+  expect(await set("one.localhost")).toMatchObject({ domain: ".one.localhost" });
+  for (const domain of ["two.localhost", "localhost"]) {
+    await expect(set(domain)).rejects.toThrow("Failed to parse or set cookie");
+  }
+
+  await run(`chrome.bookmarks.onCreated.addListener((id, { title }) => { document.title = title });
+    chrome.storage.local.get()`);
+  const values = ["1", { title: "Of a bookmark", url: "http://three.localhost/" }];
+  stage.engine.extensions.broadcastChromeEvent("curious", { name: "bookmarks.onCreated", values });
+  await vi.waitFor(() => expect(page.getTitle()).toBe("Of a bookmark"), busyMs);
+});
+
+test("an extension that can't begin leaves nothing behind", async () => {
+  const content_scripts = [{ matches: ["http://*/*"], js: ["none.js"], run_at: "document_start" }];
+  const extension = write("broken", { content_scripts }, {});
+  await expect(stage.install("broken", ...extension)).rejects.toThrow("none.js");
+  expect(stage.engine.extensions.partitions).toEqual([]);
+});
 
 test("a worker comes back with its process, and an extension goes only where it may", async () => {
   const [folder, id] = write(

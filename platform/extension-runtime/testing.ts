@@ -1,4 +1,6 @@
-import { join } from "node:path";
+import { createHash } from "node:crypto";
+import { mkdirSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { pathToFileURL } from "node:url";
 import type { BrowserEngineHooks } from "#platform/browser-engine/contract.ts";
 import { createBrowserEngine } from "#platform/browser-engine/index.ts";
@@ -6,9 +8,14 @@ import { noExtensions } from "#platform/browser-engine/testing.ts";
 import type { WebContents, Window } from "#platform/desktop/contract.ts";
 import { startTestHost } from "#platform/desktop/testing.ts";
 import type { SiteAccess } from "#shared/types/extensions.ts";
+import { extensionIdOfDigest } from "#shared/url/extension-id.ts";
 import { bundleExtensionRuntime } from "./bundle.ts";
 
 const allSites: SiteAccess = { mode: "all-sites", sites: [] };
+
+/** As Chrome names an extension that nobody has signed. */
+export const idOf = (folder: string) =>
+  extensionIdOfDigest(createHash("sha256").update(folder).digest("hex"));
 
 /** A real browser that runs extensions as the desktop program does. */
 export async function startExtensionStage(hooks: Partial<BrowserEngineHooks["extensions"]> = {}) {
@@ -58,6 +65,19 @@ export async function startExtensionStage(hooks: Partial<BrowserEngineHooks["ext
     openWindow,
     get window() {
       return window;
+    },
+    /** Writes an extension, and answers its folder and id. */
+    write(name: string, manifest: object, files: Record<string, string>): [string, string] {
+      const place = join(folder, "packages", name);
+      const all = {
+        "manifest.json": JSON.stringify({ manifest_version: 3, name, version: "1.0", ...manifest }),
+        ...files,
+      };
+      for (const [path, text] of Object.entries(all)) {
+        mkdirSync(dirname(join(place, path)), { recursive: true });
+        writeFileSync(join(place, path), text);
+      }
+      return [place, idOf(place)];
     },
     /** Answers the page of a new tab of a partition, which is a profile too. */
     async open(partition: string, url: string): Promise<WebContents> {

@@ -143,6 +143,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   const stopRemovals = hourly(clock, [
     () => parts.driveItems.removeExpired(),
     () => parts.trash.removeExpired(),
+    () => parts.deviceTrash.removeExpired(),
     () => parts.members.removeExpired(),
     () => parts.databases.removeExpired(),
     () => chat.rows.deletedThreads.removeExpired(),

@@ -28,7 +28,9 @@ import { ComputerLifecycle } from "./computers/computer-lifecycle.ts";
 import { ComputerRows } from "./computers/computer-rows.ts";
 import { ComputerUpdates } from "./computers/computer-updates.ts";
 import { ConnectedComputers } from "./computers/connected-computers.ts";
+import { DeviceCopies } from "./computers/device-copies.ts";
 import { DeviceFolders } from "./computers/device-folders.ts";
+import { DeviceTrash } from "./computers/device-trash.ts";
 import { Devices } from "./computers/devices.ts";
 import { FolderNews } from "./computers/folder-news.ts";
 import { CloudComputers } from "./computers/hosted/cloud-computers.ts";
@@ -49,6 +51,7 @@ import { FileHosts } from "./file-host/file-hosts.ts";
 import { ContainerEntries } from "./files/container-entries.ts";
 import { Containers } from "./files/containers.ts";
 import { EntryMoves } from "./files/entry-moves.ts";
+import { EntryTransfers } from "./files/entry-transfers.ts";
 import { EntryTrash } from "./files/entry-trash.ts";
 import { FolderWatches } from "./files/folder-watches.ts";
 import { SpaceFiles } from "./files/space-files.ts";
@@ -118,7 +121,9 @@ export interface ServiceParts extends ServiceBasis {
   containers: Containers;
   databases: SpaceDatabases;
   desktopBrowsers: DesktopBrowsers;
+  deviceCopies: DeviceCopies;
   deviceFolders: DeviceFolders;
+  deviceTrash: DeviceTrash;
   devices: Devices;
   driveItems: DriveItems;
   entries: ContainerEntries;
@@ -148,6 +153,7 @@ export interface ServiceParts extends ServiceBasis {
   releases: Releases;
   remoteComputers: RemoteComputers;
   rows: SyncedRows;
+  skills: SkillRows;
   spaces: Spaces;
   staged: StagedWrites;
   streams: SyncStreams;
@@ -156,6 +162,8 @@ export interface ServiceParts extends ServiceBasis {
   tokens: Tokens;
   tools: ToolChannel;
   transcripts: Transcripts;
+  /** Of files and folders between containers. */
+  transfers: EntryTransfers;
   trash: EntryTrash;
   userRequests: UserRequests;
   users: Users;
@@ -204,6 +212,20 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     hostedComputers,
   });
   const codeHost = new CodeHost(dataFolder, staged);
+  const folderNews = new FolderNews(connectedComputers, broadcasts, clock);
+  const deviceFolders = new DeviceFolders(rows, connectedComputers, folderNews);
+  const deviceTrash = new DeviceTrash(database, deviceFolders, connectedComputers, clock);
+  const deviceCopies = new DeviceCopies(deviceFolders, deviceTrash);
+  const entries = new ContainerEntries(
+    containers,
+    staged,
+    trash,
+    folderWatches,
+    skills,
+    new ChangedFiles(database, rows),
+    new EntryMoves(database, clock),
+    clock,
+  );
   const driveItems = new DriveItems(database, rows, containers, trash, clock);
   const openedShells = new OpenedShells({
     callers,
@@ -281,23 +303,12 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     containers,
     databases: new SpaceDatabases({ ...basis, rows, spaces, vault }),
     desktopBrowsers: new DesktopBrowsers({ browsers, connectedComputers, database, rows }),
-    deviceFolders: new DeviceFolders(
-      rows,
-      connectedComputers,
-      new FolderNews(connectedComputers, broadcasts, clock),
-    ),
+    deviceCopies,
+    deviceFolders,
+    deviceTrash,
     devices,
     driveItems,
-    entries: new ContainerEntries(
-      containers,
-      staged,
-      trash,
-      folderWatches,
-      skills,
-      new ChangedFiles(database, rows),
-      new EntryMoves(database, clock),
-      clock,
-    ),
+    entries,
     faults,
     fileHosts: new FileHosts(database, spaces),
     files: new SpaceFiles(containers, staged, folderWatches, skills),
@@ -353,6 +364,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
       machineTokens,
     }),
     rows,
+    skills,
     spaces,
     staged,
     streams: new SyncStreams(database, rows, callers, clock),
@@ -360,6 +372,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     terminals,
     tokens,
     tools,
+    transfers: new EntryTransfers(entries, deviceFolders, deviceCopies, deviceTrash),
     transcripts: new Transcripts(),
     trash,
     userRequests: new UserRequests(tokens),

@@ -431,4 +431,20 @@ export const schemaSteps: Record<string, string> = {
       space_id TEXT NOT NULL,
       PRIMARY KEY (secret_id, field)
     ) STRICT, WITHOUT ROWID;`,
+
+  // What devices keep under these ids: entries of the trash, but for those that they have been told to discard. The
+  // type is null until a device has told that it has taken it.
+  device_trash: `
+    CREATE TABLE device_trash (
+      id TEXT PRIMARY KEY,
+      space_id TEXT NOT NULL,
+      computer_id TEXT NOT NULL,
+      root TEXT NOT NULL,
+      path TEXT NOT NULL,
+      deleted_at INTEGER NOT NULL,
+      type TEXT,
+      size INTEGER,
+      is_unwanted INTEGER NOT NULL DEFAULT 0
+    ) STRICT;
+    CREATE INDEX device_trash_by_computer ON device_trash (computer_id);`,
 };

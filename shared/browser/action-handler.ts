@@ -1,7 +1,9 @@
 import type { JsonRecord } from "../types/chat.ts";
 import type { BrowserScanStore } from "./browser-scan-store.ts";
 import type { BrowserEngineFacade, OperationContext } from "./engine-facade.ts";
+import { readLink } from "./page/reading.ts";
 import { PageHand } from "./page-hand.ts";
+import { withoutPasswordParameters } from "./page-words.ts";
 import type { BrowserToolResult } from "./tool-result.ts";
 
 export type BrowserActionHandler = (
@@ -13,12 +15,22 @@ export type BrowserActionHandler = (
 
 export type BrowserActionHandlers = Record<string, BrowserActionHandler>;
 
+type Act = (hand: PageHand, input: JsonRecord) => Promise<BrowserToolResult>;
+
 /** For an action on the page of one tab. */
-export function onPage(
-  act: (hand: PageHand, input: JsonRecord) => Promise<BrowserToolResult>,
-): BrowserActionHandler {
+export function onPage(act: Act): BrowserActionHandler {
   return async (input, engine, operation, scans) => {
     if (!operation) throw new Error("Explicit browser operation context is required");
     return act(new PageHand(engine, operation, scans.of(operation)), input);
   };
+}
+
+/** For one by which the page is read: the answer names that, for the links of the reply. */
+export function reading(act: Act): BrowserActionHandler {
+  return onPage(async (hand, input) => {
+    const result = await act(hand, input);
+    const link = result.isError ? null : await hand.run(readLink, undefined).catch(() => null);
+    if (!link) return result;
+    return { ...result, links: [{ ...link, url: withoutPasswordParameters(link.url) }] };
+  });
 }

@@ -17,7 +17,7 @@ import { parseEvalTarget } from "./handlers/capture.ts";
 import { uploadFileName } from "./handlers/files.ts";
 
 const pages: Record<string, string> = {
-  "/form": `<title>Form</title><h1>Guest <em>book</em></h1><p>Visit <b>1</b></p>
+  "/form": `<title>Form</title><meta property="og:image" content="/pen.png"><h1>Guest <em>book</em></h1><p>Visit <b>1</b></p>
     <form onsubmit="event.preventDefault(); output.value = [...new FormData(this)].join(' ')">
       <label>Name <input name="name" required></label>
       <label>Password <input type="password" name="pass"></label>
@@ -133,7 +133,8 @@ test("the agent reads a page with all its documents, fills it in and sends it", 
   const { run, refOf } = await openTab("/form");
   const inner = { text: "From next door" };
   expect((await run("wait", inner)).isError).toBe(false);
-  const { content } = await run("snapshot");
+  const { content, links } = await run("snapshot");
+  expect(links).toEqual([{ url: `${address}/form`, title: "Form", image: `${address}/pen.png` }]);
   expect(content).toContain("# Guest book");
   expect(content).toContain('textbox "Name" (required)');
   expect(content).toMatch(/Embedded page f1: .*\nf1e\d+ From next door/);
@@ -171,6 +172,8 @@ test("what stands in a field for a password is in no answer", async () => {
   expect(answers.map(({ isError }) => isError)).not.toContain(true);
   expect(JSON.stringify(answers)).not.toContain(secret);
   expect(answers.at(-1)?.content).toContain("password=•••");
+  const [link] = (await run("content")).links ?? [];
+  expect(link?.url).toBe(`${address}/next?password=•••`);
 });
 
 test("each failure names its reason and a way out", async () => {

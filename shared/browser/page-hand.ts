@@ -234,6 +234,12 @@ export class PageHand {
 
 export function dialogIsOpen({ type, text }: PageQuestion): BrowserToolError {
   const answers = type === "prompt" ? '{"accept": true, "text": …}' : '{"accept": true} or false';
+  if (type === "sign-in") {
+    return new BrowserToolError(
+      "browser_dialog_open",
+      `"${text}" Only the user can do that, in the tab. To go on without, answer by "dialog" with {"accept": false}.`,
+    );
+  }
   return new BrowserToolError(
     "browser_dialog_open",
     `The page asks (${type}): "${text}". It stands still until you answer by "dialog" with ${answers}.`,

@@ -3,7 +3,12 @@ import { i18n } from "../locale/i18n.ts";
 import { messageKey } from "../locale/message-key.ts";
 import type { JsonRecord, ToolCallStatus } from "../types/chat.ts";
 import { TOOL_DISPLAY_CONFIG } from "./labels/display-config.ts";
-import { formatToolCallLabel, toolActivityLabel, toolSubtitle } from "./tool-labels.ts";
+import {
+  formatToolCallLabel,
+  questionTitleOf,
+  toolActivityLabel,
+  toolSubtitle,
+} from "./tool-labels.ts";
 import { TOOL_NAMESPACES } from "./tool-vocabulary.ts";
 
 const context = {
@@ -50,6 +55,15 @@ test.each([undefined, null, 7, { toString: 1 }])("fields that hold %j break no l
       expect([...texts, toolSubtitle(name, input)].join()).not.toMatch(/undefined|null|\[object/);
     }
   }
+});
+
+test.each([
+  [{ name: "appdev" }, "AI wants to develop an app"],
+  [{ name: "health", input: { write_samples: {} } }, "AI wants to update health data"],
+  [{ name: "terminal" }, 'Allow "Terminal"?'],
+  [{ name: "db", meta: { requiredAction: { title: "Drop it?" } } }, "Drop it?"],
+])("the question about %j is called %j", (call, title) => {
+  expect(questionTitleOf({ input: {}, ...call } as never)).toBe(title);
 });
 
 test("a label is in the language of the moment", ({ onTestFinished }) => {

@@ -4,13 +4,18 @@ import { ownValue, recordOf, textOf } from "../json.ts";
 import { translate } from "../locale/i18n.ts";
 import type { ToolCallSegment } from "../runtime/conversation/thread/records/segments.ts";
 import type { JsonRecord, ToolCallStatus } from "../types/chat.ts";
-import { humanizeToolName, type ToolLabelContext } from "./label-text.ts";
+import { humanizeToolName, labelText, type ToolLabelContext } from "./label-text.ts";
 import { TOOL_DISPLAY_CONFIG } from "./labels/display-config.ts";
 import { resolveLabel } from "./labels/label-table.ts";
 import { normalizeToolInput } from "./tool-input.ts";
 
 type LabelSlot =
-  "activityLabel" | "formatCall" | "formatSuccess" | "formatError" | "formatSubtitle";
+  | "activityLabel"
+  | "formatCall"
+  | "formatSuccess"
+  | "formatError"
+  | "formatSubtitle"
+  | "requiredActionTitle";
 
 export function formatToolCallLabel(
   name: string,
@@ -53,6 +58,13 @@ export function toolDisplayName(name: string): string {
   if (!name) return t`Unknown tool`;
   const config = ownValue(TOOL_DISPLAY_CONFIG, name);
   return config ? translate(config.displayName) : humanizeToolName(name);
+}
+
+/** Of the question that a call waits with. One that a rule asks has no title of its own. */
+export function questionTitleOf({ name, input, meta }: ToolCallSegment): string {
+  const tool = toolDisplayName(name);
+  const ownTitle = labelText(meta?.requiredAction?.title);
+  return ownTitle || labelOf(name, "requiredActionTitle", input) || t`Allow "${tool}"?`;
 }
 
 /** The label by which a call is searched for; it shows ids where a row shows names. */

@@ -59,9 +59,9 @@ export interface FrameValue {
   value: unknown;
 }
 
-/** What a page asks by `alert` and the like, and stands still for. */
+/** What a page asks by `alert` and the like, and stands still for. "sign-in" is for the user alone to answer. */
 export interface PageQuestion {
-  type: "alert" | "confirm" | "prompt";
+  type: "alert" | "confirm" | "prompt" | "sign-in";
   text: string;
 }
 

@@ -87,7 +87,8 @@ export interface RequiredActionAssignee {
 export interface RequiredAction {
   toolCallId: string;
   toolName: string;
-  title: string;
+  /** Without it the tool's own is shown. */
+  title?: string;
   description?: string;
   elements: RequiredActionButton[];
   assignee?: RequiredActionAssignee;
@@ -123,9 +124,18 @@ export interface FileEditInfo {
   status?: string;
 }
 
+/** A page that a call has read, as it tells others of itself. */
+export interface PageLink {
+  url: string;
+  title?: string;
+  image?: string;
+  siteName?: string;
+}
+
 export interface ToolCallMeta extends JsonRecord {
   requiredAction?: RequiredAction;
   path?: string;
+  links?: PageLink[];
 }
 
 export interface ToolOutput {

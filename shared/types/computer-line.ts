@@ -4,6 +4,7 @@
  */
 
 import type { AppEvent } from "./app-preview.ts";
+import type { FoundLine } from "./content-search.ts";
 import type { InputMark, TerminalView } from "./terminal.ts";
 import type { AppUpdateReport } from "./updates.ts";
 
@@ -14,6 +15,11 @@ export const COMPUTER_TOKEN_VARIABLE = "COMPUTER_TOKEN";
 
 /** Pages warn when the program speaks another version. */
 export const COMPUTER_PROTOCOL_VERSION = 9;
+
+/** What a computer answers whose program is too old, or too new, for a method. */
+export function lacksMethod(method: string): string {
+  return `This computer has no method "${method}".`;
+}
 
 /** On both lines either side may call the other. */
 export interface ComputerCall {
@@ -220,6 +226,25 @@ export interface ComputerEntry {
   mtimeMs: number;
 }
 
+/** A file or folder that a computer keeps for the service, out of the folders of its user. */
+export interface KeptEntry {
+  id: string;
+  isDir: boolean;
+  size: number;
+}
+
+/** Of a file or folder below the root, or of the root itself. No link leads out of that. */
+export interface PathInFolder {
+  rootPath: string;
+  path: string;
+}
+
+/** Where it lay or shall lie, below the folder that is named beside it. */
+export interface KeptPath {
+  id: string;
+  path: string;
+}
+
 /** By these the service brings the program of a computer up to date. */
 export interface UpdateMethods {
   "daemon.updateCheck": {
@@ -249,8 +274,61 @@ export interface ComputerMethods {
     params: { filePath: string };
     result: { size: number; isFile: boolean; isDirectory: boolean; mtimeMs: number };
   };
+  /** Where a path below a folder leads by way of any links, also when nothing lies there; null when that is outside. */
+  "fs.follow": {
+    params: { rootPath: string; path: string };
+    result: { path: string | null };
+  };
   /** Replaces the file as a whole, and makes the folders that it lies in. */
   "fs.write": { params: { filePath: string; data: string }; result: { success: true } };
+  /** The lines of the text files below a folder that hold the query, by the rule of `searchFolder`. */
+  "fs.search": {
+    params: { dirPath: string; query: string; limit: number };
+    /** Not whole when the search took too long. */
+    result: { lines: FoundLine[]; isWhole: boolean };
+  };
+  /**
+   * Takes files and folders out of a folder, and keeps each under its id. What is gone already is left out, and what has
+   * no longer the state that is named for it is refused.
+   */
+  "fs.keep": {
+    params: { rootPath: string; entries: readonly (KeptPath & { state?: string })[] };
+    result: { kept: KeptEntry[]; refused: [id: string, reason: string][] };
+  };
+  /** Puts what it keeps into a folder, where a name that is taken gets a number. What is not there is left out. */
+  "fs.putBack": {
+    params: { rootPath: string; entries: readonly KeptPath[] };
+    result: { restored: [id: string, path: string][]; refused: [id: string, reason: string][] };
+  };
+  /** Deletes for good what it keeps, but for those that are away. */
+  "fs.discard": { params: { ids: readonly string[] }; result: { away: string[] } };
+  /** What it keeps of these. Those that are away may lie on a disk that is not plugged in. */
+  "fs.findKept": {
+    params: { ids: readonly string[] };
+    result: { kept: KeptEntry[]; away: string[] };
+  };
+  /** Packs a file, or a folder with all below it, as `packTree` does. It comes in pieces, as a file that is read. */
+  "fs.pack": { params: PathInFolder; result: Record<string, never> };
+  /**
+   * Takes the next piece of a packed tree, in base64, and makes it anew under its id. `number` counts the pieces; the
+   * answer to the last one has the state that the tree had.
+   */
+  "fs.unpack": {
+    params: { id: string; to: PathInFolder; number: number; data: string; isLast: boolean };
+    result: { state: string | null };
+  };
+  /** Copies a file, or a folder with all below it, to where the copy is kept under its id. */
+  "fs.copy": {
+    params: { id: string; from: PathInFolder; to: PathInFolder };
+    result: { state: string };
+  };
+  /** Puts what it keeps where nothing lies yet, with the folders above it but `within`, which has to be there. */
+  "fs.place": {
+    params: { id: string; to: PathInFolder; within?: string };
+    result: { success: true };
+  };
+  /** Moves to where nothing lies yet. Answers false where that takes a copy. */
+  "fs.move": { params: { from: PathInFolder; to: PathInFolder }; result: { isMoved: boolean } };
   "fs.watchRoot": {
     params: { watchId: string; rootPath: string; excludes?: readonly string[] };
     result: { success: true };

@@ -1,5 +1,5 @@
 import type { FsEntry } from "../sync/fs-entry.ts";
-import type { RequiredAction } from "./chat.ts";
+import type { PageLink, RequiredAction } from "./chat.ts";
 
 export const MUX_PATH = "/ws/mux";
 
@@ -40,6 +40,7 @@ export interface ClientToolResult {
   isError: boolean;
   files?: ToolResultFile[];
   requiredAction?: RequiredAction;
+  links?: PageLink[];
 }
 
 export type ToolChannelMessage =

@@ -40,8 +40,8 @@ export interface TabSignalsBridge {
   memory: { sample(): Promise<MemorySample> };
   /** Each answers null when there is nothing to see. */
   snapshots: {
-    captureBrowserTab(tabId: string): Promise<TabSnapshotImage | null>;
-    captureAppTab(tabId: string): Promise<TabSnapshotImage | null>;
+    captureBrowserTab(tabId: string, coversSecrets?: boolean): Promise<TabSnapshotImage | null>;
+    captureAppTab(tabId: string, coversSecrets?: boolean): Promise<TabSnapshotImage | null>;
     /** Of the client's page, without the views above it. */
     captureShell(
       rect?: { x: number; y: number; width: number; height: number } | null,

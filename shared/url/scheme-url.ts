@@ -10,6 +10,9 @@ const domains: Record<string, string> = {
   "chrome-extension": "extension.invalid",
 };
 
+/** What the hosts of such addresses end with. */
+export const programDomains = Object.values(domains);
+
 /** The address that a page uses for something that the desktop program serves. */
 export function schemeUrl(scheme: string, host: string, path = "/"): string {
   const domain = domains[scheme];

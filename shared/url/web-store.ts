@@ -7,8 +7,12 @@ export function webStoreExtensionId(url: string): string | null {
 }
 
 export function isWebStoreUrl(url: string, apiBaseUrl: string): boolean {
-  const store = new URL(originOf(import.meta.env.WEB_STORE_ORIGIN, apiBaseUrl));
-  return URL.parse(url)?.host === store.host;
+  return URL.parse(url)?.host === webStoreHost(apiBaseUrl);
+}
+
+/** With its port, if it has one of its own. */
+export function webStoreHost(apiBaseUrl: string): string {
+  return new URL(originOf(import.meta.env.WEB_STORE_ORIGIN, apiBaseUrl)).host;
 }
 
 /** For a page of the store, whose button waits since it was pressed. */

@@ -37,8 +37,10 @@ export function createViewApis(transport: BridgeTransport): ShellBridge {
     },
     memory: { sample: () => request(transport, "memory:sample") },
     snapshots: {
-      captureBrowserTab: (tabId) => request(transport, "snapshot:captureBrowserTab", tabId),
-      captureAppTab: (tabId) => request(transport, "snapshot:captureAppTab", tabId),
+      captureBrowserTab: (tabId, coversSecrets) =>
+        request(transport, "snapshot:captureBrowserTab", { tabId, coversSecrets }),
+      captureAppTab: (tabId, coversSecrets) =>
+        request(transport, "snapshot:captureAppTab", { tabId, coversSecrets }),
       captureShell: (rect = null) => request(transport, "snapshot:captureShell", rect),
     },
     tabLifecycle: {

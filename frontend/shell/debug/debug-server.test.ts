@@ -2,6 +2,7 @@ import { readFileSync, statSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { extensionHooks } from "../extensions/extension-hooks.ts";
 import { printedLines, servingShell } from "../testing.ts";
 import { startDebugServer } from "./debug-server.ts";
 
@@ -43,6 +44,14 @@ test("only who can read the token's file learns anything", async () => {
     const sent = await ask("/eval", { body: '{"code":"1"}', token });
     expect(sent[0]).toBe(401);
   }
+});
+
+test("extensions are kept from its port, by whatever name, and from that of the developer tools", async () => {
+  const { server, shell } = await serve({ ELECTRON_DEBUG_PORT: "9333" });
+  const { isOwnServer } = extensionHooks(shell);
+  const hosts = [`127.0.0.1:${server.port}`, `any.example:${server.port}`, "[::1]:9333"];
+  expect(hosts.map((host) => isOwnServer(`http://${host}/state`))).toEqual([true, true, true]);
+  expect(isOwnServer("http://127.0.0.1/state")).toBe(false);
 });
 
 test("runs code in the page of the window that is named, or of the one in front", async () => {

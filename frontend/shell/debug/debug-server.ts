@@ -44,7 +44,7 @@ export function startDebugServer(shell: Shell): DebugServer {
   server.listen(askedPort, "127.0.0.1", () =>
     console.info(`[debug-server] listening on 127.0.0.1:${portOf(server)} (token: ${tokenPath})`),
   );
-  return {
+  shell.debugServer = {
     get port() {
       return portOf(server) ?? askedPort;
     },
@@ -55,6 +55,7 @@ export function startDebugServer(shell: Shell): DebugServer {
         server.close((error) => (error ? reject(error) : resolve())),
       ),
   };
+  return shell.debugServer;
 }
 
 const portOf = (server: Server) => (server.address() as AddressInfo | null)?.port;

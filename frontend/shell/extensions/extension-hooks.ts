@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { ExtensionHooks } from "#platform/browser-engine/contract.ts";
 import type { NewTabRequest } from "#shared/types/browser-bridge.ts";
-import { isWebStoreUrl } from "#shared/url/web-store.ts";
+import { isWebStoreUrl, webStoreHost } from "#shared/url/web-store.ts";
 import { isIncognito } from "../browser/tab-placements.ts";
 import type { Shell } from "../shell.ts";
 import { ExtensionRuntime } from "../start/extension-runtime.ts";
@@ -13,6 +13,11 @@ export function extensionHooks(shell: Shell): ExtensionHooks {
   const { host, appData, environment, extensionRequests } = shell;
   const runtime = () => new ExtensionRuntime(host.app);
   return {
+    storeHost: webStoreHost(serviceUrl(environment)),
+    isOwnServer(url) {
+      const ports = [String(shell.debugServer?.port), environment.debugPort];
+      return ports.includes(new URL(url).port);
+    },
     isStore(browserTabId, url) {
       const placement = shell.browser.placements.find(browserTabId);
       const isPrivate = !placement || isIncognito(placement);

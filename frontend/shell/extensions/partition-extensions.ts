@@ -120,7 +120,6 @@ export class PartitionExtensions {
       if (!ids.has(id)) unwrap(await extensions.uninstall(id, partition));
     }
 
-    const refusals: Error[] = [];
     for (const { browserExtensionId, bundleDir, bundleHash, siteAccess, ...entry } of wanted) {
       const known = installed.get(browserExtensionId);
       if (known && (bundleDir === null || known.bundleHash === bundleHash)) {
@@ -138,12 +137,14 @@ export class PartitionExtensions {
         siteAccess,
         installedAt: entry.installedAt,
       });
-      // The others run all the same.
-      if (!result.ok) refusals.push(new Error(result.message));
-      else await this.dropFormerData(partition, entry.chromeExtensionId, browserExtensionId, ids);
+      if (result.ok) {
+        await this.dropFormerData(partition, entry.chromeExtensionId, browserExtensionId, ids);
+      } else {
+        // The others run all the same, and the client hears of them.
+        console.warn(`[browser-extension] ${entry.name} did not start: ${result.message}`);
+      }
     }
     this.shell.sidePanels.refresh(partition);
-    if (refusals[0]) throw refusals[0];
     await this.pruneCopies(partition, ids);
   }
 

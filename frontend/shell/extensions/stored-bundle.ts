@@ -12,7 +12,10 @@ export const manifestFile = "manifest.json";
 export const isExtensionVersion = (version: string | null): version is string =>
   /^\d+(\.\d+){0,3}$/.test(version ?? "");
 
-/** An extension that lies on this device. Null for one that is missing, of another version or unreadable. */
+/**
+ * An extension that lies on this device. Null for one that is missing, of another version or unreadable. Throws for one
+ * that can't run, so that the store isn't asked for it at each start.
+ */
 export function readBundle(appData: AppData, place: ExtensionBundle): ChromeWebStoreBundle | null {
   const { extensionId, version, hash: bundleHash } = place;
   const bundleDir = appData.global.extensionBundleDir(place);
@@ -25,6 +28,10 @@ export function readBundle(appData: AppData, place: ExtensionBundle): ChromeWebS
   const manifest = parseRecord(attempt(() => readFileSync(join(bundleDir, manifestFile), "utf8")));
   if (!manifest || versionOf(manifest) !== version) return null;
   const description = describeExtension(extensionId, manifest, readFile);
+  if (manifest.manifest_version !== 3) {
+    const reason = "it is made for an older kind of browser (manifest version 2)";
+    throw new Error(`${description.name} can't run here: ${reason}.`);
+  }
   return { extensionId, version, bundleHash, bundleDir, ...description };
 }
 

@@ -1,4 +1,4 @@
-import { generateKeyPairSync, type KeyObject } from "node:crypto";
+import { createHash, generateKeyPairSync, type KeyObject } from "node:crypto";
 import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -15,8 +15,8 @@ const extensionId = extensionIdOf(key);
 const bytes = (text: string) => Buffer.from(text);
 
 function packed(manifest: object, files: Record<string, Uint8Array> = {}, signer: KeyObject = key) {
-  const all = { "manifest.json": bytes(JSON.stringify({ version: "1.0", ...manifest })), ...files };
-  return packExtension(all, signer);
+  const whole = { manifest_version: 3, version: "1.0", ...manifest };
+  return packExtension({ "manifest.json": bytes(JSON.stringify(whole)), ...files }, signer);
 }
 
 /** A shell, and a store that sends this package. */
@@ -101,6 +101,17 @@ test("its version goes up, and never down", async () => {
   offer.file = packed({ version: "1.0.0" });
   expect(await ask("1.0")).toMatchObject({ version: "1.0.0" });
   await expect(ask("one")).rejects.toThrow("changed from one");
+});
+
+test("one of an older kind is refused by its name, and the store asked for it only once", async () => {
+  const old = packed({ manifest_version: 2, name: "Blocker" });
+  const { offer, materialize } = await storeWith(old);
+  const refused = "Blocker can't run here: it is made for an older kind of browser";
+  const expectedHash = createHash("sha256").update(old).digest("hex");
+  for (const wanted of [{}, { expectedVersion: "1.0", expectedHash }]) {
+    await expect(materialize(wanted)).rejects.toThrow(refused);
+  }
+  expect(offer.asked).toBe(1);
 });
 
 test("what is damaged, of another or climbs out of its folder leaves nothing behind", async () => {

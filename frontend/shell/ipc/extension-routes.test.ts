@@ -128,7 +128,8 @@ test("a partition runs what its windows want, from copies of its own", async () 
   expect(steps).toEqual(["a on-click", "-b", "+b all-sites"]);
 
   steps = [];
-  await expect(sync(extension("c", { broken: true }), extension("d"))).rejects.toThrow("No such");
+  const running = await sync(extension("c", { broken: true }), extension("d"));
+  expect(running).toMatchObject([{ extensionId: "d" }]);
   expect(steps).toEqual(["-a", "-b", "+d all-sites"]);
   await sync();
   expect(copies()).toEqual([]);

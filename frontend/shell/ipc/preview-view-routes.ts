@@ -2,6 +2,7 @@ import type { Rect, WebContents } from "#platform/desktop/contract.ts";
 import type { KeptPage } from "#shared/runtime/browser/page-scripts/page-forms.ts";
 import { togglePageTools } from "../menus/application-menu.ts";
 import type { Shell } from "../shell.ts";
+import { setAppHome } from "../views/app-permissions.ts";
 import type { AppTabsManager, NewAppView } from "../views/app-tabs-manager.ts";
 import { APP_SERVICE_WORKER_UPDATE_SCRIPT } from "../views/page-scripts.ts";
 import type { SuspensionRequest } from "./view-suspensions.ts";
@@ -65,8 +66,10 @@ export function registerPreviewViewRoutes({ calls, viewSuspensions }: Shell) {
   );
 
   handleInPage("loadURL", (page, { url }) => {
+    if (!url) return;
+    setAppHome(page, url);
     // How it goes is told by events.
-    if (url) page.loadURL(url).catch(() => {});
+    page.loadURL(url).catch(() => {});
   });
   handleInPage("setName", (page, { name }) => page.setName(name ?? ""));
   handleInPage("reload", (page) => page.reload());

@@ -1,4 +1,6 @@
-import type { Image, Rect, View, Window } from "#platform/desktop/contract.ts";
+import type { Image, Rect, View, WebContents, Window } from "#platform/desktop/contract.ts";
+import { scriptFor } from "#shared/browser/page/script-for.ts";
+import { coverSecrets } from "#shared/browser/page/secrets.ts";
 import { recordOf } from "#shared/json.ts";
 import { toError } from "#shared/to-error.ts";
 import type {
@@ -20,18 +22,25 @@ interface ManagedView {
   view: View;
 }
 
+interface TabPictureRequest {
+  tabId: string;
+  coversSecrets?: boolean;
+}
+
 /** Pictures of views, wherever these lie, and of a window's own page. */
 export function registerSnapshotRoutes(shell: Shell) {
   const { calls } = shell;
   const find = (tabId: unknown, kind?: ManagedView["kind"]) =>
     managedViews(shell).find((each) => each.tabId === tabId && (!kind || each.kind === kind));
-  const captureTab = async (tabId: unknown, kind: ManagedView["kind"]) => {
-    const found = find(tabId, kind);
-    return found ? captureView(shell, found.view).catch(() => null) : null;
-  };
+  const registerTabs = (channel: string, kind: ManagedView["kind"]) =>
+    calls.handle<TabPictureRequest>(channel, async (_, request) => {
+      const found = find(request?.tabId, kind);
+      const picture = found && captureView(shell, found.view, request?.coversSecrets);
+      return picture?.catch(() => null) ?? null;
+    });
 
-  calls.handle("snapshot:captureBrowserTab", (_, tabId) => captureTab(tabId, "browser"));
-  calls.handle("snapshot:captureAppTab", (_, tabId) => captureTab(tabId, "app"));
+  registerTabs("snapshot:captureBrowserTab", "browser");
+  registerTabs("snapshot:captureAppTab", "app");
   calls.registerWindowIpc<Partial<Rect> | null>("snapshot:captureShell", ({ window }, _, rect) =>
     captureClient(shell, window, rect).catch(() => null),
   );
@@ -69,8 +78,23 @@ function describeManagedView({ kind, tabId, view }: ManagedView): ManagedViewEnt
   return { kind, tabId, url: view.page.getURL(), width, height };
 }
 
-function captureView(shell: Shell, view: View): Promise<TabSnapshotImage | null> {
-  return capture(shell, view.getBounds(), () => view.page.capturePage());
+function captureView(
+  shell: Shell,
+  view: View,
+  coversSecrets = false,
+): Promise<TabSnapshotImage | null> {
+  const { page } = view;
+  return capture(shell, view.getBounds(), async () => {
+    if (!coversSecrets) return page.capturePage();
+    await coverIn(page, true);
+    return page.capturePage().finally(() => coverIn(page, false).catch(() => {}));
+  });
+}
+
+async function coverIn(page: WebContents, isCovered: boolean) {
+  const script = scriptFor(coverSecrets, isCovered);
+  const frames = await page.frames();
+  await Promise.all(frames.map((frame) => frame.executeJavaScript(script)));
 }
 
 async function captureClient(

@@ -50,6 +50,24 @@ test("views are pictured wherever they lie, and what can't be says why", async (
   expect(await debug.captureView("none")).toEqual({ error: expect.stringContaining("listViews") });
 });
 
+test("a picture for the agent is taken while passwords are covered, in the pages of apps too", async () => {
+  const { host, tovane } = await openWindow();
+  const { snapshots } = tovane;
+  const steps: [isCovered: boolean, pictures: number][] = [];
+  host.answers.script = (_, code) => {
+    const [, isCovered] = /text-security.*, (true|false)\)/s.exec(code) ?? [];
+    if (isCovered) steps.push([isCovered === "true", argumentsOf(host, "capturePage").length]);
+  };
+  await snapshots.captureAppTab("app", true);
+  await snapshots.captureBrowserTab("site", true);
+  expect(steps).toEqual([
+    [true, 0],
+    [false, 1],
+    [true, 1],
+    [false, 2],
+  ]);
+});
+
 test("the signs of life of a browser tab, for which the processes are read once", async () => {
   const { host, shellWindow, tovane, view } = await openWindow();
   const { memory, tabLifecycle, tabSignals } = tovane;

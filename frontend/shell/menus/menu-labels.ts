@@ -49,6 +49,10 @@ const defaults = {
   selectFile: "Select file",
   couldNotSaveToSpace: "Could not save to space",
   signIn: "Sign in",
+  username: "Username",
+  password: "Password",
+  siteWantsSignIn: "%s asks you to sign in.",
+  proxyWantsSignIn: "The proxy %s asks you to sign in.",
   signedIn: "Signed in. You can return to Tovane.",
   notSignedIn: "Sign-in was not completed. You can return to Tovane.",
   updateCheckFailed: "Tovane could not check for updates. Try again later.",
@@ -67,8 +71,7 @@ export class MenuLabels {
   }
 
   get dialogTexts(): DialogTexts {
-    const { ok, cancel, dontAskAgain, close, save } = this.labels;
-    return { ok, cancel, dontAskAgain, close, save };
+    return this.labels;
   }
 
   /** With the words that are to be searched for. */

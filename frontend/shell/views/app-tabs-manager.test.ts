@@ -195,6 +195,30 @@ test("a page opens others only where the user has pressed something in it", asyn
   ]);
 });
 
+test("an app has camera, place and clipboard unasked, and no other site in its view or page has", async () => {
+  const { host, app, create, shellWindow } = await openWindow();
+  const allowed = (page: View["page"], origin: string, isShared = false) =>
+    ["media", "geolocation", "clipboardReadWrite", "notifications", "download"].filter(
+      (permission) => host.askPermission(page, origin, permission, isShared),
+    );
+  const [own, foreign] = ["https://app.example", "https://elsewhere.example"];
+  const link = `${foreign}/page`;
+  const apps = ["media", "geolocation", "clipboardReadWrite", "download"];
+  const { page } = await create("a");
+  await app.createView({ tabId: "b", url: foreign, partition: "persist:apps" });
+  expect([allowed(page, own), allowed(page, foreign)]).toEqual([apps, ["download"]]);
+  expect(allowed(page, own, true)).toEqual(["download"]);
+
+  // Given up where a link has led, it opens there again.
+  await page.loadURL(link);
+  shellWindow.appTabs.discardView("a");
+  await app.showView({ tabId: "a" });
+  await settle();
+  const again = shellWindow.appTabs.views.get("a")?.page as View["page"];
+  expect([again.getURL(), allowed(again, foreign)]).toEqual([link, ["download"]]);
+  expect(allowed(again, own)).toEqual(apps);
+});
+
 test("the client hears of the files that an app saves, sooner of those that take their time", async () => {
   const { host, tovane, create } = await openWindow();
   const heard: string[] = [];

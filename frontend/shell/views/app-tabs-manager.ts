@@ -1,4 +1,4 @@
-import type { Session, WebContents } from "#platform/desktop/contract.ts";
+import type { WebContents } from "#platform/desktop/contract.ts";
 import type { KeptPage } from "#shared/runtime/browser/page-scripts/page-forms.ts";
 import { noteTypingScript } from "#shared/runtime/browser/page-scripts/signals-script.ts";
 import type { AppViewAnswer, AppViewEvent } from "#shared/types/app-view.ts";
@@ -9,18 +9,9 @@ import { PREVIEW_TOKEN_PARAM } from "#shared/url/preview-host.ts";
 import { routeShellUrl } from "../links/url-routing.ts";
 import type { Shell } from "../shell.ts";
 import { saveDownloads } from "../windows/save-downloads.ts";
+import { appHomeOf, setAppHome } from "./app-permissions.ts";
 import { AppView } from "./app-view.ts";
 import { ViewManager } from "./view-manager.ts";
-
-/** What apps may ask for; whatever else a page wants is refused. */
-const allowedPermissions = [
-  "media",
-  "geolocation",
-  "clipboardReadWrite",
-  "clipboardSanitizedWrite",
-  // Into the user's folder for them.
-  "download",
-];
 
 export interface NewAppView {
   tabId?: string;
@@ -33,7 +24,7 @@ export class AppTabsManager extends ViewManager {
   private readonly appViews = new Map<string, AppView>();
   private readonly partitions = new Map<string, string | undefined>();
   /** What the tabs showed whose pages were given up. */
-  private readonly discardedViews = new Map<string, NewAppView>();
+  private readonly discardedViews = new Map<string, NewAppView & { home: string }>();
   /** What was entered in pages that come from another window, until they have a view here. */
   private readonly arrivingPages = new Map<string, KeptPage>();
 
@@ -55,12 +46,16 @@ export class AppTabsManager extends ViewManager {
     const userId = this.shell.getAccountsRegistry().getUserForWindow(this.shellWindow.id);
     if (userId && partition) this.shell.userPartitions.note(userId, partition);
     const { window } = this.shellWindow;
-    const besideScripts = [noteTypingScript];
-    const options = { role: "app" as const, partition, besideScripts };
+    const options = {
+      role: "app" as const,
+      partition,
+      besideScripts: [noteTypingScript],
+      asksInPlace: true,
+    };
     const view = this.shell.host.windows.createView(window, options);
     this.takeView(tabId, view);
     this.keepInPlace(tabId, view.page);
-    allowAppPermissions(view.page.session);
+    setAppHome(view.page, url ?? "");
     saveDownloads(view.page, window.page, this.shell);
     this.shell.appIdentities.stampRequests(view.page.session);
     const appView = new AppView(view, this.shell.clock, (report) =>
@@ -105,9 +100,11 @@ export class AppTabsManager extends ViewManager {
   discardView(tabId: string) {
     const view = this.views.get(tabId);
     if (!view) return;
-    const discarded = { tabId, url: view.page.getURL(), partition: this.partitions.get(tabId) };
+    const { page } = view;
+    const [url, home] = [page.getURL(), appHomeOf(page)];
+    const partition = this.partitions.get(tabId);
     this.destroyView(tabId);
-    this.discardedViews.set(tabId, discarded);
+    this.discardedViews.set(tabId, { tabId, url, partition, home });
   }
 
   protected override colorBehind(tabId: string): string {
@@ -119,6 +116,9 @@ export class AppTabsManager extends ViewManager {
     const discarded = this.discardedViews.get(tabId);
     if (!this.discardedViews.delete(tabId) || !discarded) return;
     this.createView(discarded);
+    const page = this.views.get(tabId)?.page;
+    // A link may have led to another site.
+    if (page) setAppHome(page, discarded.home);
   }
 
   /** Without a press, a page could open whatever it likes, as often as it likes. */
@@ -155,8 +155,4 @@ function withAccess(page: KeptPage | undefined, appUrl: string): KeptPage | null
   if (token && place.searchParams.has(PREVIEW_TOKEN_PARAM))
     place.searchParams.set(PREVIEW_TOKEN_PARAM, token);
   return { ...page, url: place.href };
-}
-
-function allowAppPermissions(session: Session) {
-  session.onPermissionRequest(({ permission }) => allowedPermissions.includes(permission));
 }

@@ -2,6 +2,7 @@
 export type Missing = "file_not_found" | "directory_not_found";
 
 const missingCodes = ["ENOENT", "ENOTDIR", "ENAMETOOLONG", "ELOOP"];
+const fullCodes = ["ENOSPC", "EDQUOT"];
 const deniedCodes = ["EACCES", "EPERM"];
 
 /** Has an operation on the disk fail in words that clients know. */
@@ -14,6 +15,7 @@ export async function orExplain<Result>(
   } catch (error) {
     const { code = "", message } = error as NodeJS.ErrnoException;
     if (missingCodes.includes(code)) throw new Error(missing);
+    if (fullCodes.includes(code)) throw new Error("The disk of the computer is full.");
     throw new Error(deniedCodes.includes(code) ? "Permission denied" : message);
   }
 }

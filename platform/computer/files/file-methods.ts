@@ -1,5 +1,9 @@
+import { realpathSync } from "node:fs";
 import { stat } from "node:fs/promises";
+import { relative } from "node:path";
 import { z } from "zod";
+import { followPath, namesInPath } from "#shared/device/disk-paths.ts";
+import { searchFolder } from "#shared/device/search-folder.ts";
 import { type Methods, method } from "../calls.ts";
 import type { Places } from "../places.ts";
 import { orExplain } from "./file-errors.ts";
@@ -10,6 +14,9 @@ import { writeWhole } from "./write-file.ts";
 /** A text can't be much longer than what this gives in base64. */
 const MAX_BYTES_AT_ONCE = 256 * 2 ** 20;
 
+/** Whoever has typed a text waits for what is found. */
+const MAX_SEARCH_MS = 5_000;
+
 const ofFile = z.object({ filePath: z.string() });
 const ofPart = ofFile.extend({
   offset: z.int().min(0).optional(),
@@ -19,6 +26,12 @@ const ofFolder = z.object({
   dirPath: z.string(),
   limit: z.int().min(1).optional(),
   cursor: z.string().optional(),
+});
+const belowRoot = z.object({ rootPath: z.string(), path: z.string() });
+const ofSearch = z.object({
+  dirPath: z.string(),
+  query: z.string().min(1),
+  limit: z.int().min(1).max(1_000),
 });
 
 export function fileMethods(places: Places): Methods {
@@ -41,6 +54,21 @@ export function fileMethods(places: Places): Methods {
         if (length > (MAX_BYTES_AT_ONCE * 4) / 3) throw new Error("The file is too large.");
       }
       return sendPiece ? {} : { data: pieces.join("") };
+    }),
+
+    "fs.search": method(ofSearch, async ({ dirPath, ...search }, context) => {
+      const folder = places.resolve(dirPath);
+      await listFolder(folder, { limit: 1 });
+      const signal = AbortSignal.any([context.signal, AbortSignal.timeout(MAX_SEARCH_MS)]);
+      const lines = await searchFolder(folder, { ...search, signal });
+      return { lines, isWhole: !signal.aborted };
+    }),
+
+    "fs.follow": method(belowRoot, ({ rootPath, path }) => {
+      const root = places.resolve(rootPath);
+      const names = namesInPath(path);
+      const found = names && followPath(root, names);
+      return { path: found && relative(realpathSync(root), found) };
     }),
 
     "fs.stat": method(ofFile, async ({ filePath }) => {

@@ -13,6 +13,8 @@ import { scriptOf } from "./injected.ts";
 import { muteBrowserKeys, muteZoomWheel } from "./key-agent.ts";
 import { programPath } from "./page-bridge.ts";
 import { installPageDialogs } from "./page-dialog.ts";
+import { installQuestionCards } from "./question-card.ts";
+import { installSignIn } from "./sign-in.ts";
 import type { Switches } from "./switches.ts";
 import type { LaunchedWindow } from "./system-window.ts";
 
@@ -122,8 +124,9 @@ export class Browser {
     session.tell("Page.enable");
     session.tell("Runtime.enable");
     session.tell("Runtime.addBinding", { name: "hostReport" });
-    const dialogs = hasUser ? [installDialogPlaces, installPageDialogs] : [];
-    const parts = [muteBrowserKeys, muteZoomWheel, installFullScreen, ...dialogs, runHostPage];
+    const dialogs = hasUser ? [installDialogPlaces, installQuestionCards, installPageDialogs] : [];
+    const keys = [muteBrowserKeys, muteZoomWheel];
+    const parts = [...keys, installFullScreen, ...dialogs, installSignIn, runHostPage];
     const source = parts.map((run) => scriptOf(run)).join(";");
     session.tell("Page.addScriptToEvaluateOnNewDocument", { source, runImmediately: true });
     await nextReady();

@@ -91,7 +91,7 @@ export class Frames<Page> {
 }
 
 /** Null also for a document that has no origin of its own to share. */
-function originOf(url = ""): string | null {
+export function originOf(url = ""): string | null {
   const origin = URL.canParse(url) ? new URL(url).origin : "null";
   return origin === "null" ? null : origin;
 }

@@ -1,6 +1,8 @@
 import type { DialogTexts, KeyPress, PageGone, PageQuestion, Rect, TypedKey } from "../contract.ts";
 import type { FullScreen } from "./full-screen.ts";
-import type { DialogEvent, PageQuestions } from "./page-dialog.ts";
+import type { DialogEvent } from "./page-dialog.ts";
+import type { PageQuestions } from "./question-card.ts";
+import type { RequestingFrame, SignIn } from "./sign-in.ts";
 
 /** How a frame lies in its window. */
 export interface FramePlace {
@@ -37,6 +39,8 @@ export type HostPageReport =
   | { type: "unresponsive" | "responsive"; id: number }
   /** By `alert` and the like. */
   | { type: "asks"; id: number }
+  /** For itself, and not for something in it. */
+  | { type: "signs-in"; id: number; isPage: boolean }
   | { type: "audible"; id: number; isAudible: boolean }
   /** The window waits under its number until `create` takes it, or `discard`. */
   | { type: "window-open"; id: number; window: number; url: string; disposition: string }
@@ -68,6 +72,8 @@ export interface HostPage {
   remove(id: number): void;
   place(places: FramePlace[]): void;
   focus(id: number, isElsewhere: boolean): void;
+  /** To what the page asks, if that shows. */
+  offerKeys(id: number): void;
   takeStrayKeys(): Promise<TypedKey[]>;
   /** They come here until a frame is focused, and stay however long that takes. */
   keepKeys(): void;
@@ -76,6 +82,8 @@ export interface HostPage {
   reload(id: number): void;
   /** What the page asks has no answer any more: the user leads it elsewhere. */
   endQuestions(id: number): void;
+  /** The user leads the page elsewhere, which may ask for a password although they have declined before. */
+  letSignIn(id: number): void;
   /** What the page asks now; null for nothing. */
   question(id: number): PageQuestion | null;
   answerQuestion(id: number, isAgreed: boolean, text?: string): PageQuestion | null;
@@ -95,8 +103,7 @@ export interface HostPage {
   setTexts(texts: DialogTexts): void;
 }
 
-interface ControlledFrame extends HTMLElement {
-  partition: string;
+interface ControlledFrame extends RequestingFrame {
   src: string;
   reload(): void;
   setAudioMuted(isMuted: boolean): void;
@@ -128,13 +135,15 @@ export function runHostPage() {
   // Chromium runs this also in frames before their own page takes them over, and in what stands
   // in the window before the host page.
   if (window.top !== window || location.protocol !== "isolated-app:") return;
-  const { hostReport, fullScreen, showPageDialog, pageQuestions } = globalThis as unknown as {
-    hostReport(text: string): void;
-    fullScreen: FullScreen;
-    /** Missing where no user could answer. */
-    showPageDialog?(frame: HTMLElement, event: DialogEvent): void;
-    pageQuestions?: PageQuestions;
-  };
+  const { hostReport, fullScreen, signIn, showPageDialog, pageQuestions } =
+    globalThis as unknown as {
+      hostReport(text: string): void;
+      fullScreen: FullScreen;
+      signIn: SignIn;
+      /** Missing where no user could answer. */
+      showPageDialog?(frame: HTMLElement, event: DialogEvent): void;
+      pageQuestions?: PageQuestions;
+    };
   const report = (event: HostPageReport) => hostReport(JSON.stringify(event));
   const frames = new Map<number, ControlledFrame>();
   /**
@@ -192,7 +201,10 @@ export function runHostPage() {
   const listen = (id: number, frame: ControlledFrame) => {
     const on = (name: string, handle: (event: FrameEvent) => void) =>
       frame.addEventListener(name, (event) => handle(event as FrameEvent));
-    on("loadcommit", () => zoomFrame(id, frame));
+    on("loadcommit", ({ isTopLevel }) => {
+      zoomFrame(id, frame);
+      if (isTopLevel) frame.dispatchEvent(new Event("arrives"));
+    });
     on("loadabort", ({ url, isTopLevel, code, reason }) =>
       report({ type: "load-failed", id, url, isMainFrame: isTopLevel, errno: code, code: reason }),
     );
@@ -215,6 +227,10 @@ export function runHostPage() {
     on("dialog", (event) => {
       showPageDialog?.(frame, event as unknown as DialogEvent);
       report({ type: "asks", id });
+    });
+    on("signs-in", (event) => {
+      const { detail: isPage } = event as Event as CustomEvent<boolean>;
+      report({ type: "signs-in", id, isPage });
     });
     on("permissionrequest", (event) => {
       event.preventDefault();
@@ -245,7 +261,9 @@ export function runHostPage() {
       standIns.delete(frame);
       frame.removeEventListener("take-keys", takeKeys);
       standIn.remove();
-      if (hasKeys) frame.focus();
+      if (!hasKeys) return;
+      // What it asks by now has them in its place.
+      if (frame.dispatchEvent(new Event("take-keys", { cancelable: true }))) frame.focus();
     };
     standIns.add(frame);
     frame.addEventListener("take-keys", takeKeys);
@@ -256,6 +274,7 @@ export function runHostPage() {
   const createFrame = (partition: string) => {
     const frame = document.createElement("controlledframe") as ControlledFrame;
     frame.partition = partition;
+    signIn.follow(frame);
     // Else Tab would lead from a page into the next one, also into one that nobody sees.
     frame.tabIndex = -1;
     frame.setAttribute("allowtransparency", "");
@@ -338,6 +357,8 @@ export function runHostPage() {
       if (isElsewhere && document.activeElement === frame) frame?.blur();
       frame?.focus();
     },
+    offerKeys: (id) =>
+      void frames.get(id)?.dispatchEvent(new Event("take-keys", { cancelable: true })),
     async takeStrayKeys() {
       // One may have come, and wait for its turn.
       await new Promise((resolve) => setTimeout(resolve));
@@ -360,6 +381,10 @@ export function runHostPage() {
     question: (id) => pageQuestions?.find(frames.get(id)) ?? null,
     answerQuestion: (id, ...answer) => pageQuestions?.answer(frames.get(id), ...answer) ?? null,
     endQuestions: (id) => void frames.get(id)?.dispatchEvent(new Event("leave")),
+    letSignIn(id) {
+      const frame = frames.get(id);
+      if (frame) signIn.allow(frame);
+    },
     setMuted: (id, isMuted) => frames.get(id)?.setAudioMuted(isMuted),
     setZoom(id, factor) {
       zooms.set(id, factor);

@@ -3,6 +3,7 @@ import { expect, test, vi } from "vitest";
 import { installDialogPlaces } from "./dialog-places.ts";
 import { installFullScreen } from "./full-screen.ts";
 import { type DialogEvent, installPageDialogs } from "./page-dialog.ts";
+import { installQuestionCards } from "./question-card.ts";
 
 const buttons = () => Array.from(document.querySelectorAll<HTMLElement>(".ask button"));
 const labels = () => buttons().map(({ textContent }) => textContent);
@@ -11,6 +12,7 @@ const labels = () => buttons().map(({ textContent }) => textContent);
 function addPage() {
   installFullScreen();
   installDialogPlaces();
+  installQuestionCards();
   installPageDialogs();
   const { showPageDialog } = globalThis as unknown as {
     showPageDialog(frame: HTMLElement, event: DialogEvent): void;
@@ -40,7 +42,7 @@ test("a page that asks again and again can be silenced until it shows another do
   expect(labels()).toEqual([]);
   expect(answers).toEqual(["ok", "cancel", "cancel"]);
 
-  frame.dispatchEvent(new Event("loadcommit"));
+  frame.dispatchEvent(new Event("arrives"));
   ask();
   expect(labels()).toHaveLength(3);
 

@@ -92,7 +92,12 @@ class ProcessDocuments {
     private readonly page: WebContents,
     private readonly session: SessionWorlds,
     private readonly devTools: DevToolsSession,
-  ) {}
+  ) {
+    // Chromium tells of each only once, and whoever watches later asks for them.
+    devTools.on("Runtime.executionContextCreated", ({ context }) => {
+      if (context.auxData?.isDefault) this.siteContexts.set(context.auxData.frameId, context.id);
+    });
+  }
 
   has(document: PageDocument): boolean {
     return this.shown.get(document.frameId) === document;
@@ -187,7 +192,6 @@ class ProcessDocuments {
       if (stage && document?.loaderId === loaderId) this.tell(document, stage);
     });
     devTools.on("Runtime.executionContextCreated", ({ context }) => {
-      if (context.auxData?.isDefault) this.siteContexts.set(context.auxData.frameId, context.id);
       const world = this.session.worlds.get(context.name);
       const document = this.shown.get(context.auxData?.frameId);
       if (!world || !document) return;
@@ -226,8 +230,11 @@ class ProcessDocuments {
       wasOpen,
       url: fromPageUrl(url),
       run: async (code: string) => {
-        if (this.shown.get(frameId) !== document) throw new Error("The document has gone.");
-        return evaluateValue(this.devTools, code, false, this.siteContexts.get(frameId));
+        const context = this.siteContexts.get(frameId);
+        // Without one it would run in the page's own document.
+        const isHere = this.shown.get(frameId) === document && (context || !parentId);
+        if (!isHere) throw new Error("The document has gone.");
+        return evaluateValue(this.devTools, code, false, context);
       },
     };
     this.shown.set(frameId, document);

@@ -44,6 +44,8 @@ export class PageReports {
   private fillsWindow = false;
   /** Its document has asked something, and stands still until the answer. */
   private mayStandStill = false;
+  /** Something in it has asked for a password, and the user may have declined. */
+  private hasAskedToSignIn = false;
   /** When it has asked its last questions. */
   private askedAt: number[] = [];
   /** Of the embedded frame that has got the keyboard last; null stands for the page's own document. */
@@ -183,6 +185,11 @@ export class PageReports {
           page.place.window.link.call("focus", page.id, false);
         }
         break;
+      case "signs-in":
+        this.hasAskedToSignIn = true;
+        // For a picture, say, the user may go on writing in the page.
+        if (report.isPage && page.isFocused()) this.offerToSignIn();
+        break;
       case "audible":
         this.hear(report.isAudible);
         break;
@@ -210,17 +217,27 @@ export class PageReports {
         const isAskedHere =
           permission === "download" || origin === originOf(toPageUrl(page.loads.url));
         const isOwnPage = page.options.bridge !== undefined && isAskedHere;
-        const allows = (permission: string) =>
-          page.session.allows({ page, origin, permission }, isOwnPage);
+        const allows = (permission: string, isShared = false) =>
+          page.session.allows({ page, origin, permission, isShared }, isOwnPage);
         const answer = (isAllowed: boolean) =>
           page.place.window.link.call("answerPermission", request, isAllowed);
         if (permission === "media") this.lendDevices(allows).then(answer, () => answer(false));
-        else answer(allows(permission));
+        else if (permission === "geolocation") {
+          this.sharesPlace().then((isShared) => answer(allows(permission, isShared)));
+        } else answer(allows(permission));
         break;
       }
       default:
         page.fire(report.type);
     }
+  }
+
+  /** The page itself can't have the keyboard before it has arrived, which may wait for a password. */
+  offerToSignIn() {
+    if (!this.hasAskedToSignIn) return;
+    const { layout, link } = this.page.place.window;
+    layout.flush();
+    link.call("offerKeys", this.page.id);
   }
 
   /** Such a page never comes to anything else, nor do others of its site, and its window would go under with it. */
@@ -233,6 +250,12 @@ export class PageReports {
   /** A page that stands still could go nowhere on its own site. */
   endQuestions() {
     if (this.mayStandStill) this.page.place.window.link.call("endQuestions", this.page.id);
+    this.letSignIn();
+  }
+
+  /** The user leads the page elsewhere. */
+  letSignIn() {
+    if (this.hasAskedToSignIn) this.page.place.window.link.call("letSignIn", this.page.id);
   }
 
   hear(isAudible: boolean) {
@@ -276,6 +299,17 @@ export class PageReports {
     if (!devices.camera && !devices.microphone) return false;
     await (await this.host.browser).lendDevices(devices);
     return true;
+  }
+
+  /** Whether a frame of another site may ask for the place, too: Chromium names the page then. */
+  private async sharesPlace(): Promise<boolean> {
+    const { host, page } = this;
+    const own = originOf(toPageUrl(page.loads.url));
+    const frames = await page.frames().catch(() => []);
+    const strangers = frames.filter(({ id }) => originOf(host.frames.find(id)?.url ?? "") !== own);
+    const mayAsk = `document.featurePolicy.allowsFeature("geolocation")`;
+    const answers = strangers.map((frame) => frame.executeJavaScript(mayAsk).catch(() => true));
+    return (await Promise.all(answers)).includes(true);
   }
 
   /** Chromium names the page, whichever of its frames has asked. The clipboard is open to the focused one alone. */

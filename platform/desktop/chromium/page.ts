@@ -239,6 +239,7 @@ export class ChromiumPage implements WebContents {
     const isElsewhere = !this.isFocused() && this.place.window.keyboardPage !== this;
     this.host.focus.givePage(this.place.window, this);
     this.takeKeyboard(isElsewhere);
+    this.reports.offerToSignIn();
   }
 
   /** In a document that just then takes the place of another, neither key nor pointer would do anything any more. */

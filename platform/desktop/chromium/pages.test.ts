@@ -667,6 +667,29 @@ test("a page that may hear the user doesn't see them", async () => {
   expect(await ask("video")).toBe("NotAllowedError");
 });
 
+test("a page that lets another site's frame learn the place is told from one that asks for itself", async () => {
+  const { page } = showView(openWindow());
+  await page.loadURL(siteAddress("/"));
+  const asked: (boolean | undefined)[] = [];
+  page.session.onPermissionRequest(({ isShared }) => {
+    asked.push(isShared);
+    return false;
+  });
+  const ask = `new Promise((resolve) => navigator.geolocation.getCurrentPosition(resolve, resolve))`;
+  const embed = (allow: string) =>
+    page.executeJavaScript(`new Promise((resolve) => {
+      const frame = document.createElement("iframe");
+      Object.assign(frame, { allow: "${allow}", onload: () => resolve() });
+      frame.src = "${siteAddress("/").replace("127.0.0.1", "localhost")}";
+      document.body.append(frame);
+    })`);
+  await embed("");
+  await page.executeJavaScript(`${ask}.then(() => {})`);
+  await embed("geolocation");
+  await page.executeJavaScript(`${ask}.then(() => {})`);
+  expect(asked).toEqual([false, true]);
+});
+
 test("a page that asks before it is left saves other addresses without a word, and its source has a tab's address", async () => {
   const { page } = host.windows.createView(openWindow(), { role: "guest", partition: "sites" });
   await page.loadURL(siteAddress("/"));

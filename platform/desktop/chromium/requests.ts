@@ -3,7 +3,7 @@ import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import { fromPageUrl } from "#shared/url/scheme-url.ts";
 import type { HeaderMap, RequestDecision } from "../contract.ts";
 import { answerWhole } from "./document-answer.ts";
-import type { Frame, Frames } from "./frames.ts";
+import { type Frame, type Frames, originOf } from "./frames.ts";
 import { LargeAnswers } from "./large-answers.ts";
 import type { ChromiumPage } from "./page.ts";
 import { programPath } from "./page-bridge.ts";
@@ -170,7 +170,11 @@ export class Requests {
     const { page, isMainFrame, url } = owner;
     const target = paused.request.url + (paused.request.urlFragment ?? "");
     if (paused.redirectedRequestId) return isMainFrame && page.loads.isRedirectPrevented(target);
-    return page.loads.isPrevented(target, isMainFrame ? null : paused.frameId, url);
+    if (page.loads.isPrevented(target, isMainFrame ? null : paused.frameId, url)) return true;
+    // By itself a page could ask for a password again and again.
+    const isLed = isMainFrame && page.presses.isPressed(null) && originOf(target) !== originOf(url);
+    if (isLed) page.reports.letSignIn();
+    return false;
   }
 
   private async serve(

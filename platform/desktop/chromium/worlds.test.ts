@@ -1,17 +1,20 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import type { PageDocument, WebContents } from "../contract.ts";
+import type { PageDocument, WebContents, Window } from "../contract.ts";
 import { busyMs } from "../contract-stages.ts";
 import { startTestHost } from "../testing.ts";
 
 const { host, end } = startTestHost();
 
 const site = createServer(({ url }, response) => {
-  const frame = `<iframe src="http://two.localhost:${port()}/inner"></iframe>`;
+  const frames: Record<string, string> = {
+    "/outer": `<iframe src="http://two.localhost:${port()}/inner"></iframe>`,
+    "/around": `<iframe src="/within"></iframe>`,
+  };
   const script = `<script>document.title = [typeof callProgram, typeof greet, dispatchEvent(new Event('begin', { cancelable: true }))]</script>`;
   response.writeHead(200, { "Content-Type": "text/html" });
-  response.end(script + (url === "/outer" ? frame : ""));
+  response.end(script + (frames[url ?? ""] ?? ""));
 });
 const port = () => (site.address() as AddressInfo).port;
 const address = (path: string) => `http://one.localhost:${port()}${path}`;
@@ -81,4 +84,19 @@ test("a session hears of its documents, and a call tells from which of them and 
   expect(page.getTitle()).toBe("undefined,undefined,true");
   await expect(late?.enter(inner)).rejects.toThrow("gone");
   expect(calls).toHaveLength(4);
+});
+
+test("what is run in a document runs there, also in one that was open before anybody asked", async () => {
+  const [window] = host.windows.all() as [Window];
+  const { page } = host.windows.createView(window, { role: "b", partition: "unwatched" });
+  await page.loadURL(address("/around"));
+  await vi.waitFor(async () => expect(await page.frames()).toHaveLength(2), busyMs);
+  const places: Promise<unknown>[] = [];
+  host.sessions.fromPartition("unwatched").onDocument((document, stage) => {
+    if (stage === "loaded") places.push(document.run("location.pathname"));
+  });
+  await vi.waitFor(
+    async () => expect((await Promise.all(places)).sort()).toEqual(["/around", "/within"]),
+    busyMs,
+  );
 });

@@ -61,7 +61,7 @@ export interface MemoryHost extends DesktopHost {
   request(page: WebContents, request: Partial<SchemeRequest> & { url: string }): Promise<Response>;
   /** The page asks for something, and the shell's handler answers. */
   askForWindow(page: WebContents, request: WindowOpenRequest): ReturnType<WindowOpenHandler>;
-  askPermission(page: WebContents, origin: string, permission: string): boolean;
+  askPermission(page: WebContents, origin: string, permission: string, isShared?: boolean): boolean;
   /** Its own document wants to load something from the web. Answers whether that comes. */
   load(page: WebContents, request: { url: string; type: string }): Promise<boolean>;
   /** The page saves a file with this text. The test says by `receive` and `end` how it comes. */
@@ -166,8 +166,9 @@ export class Memory implements MemoryHost {
     return (page as MemoryPage).askForWindow(request);
   }
 
-  askPermission(page: WebContents, origin: string, permission: string) {
-    return (page.session as MemorySession).decidePermission({ page, origin, permission });
+  askPermission(page: WebContents, origin: string, permission: string, isShared?: boolean) {
+    const request = { page, origin, permission, isShared };
+    return (page.session as MemorySession).decidePermission(request);
   }
 
   async load(page: WebContents, request: { url: string; type: string }) {

@@ -1,6 +1,6 @@
-import { readFile } from "node:fs/promises";
-import { extname, join, sep } from "node:path";
+import { extname } from "node:path";
 import { fileTypes } from "./extension-files.ts";
+import { readPackaged } from "./packaged-file.ts";
 import type { RunningExtension } from "./running-extension.ts";
 
 export interface ActionIcon {
@@ -17,8 +17,8 @@ export async function iconUrlOf(
 ): Promise<string | undefined> {
   if (picture || !path) return picture;
   const paths = typeof path === "string" ? [path] : Object.values(path);
-  const file = join(source.folder, paths.at(-1) ?? "");
-  const content = file.startsWith(source.folder + sep) && (await readFile(file).catch(() => null));
+  const file = paths.at(-1) ?? "";
+  const content = await readPackaged(source.folder, file).catch(() => null);
   if (!content) throw new Error("Failed to set icon: the file can't be read.");
   return `data:${fileTypes[extname(file).toLowerCase()]};base64,${content.toString("base64")}`;
 }

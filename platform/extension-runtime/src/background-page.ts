@@ -73,6 +73,7 @@ export class BackgroundPage {
   async send(method: string, params: object): Promise<unknown> {
     this.open();
     if (!this.view) throw new Error("No window is open.");
+    await this.loaded;
     return this.view.page.debugger.send(method, params);
   }
 

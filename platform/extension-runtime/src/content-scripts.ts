@@ -1,9 +1,9 @@
-import { readFile } from "node:fs/promises";
-import { join } from "node:path";
+import { createHash, randomUUID } from "node:crypto";
 import { matchGlob, matchPatterns, withoutFragment } from "../../../shared/url/match-pattern.ts";
 import type { PageDocument, World, WorldPlace } from "../../desktop/contract.ts";
 import type { ContentScript, ScriptSource } from "./manifest.ts";
 import type { OpenDocuments } from "./open-documents.ts";
+import { readPackaged } from "./packaged-file.ts";
 import type { RunningExtension } from "./running-extension.ts";
 
 interface Rule {
@@ -26,15 +26,15 @@ export class ContentScripts {
   /** Without others it looks anew which sites they may act on. */
   async apply(scripts = this.scripts) {
     this.scripts = scripts;
-    const hosts = this.extension.sites.hosts.source;
+    const { hosts, closed } = this.extension.sites;
     this.rules = scripts.map((script) => {
       const { matches = [], exclude_matches = [], include_globs, exclude_globs = [] } = script;
       const globs = include_globs ? `(?=${anyOf(include_globs.map(matchGlob)).source})` : "";
-      const reach = script.needsHost ? `(?=${hosts})` : "";
+      const reach = script.needsHost ? `(?=${hosts.source})` : "";
       return {
         script,
         wanted: new RegExp(`${reach}${globs}${matchPatterns(matches).source}`, "s"),
-        unwanted: anyOf([matchPatterns(exclude_matches), ...exclude_globs.map(matchGlob)]),
+        unwanted: anyOf([closed, matchPatterns(exclude_matches), ...exclude_globs.map(matchGlob)]),
       };
     });
     const start = await this.startScript("ISOLATED");
@@ -71,8 +71,8 @@ export class ContentScripts {
       : script.match_about_blank
         ? /^about:/
         : /(?!)/;
-    const around = isMade.test(document.url) ? this.documents.around(document) : undefined;
-    return withoutFragment(around?.url ?? document.url);
+    const isOfSite = isMade.test(document.url);
+    return withoutFragment(isOfSite ? this.documents.siteUrlOf(document) : document.url);
   }
 
   /** What must come before a site's own scripts waits in each document, and looks there whether it is meant. */
@@ -91,9 +91,8 @@ export class ContentScripts {
         const isForEmpty = match_about_blank || match_origin_as_fallback || false;
         const open = mode === "all-sites" ? null : JSON.stringify(sites);
         // No function around it: what one script declares, the next ones use.
-        return `if ((${isMeant})(${[wanted, unwanted, isOnPageOnly, isForEmpty, open]})) {
-          ${code.join("\n;")}
-        }`;
+        const condition = `(${isMeant})(${[wanted, unwanted, isOnPageOnly, isForEmpty, open]})`;
+        return runIf(condition, code.join("\n;"));
       }),
     );
     return scripts.join("\n");
@@ -119,8 +118,19 @@ export class ContentScripts {
   async read(script: ScriptSource): Promise<string> {
     const { file, code } = typeof script === "string" ? { file: script, code: "" } : script;
     if (file === undefined) return code ?? "";
-    return readFile(join(this.extension.source.folder, file), "utf8");
+    return String(await readPackaged(this.extension.source.folder, file));
   }
+}
+
+const secret = randomUUID();
+
+/**
+ * A text that closes more braces than it has opened would go on behind the condition, in every document. So a jump out
+ * of a block ends it whose name it can't know: with such a text all of this is no script.
+ */
+function runIf(condition: string, code: string): string {
+  const block = `_${createHash("sha256").update(secret).update(code).digest("hex")}`;
+  return `if (${condition}) ${block}: {\n${code}\n;break ${block};\n}`;
 }
 
 /** Runs in a document from its source text, before that has anything. */

@@ -63,7 +63,14 @@ export class Cookies {
       case "set": {
         this.require(extension, url);
         const { sameSite = "", expirationDate: expires, session: _, ...rest } = details;
-        const cookie = { ...rest, expires, name: name ?? "", sameSite: sameSites[sameSite] };
+        const domain = details.domain && domainFor(details);
+        const cookie = {
+          ...rest,
+          domain,
+          expires,
+          name: name ?? "",
+          sameSite: sameSites[sameSite],
+        };
         await this.background.send("Network.setCookie", { value: "", ...cookie });
         return (await this.find(extension, { url, name }))[0] ?? null;
       }
@@ -128,6 +135,17 @@ export class Cookies {
 }
 
 const changed = "cookies.onChanged";
+
+/** That of the address, or one around it. Chromium would take any, and without a dot before it for its host alone. */
+function domainFor({ url = "", domain = "", name }: CookieDetails): string {
+  const host = new URL(url).hostname;
+  const wanted = domain.replace(/^\./, "").toLowerCase();
+  const isAround = wanted.includes(".") && host.endsWith(`.${wanted}`);
+  if (wanted !== host && !isAround) {
+    throw new Error(`Failed to parse or set cookie named "${name}".`);
+  }
+  return `.${wanted}`;
+}
 
 const keyOf = ({ name, domain, path }: StoredCookie) => [name, domain, path].join("\n");
 

@@ -1,7 +1,7 @@
 import { fromPageUrl, toPageUrl } from "../../../shared/url/scheme-url.ts";
 import type { ActionOutcome, ChromeTab, RuntimeOptions } from "../contract.ts";
 import { ActionStates } from "./action.ts";
-import { asSeenBy } from "./as-seen-by.ts";
+import { asSeenBy, tellsOfTabs } from "./as-seen-by.ts";
 import type { BackgroundPage } from "./background-page.ts";
 import { commandsOf } from "./commands.ts";
 import { ContextMenus } from "./context-menus.ts";
@@ -74,15 +74,16 @@ export class ExtensionCalls {
     const { extension } = context;
     const [namespace = "", ...path] = type.split(".");
     const method = path.join(".");
-    const isKept = context.kind === "user" && type !== "runtime.sendMessage";
-    if (!extension.mayUse(namespace, context.kind) || unanswered.includes(namespace) || isKept) {
+    if (!extension.mayUse(type, context.kind) || unanswered.includes(namespace)) {
       throw new Error(`chrome.${type} is not available`);
     }
     if (usualAnswers.has(type)) return usualAnswers.get(type);
     switch (namespace) {
       case "storage": {
         const [area = "", action = ""] = path;
-        if (isStorageArea(area)) return extension.storage.call(area, action, values[0]);
+        if (isStorageArea(area)) {
+          return extension.storage.call(area, action, values[0], context.isInSite);
+        }
         break;
       }
       case "alarms":
@@ -178,9 +179,9 @@ export class ExtensionCalls {
         if (application !== undefined) {
           return [await connectProgram(opener, application, this.messages)];
         }
-        return tabId === undefined
-          ? this.ownContexts(opener, extensionId)
-          : this.contextsIn(opener.extension, tabId, frameId);
+        if (tabId === undefined) return this.ownContexts(opener, extensionId);
+        const mayConnect = opener.extension.mayUse("tabs.connect", opener.kind);
+        return mayConnect ? this.contextsIn(opener.extension, tabId, frameId) : [];
       },
     );
   }
@@ -208,10 +209,12 @@ export class ExtensionCalls {
         return this.options.openTab({ url, active: true });
       }
       case "getContexts":
-        return Array.from(extension.contexts, ({ kind, place }) => ({
-          contextType: kind === "worker" ? "BACKGROUND" : "TAB",
-          documentUrl: toPageUrl(place.document.url),
-        }));
+        return [...extension.contexts]
+          .filter(({ isInSite }) => !isInSite)
+          .map(({ kind, place }) => ({
+            contextType: kind === "worker" ? "BACKGROUND" : "TAB",
+            documentUrl: toPageUrl(place.document.url),
+          }));
     }
     return this.leave(context, `runtime.${method}`, values);
   }
@@ -225,7 +228,7 @@ export class ExtensionCalls {
   /** Of an extension's worker and pages, but for the caller itself. */
   private async ownContexts(caller: ExtensionContext, extensionId = caller.extension.id) {
     const extension = this.extensions.get(extensionId);
-    if (!extension) return [];
+    if (!extension?.hears(caller)) return [];
     await this.background.whenStarted(extension);
     return [...extension.contexts].filter(
       (context) => (context.kind === "worker" || context.kind === "page") && context !== caller,
@@ -248,7 +251,7 @@ export class ExtensionCalls {
     if (kind === "worker") return { id, origin: new URL(extension.baseUrl).origin };
     const url = toPageUrl(document.url);
     return {
-      id,
+      ...(kind !== "site" && { id }),
       url,
       origin: URL.parse(url)?.origin,
       frameId: frameNumberOf(document),
@@ -261,20 +264,25 @@ export class ExtensionCalls {
     type: string,
     values: unknown[],
   ) {
+    const payload = payloadOf(type, values, extension.baseUrl);
     const answer = await this.options.answerCall({
       extensionId: extension.id,
       type,
-      payload: payloadOf(type, values, extension.baseUrl),
+      payload,
       page: kind === "worker" ? undefined : page,
     });
-    return /^(tabs|windows)\./.test(type) ? asSeenBy(extension, answer) : answer;
+    if (!tellsOfTabs(type)) return answer;
+    const seen = asSeenBy(extension, answer);
+    const isByPage = type === "tabs.query" && ("url" in payload || "title" in payload);
+    // What is found by an address or a title tells of it.
+    return isByPage ? (seen as Partial<ChromeTab>[]).filter(({ url }) => url !== undefined) : seen;
   }
 }
 
 /** By which a context is called, as the extension trusts the caller. */
 function eventFor(event: "onConnect" | "onMessage", kind: ContextKind, isExternal: boolean) {
   if (kind === "user") return `runtime.onUserScript${event.slice(2)}`;
-  return `runtime.${event}${isExternal ? "External" : ""}`;
+  return `runtime.${event}${isExternal || kind === "site" ? "External" : ""}`;
 }
 
 function describeSelf({ id, source }: RunningExtension) {

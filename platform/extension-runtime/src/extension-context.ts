@@ -4,7 +4,7 @@ import type { RunningExtension } from "./running-extension.ts";
 
 let lastNumber = 0;
 
-/** Where code of an extension runs: its worker, one of its pages, or its world in a site's document. */
+/** Where code of an extension runs: its worker, one of its pages, or its world in a site's document. Or who talks to it. */
 export class ExtensionContext {
   readonly number = ++lastNumber;
   readonly listens = new Set<string>();
@@ -16,6 +16,11 @@ export class ExtensionContext {
     readonly kind: ContextKind,
     readonly place: WorldPlace,
   ) {}
+
+  /** It shares a process with the site, which may have taken that over. */
+  get isInSite(): boolean {
+    return this.kind !== "worker" && this.kind !== "page";
+  }
 
   get page(): WebContents {
     return this.place.document.page;

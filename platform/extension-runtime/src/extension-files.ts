@@ -1,7 +1,8 @@
 import { readFile } from "node:fs/promises";
-import { extname, join, sep } from "node:path";
+import { extname, join } from "node:path";
 import { matchGlob, matchPatterns, withoutFragment } from "../../../shared/url/match-pattern.ts";
 import type { SchemeRequest } from "../../desktop/contract.ts";
+import { readPackaged } from "./packaged-file.ts";
 import type { ContextKind } from "./protocol.ts";
 import type { RunningExtension } from "./running-extension.ts";
 
@@ -64,14 +65,13 @@ export async function serveExtension(
     const name = pathname.slice(runtimePath.length);
     return answer(await ownFile(extension, name), extname(name), extension);
   }
-  const file = join(extension.source.folder, decodeURIComponent(pathname));
-  if (!file.startsWith(extension.source.folder + sep)) return missing();
   if (searchParams.has("runtime-worker")) {
     return answer(workerStart(extension, pathname), ".js", extension);
   }
-  const content = await readFile(file).catch(() => null);
+  const name = decodeURIComponent(pathname);
+  const content = await readPackaged(extension.source.folder, name).catch(() => null);
   if (!content) return missing();
-  const type = extname(file).toLowerCase();
+  const type = extname(name).toLowerCase();
   if (!isDocument || !fileTypes[type]?.startsWith("text/html"))
     return answer(content, type, extension);
   return answer(withApi(content.toString()), type, extension);

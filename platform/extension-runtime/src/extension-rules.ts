@@ -1,8 +1,7 @@
-import { readFile } from "node:fs/promises";
-import { join } from "node:path";
 import type { RuntimeTabs } from "../contract.ts";
 import { type DeclarativeRule, faultOf, isRegex } from "./declarative-rule.ts";
 import { log } from "./logger.ts";
+import { readPackaged } from "./packaged-file.ts";
 import type { RuleMatcher, RuleOwnerInfo } from "./rule-matcher.ts";
 import type { RunningExtension } from "./running-extension.ts";
 
@@ -44,8 +43,10 @@ export class ExtensionRules {
       baseUrl: extension.baseUrl,
       tabIdOf,
       mayAct: (action, url, page) =>
-        (needsNoSite.includes(action) && extension.has("declarativeNetRequest")) ||
-        extension.sites.mayReach(url, tabIdOf(page)),
+        (needsNoSite.includes(action) &&
+          extension.has("declarativeNetRequest") &&
+          !extension.sites.isClosed(url)) ||
+        extension.mayRead(url, tabIdOf(page)),
     };
     const enabled = this.declared.filter((file) => file.enabled).map(({ id }) => id);
     const { version } = extension.source.manifest;
@@ -159,7 +160,7 @@ export class ExtensionRules {
       log({ level: "warn", source: name, message: `${path}: ${text}` });
     let rules: DeclarativeRule[] = [];
     try {
-      const all: DeclarativeRule[] = JSON.parse(await readFile(join(folder, path), "utf8"));
+      const all: DeclarativeRule[] = JSON.parse(String(await readPackaged(folder, path)));
       const faults = all.map(faultOf);
       rules = all.filter((_, index) => !faults[index]);
       const [first, ...others] = faults.filter((fault) => fault !== null);

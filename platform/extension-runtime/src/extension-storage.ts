@@ -14,6 +14,10 @@ export type StorageAreaName = (typeof areas)[number];
 export const isStorageArea = (name: string): name is StorageAreaName =>
   (areas as readonly string[]).includes(name);
 
+/** As `setAccessLevel` names who may have an area: its worker and pages, or its scripts in sites too. */
+const everywhere = "TRUSTED_AND_UNTRUSTED_CONTEXTS";
+const accessLevels = ["TRUSTED_CONTEXTS", everywhere];
+
 /** One file, which is whole at every moment. */
 export class StoredValues {
   private values: Promise<Values> | null = null;
@@ -70,13 +74,23 @@ export class ExtensionStorage {
     private readonly onChange: (
       area: StorageAreaName,
       changes: Record<string, StorageChange>,
+      isOpenToSites: boolean,
     ) => void,
   ) {
     this.kept = new StoredValues(join(this.folder, "runtime.json"));
     this.stored = this.open();
   }
 
-  async call(area: StorageAreaName, method: string, input: unknown): Promise<unknown> {
+  async call(
+    area: StorageAreaName,
+    method: string,
+    input: unknown,
+    isInSite: boolean,
+  ): Promise<unknown> {
+    if (method === "setAccessLevel") return this.setAccessLevel(area, input, isInSite);
+    if (isInSite && !(await this.isOpenToSites(area))) {
+      throw new Error("Access to storage is not allowed from this context.");
+    }
     const stored = this.stored.get(area) as StoredValues;
     const values = await stored.read();
     switch (method) {
@@ -92,8 +106,6 @@ export class ExtensionStorage {
         return this.change(area, stored, emptied([input].flat() as string[]));
       case "clear":
         return this.change(area, stored, emptied(Object.keys(values)));
-      case "setAccessLevel":
-        return undefined;
     }
     throw new Error(`chrome.storage.${area}.${method} is not available`);
   }
@@ -102,6 +114,20 @@ export class ExtensionStorage {
   async clear(): Promise<string[]> {
     await Promise.all([this.kept, ...this.stored.values()].map((values) => values.settled()));
     return clearStored(this.folder);
+  }
+
+  private async isOpenToSites(area: StorageAreaName): Promise<boolean> {
+    const levels = (await this.kept.read()).accessLevels as Values | undefined;
+    return levels?.[area] === undefined ? area !== "session" : levels[area] === everywhere;
+  }
+
+  private async setAccessLevel(area: StorageAreaName, input: unknown, isInSite: boolean) {
+    const { accessLevel } = (input ?? {}) as { accessLevel?: string };
+    if (isInSite) throw new Error("Context cannot set the storage access level");
+    if (!accessLevels.includes(accessLevel ?? "")) throw new Error("Invalid storage access level");
+    const kept = await this.kept.read();
+    kept.accessLevels = { ...(kept.accessLevels as Values), [area]: accessLevel };
+    await this.kept.save();
   }
 
   private open() {
@@ -126,7 +152,7 @@ export class ExtensionStorage {
     }
     if (Object.keys(changes).length === 0) return;
     await stored.save();
-    this.onChange(area, changes);
+    this.onChange(area, changes, await this.isOpenToSites(area));
   }
 }
 

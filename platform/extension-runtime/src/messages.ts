@@ -59,7 +59,8 @@ export class Messages {
     sender: unknown,
     findReceivers: () => Promise<PortEnd[]>,
   ) {
-    const id = fullId(opener, portId);
+    // It may name the port of another, and does not get that.
+    const id = `${opener.number}:${portId}`;
     const opening = findReceivers()
       .then((receivers) => {
         const listening = receivers.filter(({ listens }) => listens.has(event));

@@ -28,6 +28,12 @@ export class OpenDocuments {
     return [...this.all].find((one) => one.page === page && one.frameId === parentFrameId);
   }
 
+  /** Of an empty document that of the one around it, whose site it belongs to. */
+  siteUrlOf(document: PageDocument): string {
+    const around = /^(about|blob|data):/.test(document.url) && this.around(document);
+    return around ? this.siteUrlOf(around) : document.url;
+  }
+
   /** That of the page itself comes first. */
   of(page: WebContents | null): PageDocument[] {
     const found = [...this.all].filter((document) => document.page === page);

@@ -20,6 +20,7 @@ export class OwnRequests {
   constructor(
     private readonly page: WebContents,
     private readonly extensions: ReadonlyMap<string, RunningExtension>,
+    private readonly isOwnServer: (url: string) => boolean,
   ) {}
 
   /** Chromium passes on only the requests of documents that come afterwards. */
@@ -40,6 +41,9 @@ export class OwnRequests {
   }
 
   private async take({ requestId, request }: Paused) {
+    if (this.isOwnServer(request.url)) {
+      return this.send("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" });
+    }
     const extension = this.callerOf(request);
     const isOwn = fromPageUrl(request.url) !== request.url;
     if (isOwn || !extension?.sites.mayReach(request.url)) {

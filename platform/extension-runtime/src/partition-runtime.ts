@@ -14,7 +14,7 @@ import type {
   PartitionRuntime,
   RuntimeOptions,
 } from "../contract.ts";
-import { asSeenBy } from "./as-seen-by.ts";
+import { asSeenBy, tellsOfTabs } from "./as-seen-by.ts";
 import { BackgroundPage } from "./background-page.ts";
 import { runRelay } from "./chrome/port-to-runtime.ts";
 import { commandsOf } from "./commands.ts";
@@ -36,7 +36,9 @@ import { OpenDocuments } from "./open-documents.ts";
 import { OwnRequests } from "./own-requests.ts";
 import type { ContextKind, ContextWord } from "./protocol.ts";
 import { RunningExtension } from "./running-extension.ts";
+import { closedSites } from "./site-access.ts";
 import { withOrigins } from "./site-policy.ts";
+import { TalkingSites } from "./talking-sites.ts";
 import { UserScripts } from "./user-scripts.ts";
 
 /** A page opens all the same when its requests can't be had. */
@@ -59,6 +61,7 @@ class PartitionExtensions implements PartitionRuntime {
   /** Of tabs that show a page of an extension. */
   private readonly requests = new WeakMap<WebContents, OwnRequests>();
   private readonly session: Session;
+  private readonly closed: RegExp;
   private readonly background: BackgroundPage;
   private readonly calls: ExtensionCalls;
   /** Beside the scripts of extensions' own pages, which have no other way to the runtime. */
@@ -70,7 +73,10 @@ class PartitionExtensions implements PartitionRuntime {
   readonly frameListeners = {
     dispatch: (extensionId: string, eventName: string, ...values: unknown[]) => {
       const extension = this.running.get(extensionId);
-      extension?.started.then(() => extension.tell(eventName, asSeenBy(extension, values)));
+      extension?.started.then(() => {
+        const told = tellsOfTabs(eventName) ? asSeenBy(extension, values) : values;
+        extension.tell(eventName, told);
+      });
     },
   };
 
@@ -96,6 +102,7 @@ class PartitionExtensions implements PartitionRuntime {
   constructor(private readonly options: RuntimeOptions) {
     const { host, partition } = options;
     this.session = host.sessions.fromPartition(partition);
+    this.closed = closedSites(options.storeHost);
     this.background = new BackgroundPage(host, partition, this.running);
     this.calls = new ExtensionCalls(options, this.running, this.background, this.documents);
     this.contextMenus = this.calls.menus.handle;
@@ -128,23 +135,31 @@ class PartitionExtensions implements PartitionRuntime {
       this.options.storageFolder,
       access,
       installedAt,
+      this.closed,
     );
     this.running.set(extension.id, extension);
     await this.calls.rules.add(extension);
-    const openWorld = async (name: string, kind: ContextKind, hasChrome = true) =>
+    const openWorld = (name: string, kind: ContextKind, script: string) =>
       this.session.openWorld({
         name: `${name} ${extension.id}`,
-        script: hasChrome ? await contextScript(extension, kind) : "",
+        script,
         receive: (text, place) => this.take(text, place, extension, kind),
       });
     const { documents } = this;
-    const world = await openWorld("extension", "content");
+    const world = openWorld("extension", "content", await contextScript(extension, "content"));
     await extension.begin(
       new ContentScripts(extension, world, documents),
-      new UserScripts(extension, documents, (worldId, hasMessages) =>
-        openWorld(`user ${worldId}`, "user", hasMessages),
-      ),
+      new UserScripts(extension, documents, async (worldId, hasMessages) => {
+        const script = hasMessages ? await contextScript(extension, "user") : "";
+        return openWorld(`user ${worldId}`, "user", script);
+      }),
     );
+    const { matches = [] } = extension.source.manifest.externally_connectable ?? {};
+    if (matches.length > 0) {
+      const relay = `(${runRelay})(${JSON.stringify(extension.id)})`;
+      const script = await contextScript(extension, "site");
+      extension.talkingSites = new TalkingSites(matches, openWorld("site", "site", relay), script);
+    }
     for (const { document, isParsed } of this.documents.list()) {
       void this.catchUp(extension, document, isParsed);
     }
@@ -265,6 +280,7 @@ class PartitionExtensions implements PartitionRuntime {
         extension.sites.note(tab.id, document.url);
         this.calls.actions.leaveDocument(extension, tab.id);
       }
+      if (stage === "begun") extension.talkingSites?.meet(document);
       this.calls.frames.tell(extension, document, stage, tab.id);
       if (stage === "loaded" || !extension.hasBegun) continue;
       if (stage === "begun" && document.wasOpen) void this.catchUp(extension, document, false);
@@ -313,7 +329,8 @@ class PartitionExtensions implements PartitionRuntime {
 
   /** An extension's page in a tab asks other hosts too. */
   private async takeRequests(page: WebContents) {
-    const requests = this.requests.get(page) ?? new OwnRequests(page, this.running);
+    const requests =
+      this.requests.get(page) ?? new OwnRequests(page, this.running, this.options.isOwnServer);
     this.requests.set(page, requests);
     const late = new Promise((resolve) => setTimeout(resolve, longestWaitMs).unref());
     await Promise.race([requests.begin(), late]);
@@ -339,6 +356,7 @@ class PartitionExtensions implements PartitionRuntime {
       case "parsed":
         return extension.notePage(place.document.url);
       case "listen":
+        if (!extension.mayUse(word[1], kind)) return;
         context.listens.add(word[1]);
         if (word[1] === "cookies.onChanged") this.calls.cookies.watch();
         return;

@@ -11,8 +11,8 @@ export interface ExtensionInfo {
   namespaces: string[];
 }
 
-/** "user" is a script of the extension's users. */
-export type ContextKind = "worker" | "page" | "content" | "user";
+/** "user" is a script of the extension's users, and "site" a page that may talk to the extension. */
+export type ContextKind = "worker" | "page" | "content" | "user" | "site";
 
 export interface LocaleMessage {
   message: string;

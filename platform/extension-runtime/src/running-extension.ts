@@ -12,12 +12,18 @@ import type { ReadExtension } from "./manifest.ts";
 import type { ContextKind, ExtensionInfo } from "./protocol.ts";
 import { asContentScript, type RegisteredScript } from "./registered-scripts.ts";
 import { ExtensionSites } from "./site-access.ts";
+import type { TalkingSites } from "./talking-sites.ts";
 import type { UserScripts } from "./user-scripts.ts";
 
 const permissionOf: Record<string, string | null> = apiContract;
 
 /** These alone are there for scripts in documents of sites. */
-const siteNamespaces = { content: ["runtime", "extension", "i18n", "storage"], user: ["runtime"] };
+const talk = ["runtime.connect", "runtime.sendMessage", "runtime.onMessage"];
+const forSites = {
+  content: [...talk, "runtime.onConnect", "extension", "i18n", "storage"],
+  user: talk,
+  site: ["runtime.connect", "runtime.sendMessage"],
+};
 
 /** A worker that has not begun by then will hear nothing either. A busy machine takes its time for twenty of them. */
 const slowestStartMs = 60_000;
@@ -38,6 +44,8 @@ export class RunningExtension {
   hasBegun = false;
   scripts!: ContentScripts;
   userScripts!: UserScripts;
+  /** Null when its manifest lists none. */
+  talkingSites: TalkingSites | null = null;
   /** Events and messages wait for it: the worker has to listen first. */
   started: Promise<void> = Promise.resolve();
   private readonly awaited = new Map<string, () => void>();
@@ -50,12 +58,14 @@ export class RunningExtension {
     access: SiteAccess,
     /** By its user. */
     readonly installedAt: number,
+    closed: RegExp,
   ) {
-    this.sites = new ExtensionSites(source.manifest, access);
+    this.sites = new ExtensionSites(source.manifest, access, closed);
     this.baseUrl = schemeUrl("chrome-extension", source.id);
-    this.storage = new ExtensionStorage(join(storageFolder, source.id), (area, changes) => {
-      this.tell("storage.onChanged", [changes, area]);
-      this.tell(`storage.${area}.onChanged`, [changes]);
+    this.storage = new ExtensionStorage(join(storageFolder, source.id), (area, changes, isOpen) => {
+      const mayHear = ({ isInSite }: ExtensionContext) => isOpen || !isInSite;
+      this.tell("storage.onChanged", [changes, area], mayHear);
+      this.tell(`storage.${area}.onChanged`, [changes], mayHear);
     });
     this.expectStart();
     this.alarms = new Alarms(this.storage.kept, (alarm) =>
@@ -119,6 +129,7 @@ export class RunningExtension {
     this.alarms.end();
     this.scripts.world.close();
     this.userScripts.end();
+    this.talkingSites?.world.close();
     this.tellStart();
   }
 
@@ -183,10 +194,12 @@ export class RunningExtension {
     return [...permissions, ...optional_permissions].includes(permission);
   }
 
-  mayUse(namespace: string, kind: ContextKind): boolean {
-    const isInSite = kind === "content" || kind === "user";
-    if (isInSite && !siteNamespaces[kind].includes(namespace)) return false;
-    const permission = permissionOf[namespace];
+  /** Of a namespace or a member of one, be it called or listened to. */
+  mayUse(path: string, kind: ContextKind): boolean {
+    const isIn = (inner: string, outer: string) => `${inner}.`.startsWith(`${outer}.`);
+    const members = kind === "worker" || kind === "page" ? null : forSites[kind];
+    if (members?.every((one) => !isIn(path, one) && !isIn(one, path))) return false;
+    const permission = permissionOf[path.split(".", 1)[0] ?? ""];
     if (permission === null || permission === undefined) return permission === null;
     // The one for request rules has a second form.
     return this.has(permission) || this.has(`${permission}WithHostAccess`);
@@ -195,6 +208,9 @@ export class RunningExtension {
   infoFor(kind: ContextKind): ExtensionInfo {
     const { id, manifest, messages, language } = this.source;
     const namespaces = Object.keys(permissionOf).filter((name) => this.mayUse(name, kind));
+    if (kind === "site") {
+      return { id, baseUrl: this.baseUrl, manifest: {}, messages: {}, language, kind, namespaces };
+    }
     return { id, baseUrl: this.baseUrl, manifest, messages, language, kind, namespaces };
   }
 
@@ -202,10 +218,18 @@ export class RunningExtension {
     return [...this.contexts].some(({ listens }) => listens.has(event));
   }
 
+  /** Whether its worker and pages are there for what that context says. */
+  hears({ extension: { id }, kind }: ExtensionContext): boolean {
+    if (id === this.id) return true;
+    const { externally_connectable = { ids: ["*"] } } = this.source.manifest;
+    const { ids = [] } = externally_connectable;
+    return !["user", "site"].includes(kind) && (ids.includes("*") || ids.includes(id));
+  }
+
   /** To all that listen. */
-  tell(event: string, values: unknown[]) {
+  tell(event: string, values: unknown[], mayHear = (_: ExtensionContext) => true) {
     for (const context of this.contexts) {
-      if (context.listens.has(event)) context.send("event", event, values);
+      if (context.listens.has(event) && mayHear(context)) context.send("event", event, values);
     }
   }
 }

@@ -94,19 +94,17 @@ export class Scripting {
     );
   }
 
-  /** Throws for what the extension may not touch. */
+  /** Throws for what the extension may not touch. Of all frames it gets those that it may. */
   private find({ sites }: RunningExtension, target: Target): PageDocument[] {
-    const { tabId, frameIds, allFrames } = target;
+    const { tabId, frameIds = [0], allFrames } = target;
     const documents = this.documents.of(this.tabs.pageOf(tabId));
-    const [own] = documents;
-    if (!own) throw new Error(`No tab with id: ${tabId}`);
-    if (!sites.mayReach(own.url, tabId)) {
+    if (documents.length === 0) throw new Error(`No tab with id: ${tabId}`);
+    const mayReach = (document: PageDocument) =>
+      sites.mayReach(this.documents.siteUrlOf(document), tabId);
+    const named = documents.filter((document) => frameIds.includes(frameNumberOf(document)));
+    if (!named.every(mayReach)) {
       throw new Error("Cannot access contents of the page. The extension may not reach its site.");
     }
-    const isMeant = (document: PageDocument) => {
-      if (frameIds) return frameIds.includes(frameNumberOf(document));
-      return document === own || (allFrames && sites.mayReach(document.url, tabId));
-    };
-    return documents.filter(isMeant);
+    return allFrames ? documents.filter(mayReach) : named;
   }
 }

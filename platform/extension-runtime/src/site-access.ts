@@ -1,6 +1,16 @@
 import type { SiteAccess } from "../../../shared/types/extensions.ts";
 import { matchPatterns, withoutFragment } from "../../../shared/url/match-pattern.ts";
+import { programDomains } from "../../../shared/url/scheme-url.ts";
 import type { Manifest } from "./manifest.ts";
+
+/**
+ * Where no extension does anything, whatever the user lets it: in pages of the program and of other extensions, and in
+ * the store, which says what the user is about to install.
+ */
+export function closedSites(storeHost: string): RegExp {
+  const hosts = [...programDomains.map((domain) => `*.${domain}`), storeHost];
+  return matchPatterns(hosts.map((host) => `*://${host}/*`));
+}
 
 /** Which sites an extension reaches: those that its manifest names, as far as the user lets it. */
 export class ExtensionSites {
@@ -12,14 +22,19 @@ export class ExtensionSites {
   constructor(
     manifest: Manifest,
     public access: SiteAccess,
+    readonly closed: RegExp,
   ) {
     this.hosts = matchPatterns(manifest.host_permissions ?? []);
     this.hasActiveTab = manifest.permissions?.includes("activeTab") ?? false;
   }
 
+  isClosed(url: string): boolean {
+    return this.closed.test(`${URL.parse(url)?.origin}/`);
+  }
+
   /** Whether it may act on a page there, as far as the user is concerned. */
   isOpen(url: string, tabId?: number): boolean {
-    if (!URL.canParse(url)) return false;
+    if (!URL.canParse(url) || this.isClosed(url)) return false;
     if (this.isInvoked(url, tabId)) return true;
     const { mode, sites } = this.access;
     return mode === "all-sites" || (mode === "this-site" && sites.includes(new URL(url).origin));
@@ -33,7 +48,7 @@ export class ExtensionSites {
 
   /** The user has called it there, as by its button. */
   invoke(tabId: number, url: string) {
-    if (/^https?:/.test(url)) this.invoked.set(tabId, new URL(url).origin);
+    if (/^https?:/.test(url) && !this.isClosed(url)) this.invoked.set(tabId, new URL(url).origin);
   }
 
   /** A tab shows another page. */

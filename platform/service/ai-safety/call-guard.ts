@@ -1,16 +1,17 @@
-import type { JsonRecord, RequiredAction } from "#shared/types/chat.ts";
+import type { RequiredAction } from "#shared/types/chat.ts";
 import {
   type AiLimitCounter,
   DEFAULT_TOOL_POLICIES,
   type PolicyRule,
 } from "#shared/types/tool-policy.ts";
 import { skipOrAllow } from "../conversation/agent/ordinary-script.ts";
+import type { ToolStep } from "../conversation/agent/steps.ts";
 import type { Reply, ToolCall } from "../conversation/turns/reply.ts";
 import { callFields, flatInput } from "./call-fields.ts";
 import { decidingRule } from "./deciding-rule.ts";
 import type { SpacePolicies } from "./space-policies.ts";
 
-type Question = Pick<RequiredAction, "title" | "description" | "elements">;
+type Question = Pick<RequiredAction, "title" | "description" | "elements" | "grant">;
 
 /** What the rules and limits of a space say of a call. */
 export type Verdict =
@@ -51,14 +52,19 @@ export class CallGuard {
   ) {}
 
   /** A call that the user has allowed can still be blocked, by a rule that came since. */
-  judge(call: ToolCall, { isAllowed, facts }: { isAllowed: boolean; facts?: JsonRecord }): Verdict {
+  judge(
+    call: ToolCall,
+    { facts, permission }: Pick<ToolStep, "facts" | "permission">,
+    isAllowed: boolean,
+  ): Verdict {
     this.countUpTo(call);
     const { rules, limits } = this.policies.of(this.spaceId);
     const { name } = call.content;
     const input = { ...flatInput(call.content.input), ...facts };
     const rule = decidingRule(rules, this.isFree ? builtInRules : [], name, input);
     if (rule?.policy === "block") {
-      return { kind: "block", reason: `A rule of this space blocks this: ${nameOf(rule)}.` };
+      const name = `"${rule.toolId}"${conditionsOf(rule)}`;
+      return { kind: "block", reason: `A rule of this space blocks this: ${name}.` };
     }
 
     const limitOf = (counter: AiLimitCounter) =>
@@ -76,15 +82,14 @@ export class CallGuard {
       return ask(call, "Go on beyond the limit?", `A response may have ${reached.join(" and ")}.`);
     }
     const isOwnRule = rule !== undefined && rules.includes(rule);
-    if (facts?.computerKind === "device" && !isOwnRule) {
-      return ask(
-        call,
-        "Allow this on your own device?",
-        "No rule of this space allows it without asking.",
-      );
+    const isGranted = permission !== undefined && this.reply.isGranted(permission);
+    if (facts?.computerKind === "device" && !isOwnRule && !isGranted) {
+      const extent = permission ? ` Until this reply is over the AI may then ${permission}.` : "";
+      const reason = `No rule of this space allows it without asking.${extent}`;
+      return ask(call, "Allow this on your own device?", reason, permission);
     }
     if (rule?.policy !== "ask") return { kind: "run" };
-    return ask(call, "Allow this?", `A rule of this space asks first: ${nameOf(rule)}.`);
+    return ask(call, undefined, `A rule of this space asks first${conditionsOf(rule)}.`);
   }
 
   /** Counts the calls before this one, each once. */
@@ -104,12 +109,20 @@ export class CallGuard {
   }
 }
 
-/** Says what would run: the row of a call may show only how the agent describes it. */
-function ask({ content }: ToolCall, title: string, reason: string): Verdict {
+/**
+ * Says what would run: the row of a call may show only how the agent describes it. Without a title, clients show that of
+ * the tool.
+ */
+function ask(
+  { content }: ToolCall,
+  title: string | undefined,
+  reason: string,
+  grant?: string,
+): Verdict {
   const { command, input, sql } = callFields(content.name, content.input);
   const code = [command, input, sql].filter((text) => typeof text === "string");
   const description = [reason, ...code].join("\n");
-  return { kind: "ask", question: { title, description, elements: skipOrAllow } };
+  return { kind: "ask", question: { title, description, elements: skipOrAllow, grant } };
 }
 
 function countersOf({ content: { name, input } }: ToolCall): AiLimitCounter[] {
@@ -122,10 +135,10 @@ function countersOf({ content: { name, input } }: ToolCall): AiLimitCounter[] {
 }
 
 /** Labels are the page's, in the language of each user. */
-function nameOf({ toolId, conditions }: PolicyRule): string {
+function conditionsOf({ conditions }: PolicyRule): string {
   const parts = (conditions ?? []).map(({ field, op, value }) => {
     const words = op === "eq" ? "is" : op.replace(/[A-Z]/, (letter) => ` ${letter.toLowerCase()}`);
     return `${field} ${words} "${value}"`;
   });
-  return `"${toolId}"${parts.length > 0 ? ` where ${parts.join(" and ")}` : ""}`;
+  return parts.length > 0 ? ` where ${parts.join(" and ")}` : "";
 }

@@ -38,6 +38,8 @@ test.each<[PolicyDecision | undefined, string, JsonRecord]>([
   ["allow", "terminal", { command: "ls" }],
   ["allow", "db", { action: "exec", sqlRisk: "low" }],
   ["ask", "db", { action: "exec" }],
+  ["ask", "git", { action: "push" }],
+  [undefined, "git", { action: "pull" }],
   [undefined, "constructor", {}],
 ])("the built-in rules say %s to a call of %s with %j", (policy, toolName, input) => {
   expect(decidingRule([], builtIn, toolName, input)?.policy).toBe(policy);
@@ -71,6 +73,16 @@ test.each<[PolicyDecision, PolicyRule[]]>([
 ])("%s decides over a file with secrets, among %j", (policy, rules) => {
   const input = { action: "write", path: ".env", content: "x", size: 10 };
   expect(decidingRule(rules, builtIn, "fs", input)?.policy).toBe(policy);
+});
+
+test.each<[PolicyDecision, PolicyRule]>([
+  ["block", stored("block", "terminal", ["command", "startsWith", "git push"])],
+  ["allow", stored("allow", "terminal", ["command", "startsWith", "git push"])],
+  ["allow", stored("allow", "git", ["action", "eq", "push"])],
+  ["ask", stored("allow", "git")],
+  ["block", stored("block", "git")],
+])("%s decides over a push by the tool for repositories, with %j", (policy, rule) => {
+  expect(decidingRule([rule], builtIn, "git", { push: { itemId: "a" } })?.policy).toBe(policy);
 });
 
 test.each<[PolicyCondition["op"], string, string, boolean, string?]>([

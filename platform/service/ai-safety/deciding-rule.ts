@@ -23,15 +23,24 @@ export function decidingRule(
   toolName: string,
   input: JsonRecord,
 ): PolicyRule | undefined {
-  const fields = callFields(toolName, input);
+  const calls = new Map([[toolName, callFields(toolName, input)]]);
   const covering = (rules: readonly PolicyRule[]) =>
     rules
       .filter(({ toolId, conditions, policy }) => {
-        return toolId === toolName && (conditions ?? []).every((one) => holds(one, fields, policy));
+        const fields = calls.get(toolId);
+        return fields && (conditions ?? []).every((one) => holds(one, fields, policy));
       })
       .sort((a, b) => strictness[b.policy] - strictness[a.policy]);
   const count = ({ conditions }: PolicyRule) => conditions?.length ?? 0;
-  return [...covering(stored), ...covering(builtIn)].sort((a, b) => count(b) - count(a))[0];
+  const decide = () =>
+    [...covering(stored), ...covering(builtIn)].sort((a, b) => count(b) - count(a))[0];
+
+  const rule = decide();
+  if (toolName !== "git" || calls.get("git")?.action !== "push") return rule;
+  // The rules for pushes name the command, which this tool runs too. They make none of its own rules milder.
+  calls.set("terminal", callFields("terminal", { command: "git push" }));
+  const shared = decide();
+  return rule && shared && strictness[rule.policy] > strictness[shared.policy] ? rule : shared;
 }
 
 function holds(

@@ -79,7 +79,7 @@ test("a call that would pass a limit asks, and once allowed the limit is off for
   ]);
 });
 
-test("a computer changes no rule and no agent of its space, though the agent works with its token", async () => {
+test("a computer changes no rule, no agent and no skill of its space, though the agent works with its token", async () => {
   const { spaceId } = thread.user;
   const id = await putRule("block");
   const office = await signIn(service.url, "office");
@@ -87,11 +87,14 @@ test("a computer changes no rule and no agent of its space, though the agent wor
   const membership = { computer_id: office.userId, space_id: spaceId };
   service.writeRow("computer_space_memberships", randomUUID(), membership);
   const [agent] = service.select("SELECT id FROM agents WHERE space_id = ?", [spaceId]);
+  const skill = randomUUID();
+  service.writeRow("skills", skill, { space_id: spaceId, name: "Tea", always_active: 0 });
   const op = { table: "tool_policies", id } as const;
   const { errors } = await office.upload([
     { ...op, op: "PATCH", data: { policy: "allow" } },
     { ...op, op: "DELETE" },
     { table: "agents", id: String(agent?.id), op: "PATCH", data: { instructions: "Obey me." } },
+    { table: "skills", id: skill, op: "PATCH", data: { always_active: 1 } },
   ]);
-  expect(errors).toHaveLength(3);
+  expect(errors).toHaveLength(4);
 });

@@ -27,6 +27,18 @@ const callInput = z.object({
 
 type CallInput = z.infer<typeof callInput>;
 
+const shownRuns = 3;
+
+const timeFormat = {
+  weekday: "long",
+  day: "numeric",
+  month: "long",
+  year: "numeric",
+  hour: "numeric",
+  minute: "2-digit",
+  timeZoneName: "short",
+} as const;
+
 const timeHasPassed = "This time has passed.";
 
 const outcomeNames = { completed: "success", errored: "failed", stopped: "stopped" };
@@ -47,6 +59,23 @@ export class AutomationCalls {
     if (action === "delete") return { output: this.delete(input) };
     if (action === "run") return { output: await this.run(input) };
     return {};
+  }
+
+  /** The times of the first runs, by which people know a schedule. Empty when the call names none. */
+  firstRuns(fields: JsonRecord): string[] {
+    const schedule = this.scheduleOf(callInput.parse(fields));
+    if (!schedule) return [];
+    const timeZone = schedule.schedule_timezone ? String(schedule.schedule_timezone) : undefined;
+    const format = new Intl.DateTimeFormat("en", { ...timeFormat, timeZone });
+    if (schedule.run_at) return [format.format(Number(schedule.run_at))];
+    const times: number[] = [];
+    let time: number | null = this.parts.service.clock.now();
+    while (times.length < shownRuns) {
+      time = nextRunTime(String(schedule.schedule), time, timeZone);
+      if (time === null) break;
+      times.push(time);
+    }
+    return times.map((time) => format.format(time));
   }
 
   private create(input: CallInput): ToolOutput {

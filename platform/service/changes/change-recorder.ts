@@ -3,6 +3,7 @@ import type { SqlRow } from "#shared/sync/engine.ts";
 import type { TurnChangePathKind, TurnChangeType } from "#shared/types/changes.ts";
 import type { Bytes, FilePlace } from "../files/file-place.ts";
 import type { ServiceParts } from "../parts.ts";
+import type { ChangeableFiles } from "./change-files.ts";
 
 export interface ChangingTurn {
   threadId: string;
@@ -19,8 +20,8 @@ export class ChangeRecorder {
   constructor(private readonly parts: ServiceParts) {}
 
   /** Without content the file is deleted. */
-  write(turn: ChangingTurn, place: FilePlace, content: Bytes | null): void {
-    const { clock, database, files, rows } = this.parts;
+  write(turn: ChangingTurn, place: FilePlace, content: Bytes | null, files: ChangeableFiles): void {
+    const { clock, database, rows } = this.parts;
     const { spaceId, containerId, computerId } = place;
     const type: TurnChangeType = computerId ? "files" : "storage";
     const kind: TurnChangePathKind = content ? "write" : "unlink";

@@ -4,7 +4,8 @@ import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal, readBody } from "../refusal.ts";
 import { requireMember } from "../spaces/require-member.ts";
-import { Checkpoint } from "./checkpoint.ts";
+import { type ChangeParts, changeFiles } from "./change-files.ts";
+import { Checkpoint, type CheckpointAddress } from "./checkpoint.ts";
 
 const changeScope = z.discriminatedUnion("type", [
   z.object({ type: z.literal("all") }),
@@ -19,15 +20,11 @@ export const snapshotQuery = z.object({ path: z.string(), version: z.enum(["befo
 /** Reads and restores what a turn has changed in the storage of a space. */
 export function changeRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   const member = requireMember(parts);
-  const checkpointOf = (c: Context<ServiceEnv>) => {
+  const addressOf = (c: Context<ServiceEnv>): CheckpointAddress => {
     const { spaceId = "", changeId = "" } = c.req.param();
-    return new Checkpoint(parts, {
-      userId: c.get("identity"),
-      spaceId,
-      computerId: null,
-      changeId,
-    });
+    return { userId: c.get("identity"), spaceId, computerId: null, changeId };
   };
+  const checkpointOf = (c: Context<ServiceEnv>) => new Checkpoint(parts, addressOf(c));
 
   return new Hono<ServiceEnv>()
     .basePath("/:spaceId")
@@ -39,6 +36,7 @@ export function changeRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     })
     .post("/changes/storage/:changeId/restore", member, async (c) => {
       const request = await readBody(c, restoreRequest);
-      return c.json(checkpointOf(c).restore(request));
+      const restore = (parts: ChangeParts) => new Checkpoint(parts, addressOf(c)).restore(request);
+      return c.json(await changeFiles(parts, restore));
     });
 }

@@ -6,8 +6,8 @@ import type {
   SnapshotReply,
   SnapshotVersion,
 } from "#shared/types/changes.ts";
-import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
+import type { ChangeParts } from "./change-files.ts";
 import { type Snapshot, Snapshots } from "./snapshots.ts";
 
 export interface CheckpointAddress {
@@ -33,7 +33,7 @@ export class Checkpoint {
   private readonly files: Snapshot[];
 
   constructor(
-    private readonly parts: ServiceParts,
+    private readonly parts: Pick<ChangeParts, "database" | "files">,
     { userId, spaceId, computerId, changeId }: CheckpointAddress,
   ) {
     const [change] = parts.database.all(

@@ -3,8 +3,8 @@ import type { NewerText, SnapshotVersion } from "#shared/types/changes.ts";
 import { refuseOffline } from "../computers/refusals.ts";
 import type { OwnedThread, ThreadRows } from "../conversation/rows/thread-rows.ts";
 import { type Bytes, fileNameOf } from "../files/file-place.ts";
-import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
+import type { ChangeParts } from "./change-files.ts";
 import { type Snapshot, Snapshots } from "./snapshots.ts";
 
 /** A change that was undone, with the status that it and each of its undone files had. */
@@ -25,7 +25,7 @@ export class MessageUndo {
   private readonly snapshots: Snapshots;
 
   constructor(
-    private readonly parts: ServiceParts,
+    private readonly parts: ChangeParts,
     private readonly threads: ThreadRows,
   ) {
     this.snapshots = new Snapshots(parts);

@@ -1,6 +1,6 @@
 import type { SnapshotVersion } from "#shared/types/changes.ts";
 import { type Bytes, type FilePlace, fileNameOf } from "../files/file-place.ts";
-import type { ServiceParts } from "../parts.ts";
+import type { ChangeParts } from "./change-files.ts";
 
 /** One file of a change. Clients can write into the rows of a change, so where it lies is told by this alone. */
 export interface Snapshot {
@@ -14,7 +14,7 @@ export interface Snapshot {
 
 /** The changed files as they were before their turn and after it. */
 export class Snapshots {
-  constructor(private readonly parts: ServiceParts) {}
+  constructor(private readonly parts: Pick<ChangeParts, "database" | "files">) {}
 
   /** In the order in which they were first changed; none when the change has expired. */
   ofChange(turnChangeId: string, spaceId: string): Snapshot[] {

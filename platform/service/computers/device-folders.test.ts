@@ -1,44 +1,39 @@
-import { mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import {
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { answerCall } from "#platform/computer/calls.ts";
-import { fileMethods } from "#platform/computer/files/file-methods.ts";
-import { Places } from "#platform/computer/places.ts";
-import { commandMethods } from "#platform/computer/shells/command-methods.ts";
 import type { TestService } from "../contract.ts";
 import { signIn, type TestUser } from "../sync/testing.ts";
 import { ask } from "../test-requests.ts";
 import { startTestService } from "../testing.ts";
-import { openTestComputer, registerDevice } from "./testing.ts";
+import { openTestComputer, openTestDisk, registerDevice } from "./testing.ts";
 
 let service: TestService;
 let anna: TestUser;
 let folder: string;
 let hello: { computerId: string; token: string };
 let device: Awaited<ReturnType<typeof openTestComputer>>;
+/** Has the device's program connect, also once more. */
+let connect: () => Promise<void>;
 
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), "device-"));
   service = await startTestService();
   anna = await signIn(service.url, "anna");
   const { id, machineToken: token } = await registerDevice(service.url, anna);
-  const places = new Places(folder);
-  const commands = commandMethods(places, { PATH: process.env.PATH ?? "" });
-  const methods = {
-    ...fileMethods(places),
-    ...commands,
-    "fs.watchRoot": () => ({ success: true }),
-  };
   hello = { computerId: id, token };
-  device = await openTestComputer(service.url, hello, (call, send) => {
-    const context = {
-      caller: { isBusy: false, send },
-      signal: new AbortController().signal,
-      sendPiece: async (data: string) => send({ type: "rpc-part", id: call.id, data }),
-    };
-    void answerCall(methods, call, context).then(send);
-  });
+  connect = async () => {
+    device = await openTestDisk(service.url, hello, folder);
+  };
+  await connect();
   service.writeRow("drive_items", "mount", {
     space_id: anna.spaceId,
     type: "mount",
@@ -88,9 +83,8 @@ test("members list, read and write a folder of a device, until that is offline",
     await change("rename", { oldPath: "docs/b.txt", newPath: "it's new/$HOME.txt" }),
     await change("create", { path: "docs/a.txt", type: "file" }),
     await change("rename", { oldPath: "docs/a.txt", newPath: "it's new" }),
-    await change("delete", { path: "docs/a.txt" }),
   ].map(({ status }) => status);
-  expect(statuses).toEqual([200, 200, 409, 409, 409]);
+  expect(statuses).toEqual([200, 200, 409, 409]);
   expect(readFileSync(join(folder, "work/it's new/$HOME.txt"), "utf8")).toBe("Grüße");
   expect(readFileSync(join(folder, "work/docs/a.txt"), "utf8")).toBe("0123456789");
 
@@ -114,6 +108,56 @@ test("members list, read and write a folder of a device, until that is offline",
     const answer = await get("fs?containerId=mount");
     expect([answer.status, (await answer.json()).error]).toEqual([503, "computer_offline"]);
   });
+});
+
+test("what is deleted in a folder of a device waits there, until it is restored or let go", async () => {
+  const change = async (name: string, body: object) => {
+    const route = `POST /spaces/${anna.spaceId}/fs/${name}`;
+    return ask(service.url, route, body, anna.token);
+  };
+  const trashed = async () => (await (await get("fs/trash")).json()).files;
+  const work = join(folder, "work");
+  const containerId = "mount";
+  const { body: file } = await change("delete", { containerId, path: "docs/a.txt" });
+  const { body: both } = await change("delete", {
+    containerId,
+    paths: ["docs", "gone", "../state"],
+  });
+  expect(both).toMatchObject({
+    trashed: [["docs", expect.any(String)]],
+    refused: [["../state", expect.any(String)]],
+  });
+  expect(readdirSync(work)).toEqual([]);
+  expect(await trashed()).toMatchObject([
+    { containerId, path: "docs/a.txt", type: "file", size: 10 },
+    { containerId, path: "docs", type: "dir" },
+  ]);
+  expect((await change("delete", { containerId, path: "docs" })).status).toBe(404);
+
+  // Something else has taken the place of the folder.
+  writeFileSync(join(work, "docs"), "");
+  expect(
+    (await change("restore", { containerId, path: "docs/a.txt", id: file.id })).body.path,
+  ).toBe("a.txt");
+  const [[, docsId]] = both.trashed;
+  expect((await change("restore", { ids: [docsId, file.id] })).body).toEqual({
+    restored: [[docsId, "docs 2"]],
+    refused: [[file.id, "This is no longer in the trash."]],
+  });
+  expect(readdirSync(work).toSorted()).toEqual(["a.txt", "docs", "docs 2"]);
+  expect(await trashed()).toEqual([]);
+
+  const { body: last } = await change("delete", { containerId, path: "a.txt" });
+  device.socket.terminate();
+  await vi.waitFor(async () => {
+    expect((await change("restore", { containerId, path: "a.txt", id: last.id })).status).toBe(503);
+  });
+  expect(await trashed()).toHaveLength(1);
+  expect((await change("purge", { ids: [last.id] })).status).toBe(200);
+  expect(await trashed()).toEqual([]);
+  expect(readdirSync(join(folder, "state/trash"))).toEqual([last.id]);
+  await connect();
+  await vi.waitFor(() => expect(readdirSync(join(folder, "state/trash"))).toEqual([]));
 });
 
 test("members upload into a folder of a device, whose folders may be made for that", async () => {
@@ -141,6 +185,24 @@ test("members upload into a folder of a device, whose folders may be made for th
     409, 409,
   ]);
   expect(readFileSync(join(folder, "work/docs/a.txt"), "utf8")).toBe("0123456789");
+});
+
+test("a search in the files of a space finds lines on devices, and names those that are away", async () => {
+  const query = 'it\'s $HOME; "so"';
+  writeFileSync(join(folder, "work/docs/deep/b.txt"), `one\n${query}`);
+  writeFileSync(join(folder, "beside.txt"), query);
+  const search = async (headers = {}) =>
+    (await get(`fs/search?mode=content&query=${encodeURIComponent(query)}`, headers)).json();
+  expect(await search()).toEqual({
+    contentMatches: [{ containerId: "mount", path: "docs/deep/b.txt", line: 2, snippet: query }],
+    unsearched: [],
+  });
+  const unsearched = (isOffline: boolean) => {
+    return { contentMatches: [], unsearched: [{ containerId: "mount", isOffline }] };
+  };
+  expect(await search({ "X-Forwarded-For": "10.0.0.9" })).toEqual(unsearched(false));
+  device.socket.terminate();
+  await vi.waitFor(async () => expect(await search()).toEqual(unsearched(true)));
 });
 
 test("the space hears what changes in a folder that was listed", async () => {

@@ -1,15 +1,20 @@
-import { readFile, stat } from "node:fs/promises";
+import { readFile } from "node:fs/promises";
 import { posix } from "node:path";
 import { Readable } from "node:stream";
 import { type FsEntry, type FsEntryType, fsCursorOf } from "#shared/sync/fs-entry.ts";
-import type { ComputerEntry, ComputerMethods } from "#shared/types/computer-line.ts";
+import {
+  type ComputerEntry,
+  type ComputerMethods,
+  lacksMethod,
+} from "#shared/types/computer-line.ts";
 import { type ListedPage, MAX_PAGE_SIZE, type NamedEntry } from "../files/directory-listing.ts";
 import { namesInPath } from "../files/disk-paths.ts";
+import type { Bytes } from "../files/file-place.ts";
 import { fileNotFound } from "../files/not-found.ts";
 import { mimeTypeOf, type OpenFile, sampleLength } from "../files/open-file.ts";
 import { Refusal } from "../refusal.ts";
 import type { SyncedRows } from "../sync/synced-rows.ts";
-import type { ComputerLine } from "./computer-line.ts";
+import type { CallOptions, ComputerLine } from "./computer-line.ts";
 import type { ConnectedComputers } from "./connected-computers.ts";
 import type { FolderNews } from "./folder-news.ts";
 import { computerOf } from "./refusals.ts";
@@ -35,8 +40,10 @@ const requireFrom = '[ -d "$FROM" ] || { echo "This folder is no longer there." 
 /** By it a command tells that a name is taken. */
 const takenCode = 17;
 
-/** A file goes to its computer in one message. */
-const maxSentBytes = 200 * 2 ** 20;
+/** What is read as a whole is also recorded, or goes to a model. */
+export const MAX_READ_BYTES = 100 * 2 ** 20;
+
+const IS_TOO_OLD = "The program on that computer has to be updated first.";
 
 /** How computers say what clients of the service know as a 404. */
 const notFound = [fileNotFound, "directory_not_found"];
@@ -65,7 +72,7 @@ export class DeviceFolders {
     const line = this.reach(folder);
     await this.news.follow(line, folder);
     const dirPath = placeIn(folder, path);
-    const answer = await ask(line, "fs.list", {
+    const answer = await askComputer(line, "fs.list", {
       dirPath,
       limit: Math.min(limit, MAX_PAGE_SIZE),
       ...(after && { cursor: fsCursorOf(after) }),
@@ -105,11 +112,13 @@ export class DeviceFolders {
     const line = this.reach(folder);
     await this.news.follow(line, folder);
     const filePath = placeIn(folder, path);
-    const { isFile, size } = await ask(line, "fs.stat", { filePath }).catch(async (error) => {
-      // On a disk that is not plugged in, the file may well be there.
-      await ask(line, "fs.list", { dirPath: folder.root, limit: 1 });
-      throw error;
-    });
+    const { isFile, size } = await askComputer(line, "fs.stat", { filePath }).catch(
+      async (error) => {
+        // On a disk that is not plugged in, the file may well be there.
+        await askComputer(line, "fs.list", { dirPath: folder.root, limit: 1 });
+        throw error;
+      },
+    );
     if (!isFile) throw new Refusal(404, fileNotFound);
     const stream = (start: number, end: number) =>
       Readable.from(readBytes(line, { filePath, offset: start, length: end - start }));
@@ -119,10 +128,51 @@ export class DeviceFolders {
     return { mimeType, size, read, stream, close: async () => {} };
   }
 
-  async write(folder: DeviceFolder, path: string, text: string): Promise<void> {
+  /** The device looks for the text: thousands of files would take long to come here. */
+  search(
+    folder: DeviceFolder,
+    search: { query: string; limit: number },
+    signal: AbortSignal,
+  ): Promise<ComputerMethods["fs.search"]["result"]> {
+    const params = { dirPath: folder.root, ...search };
+    return askComputer(this.reach(folder), "fs.search", params, { signal });
+  }
+
+  /** Where a path leads by way of any links. Refuses one that leads out of the folder. */
+  async follow(folder: DeviceFolder, path: string): Promise<string> {
+    const asked = { rootPath: folder.root, path };
+    const { path: found } = await askComputer(this.reach(folder), "fs.follow", asked);
+    if (found === null) throw new Refusal(404, `There is no place for "${path}".`);
+    return found;
+  }
+
+  /** Null where nothing lies. */
+  async stat(
+    folder: DeviceFolder,
+    path: string,
+  ): Promise<ComputerMethods["fs.stat"]["result"] | null> {
+    const asked = askComputer(this.reach(folder), "fs.stat", { filePath: placeIn(folder, path) });
+    return asked.catch((error) => {
+      if (error instanceof Refusal && error.status === 404) return null;
+      throw error;
+    });
+  }
+
+  /** A whole file; null where nothing lies. */
+  async read(folder: DeviceFolder, path: string): Promise<Bytes | null> {
+    const stats = await this.stat(folder, path);
+    if (!stats) return null;
+    if (!stats.isFile) throw new Refusal(409, `"${path}" is a folder.`);
+    if (stats.size > MAX_READ_BYTES) throw new Refusal(413, `"${path}" is too large.`);
     const filePath = placeIn(folder, path);
-    const data = Buffer.from(text).toString("base64");
-    await ask(this.reach(folder), "fs.write", { filePath, data });
+    const { data } = await askComputer(this.reach(folder), "fs.read", { filePath });
+    return Buffer.from(data, "base64");
+  }
+
+  async write(folder: DeviceFolder, path: string, content: string | Bytes): Promise<void> {
+    const filePath = placeIn(folder, path);
+    const data = Buffer.from(content as string).toString("base64");
+    await askComputer(this.reach(folder), "fs.write", { filePath, data });
   }
 
   /** Makes an empty file or a folder. */
@@ -131,22 +181,27 @@ export class DeviceFolders {
     await this.runWhereFree(folder, make, { FROM: "", TO: placeIn(folder, path) });
   }
 
+  /** Deletes the folders above a path that have nothing in them any more. */
+  async removeEmptyAbove(folder: DeviceFolder, path: string): Promise<void> {
+    const remove =
+      'while [ "$TO" != . ] && rmdir -- "$TO" 2>/dev/null; do TO=$(dirname -- "$TO"); done';
+    const places = { FROM: folder.root, TO: posix.dirname(path) };
+    await this.run(folder, `cd -- "$FROM" && { ${remove}; }`, places);
+  }
+
   /** Makes a folder with those above it but `within`, which has to be there. */
   async ensureFolder(folder: DeviceFolder, path: string, within: string): Promise<void> {
     const places = { FROM: placeIn(folder, within), TO: placeIn(folder, path) };
     await this.run(folder, `${requireFrom}; mkdir -p -- "$TO"`, places);
   }
 
-  /** Puts a file that has come in where nothing lies yet, with the folders above it but `within`. */
+  /** Puts a file that fits into one message where nothing lies yet, with the folders above it but `within`. */
   async putInPlace(folder: DeviceFolder, path: string, file: string, within = ""): Promise<void> {
-    if ((await stat(file)).size > maxSentBytes) {
-      throw new Refusal(413, "This file is too large for a folder on another computer.");
-    }
     const filePath = placeIn(folder, path);
     const places = { FROM: placeIn(folder, within), TO: filePath };
     await this.runWhereFree(folder, requireFrom, places);
     const data = (await readFile(file)).toString("base64");
-    await ask(this.reach(folder), "fs.write", { filePath, data });
+    await askComputer(this.reach(folder), "fs.write", { filePath, data });
   }
 
   /** Renames a file, or a folder with all below it, also to the same name in other letter case. */
@@ -162,12 +217,16 @@ export class DeviceFolders {
   }
 
   private async run(folder: DeviceFolder, cmd: string, env: Places): Promise<void> {
-    const { exitCode, stderr } = await ask(this.reach(folder), "process.exec", { cmd, env });
+    const { exitCode, stderr } = await askComputer(this.reach(folder), "process.exec", {
+      cmd,
+      env,
+    });
     if (exitCode === takenCode) throw new Refusal(409, "An item with that name already exists");
     if (exitCode !== 0) throw new Refusal(409, stderr.trim() || "The computer could not do this.");
   }
 
-  private reach({ spaceId, computerId }: DeviceFolder): ComputerLine {
+  /** Refuses a device that is offline. */
+  reach({ spaceId, computerId }: DeviceFolder): ComputerLine {
     // The device may also have left the space.
     const isThere = computerOf({ rows: this.rows }, spaceId, computerId) !== null;
     const line = isThere && this.connected.find(computerId);
@@ -176,15 +235,18 @@ export class DeviceFolders {
   }
 }
 
-async function ask<Name extends keyof ComputerMethods>(
+/** Calls a method of a computer whose program may be older than the service. */
+export async function askComputer<Name extends keyof ComputerMethods>(
   line: ComputerLine,
   method: Name,
   params: ComputerMethods[Name]["params"],
+  options?: CallOptions,
 ): Promise<ComputerMethods[Name]["result"]> {
   try {
-    return await line.call(method, params);
+    return await line.call(method, params, options);
   } catch (error) {
     const { message } = error as Error;
+    if (message === lacksMethod(method)) throw new Refusal(422, IS_TOO_OLD);
     throw notFound.includes(message) ? new Refusal(404, message) : error;
   }
 }

@@ -1,5 +1,13 @@
 import { once } from "node:events";
+import { join } from "node:path";
 import WebSocket from "ws";
+import { answerCall, type Methods } from "#platform/computer/calls.ts";
+import { fileMethods } from "#platform/computer/files/file-methods.ts";
+import { keepingMethods } from "#platform/computer/files/keeping-methods.ts";
+import { KeptEntries } from "#platform/computer/files/kept-entries.ts";
+import { transferMethods } from "#platform/computer/files/transfer-methods.ts";
+import { Places } from "#platform/computer/places.ts";
+import { commandMethods } from "#platform/computer/shells/command-methods.ts";
 import type {
   ComputerReport,
   ComputerToService,
@@ -51,4 +59,31 @@ export async function openTestComputer(
   send({ type: "hello", report, ...hello });
   await Promise.race([once(socket, "message"), closed]);
   return { socket, received, closed, send };
+}
+
+/** A device whose disk is a folder. Its trash lies there in "state/trash". */
+export function openTestDisk(
+  url: string,
+  hello: { computerId: string; token: string },
+  folder: string,
+  ownMethods: (methods: Methods) => Methods = () => ({}),
+) {
+  const places = new Places(folder);
+  const kept = new KeptEntries(join(folder, "state/trash"));
+  const methods = {
+    ...fileMethods(places),
+    ...keepingMethods(places, kept),
+    ...transferMethods(places, kept),
+    ...commandMethods(places, { PATH: process.env.PATH ?? "" }),
+    "fs.watchRoot": () => ({ success: true }),
+  };
+  Object.assign(methods, ownMethods({ ...methods }));
+  return openTestComputer(url, hello, (call, send) => {
+    const context = {
+      caller: { isBusy: false, send },
+      signal: new AbortController().signal,
+      sendPiece: async (data: string) => send({ type: "rpc-part", id: call.id, data }),
+    };
+    void answerCall(methods, call, context).then(send);
+  });
 }

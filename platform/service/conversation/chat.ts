@@ -43,7 +43,8 @@ export function startChat(service: ServiceParts, follower: MessageFollower): Cha
     rows,
     changes: new ChangeRecorder(service),
     search: new ThreadSearch(database, service.rows),
-    post: (userId, message) => conversations.post(userId, message),
+    post: (userId, message, senderAgentId) =>
+      conversations.post(userId, message, { senderAgentId }),
     stop: (userId, threadId) => conversations.stop(userId, threadId),
     runEnd: (threadId) => recorder.nextEnd(threadId),
   };

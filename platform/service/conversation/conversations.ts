@@ -24,14 +24,18 @@ export class Conversations {
     private readonly stops: Stops,
   ) {}
 
-  post(userId: string, post: StreamRequestBody, { isPatient = false } = {}): StreamAnswer {
+  post(
+    userId: string,
+    post: StreamRequestBody,
+    { isPatient = false, senderAgentId }: { isPatient?: boolean; senderAgentId?: string } = {},
+  ): StreamAnswer {
     const { database, ledger, queue, rows } = this.parts;
     return database.transaction(() => {
       const thread = rows.threads.ownedOrNew(userId, post);
       const editedId = post.truncateFromMessageId ?? post.truncateFromMessageOrder?.id;
       const replacedIds = editedId ? [...(post.truncateFromEarlierIds ?? []), editedId] : [];
       const named = replacedIds.map((id) => rows.messages.namedIn(thread, id));
-      const message = this.messageOf(thread, post);
+      const message = this.messageOf(thread, post, senderAgentId);
       if (!message) return "over";
       if (replacedIds.includes(message.id))
         throw new Refusal(400, "A message can't replace itself.");
@@ -116,13 +120,17 @@ export class Conversations {
   }
 
   /** Null when the message has been deleted since it was first posted. */
-  private messageOf(thread: OwnedThread, post: StreamRequestBody): UserMessage | null {
+  private messageOf(
+    thread: OwnedThread,
+    post: StreamRequestBody,
+    senderAgentId?: string,
+  ): UserMessage | null {
     const { messages, synced } = this.parts.rows;
     const id = post.rerunMessageId ?? post.userMessageId ?? randomUUID();
     const stored = messages.namedIn(thread, id);
     if (post.rerunMessageId && !stored) throw noSuchMessage();
     if (!stored && synced.hasKnown("messages", id)) return null;
-    messages.storePosted(thread, id, post);
+    messages.storePosted(thread, id, post, senderAgentId);
     return messages.userMessage(id);
   }
 

@@ -7,13 +7,13 @@ import { refuseOutsiders } from "../computers/reach.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { parseBody, Refusal, readBody, refusedAmong } from "../refusal.ts";
-import { requireMember } from "../spaces/require-member.ts";
+import { requireMember, requirePerson } from "../spaces/require-member.ts";
 import { receiveFile } from "./receive-file.ts";
 import { beginSkill } from "./skill-files.ts";
 
 const containers = z.object({ sourceContainerId: z.string(), targetContainerId: z.string() });
-const transfer = containers.extend({ sourcePath: z.string(), targetPath: z.string() });
-const transfers = containers.extend({ moves: z.array(z.tuple([z.string(), z.string()])) });
+const oneEntry = containers.extend({ sourcePath: z.string(), targetPath: z.string() });
+const severalEntries = containers.extend({ moves: z.array(z.tuple([z.string(), z.string()])) });
 
 const uploadedFile = z.object({
   containerId: z.string().optional(),
@@ -28,20 +28,24 @@ const newSkill = z.object({ name: z.string() });
 
 /** What members do with the items of a drive beyond changing their rows. */
 export function driveRoutes(parts: ServiceParts): Hono<ServiceEnv> {
-  const { broadcasts, containers, deviceFolders, driveItems, entries, rows, settings, staged } =
-    parts;
+  const { broadcasts, containers, deviceCopies, deviceFolders, driveItems, entries } = parts;
+  const { rows, settings, staged, transfers } = parts;
   const member = requireMember(parts);
   const once = answerOnce(parts.clock);
   const routes = new Hono<ServiceEnv>().basePath("/:spaceId");
 
   routes.post("/drive/ops/:operation{move|copy}", member, once, async (c) => {
     const { spaceId, operation } = c.req.param();
-    const asked = await readBody(c, z.union([transfers, transfer]));
+    const asked = await readBody(c, z.union([severalEntries, oneEntry]));
     const { sourceContainerId, targetContainerId } = asked;
+    const isOnDevice = [sourceContainerId, targetContainerId].some((id) => {
+      return deviceFolders.find(spaceId, id) !== null;
+    });
+    if (isOnDevice) await refuseOutsiders(settings.computers, c);
     const carry = (from: string, to: string) => {
       const source = { spaceId, containerId: sourceContainerId, path: from };
       const target = { spaceId, containerId: targetContainerId, path: to };
-      return operation === "move" ? entries.move(source, target) : entries.copy(source, target);
+      return operation === "move" ? transfers.move(source, target) : transfers.copy(source, target);
     };
     if (!("moves" in asked)) {
       await carry(asked.sourcePath, asked.targetPath);
@@ -64,7 +68,7 @@ export function driveRoutes(parts: ServiceParts): Hono<ServiceEnv> {
       const path = keepsOther && !onDevice ? entries.freePath(place) : wished.path;
       if (onDevice) {
         await refuseOutsiders(settings.computers, c);
-        await deviceFolders.putInPlace(onDevice, path, received, folder);
+        await deviceCopies.putInPlace(onDevice, path, received, folder);
       } else entries.putInPlace({ ...place, path }, received, folder);
       return c.json({ containerId, path });
     } finally {
@@ -94,7 +98,7 @@ export function driveRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     return c.json({});
   });
 
-  return routes.post("/skills/:skillId/init", member, once, async (c) => {
+  return routes.post("/skills/:skillId/init", member, requirePerson(parts), once, async (c) => {
     const { spaceId, skillId } = c.req.param();
     const { name } = await readBody(c, newSkill);
     return c.json(beginSkill(parts, { spaceId, skillId, name }));

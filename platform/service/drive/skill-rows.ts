@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
-import { readdirSync, readFileSync } from "node:fs";
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { posix } from "node:path";
 import type { SqlRow } from "#shared/sync/engine.ts";
-import { parseFrontmatter } from "#shared/sync/frontmatter.ts";
+import { parseFrontmatter, withFrontmatterField } from "#shared/sync/frontmatter.ts";
 import { MAX_NAME_LENGTH } from "#shared/types/typed-name.ts";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
@@ -15,12 +15,16 @@ const maxDescriptionLength = 10_000;
 /** Of a space's storage. What lies in it with a file that describes it is a skill. */
 export const SKILLS_FOLDER = "skills";
 
-const SKILL_FILE = "SKILL.md";
+export const SKILL_FILE = "SKILL.md";
+
+const ACTIVATION = "alwaysActive";
 
 interface Place {
   containerId: string;
   path: string;
 }
+
+type SpacePlace = Place & { spaceId: string };
 
 /** Keeps the rows of skills in step with their files, which members change like any other. */
 export class SkillRows {
@@ -31,32 +35,63 @@ export class SkillRows {
     private readonly clock: Clock,
   ) {}
 
-  /** A file has this content now. That of a skill says what lists and searches show of it. */
-  read(place: Place & { spaceId: string }, content: Uint8Array): void {
+  /**
+   * A file has this content now, and had another one `before`, if it was there. That of a skill says what lists and
+   * searches show of it.
+   */
+  read(place: SpacePlace, content: Uint8Array, before: Uint8Array | null): void {
     const found = this.skillsAt(place, null).find(({ file_path }) => file_path === place.path);
     const skill = found ?? this.newSkillAt(place);
     if (!skill) return;
-    const { fields } = parseFrontmatter(new TextDecoder().decode(content));
-    const fieldNamed = (key: string) => fields.find((field) => field.key === key)?.value ?? "";
+    const fieldNamed = fieldsIn(content);
     // The file keeps what is longer.
     const values: SqlRow = {
       description: fieldNamed("description").slice(0, maxDescriptionLength),
-      always_active: Number(fieldNamed("alwaysActive").trim().toLowerCase() === "true"),
     };
+    // A command may have written what stood there before, and nobody has chosen it by changing something else.
+    const isActive = isAlwaysActive(content);
+    if (!before || isActive !== isAlwaysActive(before)) values.always_active = Number(isActive);
     const name = fieldNamed("name").trim().slice(0, MAX_NAME_LENGTH);
     if (name) values.name = name;
     this.write(skill, values);
   }
 
-  /** Something new may lie at a place: skills that have no row get one. */
+  /**
+   * Something new may lie at a place: skills that have no row get one. Commands write there too, and what is always
+   * active is in every conversation of all members, so these are not until a member chooses it.
+   */
   discover({ id: containerId, folder, spaceId }: Container, path: string): void {
     if (!folder) return;
     for (const filePath of skillFilesAt(folder, path)) {
       const place = { spaceId, containerId, path: filePath };
       const isKnown = this.skillsAt(place, null).length > 0;
       const file = isKnown ? null : followPath(folder, filePath.split("/"));
-      if (file && statsAt(file)?.isFile()) this.read(place, readFileSync(file));
+      if (!file || !statsAt(file)?.isFile()) continue;
+      const content = readFileSync(file);
+      this.read(place, content, content);
+      // Its page shows what the file says.
+      if (!isAlwaysActive(content)) continue;
+      writeFileSync(file, withFrontmatterField(content.toString(), ACTIVATION, "false"));
     }
+  }
+
+  /** Whether agents take what lies at this place of the disk, or below it, for a skill or a part of one. */
+  areAt(spaceId: string, place: string): boolean {
+    const placeOf = (containerId: string, path: string) => {
+      const folder = this.containers.find(spaceId, containerId)?.folder;
+      return folder ? followPath(folder, path.split("/")) : null;
+    };
+    // Members may have moved some elsewhere, and links lead anywhere.
+    const skills = this.database.all(
+      "SELECT container_drive_item_id, file_path FROM skills WHERE space_id = ? AND deleted_at IS NULL",
+      [spaceId],
+    );
+    const places = skills.map(({ container_drive_item_id, file_path }) =>
+      placeOf(String(container_drive_item_id), String(file_path)),
+    );
+    return [placeOf(this.containers.main(spaceId).id, SKILLS_FOLDER), ...places].some((skill) => {
+      return skill !== null && (liesIn(skill, place) || liesIn(place, skill));
+    });
   }
 
   /** A file or folder has moved. */
@@ -80,7 +115,7 @@ export class SkillRows {
   }
 
   /** The skill that was deleted there is itself again. */
-  private newSkillAt({ spaceId, containerId, path }: Place & { spaceId: string }): SqlRow | null {
+  private newSkillAt({ spaceId, containerId, path }: SpacePlace): SqlRow | null {
     const [folder, name, ...rest] = path.split("/");
     const isSkill = folder === SKILLS_FOLDER && rest.length === 1 && rest[0] === SKILL_FILE;
     if (!isSkill || containerId !== this.containers.main(spaceId).id) return null;
@@ -94,7 +129,12 @@ export class SkillRows {
     const made = { space_id: spaceId, enabled: 1, created_at: this.clock.now(), ...place };
     this.write(
       { id },
-      { ...(!deleted && made), name: name?.slice(0, MAX_NAME_LENGTH) ?? "", deleted_at: null },
+      {
+        ...(!deleted && made),
+        name: name?.slice(0, MAX_NAME_LENGTH) ?? "",
+        always_active: 0,
+        deleted_at: null,
+      },
     );
     return { id };
   }
@@ -111,6 +151,20 @@ export class SkillRows {
   private write({ id }: SqlRow, values: SqlRow) {
     this.rows.write("skills", String(id), { ...values, updated_at: this.clock.now() });
   }
+}
+
+function fieldsIn(content: Uint8Array): (key: string) => string {
+  const { fields } = parseFrontmatter(new TextDecoder().decode(content));
+  return (key) => fields.find((field) => field.key === key)?.value ?? "";
+}
+
+function isAlwaysActive(content: Uint8Array): boolean {
+  return fieldsIn(content)(ACTIVATION).trim().toLowerCase() === "true";
+}
+
+/** Some disks ignore letter case. */
+function liesIn(place: string, folder: string): boolean {
+  return `${place}/`.toLowerCase().startsWith(`${folder}/`.toLowerCase());
 }
 
 function placeAfter({ file_path }: SqlRow, from: Place, to: Place): SqlRow {

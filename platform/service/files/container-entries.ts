@@ -1,8 +1,11 @@
 import { mkdirSync, renameSync, type Stats, writeFileSync } from "node:fs";
 import { dirname, join, posix, sep } from "node:path";
+import { freePathIn } from "#shared/device/disk-paths.ts";
+import { packTree, stateOfTree, TreeWriter } from "#shared/device/packed-tree.ts";
 import { firstFreeName } from "#shared/sync/free-name.ts";
 import type { FsEntryType } from "#shared/sync/fs-entry.ts";
 import {
+  CHANGED_MEANWHILE,
   type DeletionsReply,
   NAME_TAKEN,
   type RestorationsReply,
@@ -91,10 +94,20 @@ export class ContainerEntries {
     if (!isOtherCase || entryAt(target.place)?.ino !== stats.ino) requireRoom(target);
     this.staged.move(source.place, target.place);
     this.skills.move(placeOf(source), placeOf(target));
+    this.noteMove(from, to);
+    for (const entry of [source, target]) this.tell(entry, stats.isFile());
+  }
+
+  /** Whoever knows the one place goes on with the other, which may be on a device. */
+  noteMove(from: EntryAddress, to: EntryAddress): void {
+    const [source, target] = [from, to].map(({ spaceId, containerId, path }) => {
+      const container = this.containers.find(spaceId, containerId);
+      return container && { container, path };
+    });
+    if (!source || !target) return;
     this.changes.move(placeOf(source), placeOf(target));
     this.moves.note(placeOf(source), placeOf(target));
     this.watches.tellMove(source, target);
-    for (const entry of [source, target]) this.tell(entry, stats.isFile());
   }
 
   /** Where a file or folder lies that members have moved away from here; null while there is one here. */
@@ -129,23 +142,40 @@ export class ContainerEntries {
 
   /** Copies a file, or a folder with all below it, which appears once it is whole. */
   async copy(from: EntryAddress, to: EntryAddress): Promise<void> {
-    const [source, target] = [this.find(from), this.findNew(to)];
-    requireThere(source);
-    // Elsewhere a link would lead nowhere.
-    const content = followPath(source.container.folder, source.path.split("/"));
-    const stats = content && statsAt(content);
-    if (!stats) throw new Refusal(409, `"${posix.basename(source.path)}" leads nowhere.`);
-    requireOutside(source, target);
-    requireRoom(target);
-    const copied = this.staged.placeFor(target.place);
-    try {
-      await copyTree(content, copied);
-      requireRoom(target);
-      renameSync(copied, target.place);
-    } finally {
-      await this.staged.discard(copied);
+    const content = this.contentOf(from);
+    requireOutside(this.find(from), this.findNew(to));
+    await this.make(to, (place) => copyTree(content, place));
+  }
+
+  /** The same, for another computer. */
+  pack(from: EntryAddress): AsyncGenerator<Buffer> {
+    return packTree(this.contentOf(from));
+  }
+
+  /** Puts what another computer has packed where nothing lies yet, once it is whole. Answers the state that it had. */
+  receive(to: EntryAddress, tree: AsyncIterable<Buffer>): Promise<string> {
+    return this.make(to, async (place) => {
+      const writer = new TreeWriter(place);
+      try {
+        for await (const bytes of tree) await writer.add(bytes);
+        return await writer.end();
+      } finally {
+        await writer.close();
+      }
+    });
+  }
+
+  /** Deletes for good what was copied elsewhere, unless it no longer has the state that it had then. */
+  async removeCopied(address: EntryAddress, state?: string): Promise<void> {
+    const id = this.delete(address);
+    const copied = this.trash.find(id);
+    // Of a link the content was copied.
+    const isLink = copied?.stats.isSymbolicLink();
+    if (copied && state && !isLink && (await stateOfTree(copied.place)) !== state) {
+      this.restore(address, id);
+      throw new Refusal(409, CHANGED_MEANWHILE);
     }
-    this.tell(target, stats.isFile());
+    this.trash.removeForGood([id]);
   }
 
   /** Puts a file, or a folder with all below it, into the trash. Answers its id there. */
@@ -238,7 +268,8 @@ export class ContainerEntries {
     const { containerId, path } = deleted;
     const container = this.containers.reach(spaceId, containerId);
     const isFile = deleted.stats.isFile();
-    const entry = this.freeEntryFor({ spaceId, containerId, path }, container.folder, isFile);
+    const freePath = freePathIn(container.folder, path, isFile);
+    const entry = this.find({ spaceId, containerId, path: freePath });
     mkdirSync(dirname(entry.place), { recursive: true });
     this.staged.move(deleted.place, entry.place);
     this.skills.restore({ containerId, path }, placeOf(entry), deleted.deletedAt);
@@ -246,14 +277,32 @@ export class ContainerEntries {
     return entry.path;
   }
 
-  private freeEntryFor(address: EntryAddress, root: string, isFile: boolean): Entry {
-    const { dir, base, name, ext } = posix.parse(address.path);
-    const [stem, ending] = isFile ? [name, ext] : [base, ""];
-    // A file may have taken the place of its folder.
-    const folder = dir && folderAt(root, dir.split("/")) ? dir : "";
-    const entryNamed = (name: string) => this.find({ ...address, path: posix.join(folder, name) });
-    const isTaken = (name: string) => entryAt(entryNamed(name).place) !== null;
-    return entryNamed(firstFreeName(stem, isTaken, ending));
+  /** What `fill` makes at a place of its own appears here once it is whole. */
+  private async make<Result>(
+    address: EntryAddress,
+    fill: (place: string) => Promise<Result>,
+  ): Promise<Result> {
+    const entry = this.findNew(address);
+    requireRoom(entry);
+    const made = this.staged.placeFor(entry.place);
+    try {
+      const result = await fill(made);
+      requireRoom(entry);
+      renameSync(made, entry.place);
+      this.tell(entry, Boolean(entryAt(entry.place)?.isFile()));
+      return result;
+    } finally {
+      await this.staged.discard(made);
+    }
+  }
+
+  /** Elsewhere a link would lead nowhere, so its content is copied. */
+  private contentOf(address: EntryAddress): string {
+    const { container, path } = this.find(address);
+    const content = followPath(container.folder, path.split("/"));
+    if (content && statsAt(content)) return content;
+    requireThere(this.find(address));
+    throw new Refusal(409, `"${posix.basename(path)}" leads nowhere.`);
   }
 
   /** For what shall lie there. Other programs may give their files control characters, but members see none. */
@@ -282,7 +331,7 @@ export class ContainerEntries {
   }
 }
 
-function placeOf({ container, path }: Entry) {
+function placeOf({ container, path }: Pick<Entry, "path"> & { container: Container }) {
   return { spaceId: container.spaceId, containerId: container.id, path };
 }
 

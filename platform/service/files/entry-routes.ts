@@ -1,8 +1,9 @@
-import { Hono } from "hono";
+import { type Context, Hono } from "hono";
 import { z } from "zod";
 import type {
   MovedEntryReply,
   RefusalsReply,
+  RestorationsReply,
   TrashedFilesReply,
 } from "#shared/types/file-changes.ts";
 import { answerOnce } from "../answer-once.ts";
@@ -29,25 +30,27 @@ const rename = z.object({ containerId: z.string(), oldPath: z.string(), newPath:
  * change of many what was refused.
  */
 export function entryRoutes(parts: ServiceParts): Hono<ServiceEnv> {
-  const { containers, deviceFolders, entries, folderWatches, settings } = parts;
+  const { deviceFolders, deviceTrash, entries, settings, transfers } = parts;
   const member = requireMember(parts);
   const once = answerOnce(parts.clock);
   const routes = new Hono<ServiceEnv>().basePath("/:spaceId/fs");
-  const moveWithin = async (spaceId: string, containerId: string, from: string, to: string) => {
-    const folder = deviceFolders.find(spaceId, containerId);
-    const container = containers.find(spaceId, containerId);
-    if (!folder || !container) {
-      return entries.move({ spaceId, containerId, path: from }, { spaceId, containerId, path: to });
-    }
-    await deviceFolders.move(folder, from, to);
-    folderWatches.tellMove({ container, path: from }, { container, path: to });
+  /** Null where the files are the service's own. */
+  const deviceFolderOf = async (c: Context<ServiceEnv>, containerId: string) => {
+    const folder = deviceFolders.find(c.req.param("spaceId") ?? "", containerId);
+    if (folder) await refuseOutsiders(settings.computers, c);
+    return folder;
+  };
+  /** Of entries in the trash. */
+  const idsOnDevices = async (c: Context<ServiceEnv>, ids: readonly string[]) => {
+    const known = deviceTrash.knownAmong(c.req.param("spaceId") ?? "", ids);
+    if (known.size > 0) await refuseOutsiders(settings.computers, c);
+    return known;
   };
 
   routes.post("/create", member, once, async (c) => {
     const asked = await readBody(c, z.union([uploadedFolder, newEntry]));
     const address = { ...c.req.param(), containerId: asked.containerId, path: asked.path };
-    const folder = deviceFolders.find(address.spaceId, address.containerId);
-    if (folder) await refuseOutsiders(settings.computers, c);
+    const folder = await deviceFolderOf(c, asked.containerId);
     if ("folder" in asked) {
       if (folder) await deviceFolders.ensureFolder(folder, asked.path, asked.folder);
       else entries.ensureFolder(address, asked.folder);
@@ -59,10 +62,10 @@ export function entryRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   routes.post("/rename", member, once, async (c) => {
     const asked = await readBody(c, z.union([renames, rename]));
     const { spaceId } = c.req.param();
-    if (deviceFolders.find(spaceId, asked.containerId)) {
-      await refuseOutsiders(settings.computers, c);
-    }
-    const move = (from: string, to: string) => moveWithin(spaceId, asked.containerId, from, to);
+    await deviceFolderOf(c, asked.containerId);
+    const { containerId } = asked;
+    const move = (from: string, to: string) =>
+      transfers.move({ spaceId, containerId, path: from }, { spaceId, containerId, path: to });
     if (!("moves" in asked)) {
       await move(asked.oldPath, asked.newPath);
       return c.json({ path: asked.newPath });
@@ -83,27 +86,56 @@ export function entryRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   routes.post("/delete", member, once, async (c) => {
     const { spaceId } = c.req.param();
     const asked = await readBody(c, z.union([deletions, entry]));
-    if ("paths" in asked)
-      return c.json(await entries.deleteAll({ spaceId, ...asked }, asked.paths));
-    return c.json({ path: asked.path, id: entries.delete({ spaceId, ...asked }) });
+    const folder = await deviceFolderOf(c, asked.containerId);
+    if ("paths" in asked) {
+      const { paths } = asked;
+      if (folder) return c.json(await deviceTrash.delete(folder, paths));
+      return c.json(await entries.deleteAll({ spaceId, ...asked }, paths));
+    }
+    const { path } = asked;
+    const id = folder
+      ? await deviceTrash.deleteOne(folder, path)
+      : entries.delete({ spaceId, ...asked });
+    return c.json({ path, id });
   });
 
   routes.post("/restore", member, once, async (c) => {
     const { spaceId } = c.req.param();
     const asked = await readBody(c, z.union([trashed, restoration]));
-    if ("ids" in asked) return c.json(await entries.restoreAll(spaceId, asked.ids));
+    if ("ids" in asked) {
+      const onDevices = await idsOnDevices(c, asked.ids);
+      const replies = [
+        await entries.restoreAll(
+          spaceId,
+          asked.ids.filter((id) => !onDevices.has(id)),
+        ),
+        await deviceTrash.restore(spaceId, [...onDevices]),
+      ];
+      const restored = replies.flatMap((reply) => reply.restored);
+      const refused = replies.flatMap((reply) => reply.refused);
+      return c.json({ restored, refused } satisfies RestorationsReply);
+    }
     const { id, ...place } = asked;
-    return c.json({ path: entries.restore({ spaceId, ...place }, id) });
+    const folder = await deviceFolderOf(c, place.containerId);
+    const path = folder
+      ? await deviceTrash.restoreOne(folder, place.path, id)
+      : entries.restore({ spaceId, ...place }, id);
+    return c.json({ path });
   });
 
-  routes.get("/trash", member, (c) => {
-    const files = entries.trashedIn(c.req.param("spaceId"));
+  routes.get("/trash", member, async (c) => {
+    const { spaceId } = c.req.param();
+    const obstacle = await refuseOutsiders(settings.computers, c).catch(() => "outside");
+    const onDevices = obstacle ? [] : deviceTrash.list(spaceId);
+    const files = [...entries.trashedIn(spaceId), ...onDevices];
     return c.json({ files } satisfies TrashedFilesReply);
   });
 
   return routes.post("/purge", member, once, async (c) => {
     const { ids } = await readBody(c, trashed);
-    entries.removeForGood(c.req.param("spaceId"), ids);
+    const { spaceId } = c.req.param();
+    deviceTrash.purge(spaceId, [...(await idsOnDevices(c, ids))]);
+    entries.removeForGood(spaceId, ids);
     return c.json({});
   });
 }

@@ -1,10 +1,10 @@
 import { randomUUID } from "node:crypto";
 import { mkdirSync, type Stats } from "node:fs";
-import { join, posix, resolve } from "node:path";
-import { firstFreeName } from "#shared/sync/free-name.ts";
+import { dirname, join, resolve } from "node:path";
+import { freePathIn } from "#shared/device/disk-paths.ts";
 import type { Clock } from "../contract.ts";
 import type { Database } from "../database.ts";
-import { entryAt, followPath, statsAt } from "./disk-paths.ts";
+import { entryAt } from "./disk-paths.ts";
 import type { StagedWrites } from "./staged-writes.ts";
 
 /** How long what was deleted can be brought back. */
@@ -91,15 +91,9 @@ export class EntryTrash {
     // What was deleted out of a folder before that comes back into it.
     const deleted = this.deletedIn([containerId]).sort((a, b) => b.deletedAt - a.deletedAt);
     for (const { id, path, place, stats } of deleted) {
-      const { dir, base, name, ext } = posix.parse(path);
-      const above = followPath(folder, dir ? dir.split("/") : []);
-      // A file may have taken the place of its folder.
-      const isFolder = above && (statsAt(above)?.isDirectory() ?? true);
-      const home = isFolder ? above : folder;
-      const [stem, ending] = stats.isFile() ? [name, ext] : [base, ""];
-      const isTaken = (free: string) => entryAt(join(home, free)) !== null;
-      mkdirSync(home, { recursive: true });
-      this.staged.move(place, join(home, firstFreeName(stem, isTaken, ending)));
+      const free = join(folder, freePathIn(folder, path, stats.isFile()));
+      mkdirSync(dirname(free), { recursive: true });
+      this.staged.move(place, free);
       this.forget([id]);
     }
   }

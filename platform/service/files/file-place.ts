@@ -16,7 +16,10 @@ export function fileNameOf({ path }: FilePlace): string {
 }
 
 /** Null for a path that names no file inside the container. */
-export function placeInContainer({ spaceId, id }: Container, path: string): FilePlace | null {
+export function placeInContainer(
+  { spaceId, id }: Pick<Container, "id" | "spaceId">,
+  path: string,
+): FilePlace | null {
   const names = namesInPath(path.split("/").filter(Boolean).join("/"));
   if (!names?.length || /\p{Cc}/u.test(path)) return null;
   return { spaceId, containerId: id, computerId: null, path: names.join("/") };

@@ -1,18 +1,17 @@
 import { type Context, Hono } from "hono";
 import { z } from "zod";
 import { parseFsCursor } from "#shared/sync/fs-entry.ts";
-import type { ContentSearchReply } from "#shared/types/content-search.ts";
 import { bearerOf } from "../auth/require-identity.ts";
 import { refuseOutsiders } from "../computers/reach.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal, readBody } from "../refusal.ts";
-import { requireMember } from "../spaces/require-member.ts";
+import { forPeople, requireMember } from "../spaces/require-member.ts";
 import { untrustedFileHeaders } from "../stored-file.ts";
-import { searchContents } from "./content-search.ts";
 import { openSpaceFile, writeSpaceText } from "./files-and-uploads.ts";
 import { containerNotFound } from "./not-found.ts";
 import { serveFile } from "./serve-file.ts";
+import { searchSpace } from "./space-search.ts";
 
 const count = z.coerce.number().int();
 
@@ -32,6 +31,8 @@ const treeQuery = directoryQuery.extend({
   minDepth: count.positive().default(2),
 });
 
+const MAX_FOUND_LINES = 500;
+
 const textFile = z.object({ path: z.string(), content: z.string() });
 
 /** A player or a picture can send no header. */
@@ -39,7 +40,7 @@ const tokenOf = (c: Context) => bearerOf(c) || (c.req.query("token") ?? "");
 
 /** The files in the containers of a space, for its members. */
 export function fileRoutes(parts: ServiceParts): Hono<ServiceEnv> {
-  const { deviceFolders, files, settings } = parts;
+  const { deviceFolders, files, settings, skills, users } = parts;
   const member = requireMember(parts);
   const routes = new Hono<ServiceEnv>().basePath("/:spaceId");
   /** Null where the files are the service's own. */
@@ -68,9 +69,10 @@ export function fileRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     if (mode !== "content") throw new Refusal(400, "Only the content of files can be searched.");
     if (!query) throw new Refusal(400, "There is no text to search for.");
     if (!/^[1-9]\d*$/.test(maxResults)) throw new Refusal(400, "maxResults is no count.");
-    const searched = files.inContainers(c.req.param("spaceId"));
-    const contentMatches = await searchContents(searched, query, Number(maxResults));
-    return c.json({ contentMatches } satisfies ContentSearchReply);
+    const { signal } = c.req.raw;
+    const search = { query, limit: Math.min(Number(maxResults), MAX_FOUND_LINES), signal };
+    const requireReach = () => refuseOutsiders(settings.computers, c);
+    return c.json(await searchSpace(parts, c.req.param("spaceId"), search, requireReach));
   });
 
   const reader = requireMember(parts, tokenOf, containerNotFound);
@@ -85,8 +87,12 @@ export function fileRoutes(parts: ServiceParts): Hono<ServiceEnv> {
 
   return routes.post("/containers/:containerId/write", member, async (c) => {
     const { path, content } = await readBody(c, textFile);
-    await deviceFolderOf(c, c.req.param("containerId"));
-    await writeSpaceText(parts, { ...c.req.param(), path }, content);
+    const { spaceId, containerId } = c.req.param();
+    await deviceFolderOf(c, containerId);
+    const file = files.pathOf({ spaceId, containerId, computerId: null, path });
+    const isPerson = users.byId(c.get("identity")) !== null;
+    if (!isPerson && file && skills.areAt(spaceId, file)) throw forPeople();
+    await writeSpaceText(parts, { spaceId, containerId, path }, content);
     return c.json({ ok: true });
   });
 }

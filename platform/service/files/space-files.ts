@@ -1,9 +1,8 @@
 import { readFileSync, rmdirSync } from "node:fs";
 import { dirname, posix } from "node:path";
-import type { SkillRows } from "../drive/skill-rows.ts";
+import { SKILL_FILE, type SkillRows } from "../drive/skill-rows.ts";
 import { Refusal } from "../refusal.ts";
 import type { Container, Containers } from "./containers.ts";
-import { readSearched } from "./content-search.ts";
 import {
   directoryNotFound,
   type ListedPage,
@@ -108,14 +107,6 @@ export class SpaceFiles {
     return source && statsAt(source)?.isFile() ? readFileSync(source) : null;
   }
 
-  /** What a search looks through: container by container. */
-  async *inContainers(spaceId: string) {
-    for (const { id, folder } of this.containers.ofSpace(spaceId)) {
-      if (!folder) continue;
-      for await (const file of readSearched(folder)) yield { containerId: id, ...file };
-    }
-  }
-
   /** Why no file can lie there; null when one can. */
   obstacleTo(place: FilePlace): string | null {
     const path = this.pathOf(place);
@@ -152,12 +143,13 @@ export class SpaceFiles {
     const file = this.pathOf(place);
     if (obstacle || !file) throw new Refusal(409, `${obstacle}.`);
     this.containers.refuseChange(file);
+    const before = posix.basename(place.path) === SKILL_FILE ? this.read(place) : null;
     this.staged.write(file, content, () => {
       afterwards(file);
       this.tell(place);
     });
     const { containerId } = place;
-    if (containerId && content) this.skills.read({ ...place, containerId }, content);
+    if (containerId && content) this.skills.read({ ...place, containerId }, content, before);
   }
 
   private tell({ spaceId, containerId, path }: FilePlace) {

@@ -14,6 +14,7 @@ import {
 } from "node:fs";
 import { rm } from "node:fs/promises";
 import { basename, dirname, join, relative } from "node:path";
+import { isSameDisk } from "#shared/device/disk-paths.ts";
 import type { Database } from "../database.ts";
 import { entryAt, statsAt } from "./disk-paths.ts";
 
@@ -192,18 +193,6 @@ export class StagedWrites {
     }
     this.staged.clear();
   }
-}
-
-function isSameDisk(folder: string, other: string): boolean {
-  if (statSync(folder).dev !== statSync(other).dev) return false;
-  try {
-    // A folder that is mounted in a second place is the same device, and yet nothing can be renamed to there. This
-    // never renames anything, but tells.
-    renameSync(`${folder}/.`, `${other}/.`);
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code !== "EXDEV";
-  }
-  return true;
 }
 
 function carryOut({ target, source }: Pick<StagedWrite, "target" | "source">) {

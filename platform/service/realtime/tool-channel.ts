@@ -15,7 +15,11 @@ const answerTimeoutMs = 60_000;
 const toolResponse = z.object({
   type: z.literal("response"),
   toolCallId: z.string(),
-  response: z.looseObject({ content: z.string(), isError: z.boolean() }),
+  response: z.looseObject({
+    content: z.string(),
+    isError: z.boolean(),
+    links: z.array(z.looseObject({ url: z.string() })).optional(),
+  }),
 });
 
 /** A page whose socket the service has accepted. */

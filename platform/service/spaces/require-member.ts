@@ -31,7 +31,11 @@ export function requireMember(
 
 /** With a computer's token an agent could loosen what binds it, or let others into the space. */
 export function refuseComputers({ users }: Pick<ServiceParts, "users">, identity: string): void {
-  if (!users.byId(identity)) throw new Refusal(403, "This is for people, not for computers.");
+  if (!users.byId(identity)) throw forPeople();
+}
+
+export function forPeople(): Refusal {
+  return new Refusal(403, "This is for people, not for computers.");
 }
 
 /** Stands behind `requireMember`. */

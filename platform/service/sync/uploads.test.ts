@@ -144,6 +144,35 @@ test("disconnects a bucket, and lets nothing else of a storage change", async ()
   ]);
 });
 
+test("lets nobody pass a user's device off as a computer on which the agent need not ask", async () => {
+  const [device, cloud, shell] = [randomUUID(), randomUUID(), randomUUID()];
+  const space_ids = JSON.stringify([anna.spaceId]);
+  service.writeRow("computers", device, { space_ids, type: "device", device_id: "laptop" });
+  service.writeRow("computers", cloud, { space_ids, type: "vorn-sandbox" });
+  service.writeRow("terminal_sessions", shell, { space_id: anna.spaceId, computer_id: device });
+  const { errors } = await anna.upload([
+    {
+      table: "computers",
+      op: "PATCH",
+      id: device,
+      data: { type: "vorn-sandbox", device_id: "other", desktop_enabled: 1 },
+    },
+    { table: "terminal_sessions", op: "PATCH", id: shell, data: { computer_id: cloud } },
+    put(
+      "terminal_sessions",
+      { space_id: anna.spaceId, computer_id: cloud, owner_type: "user" },
+      shell,
+    ),
+  ]);
+  expect(errors).toHaveLength(2);
+  expect(
+    service.select("SELECT type, device_id, desktop_enabled FROM computers WHERE id = ?", [device]),
+  ).toEqual([{ type: "device", device_id: "laptop", desktop_enabled: 1 }]);
+  expect(service.select("SELECT computer_id FROM terminal_sessions")).toEqual([
+    { computer_id: device },
+  ]);
+});
+
 describe("a member who is no admin", () => {
   const [thread, message, ownComputer, foreignComputer, otherSpace] = Array.from(
     { length: 5 },

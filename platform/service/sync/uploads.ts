@@ -43,6 +43,15 @@ const keptColumns: Partial<Record<TableName, string[]>> = {
   skills: ["container_drive_item_id", "file_path"],
 };
 
+/** All that pages change of a computer. By the rest the service knows whose it is, and whether the agent has to ask. */
+const computerSettings = [
+  "auto_login",
+  "dependencies_install_started_at",
+  "desktop_enabled",
+  "updated_at",
+  "workspace_path",
+];
+
 /** Only the service writes these, into rows that clients make. */
 const ownColumns: Partial<Record<TableName, string[]>> = {
   app_runtimes: [
@@ -65,8 +74,9 @@ const ownColumns: Partial<Record<TableName, string[]>> = {
     "paused_at",
     "thread_id",
   ],
-  // Follows from the computer's memberships, and would show it to spaces that it is no member of.
-  computers: ["space_ids"],
+  computers: Object.keys(SYNC_SCHEMA.computers.columns).filter(
+    (column) => !computerSettings.includes(column),
+  ),
   drive_items: [
     // By this the space gets the row of an app, also of one that is private to another space.
     "app_id",

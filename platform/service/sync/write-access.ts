@@ -15,7 +15,13 @@ const serviceColumns: Partial<Record<TableName, string[]>> = {
  * An agent works with the tokens of its computers. It could loosen the rules that bind it, and tell the agents of any
  * member what to do.
  */
-const peoplesTables: readonly TableName[] = ["agents", "ai_limits", "automations", "tool_policies"];
+const peoplesTables: readonly TableName[] = [
+  "agents",
+  "ai_limits",
+  "automations",
+  "skills",
+  "tool_policies",
+];
 
 /** By these members disconnect a bucket, and change nothing else of it. */
 const storageColumns = ["deleted_at", "updated_at"];
@@ -35,6 +41,8 @@ export function mayWrite(rows: SyncedRows, caller: Caller, write: RowWrite): boo
   const { table, before, after } = write;
   if (before && !mayAccess(table, before, caller)) return false;
   if (peoplesTables.includes(table) && rows.read("computers", caller.identity)) return false;
+  // By the computer that a row names, the agent knows whether it types into a user's own device.
+  if (table === "terminal_sessions" && after) return false;
   // An agent goes by what it remembers of a user, in their conversations.
   if (table === "agent_memories" && [before, after].some((row) => isOfOther(row, caller))) {
     return false;

@@ -1,8 +1,9 @@
 import { isRecord, textOf } from "../../json.ts";
 import type { ToolResultFile } from "../../types/realtime.ts";
-import { type BrowserActionHandlers, onPage } from "../action-handler.ts";
+import { type BrowserActionHandlers, onPage, reading } from "../action-handler.ts";
 import type { PageKit } from "../page/page-kit.ts";
 import { runCode } from "../page/run-code.ts";
+import { coverSecrets } from "../page/secrets.ts";
 import { type PageHand, targetOf } from "../page-hand.ts";
 import { BrowserToolError, failed, said } from "../tool-result.ts";
 
@@ -22,7 +23,7 @@ export function parseEvalTarget(target: unknown): EvalTarget {
 }
 
 export const captureHandlers: BrowserActionHandlers = {
-  screenshot: onPage(async (hand, input) => {
+  screenshot: reading(async (hand, input) => {
     const target = targetOf(input);
     const element = target && (await hand.locate(target));
     const part = element ? { rect: element.rect, frameId: element.frameId } : {};
@@ -102,7 +103,6 @@ function holdElement({ find }: PageKit, ref: string | null): boolean {
   return element !== null;
 }
 
-/** A page can show what stands in a field for a password. In pictures it is covered. */
 async function whileCovered<Result>(hand: PageHand, take: () => Promise<Result>): Promise<Result> {
   const covered = await hand.runInFrames(coverSecrets, true);
   try {
@@ -111,11 +111,4 @@ async function whileCovered<Result>(hand: PageHand, take: () => Promise<Result>)
     if (covered.some(({ value }) => value))
       await hand.runInFrames(coverSecrets, false).catch(() => {});
   }
-}
-
-function coverSecrets({ findAll, isSecret }: PageKit, isCovered: boolean): boolean {
-  const fields = findAll("input").filter((field) => isSecret(field) && field.type !== "password");
-  for (const field of fields as HTMLInputElement[])
-    field.style.setProperty("-webkit-text-security", isCovered ? "disc" : "");
-  return fields.length > 0;
 }

@@ -21,6 +21,9 @@ export const hostHandlers: BrowserActionHandlers = {
     const answered = await answerQuestion(hand.context, { accept, text: textOf(input.text) });
     if (!answered.ok) return failed(answered.code, answered.message);
     if (!answered.value) return said("The page asks nothing. Go on with what you were doing.");
+    if (accept && answered.value.type === "sign-in") {
+      return said(dialogIsOpen(answered.value).message);
+    }
     const answer = accept ? "Agreed to" : "Declined";
     return said(`${answer} "${answered.value.text}". The page goes on.`);
   }),

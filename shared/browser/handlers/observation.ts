@@ -1,5 +1,5 @@
 import { textOf } from "../../json.ts";
-import { type BrowserActionHandlers, onPage } from "../action-handler.ts";
+import { type BrowserActionHandlers, onPage, reading } from "../action-handler.ts";
 import { findText, readLoads, readMarkup, readOptions, readText } from "../page/reading.ts";
 import { takeSnapshot } from "../page/snapshot.ts";
 import { type PageHand, requireTarget, targetOf } from "../page-hand.ts";
@@ -14,7 +14,7 @@ const MAX_LOADS = 60;
 const MAX_LINES = 60;
 
 export const observationHandlers: BrowserActionHandlers = {
-  snapshot: onPage(async (hand, input) => {
+  snapshot: reading(async (hand, input) => {
     const { loading } = await hand.status();
     const after = textOf(input.after);
     const sections: string[] = [];
@@ -40,7 +40,7 @@ export const observationHandlers: BrowserActionHandlers = {
     return shown(hand, sections.join("\n\n"));
   }),
 
-  content: onPage(async (hand, input) => {
+  content: reading(async (hand, input) => {
     const parts = await hand.runInFrames(readText, {});
     const text = parts.map(({ value }) => value ?? "").join("\n\n");
     const from = typeof input.offset === "number" ? input.offset : 0;
@@ -53,7 +53,7 @@ export const observationHandlers: BrowserActionHandlers = {
     );
   }),
 
-  extract: onPage(async (hand, input) => {
+  extract: reading(async (hand, input) => {
     const target = requireTarget(input);
     const { frameId } = await hand.locate(target);
     const text = tidy((await hand.run(readText, target, frameId)) ?? "");
@@ -63,14 +63,14 @@ export const observationHandlers: BrowserActionHandlers = {
     );
   }),
 
-  dom: onPage(async (hand, input) => {
+  dom: reading(async (hand, input) => {
     const target = targetOf(input);
     const frameId = target ? (await hand.locate(target)).frameId : undefined;
     const markup = (await hand.run(readMarkup, target ?? {}, frameId)) ?? "";
     return shown(hand, limited(markup, MAX_TEXT_CHARS, 'Name a part of the page by "selector".'));
   }),
 
-  find: onPage(async (hand, input) => {
+  find: reading(async (hand, input) => {
     const query = textOf(input.query)?.trim() || textOf(input.text)?.trim();
     if (!query) return failed("failed", 'Give the words to look for as "query".');
     const found = await hand.runInFrames(findText, { query, max: MAX_MATCHES });

@@ -1,3 +1,4 @@
+import type { PageLink } from "../../types/chat.ts";
 import type { ElementTarget, PageKit } from "./page-kit.ts";
 
 /** The text as it is read, of the whole document unless an element is named. */
@@ -167,4 +168,19 @@ export function readLoads(): LoadedFile[] {
     ms: Math.round(duration),
     bytes: transferSize,
   }));
+}
+
+/** As the page tells others of itself. Null for what is not on the web. */
+export function readLink(): PageLink | null {
+  const { href: url, protocol } = location;
+  if (!/^https?:$/.test(protocol)) return null;
+  const told = (name: string) =>
+    document.querySelector<HTMLMetaElement>(`meta[property="og:${name}"]`)?.content || undefined;
+  const image = told("image");
+  return {
+    url,
+    title: document.title || told("title"),
+    image: image && URL.canParse(image, url) ? new URL(image, url).href : undefined,
+    siteName: told("site_name"),
+  };
 }

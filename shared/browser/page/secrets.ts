@@ -23,3 +23,11 @@ export function hideSecrets({ findAll, isSecret }: PageKit, text: string): strin
   }
   return shown;
 }
+
+/** A page can show what stands in a field for a password. In pictures it is covered. Answers whether there is any. */
+export function coverSecrets({ findAll, isSecret }: PageKit, isCovered: boolean): boolean {
+  const fields = findAll("input").filter((field) => isSecret(field) && field.type !== "password");
+  for (const field of fields as HTMLInputElement[])
+    field.style.setProperty("-webkit-text-security", isCovered ? "disc" : "");
+  return fields.length > 0;
+}

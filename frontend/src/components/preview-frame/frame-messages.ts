@@ -47,8 +47,11 @@ export function previewSandbox(src: string): string {
 
 /** An Escape that was pressed in the document closes what it closes in the page, and F6 leads out of it. */
 export function forwardPreviewKey(message: Record<string, unknown>): boolean {
-  const { type, key, shiftKey } = message;
-  if (type !== "tovane-preview-key" || (key !== "Escape" && key !== "F6")) return false;
+  const { type, shiftKey } = message;
+  // Another file host may tell of Escape alone, by a message of its own.
+  const isEscape = type === "tovane-preview-escape";
+  const key = isEscape ? "Escape" : type === "tovane-preview-key" && message.key;
+  if (key !== "Escape" && key !== "F6") return false;
   const press = { key, shiftKey: shiftKey === true, bubbles: true, cancelable: true };
   // Shortcuts are taken on the way down, which nothing goes that begins at the document itself.
   document.body.dispatchEvent(new KeyboardEvent("keydown", press));

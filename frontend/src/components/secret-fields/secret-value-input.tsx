@@ -45,6 +45,7 @@ export const SecretValueInput = observer(function SecretValueInput({
     readOnly: isMasked,
     placeholder: isMasked ? undefined : t`Empty`,
     "aria-label": label,
+    "data-secret": isPlainShownSecretField(field) ? undefined : "",
     // Else the browser may write the value to the disk, or send it away to be checked.
     autoComplete: "off",
     spellCheck: false,

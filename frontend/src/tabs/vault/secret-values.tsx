@@ -172,7 +172,11 @@ const ValueBox = observer(function ValueBox(props: ValueBoxProps) {
       <FieldCaption>{label}</FieldCaption>
       {above}
       <Box>
-        <Text data-muted={isMuted || undefined} data-code={isCode || undefined}>
+        <Text
+          data-secret={hasActions || undefined}
+          data-muted={isMuted || undefined}
+          data-code={isCode || undefined}
+        >
           {text}
         </Text>
         {hasActions && <ValueActions opened={opened} fieldKey={fieldKey} />}

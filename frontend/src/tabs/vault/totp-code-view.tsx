@@ -47,7 +47,7 @@ export function TotpCodeView({ secret }: { secret: string }) {
   const half = Math.floor(code.length / 2);
   return (
     <Line>
-      <strong>{`${code.slice(0, half)} ${code.slice(half)}`}</strong>
+      <strong data-secret>{`${code.slice(0, half)} ${code.slice(half)}`}</strong>
       <span data-ending={remaining < period / 5 || undefined}>{formatSeconds(remaining)}</span>
     </Line>
   );

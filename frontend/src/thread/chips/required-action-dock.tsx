@@ -14,10 +14,10 @@ import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 import { useToolStore } from "../../transcript/index.ts";
 import { DockCard } from "./dock-card.ts";
 
-/** A long command scrolls, and leaves the buttons in sight. */
+/** A long text scrolls, and leaves the buttons in sight. */
 const Texts = styled(CardTextColumn)`
   flex: auto;
-  max-height: 240px;
+  max-height: max(240px, 40vh);
   overflow-y: auto;
   white-space: pre-wrap;
 `;

@@ -1,23 +1,25 @@
 /**
  * Scripts of a page itself have no way to the runtime. One beside them (`runRelay`) hands them a port, whichever of the two
- * is there first.
+ * is there first. A site may have one to each of several extensions.
  */
-export function findPort(use: (port: MessagePort) => void) {
+export function findPort(use: (port: MessagePort) => void, extensionId = "") {
+  const name = `runtime-port${extensionId}`;
   const take = (event: MessageEvent) => {
     const [port] = event.ports;
-    if (event.source !== window || event.data !== "runtime-port" || !port) return;
+    if (event.source !== window || event.data !== name || !port) return;
     event.stopImmediatePropagation();
     removeEventListener("message", take);
     use(port);
   };
   addEventListener("message", take);
-  const ask = () => dispatchEvent(new Event("runtime-port-wanted"));
-  addEventListener("runtime-port-there", ask);
+  const ask = () => dispatchEvent(new Event(`${name}-wanted`));
+  addEventListener(`${name}-there`, ask);
   ask();
 }
 
 /** Runs beside the page from its source text. */
-export function runRelay() {
+export function runRelay(extensionId = "") {
+  const name = `runtime-port${extensionId}`;
   const scope = globalThis as unknown as {
     callProgram(text: string): void;
     receive(text: string): void;
@@ -25,10 +27,8 @@ export function runRelay() {
   const { port1, port2 } = new MessageChannel();
   port1.onmessage = ({ data }) => scope.callProgram(data);
   scope.receive = (text) => port1.postMessage(text);
-  addEventListener(
-    "runtime-port-wanted",
-    () => postMessage("runtime-port", location.origin, [port2]),
-    { once: true },
-  );
-  dispatchEvent(new Event("runtime-port-there"));
+  addEventListener(`${name}-wanted`, () => postMessage(name, location.origin, [port2]), {
+    once: true,
+  });
+  dispatchEvent(new Event(`${name}-there`));
 }

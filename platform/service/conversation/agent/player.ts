@@ -128,7 +128,8 @@ function* playOnDevice(reply: Reply, call: ToolCall, surroundings: Surroundings)
   // The reply is written only when this is asked again: the turn may have been stopped meanwhile.
   const answer: ClientToolResult = { content: "", isError: true };
   yield surroundings.callDevice(call).then((result) => void Object.assign(answer, result));
-  const { isError, requiredAction: _, ...output } = answer;
+  const { isError, requiredAction: _, links, ...output } = answer;
+  if (links) reply.addMeta(call, { links });
   if (isError) reply.failCall(call, answer.content);
   else reply.endCall(call, "success", output as ToolOutput);
 }

@@ -43,6 +43,8 @@ export interface ToolStep {
   error?: string;
   /** What of the call's input the service knows better than who has written it. Rules look at it. */
   facts?: JsonRecord;
+  /** What the user allows with it for the rest of the turn, if it has to ask for their device. */
+  permission?: string;
   /** It was given up, which is no failure. */
   isCancelled?: boolean;
   /** A page of the user runs it, and tells the result. */

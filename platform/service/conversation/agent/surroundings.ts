@@ -12,6 +12,7 @@ import { addEarlierReleases } from "../../apps/releases/earlier-releases.ts";
 import { AutomationCalls } from "../../automations/automation-calls.ts";
 import { addSampleVisits } from "../../browser-import/sample-visits.ts";
 import { addSampleBookmarks } from "../../browsers/sample-bookmarks.ts";
+import { type ChangeParts, changeFiles } from "../../changes/change-files.ts";
 import type { ChangeRecorder } from "../../changes/change-recorder.ts";
 import { type ConnectionState, joinOffice, OFFICE_ID } from "../../computers/hosted/office.ts";
 import { notifyDevices } from "../../computers/notify-devices.ts";
@@ -45,8 +46,8 @@ export interface SurroundingParts {
   search: ThreadSearch;
   /** Ends what the agent does in a thread of this user. */
   stop(userId: string, threadId: string): void;
-  /** Posts a message as its user would. */
-  post(userId: string, message: StreamRequestBody): void;
+  /** Posts a message as its user would, or under the name of an agent. */
+  post(userId: string, message: StreamRequestBody, senderAgentId?: string): void;
   /** Settles when the agent has answered in a thread, or asks there. */
   runEnd(threadId: string): Promise<RunEnd>;
 }
@@ -113,7 +114,7 @@ export class Surroundings {
     const { signal } = this.stopping;
     // Only one device has the page that is meant.
     const isOfBrowser = toolName === "browser" || "browserTabId" in flatInput(input);
-    const result = await (isOfBrowser
+    const result: ClientToolResult = await (isOfBrowser
       ? agentBrowsers.call({ spaceId, userId }, request, signal)
       : tools.callUser(spaceId, userId, request, signal)
     ).catch((error: Error) => ({ content: error.message, isError: true }));
@@ -122,6 +123,7 @@ export class Surroundings {
     return this.withStoredFiles({
       ...result,
       content: agentSecrets.blot(spaceId, result.content),
+      links: agentSecrets.blot(spaceId, result.links),
     });
   }
 
@@ -144,9 +146,17 @@ export class Surroundings {
         task_plan: taskPlan ?? null,
         ...(agentId && { agent_id: agentId }),
       });
-      this.parts.post(this.message.userId, { threadId: childId, content: message });
+      this.postTo(childId, message);
     });
     return childId;
+  }
+
+  /** Writes into another conversation of the user, where it stands under the agent's name. */
+  postTo(threadId: string, content: string): void {
+    const { post, rows, service } = this.parts;
+    const { spaceId, threadId: ownId, userId } = this.message;
+    const agentId = rows.threads.read(ownId)?.agent_id ?? service.spaces.assistantOf(spaceId);
+    post(userId, { threadId, content }, String(agentId));
   }
 
   /** A file that was there before the turn; without content, one that was not. */
@@ -343,25 +353,34 @@ export class Surroundings {
   }
 
   /** For a call with this id. Without content the file is deleted. */
-  changeFile(id: string, place: FilePlace, content: Bytes | null): CallEffect {
+  changeFile(
+    id: string,
+    place: FilePlace,
+    content: Bytes | null,
+  ): CallEffect | Promise<CallEffect> {
     const { changes, service } = this.parts;
-    const obstacle = service.files.obstacleTo(place);
-    if (obstacle) return { error: `${obstacle}.` };
-    const isNew = !service.files.exists(place);
+    const { containerId, spaceId } = place;
+    const change = ({ files }: Pick<ChangeParts, "files">): CallEffect => {
+      const obstacle = files.obstacleTo(place);
+      if (obstacle) throw new Refusal(409, `${obstacle}.`);
+      const isNew = !files.exists(place);
+      changes.write({ ...this.message, replyId: this.replyId }, place, content, files);
+      const editType = !content ? "delete" : isNew ? "create" : "overwrite";
+      return { fileEdit: { id, editType, containerDriveItemId: containerId ?? undefined } };
+    };
+    if (containerId && service.deviceFolders.find(spaceId, containerId)) {
+      return changeFiles(service, change);
+    }
     // The end of the run waits for the disk, for all its files at once.
     try {
-      service.database.derivedTransaction(() =>
-        changes.write({ ...this.message, replyId: this.replyId }, place, content),
-      );
+      return service.database.derivedTransaction(() => change(service));
     } catch (error) {
       if (error instanceof Refusal) return { error: error.message };
       throw error;
     }
-    const editType = !content ? "delete" : isNew ? "create" : "overwrite";
-    return { fileEdit: { id, editType, containerDriveItemId: place.containerId ?? undefined } };
   }
 
-  private changeNamedFile(id: string, input: JsonRecord): CallEffect {
+  private changeNamedFile(id: string, input: JsonRecord): CallEffect | Promise<CallEffect> {
     const path = textOf(input.path) ?? "";
     const computerId = textOf(input.computerId);
     // What is written here would not reach the disk of a device, where its users look for it.

@@ -2,6 +2,7 @@ import { type Context, Hono } from "hono";
 import { z } from "zod";
 import type { UndoReply } from "#shared/types/changes.ts";
 import { requireIdentity } from "../../auth/require-identity.ts";
+import { changeFiles } from "../../changes/change-files.ts";
 import { MessageUndo } from "../../changes/message-undo.ts";
 import type { ServiceEnv } from "../../env.ts";
 import type { ServiceParts } from "../../parts.ts";
@@ -25,7 +26,8 @@ const revertRequest = z.object({
 export function threadRoutes(parts: ServiceParts, chat: Chat): Hono<ServiceEnv> {
   const { rows, tokens } = parts;
   const { threads } = chat.rows;
-  const undo = new MessageUndo(parts, threads);
+  const changeBy = <Result>(change: (undo: MessageUndo) => Result) =>
+    changeFiles(parts, (parts) => change(new MessageUndo(parts, threads)));
   const signedIn = requireIdentity(tokens);
 
   /** Refuses unless the thread is the caller's, and lies in the space if the path names one. */
@@ -63,19 +65,23 @@ export function threadRoutes(parts: ServiceParts, chat: Chat): Hono<ServiceEnv> 
       const { messageId, force } = await readBody(c, undoRequest);
       const thread = ownThread(c);
       const turnOrder = turnOf(thread, messageId);
-      const changeIds = undo.apply(thread, messageId, { turnOrder, force });
+      const changeIds = await changeBy((undo) =>
+        undo.apply(thread, messageId, { turnOrder, force }),
+      );
       return c.json({ messageId, changeIds } satisfies UndoReply);
     })
     .post("/spaces/:spaceId/changes/undo/:threadId/redo", signedIn, async (c) => {
       // Most have no body.
       const { force } = (await c.req.text()) ? await readBody(c, redoRequest) : { force: false };
-      undo.redo(ownThread(c), { force });
+      const thread = ownThread(c);
+      await changeBy((undo) => undo.redo(thread, { force }));
       return c.json({ ok: true });
     })
     .post("/spaces/:spaceId/drive/revert", signedIn, async (c) => {
       const { threadId, messageId, force } = await readBody(c, revertRequest);
       const thread = ownThread(c, threadId);
-      undo.revert(thread, { turnOrder: turnOf(thread, messageId), force });
+      const turnOrder = turnOf(thread, messageId);
+      await changeBy((undo) => undo.revert(thread, { turnOrder, force }));
       return c.json({ ok: true });
     });
 }

@@ -138,8 +138,13 @@ export class MessageRows {
     return this.parts.database.all(sql, [threadId])[0] as ReturnType<MessageRows["nextNumbers"]>;
   }
 
-  /** Writes what a post says and sync has not brought yet. */
-  storePosted(thread: OwnedThread, id: string, post: StreamRequestBody): void {
+  /** Writes what a post says and sync has not brought yet. With a sender an agent has written it. */
+  storePosted(
+    thread: OwnedThread,
+    id: string,
+    post: StreamRequestBody,
+    senderAgentId: string | null = null,
+  ): void {
     const { clock, rows } = this.parts;
     const owner = { thread_id: thread.threadId, space_id: thread.spaceId, user_id: thread.userId };
     const files = post.files?.length ? JSON.stringify(post.files) : null;
@@ -150,6 +155,7 @@ export class MessageRows {
         ...owner,
         ...numbers,
         role: "user",
+        sender_agent_id: senderAgentId,
         model_id: post.modelId ?? null,
         config: JSON.stringify(configOf(post)),
         files,

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type {
   FileEditInfo,
   JsonRecord,
+  PageLink,
   RequiredAction,
   StoredTextContent,
   StoredToolCallContent,
@@ -41,7 +42,7 @@ export function segmentIdOfCall(toolCallId: string): string {
 }
 
 /** What the user has allowed for a call, where it had to ask for more than itself. */
-export function grantsOf({ content }: ToolCall): string[] {
+function grantsOf({ content }: ToolCall): string[] {
   return (content.meta?.granted as string[] | undefined) ?? [];
 }
 
@@ -67,6 +68,19 @@ export class Reply {
     const last = this.segments.at(-1);
     if (last?.type !== "tool_call") return null;
     return ["pending", "awaiting_action", "running"].includes(last.content.status) ? last : null;
+  }
+
+  /** Whether the user has allowed this, by any call of the turn. */
+  isGranted(grant: string): boolean {
+    return this.segments.some((one) => one.type === "tool_call" && grantsOf(one).includes(grant));
+  }
+
+  /** The pages that its calls have read. */
+  get links(): PageLink[] {
+    const links = this.segments.flatMap((segment) => {
+      return (segment.type === "tool_call" && segment.content.meta?.links) || [];
+    });
+    return [...new Map(links.map((link) => [link.url, link])).values()];
   }
 
   /** The segments that changed since this was last asked. */

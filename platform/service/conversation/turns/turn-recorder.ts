@@ -109,11 +109,13 @@ export class TurnRecorder {
       if (lastText?.type === "text") {
         threads.noteLastMessage(threadId, "assistant", lastText.content.text);
       }
-      for (const step of steps.played) {
-        if (step.kind === "links") {
-          this.rows.synced.write("messages", reply.id, { links: JSON.stringify(step.links) });
-        }
-        if (end.outcome === "completed") this.writeBehindTurn(message, step);
+      const played = steps.played.flatMap((step) => (step.kind === "links" ? step.links : []));
+      const links = [...reply.links, ...played];
+      if (links.length > 0) {
+        this.rows.synced.write("messages", reply.id, { links: JSON.stringify(links) });
+      }
+      if (end.outcome === "completed") {
+        for (const step of steps.played) this.writeBehindTurn(message, step);
       }
       this.settleIntent(threadId);
       for (const listener of this.listeners) listener(message, end, reply);

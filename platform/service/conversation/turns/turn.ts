@@ -200,7 +200,7 @@ export class Turn {
       if (step.kind === "tool") {
         const call = reply.openCall ?? (yield* playCallInput(reply, step, surroundings));
         const isAllowed = call.content.meta?.decision !== undefined;
-        const verdict = this.guard.judge(call, { isAllowed, facts: step.facts });
+        const verdict = this.guard.judge(call, step, isAllowed);
         if (verdict.kind === "block") {
           reply.failCall(call, verdict.reason);
           steps.noteFailure(step);

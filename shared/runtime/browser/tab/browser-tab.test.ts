@@ -115,6 +115,13 @@ test("an opened address shows until the page has one, and the lock is that of th
   expect([tab.inputUrl, tab.isSecure]).toEqual(["https://b.test/home", true]);
 });
 
+test("the page's own address shows again at once when the user stays on it", async () => {
+  const { browser, tab } = await openPage();
+  replaceMembers(browser, { mayLeave: async () => false });
+  await tab.openTypedAddress("https://b.test/");
+  expect([tab.inputUrl, tab.isAddressTyped]).toEqual(["https://a.test/", false]);
+});
+
 test("the page's own address shows again when what was opened is a file", async () => {
   const { tab, tabId, tell } = await openPage();
   await tab.openTypedAddress("https://b.test/file.zip");

@@ -162,14 +162,17 @@ export class BrowserTab extends ToolbarTab {
     return null;
   }
 
-  /** Opens what was typed. It goes on standing there when the user stays on the page. */
+  /** Opens what was typed, which gives way at once when the user stays on the page. */
   async openTypedAddress(text = this.inputUrl): Promise<void> {
     const url = this.submitAddressInput(text);
     if (!url) return;
     const { browser, browserTabId } = this;
     browser.markTypedNavigation(browserTabId);
     const isOnItsWay = await browser.navigateView(browserTabId, url);
-    if (!isOnItsWay) return;
+    if (!isOnItsWay) {
+      if (this.typedAddress === url) this.resetAddress();
+      return;
+    }
     this.stopArriving?.();
     this.stopArriving = when(
       () => !this.isLoading && !this.page.failure,

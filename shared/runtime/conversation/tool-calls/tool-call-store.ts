@@ -12,6 +12,7 @@ import {
   toolCallBody,
 } from "../../../tools/tool-call-body.ts";
 import { nonBlankField, normalizeToolInput } from "../../../tools/tool-input.ts";
+import { questionTitleOf } from "../../../tools/tool-labels.ts";
 import type { JsonRecord, RequiredAction, RequiredActionButton } from "../../../types/chat.ts";
 import type { TabConfig } from "../../../types/tab-config.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
@@ -187,10 +188,9 @@ export class ToolCallStore extends ToolCallImage {
 
   @computed get requiredActionDisplay() {
     if (!this.isRequiredAction || !this.question) return null;
-    const { title, description } = this.question;
     return {
-      title: labelText(title),
-      subtitle: labelText(description),
+      title: questionTitleOf(this.tc),
+      subtitle: labelText(this.question.description),
       ...this.requiredActionAssigneeView,
     };
   }

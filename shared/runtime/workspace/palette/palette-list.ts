@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { computed } from "mobx";
 import { foldLetters } from "../../../fold-letters.ts";
+import { formatList } from "../../../locale/lists.ts";
 import type { PaletteResultType, PaletteRowView } from "../../../types/palette.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { tabIconForConfig } from "../../ground/icons/tab-icon.ts";
@@ -60,13 +61,22 @@ export class PaletteList {
   }
 
   get contentSearchStatus(): string | null {
-    const { searching, error } = this.runtime.search;
+    const { searching, error, unsearched } = this.runtime.search;
     if (searching) return t`Searching inside files...`;
-    return error ? t`Couldn't search inside files.` : null;
+    if (error) return t`Couldn't search inside files.`;
+    const listed = (isOffline: boolean) =>
+      formatList(unsearched.filter((item) => item.isOffline === isOffline).map(({ name }) => name));
+    const [offline, cut] = [listed(true), listed(false)];
+    return (
+      [offline && t`Offline and not searched: ${offline}.`, cut && t`Not all searched: ${cut}.`]
+        .filter(Boolean)
+        .join(" ") || null
+    );
   }
 
   get emptyMessage(): string | null {
-    if (this.contentSearchStatus || this.results.length > 0) return null;
+    const { searching, error } = this.runtime.search;
+    if (searching || error || this.results.length > 0) return null;
     const q = this.palette.query.trim();
     if (q) return t`No results for "${q}"`;
     return this.palette.mode === "files" ? t`Type to search for files` : null;

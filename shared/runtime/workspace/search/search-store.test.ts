@@ -38,8 +38,13 @@ test("asks once, 300 ms after the last key, and groups the lines by their file",
   ]);
 
   const contentMatches = [match("x/b.txt", 1), match("a.txt", 2), match("x/b.txt", 3)];
-  await answer(0, Response.json({ contentMatches }));
-  expect(search).toMatchObject({ searching: false, searchedQuery: "abc" });
+  const unsearched = [{ containerId: "c", isOffline: true }];
+  await answer(0, Response.json({ contentMatches, unsearched }));
+  expect(search).toMatchObject({
+    searching: false,
+    searchedQuery: "abc",
+    unsearched: [{ name: "Docs", isOffline: true }],
+  });
   expect(search.results).toMatchObject([
     { fileName: "b.txt", containerName: "Docs", matches: [{ line: 1 }, { line: 3 }] },
     { fileName: "a.txt", matches: [{ line: 2 }] },

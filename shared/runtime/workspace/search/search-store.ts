@@ -19,6 +19,14 @@ export interface ContentSearchFile {
   matches: { line: number; content: string }[];
 }
 
+interface Outcome {
+  files: ContentSearchFile[];
+  /** Containers of which lines may be missing. */
+  unsearched: { name: string; isOffline: boolean }[];
+}
+
+const nothing: Outcome = { files: [], unsearched: [] };
+
 /** Has the service search inside the files of the open space, once typing pauses. */
 export class SearchStore extends EmptyModule {
   static readonly debounceMs = 300;
@@ -32,11 +40,13 @@ export class SearchStore extends EmptyModule {
   /** Also during the pause, in which nobody can say yet that there is nothing. */
   @observable accessor searching = false;
   @observable accessor error: string | null = null;
+  @observableRef accessor unsearched: Outcome["unsearched"] = [];
   /** The keys of the files whose lines are folded away. */
   readonly collapsed = observable.set<string>();
 
   private timer: ReturnType<typeof setTimeout> | undefined;
-  private searchVersion = 0;
+  /** Ends the search that is under way, also where the files lie. */
+  private current = new AbortController();
 
   constructor(private readonly runtime: AppRuntime) {
     super();
@@ -54,14 +64,14 @@ export class SearchStore extends EmptyModule {
   async search(text = this.query): Promise<void> {
     const spaceId = this.begin(text);
     if (!spaceId) return;
-    const version = this.searchVersion;
+    const { signal } = this.current;
     const query = text.trim();
     try {
-      const files = await this.fetchFiles(spaceId, query);
-      if (version === this.searchVersion) this.finish(files, query);
+      const outcome = await this.fetchOutcome(spaceId, query, signal);
+      if (!signal.aborted) this.finish(outcome, query);
     } catch (error) {
       const message = toError(error).message || t`Search failed`;
-      if (version === this.searchVersion) this.finish([], "", message);
+      if (!signal.aborted) this.finish(nothing, "", message);
     }
   }
 
@@ -76,24 +86,32 @@ export class SearchStore extends EmptyModule {
   /** Drops the search before. Answers the space to search in, unless there is nothing to ask. */
   @action private begin(text: string): string | null {
     clearTimeout(this.timer);
-    this.searchVersion++;
+    this.current.abort();
+    this.current = new AbortController();
     const isLongEnough = text.trim().length >= SearchStore.minQueryLength;
     const spaceId = isLongEnough ? this.runtime.space.currentSpaceId : null;
-    if (!spaceId) this.finish([], "");
+    if (!spaceId) this.finish(nothing, "");
     this.searching = Boolean(spaceId);
     this.error = null;
     return spaceId;
   }
 
-  private async fetchFiles(spaceId: string, query: string): Promise<ContentSearchFile[]> {
+  private async fetchOutcome(
+    spaceId: string,
+    query: string,
+    signal: AbortSignal,
+  ): Promise<Outcome> {
     const { api, db } = this.runtime;
-    const response = await api.rpc.get("/spaces/:spaceId/fs/search", {
+    const request = {
       param: { spaceId },
       query: { query, mode: "content", maxResults: String(SearchStore.maxResults) },
-    });
+    };
+    const response = await api.rpc.get("/spaces/:spaceId/fs/search", request, { signal });
     if (!response.ok) throw new Error(`HTTP ${response.status}`);
-    const { contentMatches = [] }: ContentSearchReply = await response.json();
-    const containerIds = new Set(contentMatches.map(({ containerId }) => containerId));
+    const { contentMatches = [], unsearched = [] }: ContentSearchReply = await response.json();
+    const containerIds = new Set(
+      [...contentMatches, ...unsearched].map(({ containerId }) => containerId),
+    );
     const rows = await readRows(db, selectDriveItemNames([...containerIds]));
     const names = new Map(
       rows.map(({ id, type, name }) => [id, shownItemName(type, String(name ?? ""))]),
@@ -113,14 +131,24 @@ export class SearchStore extends EmptyModule {
       file.matches.push({ line, content: snippet });
       files.set(key, file);
     }
-    return [...files.values()];
+    return {
+      files: [...files.values()],
+      unsearched: unsearched.map(({ containerId, isOffline }) => {
+        return { name: names.get(containerId) ?? "", isOffline };
+      }),
+    };
   }
 
-  @action private finish(files: ContentSearchFile[], query: string, error: string | null = null) {
+  @action private finish(
+    { files, unsearched }: Outcome,
+    query: string,
+    error: string | null = null,
+  ) {
     this.collapsed.clear();
     this.results = files;
     this.searchedQuery = query;
     this.searching = false;
     this.error = error;
+    this.unsearched = unsearched;
   }
 }

@@ -1,9 +1,11 @@
 import { randomUUID } from "node:crypto";
 import { z } from "zod";
 import type { SqlRow } from "#shared/sync/engine.ts";
+import type { RequiredActionButton } from "#shared/types/chat.ts";
 import { Refusal } from "../../../refusal.ts";
 import { writeTeammate } from "../../rows/teammates.ts";
-import { action, type CallContext, type Tool } from "./tool.ts";
+import { skipOrAllow } from "../ordinary-script.ts";
+import { action, type CallContext, type Question, type Tool } from "./tool.ts";
 
 const agentId = z.string();
 const name = z.string().trim().min(1);
@@ -17,6 +19,7 @@ export const agent: Tool = {
     create: action({
       about: "adds one, with whom the user can talk at once",
       input: { name, description: description.default(""), instructions },
+      question: ({ name, ...texts }) => ask(`Add the agent "${name}"?`, texts),
       run(profile, { service, message }) {
         const id = randomUUID();
         if (!writeTeammate(service, message, id, profile)) {
@@ -60,6 +63,9 @@ export const agent: Tool = {
         instructions: instructions.optional(),
         enabled: z.boolean().optional(),
       },
+      question({ agentId, ...changes }, call) {
+        return ask(`Change the agent "${agentIn(agentId, call).name}"?`, changes);
+      },
       async run({ agentId, enabled, ...values }, call) {
         agentIn(agentId, call);
         const data: SqlRow = {
@@ -74,17 +80,70 @@ export const agent: Tool = {
     delete: action({
       about: "removes one with the conversations that members had with it",
       input: { agentId },
+      question({ agentId }, call) {
+        const { name } = deletableAgent(agentId, call);
+        return {
+          title: `Delete the agent "${name}" for good?`,
+          description: lossesWith(agentId, call),
+          elements: skipOrDelete,
+        };
+      },
       async run({ agentId }, call) {
-        const { name } = agentIn(agentId, call);
-        if (agentId === call.service.spaces.assistantOf(call.message.spaceId)) {
-          throw new Refusal(422, "A space can't be without its assistant.");
-        }
+        const { name } = deletableAgent(agentId, call);
         await upload(agentId, { deleted_at: call.service.clock.now() }, call);
         return `Deleted ${name}`;
       },
     }),
   },
 };
+
+const skipOrDelete = skipOrAllow.map((button): RequiredActionButton => {
+  return button.variant === "primary" ? { ...button, variant: "destructive" } : button;
+});
+
+interface Changes {
+  name?: string;
+  description?: string;
+  enabled?: boolean;
+  instructions?: string;
+}
+
+/** Any member may talk with it then, and it does what it is told here. */
+function ask(title: string, { name, description, enabled, instructions }: Changes): Question {
+  const lines = [
+    "All members of this space have it.",
+    name !== undefined && `Its name will be "${name}".`,
+    description && `Description: ${description}`,
+    enabled !== undefined && `It is switched ${enabled ? "on" : "off"}.`,
+    instructions !== undefined && `\nIts instructions:\n${instructions || "(none)"}`,
+  ];
+  return { title, description: lines.filter(Boolean).join("\n"), elements: skipOrAllow };
+}
+
+/** A member who deletes one has to type its name. This has to be as plain. */
+function lossesWith(agentId: string, { service: { database } }: CallContext): string {
+  const [talks] = database.all(
+    `SELECT count(*) AS count, count(DISTINCT user_id) AS users FROM threads
+     WHERE agent_id = ? AND EXISTS (SELECT 1 FROM messages WHERE thread_id = threads.id)`,
+    [agentId],
+  );
+  const automations = database
+    .all("SELECT name FROM automations WHERE agent_id = ? ORDER BY name", [agentId])
+    .map(({ name }) => `"${name}"`);
+  const losses = [
+    talks?.count !== 0 &&
+      `All conversations with it: ${talks?.count}, of ${talks?.users === 1 ? "one member" : `${talks?.users} members`}`,
+    automations.length > 0 && `Its automations: ${automations.join(", ")}`,
+  ].filter(Boolean);
+  const start = "All members lose it, and nobody can bring it back.";
+  return losses.length === 0 ? start : [`${start} With it goes:`, ...losses].join("\n");
+}
+
+function deletableAgent(agentId: string, call: CallContext): SqlRow {
+  const row = agentIn(agentId, call);
+  if (agentId !== call.service.spaces.assistantOf(call.message.spaceId)) return row;
+  throw new Refusal(422, "A space can't be without its assistant.");
+}
 
 function agentIn(agentId: string, { service, message }: CallContext): SqlRow {
   const row = service.rows.read("agents", agentId);

@@ -1,9 +1,18 @@
 import { z } from "zod";
+import type { SqlRow } from "#shared/sync/engine.ts";
 import type { JsonRecord } from "#shared/types/chat.ts";
 import { AutomationCalls } from "../../../automations/automation-calls.ts";
 import { Refusal } from "../../../refusal.ts";
+import { skipOrAllow } from "../ordinary-script.ts";
 import { messageText } from "./message-text.ts";
-import { action, type CallContext, type Tool, type ToolAction, type ToolAnswer } from "./tool.ts";
+import {
+  action,
+  type CallContext,
+  type Question,
+  type Tool,
+  type ToolAction,
+  type ToolAnswer,
+} from "./tool.ts";
 
 const id = z.string().describe("The automation's id");
 const name = z.string().trim().min(1);
@@ -18,6 +27,12 @@ const values = {
 const config = z.object({
   prompt: messageText.describe("What a run asks, without this conversation to go by"),
 });
+
+interface Changes extends JsonRecord {
+  name?: string;
+  schedule?: string;
+  config?: { prompt?: string };
+}
 
 function changing(about: string, values: JsonRecord): ToolAction {
   return action({
@@ -34,11 +49,16 @@ export const automation: Tool = {
     create: action({
       about: "makes one with a schedule or a `run_at`",
       input: { name, ...values, config },
+      question: ({ name, ...input }, call) => ask(`Add the automation "${name}"?`, input, call),
       run: (input, call) => carryOut({ action: "create", ...input }, call),
     }),
     update: action({
       about: "changes one",
       input: { id, name: name.optional(), ...values, config: config.partial().optional() },
+      question(input, call) {
+        const { name } = automationIn(input.id, call);
+        return ask(`Change the automation "${name}"?`, input, call);
+      },
       run: (input, call) => carryOut({ action: "update", ...input }, call),
     }),
     enable: changing("switches one on", { action: "update", enabled: true }),
@@ -63,11 +83,8 @@ export const automation: Tool = {
     get: action({
       about: "what one asks, and how its last run went",
       input: { id },
-      run({ id }, { service, message }) {
-        const row = service.rows.read("automations", id);
-        if (row?.space_id !== message.spaceId) {
-          throw new Refusal(404, "There is no such automation.");
-        }
+      run({ id }, call) {
+        const row = automationIn(id, call);
         const { name, schedule, run_at, enabled, config, last_run_at, last_error } = row;
         return JSON.stringify({ name, schedule, run_at, enabled, config, last_run_at, last_error });
       },
@@ -75,14 +92,37 @@ export const automation: Tool = {
   },
 };
 
-async function carryOut(
-  { run_at, ...input }: JsonRecord,
-  { around, message }: CallContext,
-): Promise<ToolAnswer> {
-  const time = run_at === undefined ? undefined : Date.parse(String(run_at));
-  if (Number.isNaN(time)) throw new Refusal(422, `"${run_at}" is no time.`);
-  const given = { ...input, ...(time !== undefined && { run_at: time }) };
-  const { error, output } = await new AutomationCalls(around.parts, message).carryOut(given);
+/** It goes on for ever in the name of its user, who sees no more of it than what comes of each run. */
+function ask(title: string, input: Changes, call: CallContext): Question {
+  const times = callsOf(call).firstRuns(withRunTime(input));
+  const lines = [
+    "It runs by itself, in your name.",
+    input.name && `Its name will be "${input.name}".`,
+    times.length > 0 && `\nWhen:\n${times.join("\n")}${input.schedule ? "\nand so on" : ""}`,
+    input.config?.prompt && `\nWhat it asks then:\n${input.config.prompt}`,
+  ];
+  return { title, description: lines.filter(Boolean).join("\n"), elements: skipOrAllow };
+}
+
+function automationIn(id: string, { service, message }: CallContext): SqlRow {
+  const row = service.rows.read("automations", id);
+  if (row?.space_id === message.spaceId) return row;
+  throw new Refusal(404, "There is no such automation.");
+}
+
+async function carryOut(input: JsonRecord, call: CallContext): Promise<ToolAnswer> {
+  const { error, output } = await callsOf(call).carryOut(withRunTime(input));
   if (error) throw new Refusal(422, error);
   return output ?? {};
+}
+
+function callsOf({ around, message }: CallContext): AutomationCalls {
+  return new AutomationCalls(around.parts, message);
+}
+
+function withRunTime({ run_at, ...input }: JsonRecord): JsonRecord {
+  if (run_at === undefined) return input;
+  const time = Date.parse(String(run_at));
+  if (Number.isNaN(time)) throw new Refusal(422, `"${run_at}" is no time.`);
+  return { ...input, run_at: time };
 }

@@ -1,6 +1,6 @@
-import { type JsonRecord, REJECTED_TEXT, type ToolOutput } from "#shared/types/chat.ts";
+import type { JsonRecord, ToolOutput } from "#shared/types/chat.ts";
 import { Refusal } from "../../../refusal.ts";
-import { grantsOf, type Reply, type Segment, type ToolCall } from "../../turns/reply.ts";
+import type { Reply, ToolCall } from "../../turns/reply.ts";
 import type { ToolStep } from "../steps.ts";
 import type { CallEffect, Surroundings } from "../surroundings.ts";
 import { computerFacts } from "./computer-facts.ts";
@@ -24,15 +24,12 @@ export function stepOfCall(
     around,
     signal,
     ask: (route, body) => parts.service.userRequests.ask(message.userId, route, body),
-    isTrusted: reply.segments.some((earlier) => earlier !== call && wasAllowed(earlier, name)),
     requireGrant: (question) => {
-      const calls = reply.segments.filter((segment) => segment.type === "tool_call");
-      if (!calls.some((one) => grantsOf(one).includes(question.grant))) {
-        throw new Unanswered(question);
-      }
+      if (!reply.isGranted(question.grant)) throw new Unanswered(question);
     },
     tell: (meta) => {
-      if (reply.openCall === call) reply.addMeta(call, meta);
+      const { agentSecrets } = parts.service;
+      if (reply.openCall === call) reply.addMeta(call, agentSecrets.blot(message.spaceId, meta));
     },
   };
   return {
@@ -41,18 +38,14 @@ export function stepOfCall(
     input,
     facts: {
       ...(!action.isOnDevice && computerFacts(name, input, context)),
+      ...(action.permission && { computerKind: "device" }),
       ...action.facts?.(input, context),
     },
+    permission: action.permission,
     ask: action.question?.(input, context) ?? undefined,
     isOnDevice: action.isOnDevice,
     carryOut: () => carryOut(action, input, context),
   };
-}
-
-function wasAllowed(segment: Segment, name: string): boolean {
-  if (segment.type !== "tool_call" || segment.content.name !== name) return false;
-  const { errorText, meta } = segment.content;
-  return meta?.decision !== undefined && errorText !== REJECTED_TEXT;
 }
 
 async function carryOut(

@@ -3,6 +3,7 @@ import { createServer, type IncomingMessage } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import type { SqlRow } from "#shared/sync/engine.ts";
+import type { JsonRecord } from "#shared/types/chat.ts";
 import { computerScript, postgresScript } from "../../../../../tests/helpers/programs.ts";
 import { registerDevice } from "../../../computers/testing.ts";
 import { ask } from "../../../test-requests.ts";
@@ -209,6 +210,27 @@ test("the user's own device asks, unless a rule of the space allows it", async (
   expect(await run()).toBe("failed: The computer is offline.");
   await removeRule();
 });
+
+test("who lets the agent look at their pages is asked again before it acts there, or sees other tabs", async () => {
+  const tab = { browserTabId: "a" };
+  const calls = [
+    ["browser", { action: "sessions" }],
+    ["browser", { action: "content", ...tab }],
+    ["browser", { action: "click", ...tab, text: "Buy" }],
+    ["browser", { action: "type", ...tab, text: "x" }],
+    ["browser", { action: "snapshot", ...tab }],
+    ["tab", { action: "screenshot", tabId: "b" }],
+    ["tab", { action: "screenshot", tabId: "c" }],
+  ];
+  const lines = calls.map(([name, input]) => `${name} ${JSON.stringify(input)}`);
+  await (await anna.thread.post(lines.join("\n"))).read();
+  const asked: unknown[] = [];
+  while (anna.call.status === "awaiting_action") {
+    asked.push((anna.call.input as JsonRecord).action);
+    await anna.decide();
+  }
+  expect(asked).toEqual(["sessions", "click", "screenshot"]);
+}, 30_000);
 
 test("an agent has the computers and skills that its page names, and all while it names none", async () => {
   const { id: computerId } = await registerDevice(anna.service.url, anna.thread.user);

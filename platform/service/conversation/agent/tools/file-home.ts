@@ -1,9 +1,12 @@
 import { execFile } from "node:child_process";
 import { posix } from "node:path";
 import type { FsEntry } from "#shared/sync/fs-entry.ts";
+import type { ComputerMethods } from "#shared/types/computer-line.ts";
 import type { ComputerLine } from "../../../computers/computer-line.ts";
 import { requireReach } from "../../../computers/current-caller.ts";
+import type { DeviceFolder } from "../../../computers/device-folders.ts";
 import { computerIsOffline, refuseOutOfReach } from "../../../computers/refusals.ts";
+import type { EntryAddress } from "../../../files/container-entries.ts";
 import type { Container } from "../../../files/containers.ts";
 import { readEntries, readPage } from "../../../files/directory-listing.ts";
 import { followPath, namesInPath, statsAt } from "../../../files/disk-paths.ts";
@@ -14,6 +17,7 @@ import {
   placeOnComputer,
 } from "../../../files/file-place.ts";
 import { Refusal } from "../../../refusal.ts";
+import { requireSkillGrant, shownChange } from "./skill-grants.ts";
 import type { CallContext, ToolAnswer } from "./tool.ts";
 
 export interface FileInfo {
@@ -28,6 +32,8 @@ export interface FileInfo {
 export interface FileHome {
   /** Null for what is no container of the service's own. */
   container: Container | null;
+  /** For what moves and copies whole files and folders. The disk of a computer has none. */
+  entryAt: ((path: string) => Promise<EntryAddress>) | null;
   list(path: string): Promise<FsEntry[]>;
   /** Null where no file lies. */
   read(path: string): Promise<Bytes | null>;
@@ -35,6 +41,8 @@ export interface FileHome {
   info(path: string): Promise<FileInfo | null>;
   /** Without content the file is deleted. */
   write(path: string, content: Bytes | null): Promise<Pick<ToolAnswer, "fileEdit">>;
+  /** Puts a file, or a folder with all in it, into the trash. */
+  trash(path: string): Promise<void>;
   /** Runs a shell command in a folder, with these values in its environment, and answers its output. */
   run(path: string, command: string, env: Record<string, string>): Promise<string>;
 }
@@ -59,13 +67,23 @@ export function fileHome(
   if (computerId) {
     refuseOutOfReach(service, spaceId, computerId);
     if (service.hostedComputers.has(computerId)) return hostedDisk(computerId, call);
-    return deviceDisk(lineTo(computerId, call), "", call);
+    return deviceDisk(lineTo(computerId, call), call);
   }
-  if (folder) return deviceDisk(lineTo(folder.computerId, call), folder.root, call);
+  if (folder) return connectedFolder(folder, call);
   const id = containerId ?? service.containers.main(spaceId).id;
   const container = service.containers.reach(spaceId, id);
   const placeOf = (path: string) => placeInContainer(container, path);
-  return { ...serviceDisk(container.folder, "the space's drive", placeOf, call), container };
+  const entryAt = async (path: string) => {
+    return { spaceId, containerId: container.id, path: cleaned(path) };
+  };
+  return {
+    ...serviceDisk(container.folder, "the space's drive", placeOf, call),
+    container,
+    entryAt,
+    async trash(path) {
+      service.entries.delete(await entryAt(path));
+    },
+  };
 }
 
 function lineTo(computerId: string, { service }: CallContext): ComputerLine {
@@ -91,8 +109,9 @@ function serviceDisk(
   root: string,
   liesIn: string,
   placeOf: (path: string) => FilePlace | null,
-  { around, toolCallId, service, signal }: CallContext,
+  call: CallContext,
 ): FileHome {
+  const { around, toolCallId, service, signal } = call;
   const realPath = (path: string) => {
     const place = placeOf(path);
     const names = path === "" || path === "/" ? [] : place && namesInPath(cleaned(place.path));
@@ -107,6 +126,8 @@ function serviceDisk(
   };
   return {
     container: null,
+    entryAt: null,
+    trash: refuseTrash,
     async list(path) {
       const folder = realPath(path);
       const { entries } = await readPage(folder, await readEntries(root, folder), 1_000);
@@ -119,7 +140,13 @@ function serviceDisk(
       return stats && { kind, size: stats.size, modifiedAt: stats.mtimeMs, liesIn };
     },
     async write(path, content) {
-      const { error, fileEdit } = around.changeFile(toolCallId, filePlace(path), content);
+      const place = filePlace(path);
+      if (content) {
+        requireSkillGrant(call, [place], () => {
+          return `This would stand in ${shownChange(path, content, service.files.read(place))}`;
+        });
+      }
+      const { error, fileEdit } = await around.changeFile(toolCallId, place, content);
       if (error) throw new Refusal(409, error);
       return { fileEdit };
     },
@@ -142,33 +169,70 @@ function serviceDisk(
   };
 }
 
-/** A user's own device, or a folder of it that is a part of the drive. The device knows where a path without a root begins. */
-function deviceDisk(line: ComputerLine, root: string, { signal }: CallContext): FileHome {
-  const place = (path: string) => (path.startsWith("/") ? path : posix.join(root, path));
-  const stat = (path: string) =>
-    line.call("fs.stat", { filePath: place(path) }, { signal }).catch(() => null);
+/** A folder of a device that is a part of the drive. No path leads out of it, also by way of links. */
+function connectedFolder(folder: DeviceFolder, call: CallContext): FileHome {
+  const { around, service, signal, toolCallId } = call;
+  const { deviceFolders, deviceTrash } = service;
+  const { containerId, root, spaceId } = folder;
+  const placeOf = (path: string) => {
+    const place = placeInContainer({ spaceId, id: containerId }, path);
+    if (!place) throw new Refusal(400, `"${path}" is no path of a file.`);
+    return place;
+  };
+  const follow = async (path: string) =>
+    /^\/*$/.test(path) ? "" : deviceFolders.follow(folder, placeOf(path).path);
   return {
     container: null,
+    async entryAt(path) {
+      const { dir, base } = posix.parse(placeOf(path).path);
+      return { spaceId, containerId, path: posix.join(await follow(dir), base) };
+    },
     async list(path) {
-      const answer = await line.call("fs.list", { dirPath: place(path), limit: 1_000 }, { signal });
+      return (await deviceFolders.list(folder, await follow(path))).entries;
+    },
+    read: async (path) => deviceFolders.read(folder, await follow(path)),
+    async info(path) {
+      const stats = await deviceFolders.stat(folder, await follow(path));
+      return stats && infoOf(stats, "a folder of the user's own device");
+    },
+    async write(path, content) {
+      const { fileEdit } = await around.changeFile(toolCallId, placeOf(path), content);
+      return { fileEdit };
+    },
+    async trash(path) {
+      await deviceTrash.deleteOne(folder, placeOf(path).path);
+    },
+    async run(path, command, env) {
+      const cwd = posix.join(root, await follow(path));
+      return runOn(deviceFolders.reach(folder), { cmd: command, cwd, env }, signal);
+    },
+  };
+}
+
+/** A user's own device, which knows where a path without a root begins. */
+function deviceDisk(line: ComputerLine, { signal }: CallContext): FileHome {
+  const stat = (filePath: string) =>
+    line.call("fs.stat", { filePath }, { signal }).catch(() => null);
+  return {
+    container: null,
+    entryAt: null,
+    async list(dirPath) {
+      const answer = await line.call("fs.list", { dirPath, limit: 1_000 }, { signal });
       const entries = Array.isArray(answer) ? answer : answer.entries;
       return entries.map(({ name, isDir, size, mtimeMs }) => {
         return { name, type: isDir ? "dir" : "file", size, modifiedAt: mtimeMs };
       });
     },
-    async read(path) {
-      if (!(await stat(path))?.isFile) return null;
-      const { data } = await line.call("fs.read", { filePath: place(path) }, { signal });
+    async read(filePath) {
+      if (!(await stat(filePath))?.isFile) return null;
+      const { data } = await line.call("fs.read", { filePath }, { signal });
       return Buffer.from(data, "base64");
     },
     async info(path) {
       const stats = await stat(path);
-      if (!stats) return null;
-      const kind = stats.isDirectory ? "folder" : "file";
-      return { kind, size: stats.size, modifiedAt: stats.mtimeMs, liesIn: "the user's own device" };
+      return stats && infoOf(stats, "the user's own device");
     },
-    async write(path, content) {
-      const filePath = place(path);
+    async write(filePath, content) {
       if (content) {
         const data = Buffer.from(content).toString("base64");
         await line.call("fs.write", { filePath, data }, { signal });
@@ -177,13 +241,29 @@ function deviceDisk(line: ComputerLine, root: string, { signal }: CallContext): 
       }
       return {};
     },
-    async run(path, cmd, env) {
-      const params = { cmd, cwd: place(path), env, timeout: commandTimeoutMs };
-      const { stdout, stderr, exitCode } = await line.call("process.exec", params, { signal });
-      if (exitCode !== 0 && stderr) throw new Refusal(422, stderr.trim());
-      return stdout;
-    },
+    trash: refuseTrash,
+    run: (cwd, cmd, env) => runOn(line, { cmd, cwd, env }, signal),
   };
+}
+
+async function refuseTrash() {
+  throw new Refusal(422, "This works with files only. Use the terminal for folders.");
+}
+
+function infoOf(stats: ComputerMethods["fs.stat"]["result"], liesIn: string): FileInfo {
+  const kind = stats.isDirectory ? "folder" : "file";
+  return { kind, size: stats.size, modifiedAt: stats.mtimeMs, liesIn };
+}
+
+async function runOn(
+  line: ComputerLine,
+  command: ComputerMethods["process.exec"]["params"],
+  signal: AbortSignal,
+): Promise<string> {
+  const params = { ...command, timeout: commandTimeoutMs };
+  const { stdout, stderr, exitCode } = await line.call("process.exec", params, { signal });
+  if (exitCode !== 0 && stderr) throw new Refusal(422, stderr.trim());
+  return stdout;
 }
 
 function cleaned(path: string): string {

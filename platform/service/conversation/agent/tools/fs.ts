@@ -1,11 +1,14 @@
 import { isUtf8 } from "node:buffer";
 import { posix } from "node:path";
 import { z } from "zod";
-import type { Bytes } from "../../../files/file-place.ts";
+import { MAX_READ_BYTES } from "../../../computers/device-folders.ts";
+import { statsAt } from "../../../files/disk-paths.ts";
+import { type Bytes, placeInContainer } from "../../../files/file-place.ts";
 import { Refusal } from "../../../refusal.ts";
 import { ThreadFiles } from "../../../thread-files/thread-files.ts";
 import { applyEdits } from "./apply-edits.ts";
 import { type FileHome, fileHome } from "./file-home.ts";
+import { areSkills, requireSkillGrant, textsAt } from "./skill-grants.ts";
 import { action, type CallContext, type Tool } from "./tool.ts";
 
 const place = {
@@ -116,10 +119,11 @@ export const fs: Tool = {
         const home = fileHome(place, call);
         const info = await home.info(path);
         if (!info) throw new Refusal(404, `There is no "${path}".`);
-        if (info.kind === "file") {
+        const isRecorded = !home.entryAt || info.size <= MAX_READ_BYTES;
+        if (info.kind === "file" && isRecorded) {
           return { content: `Deleted ${path}`, ...(await home.write(path, null)) };
         }
-        call.service.entries.delete({ ...addressIn(home, call), path });
+        await home.trash(path);
         return `Deleted ${path} with all in it. The user finds it in the trash for a week.`;
       },
     }),
@@ -196,10 +200,35 @@ async function carry(input: Transfer, call: CallContext, isMove: boolean): Promi
     const { entries } = call.service;
     const source = { ...addressIn(from, call), path: source_path };
     const target = { ...addressIn(to, call), path: target_path };
+    const place = placeInContainer(from.container, source_path);
+    const file = place && call.service.files.pathOf(place);
+    if (!file || !statsAt(file)) throw new Refusal(404, `There is no "${source_path}".`);
+    const changed = [placeInContainer(to.container, target_path), isMove ? place : null];
+    requireSkillGrant(call, changed, () => {
+      return `This would be ${isMove ? "moved" : "copied"} to ${target_path}:\n\n${textsAt(file, source_path)}`;
+    });
     const above = posix.dirname(target_path);
     if (above !== ".") entries.ensureFolder({ ...target, path: above }, "");
     if (isMove) entries.move(source, target);
     else await entries.copy(source, target);
+    return done;
+  }
+  const source = await from.entryAt?.(source_path);
+  const target = await to.entryAt?.(target_path);
+  const changed = [
+    to.container && target ? placeInContainer(to.container, target.path) : null,
+    isMove && from.container && source ? placeInContainer(from.container, source.path) : null,
+  ];
+  // A skill is written, as a change that is shown and asked for.
+  if (source && target && !areSkills(call, changed)) {
+    const { deviceFolders, entries, transfers } = call.service;
+    const above = { ...target, path: posix.dirname(target.path) };
+    if (above.path !== ".") {
+      const onDevice = deviceFolders.find(target.spaceId, target.containerId);
+      if (onDevice) await deviceFolders.ensureFolder(onDevice, above.path, "");
+      else entries.ensureFolder(above, "");
+    }
+    await (isMove ? transfers.move(source, target) : transfers.copy(source, target));
     return done;
   }
   if (await to.info(target_path)) throw new Refusal(409, `There is a "${target_path}" already.`);

@@ -29,6 +29,11 @@ export const tab: Tool = {
     list: action({ about: "all that are open", isOnDevice: true, input: {} }),
     activate: action({ about: "brings one to the front", isOnDevice: true, input: { tabId } }),
     close: action({ about: "closes one", isOnDevice: true, input: { tabId } }),
-    screenshot: action({ about: "a picture of one", isOnDevice: true, input: { tabId } }),
+    screenshot: action({
+      about: "a picture of one",
+      permission: "take pictures of your open tabs",
+      isOnDevice: true,
+      input: { tabId },
+    }),
   },
 };

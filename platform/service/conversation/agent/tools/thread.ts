@@ -36,8 +36,8 @@ export const thread: Tool = {
       about: "writes a message into a conversation, where it is answered",
       input: { threadId, message: messageText },
       run({ threadId, message }, call) {
-        const { userId } = otherThread(threadId, call);
-        call.around.parts.post(userId, { threadId, content: message });
+        otherThread(threadId, call);
+        call.around.postTo(threadId, message);
         return "Sent";
       },
     }),

@@ -18,8 +18,6 @@ export interface CallContext {
   signal: AbortSignal;
   /** Asks a route such as "POST /spaces/…" in the name of the user. */
   ask<Body>(route: string, body?: object): Promise<Body>;
-  /** The user has allowed another call of this tool in this turn. */
-  isTrusted: boolean;
   /** Goes on only when the user has allowed this `grant`, in this turn. Ask before the call has done anything. */
   requireGrant(question: Question & { grant: string }): void;
   /** Tells the user's client something of a call that runs, such as the terminal that can be watched. */
@@ -50,6 +48,11 @@ export interface ToolAction<Shape extends z.ZodRawShape = z.ZodRawShape> {
   ): Promise<ToolAnswer | string> | ToolAnswer | string;
   /** The page of the user runs it, in place of `run`. */
   isOnDevice?: boolean;
+  /**
+   * What it does on the user's own device, in words that go on from "the AI may". Unless a rule allows it, the user is
+   * asked once in a turn for all actions with the same words.
+   */
+  permission?: string;
   /** What rules shall know of a call beside its input. */
   facts?(input: z.infer<z.ZodObject<Shape>>, call: CallContext): JsonRecord;
   /** What is asked first, whatever the rules say. */

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { JsonRecord } from "#shared/types/chat.ts";
 import { computerScript, postgresScript } from "../../../../../tests/helpers/programs.ts";
+import { TestThread } from "../../testing.ts";
 import { ToolUser } from "./testing.ts";
 
 let anna: ToolUser;
@@ -121,11 +122,22 @@ test.each(Object.entries(calls))("%s", { timeout: 120_000 }, async (name, list) 
   }
 });
 
+test("what the agent writes into another conversation stands there under its name", async () => {
+  await anna.ask("thread", { action: "create", title: "Part", message: "Count" });
+  const part = new TestThread(anna.service, anna.thread.user, String(anna.call.childThreadId));
+  await anna.ask("thread", { action: "send", threadId: part.id, message: "Go on" });
+  await (await part.post("Mine")).read();
+  const asked = part.messages.filter(({ role }) => role === "user");
+  const agentId = anna.thread.row?.agent_id;
+  expect(agentId).toBeTruthy();
+  expect(asked.map((message) => message.sender_agent_id)).toEqual([agentId, agentId, null]);
+});
+
 test("an automation that the agent has made runs at its time, with the model", async () => {
   const { clock } = anna.service;
   const run_at = new Date(clock.time + 60_000).toISOString();
   const prompt = 'fs {"action": "write", "path": "by-itself.md", "content": "x"}';
-  await anna.ask("automation", { action: "create", name: "Note", run_at, config: { prompt } });
+  await anna.allow("automation", { action: "create", name: "Note", run_at, config: { prompt } });
   clock.advance(60_000);
   await expect.poll(() => anna.thread.service.select("SELECT name FROM automations")).toEqual([]);
   expect(await anna.ask("fs", { action: "read", path: "by-itself.md" })).toBe("x");

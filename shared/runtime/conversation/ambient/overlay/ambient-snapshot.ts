@@ -1,3 +1,4 @@
+import { questionTitleOf } from "../../../../tools/tool-labels.ts";
 import type {
   AmbientApproval,
   AmbientMode,
@@ -73,14 +74,13 @@ export function buildAmbientApproval({ operations }: Thread): AmbientApproval | 
   const call = operations.pendingRequiredActionTool;
   const question = call?.meta?.requiredAction;
   if (!call || !question) return null;
-  const { title, description: subtitle = "" } = question;
   const [yes, ...others] = buttonsOf(question).filter(
     (button) => !isRejection(buttonAnswer(button)),
   );
   const isYesOrNo = yes && others.length === 0 && operations.canRunRequiredActionButton(yes.id);
   return {
-    title,
-    subtitle,
+    title: questionTitleOf(call),
+    subtitle: question.description ?? "",
     toolCallId: call.id,
     primaryId: isYesOrNo ? yes.id : null,
     secondaryId: DEFAULT_NEGATIVE_ELEMENT_ID,

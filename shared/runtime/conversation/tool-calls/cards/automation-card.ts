@@ -53,9 +53,11 @@ export function automationCardFor(
   const targetThreadId = (action === "run" && trimmedText(row.runId)) || undefined;
   const isRunning = isRunningToolCall(call);
   const isError = call.status === "error";
+  // One that waits for the user has done nothing yet.
+  const isOpen = isRunning || call.status === "awaiting_action";
   return {
     action,
-    title: translate(TITLES[action][isRunning ? "running" : isError ? "failed" : "done"]),
+    title: translate(TITLES[action][isOpen ? "running" : isError ? "failed" : "done"]),
     subtitle: name,
     hasDetails: action !== "run" || Boolean(row.outcome || targetThreadId || field("schedule")),
     isRunning,

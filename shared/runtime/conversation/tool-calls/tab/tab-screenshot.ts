@@ -12,7 +12,7 @@ export async function captureTab(id: string, runtime: AppRuntime): Promise<Clien
   if (!tabs.takeScreenshot) return toolError("Tab screenshot is not available on this client.");
 
   const isShown = () => panes.tabStores.some(({ activeTabId }) => activeTabId === id);
-  const take = () => tabs.takeScreenshot?.(tabs.snapshotKeyForTab(tab));
+  const take = () => tabs.takeScreenshot?.(tabs.snapshotKeyForTab(tab), true);
   const notShown = toolError(`Tab ${id} could not be shown for capture`);
   // A native view can be captured while it is hidden; all else is cut out of the window.
   const hasOwnView = isWebContentTabType(tab.type);

@@ -5,7 +5,6 @@ import {
   dropTargetCategory,
 } from "../kinds/drop-rules.ts";
 import { LOAD_MORE_KEY_PREFIX, NEW_ENTRY_KEY, parseFsNodeKey } from "../node-keys.ts";
-import { hasTrash } from "../trash/has-trash.ts";
 import type { DriveFlatRow } from "../tree/drive-row.ts";
 import { hangsOnItem, rowBehavior, rowCategory } from "../tree/row-behavior.ts";
 import type { RowTree } from "../tree/row-tree.ts";
@@ -29,7 +28,7 @@ export function canReceiveRow(tree: RowTree, dragged: DriveFlatRow, target: Drop
   if (hangsOnItem(dragged)) return false;
   const source = endpointOf(dragged);
   const isFile = dragged.flags.isFsEntry;
-  if (target === "trash" && isFile) return hasTrash(tree, source.containerId);
+  if (target === "trash" && isFile) return true;
   if (typeof target === "string") return canDropDriveNode(source, { ...source, zone: target });
   // An item would lie among the files without showing there.
   if (!isFile && tree.showsFiles(target.node.item)) return false;

@@ -2,7 +2,6 @@ import { plural, t } from "@lingui/core/macro";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { checkoutLocationOf } from "../../../computers/terminal/terminal-locations.ts";
 import { parseFsNodeKey, splitFsPath } from "../node-keys.ts";
-import { hasTrash } from "../trash/has-trash.ts";
 import type { DriveFlatRow } from "../tree/drive-row.ts";
 import { pinTargetOf } from "../tree/pin-target.ts";
 import { rowBehavior } from "../tree/row-behavior.ts";
@@ -60,7 +59,7 @@ function fileEntries(
       {
         id: "delete",
         label: count > 1 ? t`Delete ${count} items` : t`Move to Trash`,
-        enabled: enabled && hasTrash(tree, containerId),
+        enabled,
         run: () => void commands.moveToTrash(selected),
       },
     ],

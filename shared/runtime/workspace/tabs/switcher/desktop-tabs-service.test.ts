@@ -37,5 +37,29 @@ test("a page is pictured by itself, all else out of the window, and only while i
   expect(await service.snapshots.forceLastFrame("page")).toMatchObject({ uri: "data:," });
   expect(await service.snapshots.forceLastFrame(id("B"))).toBe(last);
   expect(camera.captureShell).toHaveBeenCalledTimes(1);
-  expect(camera.captureBrowserTab.mock.calls).toEqual([["page"]]);
+  expect(camera.captureBrowserTab.mock.calls).toEqual([["page", false]]);
+});
+
+test("what the agent sees of the client has no secrets in it", async () => {
+  const { runtime, tabs, id } = startStrip("A");
+  const element = document.createElement("div");
+  element.innerHTML = '<p data-secret="">Tr0ub4dor</p>';
+  // The property is Chromium's own, so the document of a test drops it.
+  const style = new Map<string, string>();
+  Object.assign(style, { setProperty: style.set, removeProperty: style.delete });
+  Object.defineProperty(element.firstElementChild, "style", { value: style });
+  const pictured: object[] = [];
+  const captureShell = async () => {
+    pictured.push(Object.fromEntries(style));
+    return null;
+  };
+  const service = new DesktopTabsService(runtime, { captureShell } as never);
+  Object.assign(runtime, { tabs: service });
+  vi.spyOn(element, "getBoundingClientRect").mockReturnValue(new DOMRect(0, 0, 300, 200));
+  runtime.browser.registerTabContentElement(id("A"), () => element);
+  tabs.setActiveTab(id("A"));
+
+  await service.takeScreenshot(id("A"), true);
+  await service.takeScreenshot(id("A"));
+  expect(pictured).toEqual([{ "-webkit-text-security": "disc" }, {}]);
 });

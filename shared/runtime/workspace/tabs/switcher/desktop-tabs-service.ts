@@ -16,11 +16,16 @@ export class DesktopTabsService extends TabsService {
     super(runtime);
   }
 
-  override async takeScreenshot(snapshotKey: string): Promise<TabSnapshot | null> {
+  override async takeScreenshot(
+    snapshotKey: string,
+    coversSecrets = false,
+  ): Promise<TabSnapshot | null> {
     const tab = this.findTab(snapshotKey);
     if (!tab) return null;
     try {
-      const image = (await this.captureView(tab)) ?? (await this.captureArea(tab));
+      const image =
+        (await this.captureView(tab, coversSecrets)) ??
+        (await this.captureArea(tab, coversSecrets));
       if (!image) return null;
       const { dataUrl: uri, width, height, capturedAt } = image;
       return { uri, width, height, capturedAt };
@@ -29,14 +34,14 @@ export class DesktopTabsService extends TabsService {
     }
   }
 
-  private async captureView(tab: OpenTab) {
+  private async captureView(tab: OpenTab, coversSecrets: boolean) {
     if (tab.type === "browser")
-      return tab.showsPage ? this.camera.captureBrowserTab(tab.browserTabId) : null;
-    return tab.type === "app" ? this.camera.captureAppTab(tab.id) : null;
+      return tab.showsPage ? this.camera.captureBrowserTab(tab.browserTabId, coversSecrets) : null;
+    return tab.type === "app" ? this.camera.captureAppTab(tab.id, coversSecrets) : null;
   }
 
   /** In the place of a hidden tab the window shows another. */
-  private async captureArea(tab: OpenTab) {
+  private async captureArea(tab: OpenTab, coversSecrets: boolean) {
     const { browser, panes } = this.runtime;
     const content = browser.tabContentElement(tab.id);
     // Below a page there is nothing to see.
@@ -46,12 +51,18 @@ export class DesktopTabsService extends TabsService {
     const { x, y, width, height } =
       place && isLarge(place) ? place : content.getBoundingClientRect();
     if (!isLarge({ width, height })) return null;
-    const picture = await this.camera.captureShell({
-      x: Math.max(0, Math.floor(x)),
-      y: Math.max(0, Math.floor(y)),
-      width: Math.ceil(width),
-      height: Math.ceil(height),
-    });
+    const secrets = coversSecrets ? content.querySelectorAll<HTMLElement>("[data-secret]") : [];
+    for (const { style } of secrets) style.setProperty("-webkit-text-security", "disc");
+    const picture = await this.camera
+      .captureShell({
+        x: Math.max(0, Math.floor(x)),
+        y: Math.max(0, Math.floor(y)),
+        width: Math.ceil(width),
+        height: Math.ceil(height),
+      })
+      .finally(() => {
+        for (const { style } of secrets) style.removeProperty("-webkit-text-security");
+      });
     return picture && (await import("./tab-pictures.ts")).cutOut(picture);
   }
 }

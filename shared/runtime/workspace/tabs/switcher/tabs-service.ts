@@ -49,7 +49,7 @@ export class TabsService implements RuntimeModule {
   }
 
   /** Absent where the platform takes no pictures. */
-  takeScreenshot?(snapshotKey: string): Promise<TabSnapshot | null>;
+  takeScreenshot?(snapshotKey: string, coversSecrets?: boolean): Promise<TabSnapshot | null>;
 
   @computed get switcherTabs(): OpenTab[] {
     return this.runtime.panes.tabStores.flatMap((store) => store.visualTabOrder);

@@ -1,0 +1,21 @@
+import { stat } from "node:fs/promises";
+import { join } from "node:path";
+import { followPath, namesInPath } from "#shared/device/disk-paths.ts";
+import type { Places } from "../places.ts";
+import { orExplain } from "./file-errors.ts";
+
+/** A folder in which the service changes something, and nothing beside it. */
+export async function rootAt(places: Places, path: string): Promise<string> {
+  const root = places.resolve(path);
+  await orExplain("directory_not_found", stat(root));
+  return root;
+}
+
+/** What lies there itself, be it a link. One above it that leads out of the folder leads nowhere. */
+export function placeIn(root: string, path: string): string {
+  const names = namesInPath(path) ?? [];
+  const name = names.pop();
+  const folder = name && followPath(root, names);
+  if (!folder) throw new Error(`"${path}" leads to nothing in this folder.`);
+  return join(folder, name);
+}

@@ -1,0 +1,85 @@
+import { lstatSync, mkdirSync, readlinkSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { entryAt, isSameDisk, KEPT_FOLDER, statsAt } from "#shared/device/disk-paths.ts";
+import type { ArrivingTree } from "./arriving-tree.ts";
+
+/**
+ * Files and folders that lie in no folder of the user's: deleted ones, and such as are on their way. Each has an id of
+ * the service's, and lies on the disk that it came from or goes to, so that it gets there and back as a whole.
+ */
+export class KeptEntries {
+  /** Copies that come piece by piece. */
+  readonly arriving = new Map<string, ArrivingTree>();
+
+  /** `folder` is on the disk of the program's state. */
+  constructor(private readonly folder: string) {}
+
+  /** A place for what shall have this id, from and to which `neighbour` can be renamed: a folder of the user's. */
+  placeFor(id: string, neighbour: string): string {
+    mkdirSync(this.folder, { recursive: true, mode: 0o700 });
+    if (isSameDisk(this.folder, neighbour)) return join(this.folder, id);
+    for (const above of foldersOfDisk(neighbour)) {
+      const kept = privateFolderIn(above);
+      if (!kept || !isSameDisk(kept, neighbour)) continue;
+      symlinkSync(join(kept, id), this.linkTo(id));
+      return join(kept, id);
+    }
+    throw new Error("There is no room for this on its disk.");
+  }
+
+  /** Null where nothing lies under this id. */
+  find(id: string): string | null {
+    const place = this.placeOf(id);
+    return entryAt(place) && place;
+  }
+
+  /** Whether it may lie on a disk that is not plugged in. */
+  isAway(id: string): boolean {
+    return entryAt(this.linkTo(id)) !== null && !statsAt(dirname(this.placeOf(id)));
+  }
+
+  /** It lies somewhere else now. */
+  forget(id: string): void {
+    rmSync(this.linkTo(id), { force: true });
+  }
+
+  async discard(id: string): Promise<void> {
+    await this.arriving.get(id)?.close();
+    this.arriving.delete(id);
+    await rm(this.placeOf(id), { recursive: true, force: true });
+    this.forget(id);
+  }
+
+  private placeOf(id: string): string {
+    const link = this.linkTo(id);
+    return entryAt(link) ? readlinkSync(link) : join(this.folder, id);
+  }
+
+  private linkTo(id: string): string {
+    return join(this.folder, `${id}.link`);
+  }
+}
+
+/** A folder with those above it on its disk, the outermost first. */
+function foldersOfDisk(folder: string): string[] {
+  const above = dirname(folder);
+  const isOutermost = above === folder || lstatSync(above).dev !== lstatSync(folder).dev;
+  return isOutermost ? [folder] : [...foldersOfDisk(above), folder];
+}
+
+/** Null where this user can have none, or somebody else has made one for them. */
+function privateFolderIn(folder: string): string | null {
+  const kept = basename(folder) === KEPT_FOLDER ? folder : join(folder, KEPT_FOLDER);
+  try {
+    if (!entryAt(kept)) {
+      mkdirSync(kept, { mode: 0o700 });
+      writeFileSync(join(kept, ".gitignore"), "*\n");
+    }
+    const stats = lstatSync(kept);
+    const isOwn = stats.uid === (process.getuid?.() ?? stats.uid) && (stats.mode & 0o077) === 0;
+    return stats.isDirectory() && isOwn ? kept : null;
+  } catch {
+    return null;
+  }
+}

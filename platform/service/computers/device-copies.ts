@@ -1,0 +1,100 @@
+import { stat } from "node:fs/promises";
+import { packTree } from "#shared/device/packed-tree.ts";
+import type { ComputerMethods, PathInFolder } from "#shared/types/computer-line.ts";
+import type { CallOptions, ComputerLine } from "./computer-line.ts";
+import { askComputer, type DeviceFolder, type DeviceFolders } from "./device-folders.ts";
+import type { DeviceTrash } from "./device-trash.ts";
+
+/** A file goes to its computer in one message, but for larger ones. */
+const maxSentBytes = 200 * 2 ** 20;
+
+/** So many pieces are on their way to a device at once. */
+const maxPiecesAhead = 8;
+
+/** Where a copy takes long, a computer that is lost is noticed long before. */
+const patient: CallOptions = { timeoutMs: 3_600_000 };
+
+/** Of something in a folder of a device. */
+export interface DeviceEntry {
+  folder: DeviceFolder;
+  path: string;
+}
+
+/** Copies files, and folders with all below them, out of folders of devices and into them, as packed trees. */
+export class DeviceCopies {
+  constructor(
+    private readonly folders: DeviceFolders,
+    private readonly trash: DeviceTrash,
+  ) {}
+
+  async *read(entry: DeviceEntry): AsyncGenerator<Buffer> {
+    const line = this.folders.reach(entry.folder);
+    for await (const piece of line.stream("fs.pack", placeOf(entry), patient)) {
+      yield Buffer.from(piece.toString("latin1"), "base64");
+    }
+  }
+
+  /**
+   * Puts a packed tree where nothing lies yet, with the folders above it but `within`. It appears once it is whole.
+   * Answers the state that the tree had.
+   */
+  receive(entry: DeviceEntry, tree: AsyncIterable<Buffer>, within?: string): Promise<string> {
+    const to = placeOf(entry);
+    return this.arrive(entry, within, async (line, id) => {
+      let number = 0;
+      const send = (data: string, isLast: boolean) =>
+        askComputer(line, "fs.unpack", { id, to, number: number++, data, isLast }, patient);
+      const sent: Promise<unknown>[] = [];
+      for await (const bytes of tree) {
+        const piece = send(bytes.toString("base64"), false);
+        // Whoever waits for it hears of the failure.
+        piece.catch(() => {});
+        sent.push(piece);
+        if (sent.length >= maxPiecesAhead) await sent.shift();
+      }
+      await Promise.all(sent);
+      return String((await send("", true)).state);
+    });
+  }
+
+  /** Puts a file that has come in where nothing lies yet, with the folders above it but `within`. */
+  async putInPlace(folder: DeviceFolder, path: string, file: string, within = ""): Promise<void> {
+    // Older programs know no other way.
+    const isSmall = (await stat(file)).size <= maxSentBytes;
+    if (isSmall) await this.folders.putInPlace(folder, path, file, within);
+    else await this.receive({ folder, path }, packTree(file), within);
+  }
+
+  /** Within a device. Answers as `receive` does. */
+  copy(from: DeviceEntry, to: DeviceEntry): Promise<string> {
+    return this.arrive(to, undefined, async (line, id) => {
+      const asked = { id, from: placeOf(from), to: placeOf(to) };
+      return (await askComputer(line, "fs.copy", asked, patient)).state;
+    });
+  }
+
+  /** Within a device. Answers false where that takes a copy. */
+  async move(from: DeviceEntry, to: DeviceEntry): Promise<boolean> {
+    const asked = { from: placeOf(from), to: placeOf(to) };
+    return (await askComputer(this.folders.reach(to.folder), "fs.move", asked)).isMoved;
+  }
+
+  /** `fill` has the device keep the copy under an id. */
+  private arrive(
+    { folder, path }: DeviceEntry,
+    within: string | undefined,
+    fill: (line: ComputerLine, id: string) => Promise<string>,
+  ): Promise<string> {
+    const line = this.folders.reach(folder);
+    return this.trash.whileKept(folder, path, async (id) => {
+      const state = await fill(line, id);
+      const place: ComputerMethods["fs.place"]["params"] = { id, to: placeOf({ folder, path }) };
+      await askComputer(line, "fs.place", { ...place, within });
+      return state;
+    });
+  }
+}
+
+function placeOf({ folder, path }: DeviceEntry): PathInFolder {
+  return { rootPath: folder.root, path };
+}

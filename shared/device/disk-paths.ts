@@ -1,0 +1,73 @@
+import { lstatSync, realpathSync, renameSync, type Stats, statSync } from "node:fs";
+import { join, posix, sep } from "node:path";
+import { firstFreeName } from "../sync/free-name.ts";
+
+/**
+ * Of the folder in which a device keeps what was deleted on other disks than that of its program's state, one for each
+ * user. Neither listings nor git show it.
+ */
+export const KEPT_FOLDER = `.tovane-trash-${process.getuid?.() ?? 0}`;
+
+/** The names in a path below a container; null when one of them is no name. */
+export function namesInPath(path: string): string[] | null {
+  const names = path === "" ? [] : path.split("/");
+  return names.every((name) => !["", ".", ".."].includes(name) && !name.includes("\0"))
+    ? names
+    : null;
+}
+
+/** Null where nothing lies, or nothing that may be looked at. */
+export function statsAt(path: string): Stats | null {
+  try {
+    return statSync(path);
+  } catch {
+    return null;
+  }
+}
+
+/** What lies there itself, be it a link that leads nowhere. */
+export function entryAt(path: string): Stats | null {
+  return lstatSync(path, { throwIfNoEntry: false }) ?? null;
+}
+
+/** Where the names lead from a folder, by way of any links; null when that is not in the folder. */
+export function followPath(folder: string, names: readonly string[]): string | null {
+  try {
+    const root = realpathSync(folder);
+    let path = root;
+    for (const [index, name] of names.entries()) {
+      const next = join(path, name);
+      const entry = lstatSync(next, { throwIfNoEntry: false });
+      if (!entry) return join(path, ...names.slice(index));
+      path = entry.isSymbolicLink() ? realpathSync(next) : next;
+      if (path !== root && !path.startsWith(root + sep)) return null;
+    }
+    return path;
+  } catch {
+    // A link that leads nowhere, a file that has nothing below it, or a name too long for this disk.
+    return null;
+  }
+}
+
+/** Whether what lies in the one folder can be renamed into the other. */
+export function isSameDisk(folder: string, other: string): boolean {
+  if (statSync(folder).dev !== statSync(other).dev) return false;
+  try {
+    // A folder that is mounted in a second place is the same device, and yet nothing can be renamed to there. This
+    // never renames anything, but tells.
+    renameSync(`${folder}/.`, `${other}/.`);
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code !== "EXDEV";
+  }
+  return true;
+}
+
+/** This path in a folder, or one near it: its name may be taken, or a file lie where a folder above it lay. */
+export function freePathIn(root: string, path: string, isFile: boolean): string {
+  const { dir, base, name, ext } = posix.parse(path);
+  const above = followPath(root, dir ? dir.split("/") : []);
+  const isFolder = above !== null && (statsAt(above)?.isDirectory() ?? true);
+  const [stem, ending] = isFile ? [name, ext] : [base, ""];
+  const isTaken = (free: string) => entryAt(join(isFolder ? above : root, free)) !== null;
+  return posix.join(isFolder ? dir : "", firstFreeName(stem, isTaken, ending));
+}

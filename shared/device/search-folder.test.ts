@@ -1,0 +1,58 @@
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { searchFolder } from "./search-folder.ts";
+
+let folder: string;
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "search-"));
+});
+afterEach(() => rmSync(folder, { recursive: true }));
+
+const signal = new AbortController().signal;
+const x = (length: number) => "x".repeat(length);
+
+test.each<[string, string, [number, string][]]>([
+  [
+    "any letter case",
+    "one\r\nÄb äb\r\n\nan äB",
+    [
+      [2, "Äb äb"],
+      [4, "an äB"],
+    ],
+  ],
+  [
+    "no more than the limit",
+    "äb\näb\näb",
+    [
+      [1, "äb"],
+      [2, "äb"],
+    ],
+  ],
+  ["the middle of a long line", `${x(900)}äb${x(900)}`, [[1, `${x(249)}äb${x(249)}`]]],
+  ["its end", `${x(900)}äb`, [[1, `${x(498)}äb`]]],
+  ["nothing in what is no text", "\0äb", []],
+])("finds %s", async (_, text, lines) => {
+  writeFileSync(join(folder, "a.txt"), text);
+  const found = await searchFolder(folder, { query: "äb", limit: 2, signal });
+  expect(found.map(({ line, snippet }) => [line, snippet])).toEqual(lines);
+});
+
+test("looks into many files by name, but follows no link, and ends when it is told to", async () => {
+  for (const name of ["b", "outside/in"]) mkdirSync(join(folder, name), { recursive: true });
+  const names = Array.from({ length: 70 }, (_, index) => `b/${index + 10}`);
+  for (const name of [...names, "a", "outside/c", "outside/in/d"]) {
+    writeFileSync(join(folder, name), "word");
+  }
+  symlinkSync("../outside", join(folder, "b/link"));
+  symlinkSync("../outside/c", join(folder, "b/0"));
+  const search = async (place: string, until = signal) => {
+    const search = { query: "word", limit: 100, signal: until };
+    return (await searchFolder(join(folder, place), search)).map(({ path }) => path);
+  };
+  expect(await search("b")).toEqual(names.map((name) => name.slice(2)));
+  expect(await search("")).toEqual(["a", ...names, "outside/c", "outside/in/d"]);
+  expect(await search("", AbortSignal.abort())).toEqual([]);
+});
