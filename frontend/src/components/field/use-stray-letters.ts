@@ -33,7 +33,7 @@ export function useStrayLetters(
 
 /** The browser puts the letter into whatever has the keyboard once this has ended. */
 function takeStrayLetter(event: KeyboardEvent) {
-  if (runtime.panes.chat.waitsForPress || !isStrayLetter(event) || goOnWriting()) return;
+  if (runtime.panes.chat.waitsForPress || !isStrayLetter(event) || goOnWriting(event)) return;
   const shown = [...boxes].filter(([box]) => !box.closest("[inert]") && box.checkVisibility());
   const isInActivePane = (box: HTMLElement) =>
     runtime.panes.isActivePaneTab(box.closest<HTMLElement>("[data-tab-id]")?.dataset.tabId ?? "");
@@ -42,15 +42,37 @@ function takeStrayLetter(event: KeyboardEvent) {
 }
 
 /**
- * Gives the keyboard to where the user has written last, or to what shows there now. Answers false when that is for the
- * message box.
+ * Gives the keyboard to where the user has written last, or to what shows there now. Only a letter can lead into a web page
+ * or an app. Answers false when that is for the message box.
  */
-export function goOnWriting(): boolean {
+export function goOnWriting(letter?: KeyboardEvent): boolean {
   if (!writing || writing.goBack()) return writing !== null;
   const { activePane, appSurfaceOpen, work } = runtime.panes;
-  if (writing.isMessage || appSurfaceOpen || activePane !== work || !work.activeTab) return false;
-  const layer = `[data-tab-content][data-tab-id="${CSS.escape(work.activeTab.id)}"]`;
+  if (writing.isMessage || appSurfaceOpen) return false;
+  if (letter && leadIntoView(letter, writing.view)) return true;
+  const { activeTab } = work;
+  if (activePane !== work || !activeTab) return false;
+  const layer = `[data-tab-content][data-tab-id="${CSS.escape(activeTab.id)}"]`;
   const tab = document.querySelector(layer);
   if (tab) fieldIn(tab)?.focus();
+  return true;
+}
+
+/** No view had a use for the letter, which comes back. */
+let isRefused = false;
+
+function leadIntoView(letter: KeyboardEvent, view: string | null): boolean {
+  const { focus } = window.tovane ?? {};
+  const wasRefused = isRefused;
+  isRefused = false;
+  const { activeTab } = runtime.panes.activePane;
+  const showsPage = activeTab?.type === "browser" && activeTab.showsPage;
+  if (!focus || wasRefused || !(view || showsPage || activeTab?.type === "app")) return false;
+  // The letter after it tells what both write.
+  if (letter.key === "Dead") return true;
+  void runtime.shortcut.borrowedKeyboard.giveBack(letter, async () => {
+    isRefused = !(await focus.writeOn(view));
+    return !isRefused;
+  });
   return true;
 }

@@ -9,7 +9,7 @@ export function useFoldedChat(isFolded: boolean) {
   useEffect(() => {
     if (!isFolded) return;
     const bringBack = (event: KeyboardEvent) => {
-      if (runtime.panes.isCovered || !isStrayLetter(event) || goOnWriting()) return;
+      if (runtime.panes.isCovered || !isStrayLetter(event) || goOnWriting(event)) return;
       // Until the message box is there.
       catchFirstWords();
       // The letter comes after its key, and would be lost if that field had gone by then.
