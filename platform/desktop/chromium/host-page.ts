@@ -26,6 +26,7 @@ export type HostPageReport =
   /** While the keyboard was on its way from one frame to the next. */
   /** In a question that lies above the frame, unless it was let go. */
   | { type: "stray-key"; id?: number; key: KeyPress }
+  | { type: "held-key" }
   /** Its process has ended; when it is back, it has no frames. */
   | { type: "crashed"; details: PageGone; isBack: Promise<void> }
   | {
@@ -457,6 +458,11 @@ export function runHostPage() {
   };
   Object.assign(globalThis, { hostPage: api });
 
+  const noteHeld = (event: KeyboardEvent) => {
+    const isHeld = event.location === KeyboardEvent.DOM_KEY_LOCATION_LEFT;
+    if (event.isTrusted && isHeld && !unkept.test(event.key)) report({ type: "held-key" });
+  };
+  addEventListener("keydown", noteHeld, true);
   addEventListener("keydown", noteStray);
   addEventListener("keyup", noteStray);
 
