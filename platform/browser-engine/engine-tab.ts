@@ -78,12 +78,12 @@ export class EngineTab {
     });
     this.view = view;
     const { page } = view;
-    page.setWindowOpenHandler(({ url, isPressed, disposition, opened }) => {
+    page.setWindowOpenHandler(({ url, isPressed, disposition, openerUrl, opened }) => {
       if (!isPressed) return "deny";
       const active = disposition !== "background-tab";
-      const isPage = /^(https?:|about:blank$)/.test(url) || this.mayLead(page.getURL(), url);
+      const isPage = /^(https?:|about:blank$)/.test(url) || this.mayLead(openerUrl, url);
       if (!isPage) {
-        hooks.openElsewhere(browserTabId, url);
+        if (!isOfExtension(url)) hooks.openElsewhere(browserTabId, url, openerUrl);
         return "deny";
       }
       hooks.requestTabCreate({ url, active, openerTabId: browserTabId, browserTabId: opened });
@@ -91,13 +91,13 @@ export class EngineTab {
     });
     page.on("will-frame-navigate", ({ url, isPressed, isMainFrame, frame }, prevent) => {
       // What a frame may show of an extension is decided where that is served.
-      const isOfExtension = url.startsWith("chrome-extension:");
-      if (isWebUrl(url) || (isOfExtension && !isMainFrame) || this.mayLead(frame.url, url)) return;
+      const isFramed = isOfExtension(url) && !isMainFrame;
+      if (isWebUrl(url) || isFramed || this.mayLead(frame.url, url)) return;
       prevent();
-      if (isPressed && !isOfExtension) hooks.openElsewhere(browserTabId, url);
+      if (isPressed && !isOfExtension(url)) hooks.openElsewhere(browserTabId, url, frame.url);
     });
     page.on("will-redirect", (url, prevent) => {
-      if (url.startsWith("chrome-extension:")) prevent();
+      if (isOfExtension(url)) prevent();
     });
     page.on("destroyed", () => {
       if (this.view === view) this.view = null;
@@ -251,3 +251,5 @@ export class EngineTab {
     if (url.startsWith("https:")) await this.certificate.watch(page);
   }
 }
+
+const isOfExtension = (url: string) => url.startsWith("chrome-extension:");

@@ -507,6 +507,8 @@ export interface WindowOpenRequest {
   /** As in `FrameNavigation`. */
   isPressed: boolean;
   disposition: WindowDisposition;
+  /** What the frame shows that opens it. */
+  openerUrl: string;
   /** Names a window that its opener can reach, and that can reach its opener. */
   opened?: string;
 }
@@ -755,6 +757,8 @@ export interface PageDocument {
   /** Its listener has come later than the document. */
   readonly wasOpen: boolean;
   readonly url: string;
+  /** Whose it is, also where its address tells of nobody. Null while that isn't known, and for a document of nobody's. */
+  readonly origin: string | null;
   /** Among the site's own scripts. Answers what the code does, as plain data. */
   run(code: string): Promise<unknown>;
 }

@@ -1,6 +1,6 @@
 import type { BridgeTransport } from "#platform/desktop/contract.ts";
 import type { FocusBridge } from "#shared/types/focus.ts";
-import { subscribe } from "./calls.ts";
+import { request, subscribe } from "./calls.ts";
 
 export function createFocusApi(transport: BridgeTransport): FocusBridge {
   return {
@@ -9,5 +9,7 @@ export function createFocusApi(transport: BridgeTransport): FocusBridge {
     borrow: (key) => transport.message("focus:borrow", key),
     onLent: (listener) => subscribe(transport, "focus:lent", listener),
     onFocusOmnibox: (listener) => subscribe(transport, "tovane:focus-omnibox", listener),
+    onView: (listener) => subscribe(transport, "focus:view", listener),
+    writeOn: (view) => request(transport, "focus:writeOn", view),
   };
 }

@@ -28,9 +28,10 @@ export function engineHooks(shell: Shell, engineHost: BrowserEngineHost): Browse
       const opener = placements.placementFor(openerTabId);
       tabsOf(openerTabId).openBeside(opener, url, active, browserTabId);
     },
-    openElsewhere: (browserTabId, url) => {
+    openElsewhere: (browserTabId, url, askerUrl) => {
       const shellWindow = windowOf(browserTabId);
-      shellWindow._openUrl(url, shellWindow.browserTabs.views.get(browserTabId)?.page);
+      const page = shellWindow.browserTabs.views.get(browserTabId)?.page;
+      shellWindow._openUrl(url, page, askerUrl);
     },
     onContextMenu: (browserTabId, details) =>
       tabsOf(browserTabId).showContextMenu(browserTabId, details),

@@ -74,7 +74,29 @@ test("a field for addresses is focused once more when it gets the keyboard", asy
   report(showsSite);
   for (let times = 0; times < 2; times++) report({ ...showsSite, omniboxFocused: true });
   expect(owner()).toBe("tovaneApp");
-  expect(argumentsOf(host, "send")).toEqual([["tovane:focus-omnibox", "site"]]);
+  expect(argumentsOf(host, "send").slice(1)).toEqual([["tovane:focus-omnibox", "site"]]);
+});
+
+test("who has pressed something in the client writes on in the view, or in that which shows now", async () => {
+  const { host, pages, hidden, reconciler, report, owner } = await openWindow();
+  report(showsBoard);
+  expect(reconciler.writeOn(panels)).toBe(true);
+  expect(owner()).toBe(board);
+  pages[site].focus();
+  pages.tovaneApp.focus();
+  expect([reconciler.writeOn(site), owner()]).toEqual([true, site]);
+  const told = argumentsOf(host, "send").filter(([channel]) => channel === "focus:view");
+  expect(told.map(([, view]) => view)).toEqual([board, site, site]);
+
+  pages.tovaneApp.focus();
+  hidden.add(site);
+  expect([reconciler.writeOn(site), owner()]).toEqual([true, board]);
+  pages.tovaneApp.focus();
+  hidden.add(board);
+  expect(reconciler.writeOn(site)).toBe(false);
+  hidden.clear();
+  reconciler.reapply("view-shown");
+  expect(owner()).toBe("tovaneApp");
 });
 
 test("the address field takes the keyboard from a panel that stays open", async () => {

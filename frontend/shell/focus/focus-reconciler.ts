@@ -9,6 +9,7 @@ import {
 
 const client = "tovaneApp";
 const extensionPopup = "extensionPopup";
+const viewKey = /^(browserPage|appPreview|sidePanel):/;
 
 /**
  * Decides which page of a window has the keyboard: its panels, the client's page, or a view in it. Nobody else moves
@@ -34,7 +35,7 @@ export class FocusReconciler {
   private isStopped = false;
 
   constructor(
-    page: WebContents,
+    private readonly page: WebContents,
     private readonly trace: FocusTrace | null = null,
   ) {
     const afterFocus = (reason: string) => {
@@ -79,6 +80,16 @@ export class FocusReconciler {
     this.isClientNew = this.isLent = false;
     this.workplace = ownerKey;
     this.reapply("asked");
+  }
+
+  /** A letter that nothing in the client takes leads to the view, or to that which shows now. Answers false without one. */
+  writeOn(view: FocusOwnerKey | null): boolean {
+    const places = [view, this.namedOwner].filter((place) => place && viewKey.test(place));
+    const place = places.find((place) => place && this.controller.hasOwner(place));
+    if (!place) return false;
+    this.workIn(place);
+    this.controller.tellPress(place);
+    return true;
   }
 
   /** The client gets the keyboard, if that page has it. */
@@ -145,6 +156,7 @@ export class FocusReconciler {
     const fullReason = `${isForAddress ? "omnibox" : "reconciler"}:${reason}`;
     this.trace?.("reapply:apply", { reason: fullReason, want: ownerKey, previousOwnerKey });
     controller.giveKeyboardTo(ownerKey, fullReason);
+    this.tellOfView(ownerKey);
     if (!this.isClientNew || ownerKey !== this.workplace) return;
     // Its keys would act on whatever the client has taken for the user's place.
     this.isClientNew = false;
@@ -179,10 +191,16 @@ export class FocusReconciler {
   private notePress(ownerKey: FocusOwnerKey) {
     this.trace?.("wc-focus", { ownerKey });
     this.isClientNew = this.isLent = false;
+    this.tellOfView(ownerKey);
     const isPanel = ownerKey.startsWith("popup:");
     this.topPopup = isPanel ? ownerKey : null;
     if (isPanel || ownerKey === extensionPopup) return;
     this.workplace = ownerKey;
     this.extensionPopup?.close();
+  }
+
+  /** The client leads back there. */
+  private tellOfView(ownerKey: FocusOwnerKey) {
+    if (viewKey.test(ownerKey) && !this.page.isDestroyed()) this.page.send("focus:view", ownerKey);
   }
 }

@@ -1,5 +1,6 @@
 import type { RendererFocusState } from "#shared/types/focus.ts";
 import type { Shell } from "../shell.ts";
+import type { FocusOwnerKey } from "./window-focus-controller.ts";
 
 /** By which the client's page says where the keyboard belongs. */
 export function registerFocusRoutes({ calls }: Shell) {
@@ -10,5 +11,8 @@ export function registerFocusRoutes({ calls }: Shell) {
   );
   calls.registerWindowIpcOneWay<boolean>("focus:settle", ({ focusReconciler }, _, isTaken) =>
     focusReconciler.settle(isTaken === true),
+  );
+  calls.registerWindowIpc<string | null>("focus:writeOn", ({ focusReconciler }, _, view) =>
+    focusReconciler.writeOn(view as FocusOwnerKey | null),
   );
 }

@@ -58,7 +58,7 @@ export function registerFileRoutes({ calls, environment, host, menuLabels }: She
       host.system.showItemInFolder(found);
       return { success: true, path };
     }
-    const error = await host.system.openPath(path);
+    const error = await host.system.openPath(found);
     return error ? { success: false, error } : { success: true, path };
   });
 }

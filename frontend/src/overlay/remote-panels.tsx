@@ -30,7 +30,7 @@ export const RemotePanels = observer(function RemotePanels() {
     if (!relay) return;
     const stopRelay = relay.start();
     const { borrowedKeyboard } = runtime.shortcut;
-    borrowedKeyboard.onDecided = () => relay.replay();
+    borrowedKeyboard.relay = relay;
     const stopLoans = window.tovane?.focus?.onLent((key) => {
       borrowedKeyboard.expect();
       window.tovane?.focus?.borrow(key);
@@ -48,7 +48,7 @@ export const RemotePanels = observer(function RemotePanels() {
       setTimeout(() => relay.replay());
     });
     return () => {
-      borrowedKeyboard.onDecided = null;
+      borrowedKeyboard.relay = null;
       stopLoans?.();
       stopEvents();
       stopRelay();

@@ -1,7 +1,10 @@
 /** Where the questions of pages go that ask in their own place. */
 export interface DialogPlaces {
   isSeen(frame: HTMLElement): boolean;
-  /** Lies just above the frame, wherever that goes, until its last question is answered. */
+  /**
+   * Lies just above the frame, wherever that goes, until its last question is answered. Hears "seen" when another one
+   * may lie under the pointer than before.
+   */
   over(frame: HTMLElement): HTMLElement;
   /** Gives the keyboard to the first question there. */
   takeKeys(place: HTMLElement): void;
@@ -37,6 +40,7 @@ export function installDialogPlaces() {
     const follow = () => {
       const { left, top, width, height, zIndex, clipPath } = frame.style;
       const visibility = isSeen(frame) ? "visible" : "hidden";
+      if (visibility !== place.style.visibility) place.dispatchEvent(new Event("seen"));
       Object.assign(place.style, { left, top, width, height, zIndex, clipPath, visibility });
     };
     const offerKeys = (event: Event) => {
@@ -52,6 +56,7 @@ export function installDialogPlaces() {
     follow();
     frame.addEventListener("placed", follow);
     frame.addEventListener("take-keys", offerKeys);
+    place.addEventListener("focusin", () => frame.dispatchEvent(new Event("answering")));
     place.addEventListener("empty", () => {
       frame.removeEventListener("placed", follow);
       frame.removeEventListener("take-keys", offerKeys);

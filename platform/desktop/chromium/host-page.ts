@@ -26,6 +26,7 @@ export type HostPageReport =
   /** While the keyboard was on its way from one frame to the next. */
   /** In a question that lies above the frame, unless it was let go. */
   | { type: "stray-key"; id?: number; key: KeyPress }
+  | { type: "held-key" }
   /** Its process has ended; when it is back, it has no frames. */
   | { type: "crashed"; details: PageGone; isBack: Promise<void> }
   | {
@@ -43,6 +44,8 @@ export type HostPageReport =
   | { type: "signs-in"; id: number; isPage: boolean }
   /** The document that was refused comes once it is loaded anew. */
   | { type: "signed-in"; id: number }
+  /** What the frame asks has the keyboard. */
+  | { type: "answering"; id: number }
   | { type: "audible"; id: number; isAudible: boolean }
   /** The window waits under its number until `create` takes it, or `discard`. */
   | { type: "window-open"; id: number; window: number; url: string; disposition: string }
@@ -236,6 +239,7 @@ export function runHostPage() {
       report({ type: "signs-in", id, isPage });
     });
     on("signed-in", () => report({ type: "signed-in", id }));
+    on("answering", () => report({ type: "answering", id }));
     on("permissionrequest", (event) => {
       event.preventDefault();
       const request = ++lastPermission;
@@ -454,6 +458,11 @@ export function runHostPage() {
   };
   Object.assign(globalThis, { hostPage: api });
 
+  const noteHeld = (event: KeyboardEvent) => {
+    const isHeld = event.location === KeyboardEvent.DOM_KEY_LOCATION_LEFT;
+    if (event.isTrusted && isHeld && !unkept.test(event.key)) report({ type: "held-key" });
+  };
+  addEventListener("keydown", noteHeld, true);
   addEventListener("keydown", noteStray);
   addEventListener("keyup", noteStray);
 
@@ -482,7 +491,8 @@ export function runHostPage() {
     report({ type: "ready" });
     offerKeyboard();
   };
-  addEventListener("focus", offerKeyboard);
+  // A press in a question's field gives the keyboard first to the window, then to the field.
+  addEventListener("focus", () => setTimeout(offerKeyboard));
   if (document.readyState === "loading") addEventListener("DOMContentLoaded", begin);
   else begin();
 }

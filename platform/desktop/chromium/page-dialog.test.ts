@@ -70,7 +70,11 @@ test("a question bears the name of who asks, and can propose its answer", () => 
   expect(answers).toEqual(["Idea 7"]);
 });
 
-test("what the program asks for a page is agreed to by its own button alone", () => {
+test("what the program asks for a page is agreed to by its own button alone", ({
+  onTestFinished,
+}) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
   document.body.replaceChildren();
   const { frame, answers, ask } = addPage();
   const { dialogPlaces, pageQuestions } = globalThis as unknown as {
@@ -88,10 +92,40 @@ test("what the program asks for a page is agreed to by its own button alone", ()
   enter();
   pageQuestions.answer(frame, true);
   expect([pageQuestions.find(frame), answers]).toEqual([null, []]);
+  vi.advanceTimersByTime(1000);
   buttons().at(-1)?.click();
   ask();
   enter();
   expect(answers).toEqual(["ok", "ok"]);
+});
+
+test("a press agrees to nothing that the program has only just asked there", ({
+  onTestFinished,
+}) => {
+  document.body.replaceChildren();
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { frame, answers, ask } = addPage();
+  frame.setAttribute("asks-in-place", "");
+  const place = (left: string) => {
+    Object.assign(frame.style, { left, top: "0px", width: "400px", height: "300px", zIndex: "1" });
+    frame.dispatchEvent(new Event("placed"));
+  };
+  const pressAfter = (ms: number) => {
+    vi.advanceTimersByTime(ms);
+    buttons().at(-1)?.click();
+    return answers.length;
+  };
+  place("0px");
+  ask("confirm");
+  ask("confirm", "", "Open");
+  vi.advanceTimersByTime(1000);
+  buttons()[1]?.click();
+  expect([pressAfter(100), answers]).toEqual([1, ["ok"]]);
+  place("-100000px");
+  vi.advanceTimersByTime(1000);
+  place("0px");
+  expect([pressAfter(300), pressAfter(300), pressAfter(500)]).toEqual([1, 1, 2]);
 });
 
 test("of what an unseen page says only the first waits for nobody, and all of it shows with the page", () => {
@@ -135,9 +169,16 @@ test("above its page a question keeps Tab among its buttons, and hands on the pr
   press("Tab", { shiftKey: true });
   expect(document.activeElement).toBe(buttons().at(-1));
   const held = { ctrlKey: true };
-  const taken = [press("w", held), press("F6"), press("v", held), press("x")];
+  const inRussian = { ...held, code: "KeyV" };
+  const taken = [
+    press("w", held),
+    press("F6"),
+    press("v", held),
+    press("м", inRussian),
+    press("x"),
+  ];
   expect([taken, handedOn]).toEqual([
-    [true, true, false, false],
+    [true, true, false, false, false],
     ["w", "F6"],
   ]);
 });

@@ -54,6 +54,8 @@ export function installQuestionCards() {
     .ask footer { display: flex; justify-content: flex-end; gap: 8px }
     .ask button { min-width: 72px; font: inherit }
   `;
+  /** What the user presses several times is meant for the page, which may know where the button will lie. */
+  const unseenMs = 500;
   const element = <Name extends keyof HTMLElementTagNameMap>(name: Name, text = "") => {
     const made = document.createElement(name);
     made.textContent = text;
@@ -79,8 +81,10 @@ export function installQuestionCards() {
 
   /** Tab stays among the buttons. The program's own keys count as if they were pressed in the page. */
   const keepInPlace = (layer: HTMLElement, frame: HTMLElement, pressed: KeyboardEvent) => {
-    const { altKey, ctrlKey, key, metaKey, shiftKey } = pressed;
-    const isEditing = !altKey && /^([acvxyz]|Arrow.+|Home|End|Backspace|Delete)$/i.test(key);
+    const { altKey, code, ctrlKey, key, metaKey, shiftKey } = pressed;
+    // Where a key writes no Latin letter, Chromium goes by its place.
+    const name = (key > "\x7f" && /^Key([A-Z])$/.exec(code)?.[1]) || key;
+    const isEditing = !altKey && /^([acvxyz]|Arrow.+|Home|End|Backspace|Delete)$/i.test(name);
     if (key === "Tab" && !ctrlKey) {
       const stops = [...layer.querySelectorAll<HTMLElement>("input, button")];
       const index = stops.indexOf(document.activeElement as HTMLElement);
@@ -130,6 +134,10 @@ export function installQuestionCards() {
     }
     layer.append(footer);
 
+    let seenAt = performance.now();
+    place?.addEventListener("seen", () => {
+      seenAt = performance.now();
+    });
     let isAgreed = !canDecline;
     const agree = () => {
       isAgreed = true;
@@ -145,7 +153,11 @@ export function installQuestionCards() {
       },
     };
     if (asked) open.add(asked);
-    agreeing.addEventListener("click", agree);
+    agreeing.addEventListener("click", () => {
+      const pressedAt = performance.now();
+      if (!isByButton || pressedAt - seenAt >= unseenMs) return agree();
+      seenAt = pressedAt;
+    });
     declining.addEventListener("click", () => layer.close());
     // After a press beside the buttons none of them has the keyboard.
     layer.addEventListener("keydown", ({ key, target }) => {
@@ -157,7 +169,7 @@ export function installQuestionCards() {
     layer.addEventListener("close", () => {
       layer.remove();
       const isLast = !place?.querySelector(".ask");
-      if (isLast) place?.dispatchEvent(new Event("empty"));
+      place?.dispatchEvent(new Event(isLast ? "empty" : "seen"));
       // The user may be writing in another page.
       const isFree = document.activeElement === document.body || document.activeElement === frame;
       if (!place || (isLast && isFree)) frame.focus();

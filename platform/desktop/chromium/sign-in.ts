@@ -65,6 +65,7 @@ export function installSignIn() {
     request?: string;
   }
   const open = new Set<Waiting>();
+  /** The body stands for all frames, which have the proxy in common. */
   const declined = new WeakSet<HTMLElement>();
   /** A refusal is on its way to them. */
   const refused = new WeakSet<HTMLElement>();
@@ -74,6 +75,7 @@ export function installSignIn() {
   const isOver = ({ refusedUrl, requests }: Waiting) => refusedUrl === null && requests.size === 0;
   const end = (waiting: Waiting) => {
     open.delete(waiting);
+    for (const { refuse } of waiting.requests.values()) refuse();
     waiting.card?.close();
   };
 
@@ -82,6 +84,7 @@ export function installSignIn() {
       if (waiting.realm !== asked.realm) continue;
       const credentials = { username, password };
       for (const { give } of waiting.requests.values()) give(credentials);
+      waiting.requests.clear();
       end(waiting);
       if (waiting.refusedUrl === null) continue;
       given.set(waiting.frame, { realm: waiting.realm, credentials });
@@ -91,11 +94,7 @@ export function installSignIn() {
 
   const decline = ({ frame }: Waiting) => {
     declined.add(frame);
-    for (const waiting of open) {
-      if (waiting.frame !== frame) continue;
-      for (const { refuse } of waiting.requests.values()) refuse();
-      end(waiting);
-    }
+    for (const waiting of open) if (waiting.frame === frame) end(waiting);
   };
 
   const show = (waiting: Waiting, asker: string, isProxy: boolean) => {
@@ -134,20 +133,28 @@ export function installSignIn() {
     }
   };
 
-  const ask = (frame: RequestingFrame, event: AuthEvent) => {
+  /** Chromium may leave out the rest, or add it. */
+  const documentOf = (url: string) => {
+    const { origin, pathname, search } = new URL(url);
+    return origin + pathname + search;
+  };
+
+  const ask = (asking: RequestingFrame, event: AuthEvent) => {
     const { challenger, isProxy, scheme, realm: name = "" } = event.response.auth;
     const { id, type, url } = event.request;
+    const frame = isProxy ? document.body : asking;
+    const isPage = type === "main-frame" && !isProxy;
+    asking.dispatchEvent(new CustomEvent("signs-in", { detail: isPage }));
     // Pages that nobody sees can't ask, nor can what is embedded in the program's own.
     const mayAsk = showQuestion && (isProxy || frame.hasAttribute("asks-in-place"));
     if (!mayAsk || declined.has(frame)) return event.preventDefault();
     const { host, port } = challenger;
-    const storage = isProxy ? "" : frame.partition;
+    const storage = isProxy ? "" : asking.partition;
     const realm = JSON.stringify([storage, isProxy, host, port, scheme, name]);
     const refusal = new AbortController();
     const answerWith = (credentials: Promise<Credentials>) =>
       event.setCredentials(credentials, { signal: refusal.signal });
 
-    const isPage = type === "main-frame";
     const known = given.get(frame);
     if (isPage && known?.realm === realm && known.request !== id) {
       known.request = id;
@@ -160,16 +167,16 @@ export function installSignIn() {
     open.add(waiting);
     if (isPage) {
       leave(frame, (other) => other === waiting);
-      waiting.refusedUrl = url;
+      waiting.refusedUrl = documentOf(url);
       refused.add(frame);
       event.preventDefault();
     } else {
       const { requests } = waiting;
       answerWith(new Promise((give) => requests.set(id, { give, refuse: () => refusal.abort() })));
     }
-    if (!isNew) return;
-    waiting.card = show(waiting, isProxy ? `${host}:${port}` : new URL(url).origin, isProxy);
-    frame.dispatchEvent(new CustomEvent("signs-in", { detail: isPage }));
+    if (isNew) {
+      waiting.card = show(waiting, isProxy ? `${host}:${port}` : new URL(url).origin, isProxy);
+    }
   };
 
   const signIn: SignIn = {
@@ -181,8 +188,7 @@ export function installSignIn() {
       const forget = (event: Event) => {
         const { id } = (event as RequestEvent).request;
         for (const waiting of open) {
-          const hasEnded = waiting.frame === frame && waiting.requests.delete(id);
-          if (hasEnded && isOver(waiting)) end(waiting);
+          if (waiting.requests.delete(id) && isOver(waiting)) end(waiting);
         }
       };
       requests.addEventListener("authrequired", (event) => {
@@ -191,7 +197,7 @@ export function installSignIn() {
         ask(frame, event as AuthEvent);
       });
       frame.addEventListener("arrives", (event) => {
-        const { detail: url } = event as CustomEvent<string>;
+        const url = documentOf((event as CustomEvent<string>).detail);
         leave(frame, ({ refusedUrl }) => refusedUrl === url);
         if (!refused.delete(frame)) given.delete(frame);
       });
@@ -199,7 +205,10 @@ export function installSignIn() {
         for (const waiting of open) if (waiting.frame === frame) end(waiting);
       });
     },
-    allow: (frame) => void declined.delete(frame),
+    allow(frame) {
+      declined.delete(frame);
+      declined.delete(document.body);
+    },
   };
   Object.assign(globalThis, { signIn });
 }

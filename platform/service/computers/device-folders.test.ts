@@ -161,6 +161,26 @@ test("what is deleted in a folder of a device waits there, until it is restored 
   await vi.waitFor(() => expect(readdirSync(join(folder, "state/trash"))).toEqual([]));
 });
 
+test("a deletion whose answer is lost shows in the trash once the device is back", async () => {
+  device.socket.terminate();
+  device = await openTestDisk(service.url, hello, folder, (methods) => ({
+    "fs.keep": async (params, context) => {
+      await methods["fs.keep"]?.(params, context);
+      device.socket.terminate();
+    },
+  }));
+  const route = `POST /spaces/${anna.spaceId}/fs/delete`;
+  const asked = { containerId: "mount", path: "docs" };
+  const { status, body } = await ask(service.url, route, asked, anna.token);
+  expect([status, body.error]).toEqual([503, "computer_offline"]);
+  const trashed = async () => (await (await get("fs/trash")).json()).files;
+  expect(await trashed()).toEqual([]);
+  await connect();
+  await vi.waitFor(async () =>
+    expect(await trashed()).toMatchObject([{ path: "docs", type: "dir" }]),
+  );
+});
+
 test.each(["main", "mount"])(
   "what was deleted out of a folder of %s before that comes back into it",
   async (containerId) => {

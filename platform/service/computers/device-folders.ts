@@ -261,6 +261,7 @@ export async function askComputer<Name extends keyof ComputerMethods>(
   } catch (error) {
     const { message } = error as Error;
     if (message === lacksMethod(method)) throw new Refusal(422, IS_TOO_OLD);
+    if (message === NAME_TAKEN) throw new Refusal(409, NAME_TAKEN);
     throw notFound.includes(message) ? new Refusal(404, message) : error;
   }
 }

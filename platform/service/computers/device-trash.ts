@@ -203,8 +203,8 @@ export class DeviceTrash {
       return await askComputer(line, method, params, { timeoutMs: patienceMs });
     } catch (error) {
       // Else nobody knows yet whether it has happened.
-      if (!(error instanceof Refusal) || error.status >= 500)
-        throw new Refusal(503, "computer_offline");
+      const isUnsure = !(error instanceof Refusal) || error.status >= 500;
+      if (isUnsure) throw new Refusal(503, "computer_offline");
       this.forget(newIds);
       throw error;
     }
@@ -223,8 +223,9 @@ export class DeviceTrash {
 
   /** Something may have gone on while nobody heard of it. */
   private async compare(line: ComputerLine) {
-    await this.discardOn(line);
+    // Not what is deleted from now on: the computer may not have it yet.
     const ids = this.idsOn(line, "is_unwanted = 0");
+    await this.discardOn(line);
     if (ids.length === 0) return;
     const { kept, away } = await line.call("fs.findKept", { ids }, { timeoutMs: patienceMs });
     this.note(kept);

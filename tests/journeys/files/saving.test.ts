@@ -3,6 +3,7 @@ import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { sidebar } from "../../helpers/page/sidebar.ts";
 import { openSignedIn, signIn } from "../../helpers/page/sign-in.ts";
+import { button } from "../../helpers/page/thread-pane.ts";
 import { journey } from "../journey.ts";
 
 const editor = (page: Page) => page.locator(".cm-content");
@@ -113,5 +114,27 @@ journey(
     await page.keyboard.press("ControlOrMeta+s");
     await expect.poll(read).toContain("two ");
     await unsaved(page).waitFor({ state: "detached" });
+  },
+);
+
+journey(
+  "who goes on writing after a press on a button writes in the file",
+  async ({ page, expect }) => {
+    const { openAgain, read } = await openFile(page, "notes.txt", "");
+    await editor(page).click();
+    await page.keyboard.type("one");
+    await button(page, "Save").click();
+    await page.keyboard.type(" two");
+    await page.keyboard.press("Enter");
+    await page.keyboard.type("three");
+    await expect.poll(() => lines(page)).toEqual(["one two", "three"]);
+    await page.keyboard.press("ControlOrMeta+s");
+    await expect.poll(read).toBe("one two\nthree");
+
+    // Also from the strip of tabs, and in what shows once that file has gone.
+    await openAgain();
+    await page.getByRole("tab", { selected: true }).click();
+    await page.keyboard.type("!");
+    await expect.poll(() => lines(page)).toEqual(["one two", "three!"]);
   },
 );

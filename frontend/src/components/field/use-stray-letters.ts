@@ -1,11 +1,17 @@
 import { type RefObject, useEffectEvent, useLayoutEffect } from "react";
 import { isStrayLetter } from "#shared/runtime/ground/page/stray-letter.ts";
+import { fieldIn, WritingPlace } from "#shared/runtime/ground/page/writing-place.ts";
 import { runtime } from "../../runtime.ts";
 
 /** What has a field for letters that nothing else takes, each with what gives that the keyboard. */
 const boxes = new Map<HTMLElement, () => void>();
 
-/** A letter that is typed while nothing takes letters, as after a press on a button, goes to the field of the box. */
+let writing: WritingPlace | null = null;
+
+/**
+ * A letter that is typed while nothing takes letters, as after a press on a button, goes to where the user has written
+ * last. The field of the box gets it when that was in there, or nowhere yet.
+ */
 export function useStrayLetters(
   box: RefObject<HTMLElement | null>,
   focusField: () => void,
@@ -15,6 +21,7 @@ export function useStrayLetters(
   useLayoutEffect(() => {
     const element = box.current;
     if (!element || !isWanted) return;
+    writing ??= new WritingPlace();
     if (boxes.size === 0) window.addEventListener("keydown", takeStrayLetter);
     boxes.set(element, () => focus());
     return () => {
@@ -26,10 +33,46 @@ export function useStrayLetters(
 
 /** The browser puts the letter into whatever has the keyboard once this has ended. */
 function takeStrayLetter(event: KeyboardEvent) {
-  if (runtime.panes.chat.waitsForPress || !isStrayLetter(event)) return;
+  if (runtime.panes.chat.waitsForPress || !isStrayLetter(event) || goOnWriting(event)) return;
   const shown = [...boxes].filter(([box]) => !box.closest("[inert]") && box.checkVisibility());
   const isInActivePane = (box: HTMLElement) =>
     runtime.panes.isActivePaneTab(box.closest<HTMLElement>("[data-tab-id]")?.dataset.tabId ?? "");
   const [, focus] = shown.find(([box]) => isInActivePane(box)) ?? shown[0] ?? [];
   focus?.();
+}
+
+/**
+ * Gives the keyboard to where the user has written last, or to what shows there now. Only a letter can lead into a web page
+ * or an app. Answers false when that is for the message box.
+ */
+export function goOnWriting(letter?: KeyboardEvent): boolean {
+  if (!writing || writing.goBack()) return writing !== null;
+  const { activePane, appSurfaceOpen, work } = runtime.panes;
+  if (writing.isMessage || appSurfaceOpen) return false;
+  if (letter && leadIntoView(letter, writing.view)) return true;
+  const { activeTab } = work;
+  if (activePane !== work || !activeTab) return false;
+  const layer = `[data-tab-content][data-tab-id="${CSS.escape(activeTab.id)}"]`;
+  const tab = document.querySelector(layer);
+  if (tab) fieldIn(tab)?.focus();
+  return true;
+}
+
+/** No view had a use for the letter, which comes back. */
+let isRefused = false;
+
+function leadIntoView(letter: KeyboardEvent, view: string | null): boolean {
+  const { focus } = window.tovane ?? {};
+  const wasRefused = isRefused;
+  isRefused = false;
+  const { activeTab } = runtime.panes.activePane;
+  const showsPage = activeTab?.type === "browser" && activeTab.showsPage;
+  if (!focus || wasRefused || !(view || showsPage || activeTab?.type === "app")) return false;
+  // The letter after it tells what both write.
+  if (letter.key === "Dead") return true;
+  void runtime.shortcut.borrowedKeyboard.giveBack(letter, async () => {
+    isRefused = !(await focus.writeOn(view));
+    return !isRefused;
+  });
+  return true;
 }

@@ -94,7 +94,7 @@ function isUserBusy(box: Box): boolean {
   return (
     runtime.panes.chat.waitsForPress ||
     document.activeElement instanceof HTMLInputElement ||
-    shownTerminal() !== null ||
+    runtime.panes.activePane === runtime.panes.work ||
     hasInteractivePanel() ||
     runtime.wallpaperGate.state.accountGateVisible
   );

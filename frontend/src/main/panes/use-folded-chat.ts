@@ -1,14 +1,15 @@
 import { useEffect } from "react";
 import { catchFirstWords } from "#shared/runtime/ground/page/first-words.ts";
 import { isStrayLetter } from "#shared/runtime/ground/page/stray-letter.ts";
+import { goOnWriting } from "../../components/field/use-stray-letters.ts";
 import { runtime } from "../../runtime.ts";
 
-/** Who goes on writing while the work area has all the room gets the chat back, with what was typed. */
+/** Who goes on with a message while the work area has all the room gets the chat back, with what was typed. */
 export function useFoldedChat(isFolded: boolean) {
   useEffect(() => {
     if (!isFolded) return;
     const bringBack = (event: KeyboardEvent) => {
-      if (runtime.panes.isCovered || !isStrayLetter(event)) return;
+      if (runtime.panes.isCovered || !isStrayLetter(event) || goOnWriting(event)) return;
       // Until the message box is there.
       catchFirstWords();
       // The letter comes after its key, and would be lost if that field had gone by then.

@@ -104,7 +104,12 @@ export class KeyRelay {
       });
       return;
     }
-    if (!isTypedAgain && this.isOpen && this.page.isForHere()) return;
+    if (isTypedAgain || !this.isOpen || !this.page.isForHere()) this.sendOn(event);
+  }
+
+  /** The key is for whoever gets the keyboard next. */
+  sendOn(event: KeyboardEvent) {
+    const isTypedAgain = isAgain(event);
     event.stopImmediatePropagation();
     const isChord = event.ctrlKey || event.altKey || event.metaKey;
     const isLetter =

@@ -1,4 +1,5 @@
 import { hasInteractivePanel } from "../overlay/overlay-client.ts";
+import { isFocusNowhere } from "./focus.ts";
 import { textFields } from "./text-fields.ts";
 
 const dialog = "[role=dialog][data-tab-ring]";
@@ -20,11 +21,12 @@ export function isStrayLetter(event: KeyboardEvent): boolean {
   return isInPopover != null || !(hasInteractivePanel() || document.querySelector(dialog));
 }
 
-/** A blank presses the focused button, or scrolls. "Dead" begins an accent. */
+/** A blank presses the focused button, or scrolls what is around it. "Dead" begins an accent. */
 function isLetter(event: KeyboardEvent): boolean {
   const { key } = event;
   if (event.isComposing || event.metaKey) return false;
   // On some layouts the right Alt key types signs, and counts as both.
   if ((event.ctrlKey || event.altKey) && !event.getModifierState("AltGraph")) return false;
-  return key === "Dead" || (key !== " " && [...key].length === 1);
+  if (key === " ") return isFocusNowhere();
+  return key === "Dead" || [...key].length === 1;
 }

@@ -17,6 +17,8 @@ test.each<[what: string, open: (fields: HTMLElement[]) => void, isTaken: boolean
       borrow() {},
       onLent: () => () => {},
       onFocusOmnibox: () => () => {},
+      onView: () => () => {},
+      writeOn: async () => false,
     },
   };
   const fields = [0, 1].map(() => document.body.appendChild(document.createElement("input")));
@@ -46,4 +48,15 @@ test.each<[what: string, open: (fields: HTMLElement[]) => void, isTaken: boolean
   fields[0]?.focus();
   vi.advanceTimersByTime(300);
   expect(settle).toHaveBeenCalledTimes(1);
+});
+
+test("a letter for a view takes along all that follows, and comes back when there is none", async () => {
+  const keyboard = new BorrowedKeyboard();
+  const relay = { sendOn: vi.fn(), replay: vi.fn() };
+  keyboard.relay = relay;
+  const letter = new KeyboardEvent("keydown", { key: "a" });
+  await keyboard.giveBack(letter, async () => true);
+  expect([relay.sendOn.mock.calls, keyboard.isUndecided]).toEqual([[[letter]], true]);
+  await keyboard.giveBack(letter, async () => false);
+  expect([relay.replay.mock.calls.length, keyboard.isUndecided]).toEqual([1, false]);
 });

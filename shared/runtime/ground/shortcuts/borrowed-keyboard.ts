@@ -1,4 +1,5 @@
 import type {} from "../../../types/shell-bridge.ts";
+import type { KeyRelay } from "../overlay/key-relay.ts";
 import type { Disposer } from "../stores/disposers.ts";
 
 /** So long the page may take to focus what a key has opened. */
@@ -12,8 +13,8 @@ const longestExpectMs = 5000;
  * nothing has come, nobody knows whom the next letters are for.
  */
 export class BorrowedKeyboard {
-  /** From now on what is typed here is for this page again. */
-  onDecided: (() => void) | null = null;
+  /** Sends on what is typed here, until that is for this page again. */
+  relay: Pick<KeyRelay, "replay" | "sendOn"> | null = null;
   private stopWatching: Disposer | null = null;
 
   /** False again once the keyboard is where it stays. */
@@ -36,7 +37,7 @@ export class BorrowedKeyboard {
         this.stopWatching?.();
         if (!isTaken) this.waitForLeave();
         window.tovane?.focus?.settle(isTaken);
-        if (isTaken) this.onDecided?.();
+        if (isTaken) this.relay?.replay();
       }, ms);
     let timer = isHeld ? undefined : settleIn(longestWaitMs, false);
     const stopFollowing = followFocus(() => {
@@ -51,13 +52,22 @@ export class BorrowedKeyboard {
     act();
   }
 
+  /** The letter is for a view, as is all that follows. When `lead` finds none, it comes back. */
+  async giveBack(letter: KeyboardEvent, lead: () => Promise<boolean>) {
+    this.stopWatching?.();
+    this.waitForLeave(longestExpectMs);
+    this.relay?.sendOn(letter);
+    if (!(await lead().catch(() => false))) this.keep();
+  }
+
+  private keep() {
+    this.stopWatching?.();
+    this.relay?.replay();
+  }
+
   /** What is typed until then goes along. */
   private waitForLeave(limitMs = longestWaitMs) {
-    const end = () => {
-      this.stopWatching?.();
-      this.onDecided?.();
-    };
-    const timer = setTimeout(end, limitMs);
+    const timer = setTimeout(() => this.keep(), limitMs);
     const onBlur = ({ target, currentTarget }: Event) => {
       // Whoever sends the keys on hears of it first.
       if (target === currentTarget) setTimeout(() => this.stopWatching === stop && stop());

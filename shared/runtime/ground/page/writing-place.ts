@@ -1,0 +1,82 @@
+import { type FocusPlace, focusPlace, returnFocusTo } from "./focus.ts";
+import { textFields } from "./text-fields.ts";
+
+/** What is written there is for that alone. */
+const passing = "[role=dialog], [role=menu], [role=listbox], [inert]";
+
+const unwritable =
+  "[type=button], [type=checkbox], [type=color], [type=file], [type=radio], [type=range], [type=submit]";
+
+/** Knows where the user has written last, or could have: the field that had the keyboard, the frame, or the view. */
+export class WritingPlace {
+  private place: FocusPlace | null = null;
+  /** Whether it was the box of a message, or nothing was written yet. */
+  isMessage = true;
+  /** Lies above this page, and is known to the shell by this name. */
+  view: string | null = null;
+  /** Had the keyboard here when the window lost it. */
+  private left: Element | null = null;
+
+  constructor() {
+    document.addEventListener("focusin", ({ target }) => {
+      // A press on a button brings the keyboard back to that at first.
+      const isReturn = target === this.left;
+      this.left = null;
+      if (!isReturn) this.note(target);
+    });
+    document.addEventListener("focusout", ({ target }) => {
+      if (target === this.place?.element) this.place = focusPlace(this.place.element);
+    });
+    for (const press of ["keydown", "pointerdown"]) {
+      document.addEventListener(press, ({ target }) => this.view && this.notePress(target), true);
+    }
+    window.addEventListener("blur", () => {
+      this.left = document.activeElement;
+      // Of a press in a frame the page hears no more than that.
+      if (this.left instanceof HTMLIFrameElement) this.note(this.left);
+    });
+    window.tovane?.focus?.onView((view) => {
+      this.view = view;
+      this.place = null;
+      this.isMessage = false;
+    });
+    this.note(document.activeElement);
+  }
+
+  /** Gives it the keyboard. Answers false when it is not in this page, not there any more, or out of sight. */
+  goBack(): boolean {
+    const { place } = this;
+    const isHidden = place?.element?.isConnected && !isShown(place.element);
+    if (!place || isHidden) return false;
+    returnFocusTo(place);
+    return isWritable(document.activeElement);
+  }
+
+  private notePress(target: EventTarget | null) {
+    if (target instanceof Element) this.note(target.closest(textFields));
+  }
+
+  private note(target: EventTarget | null) {
+    if (!isWritable(target) || target.closest(passing)) return;
+    this.place = focusPlace(target);
+    this.isMessage = target.closest("[data-region=message]") !== null;
+    this.view = null;
+  }
+}
+
+/** The first field of a part of the page; that of a text before that of a search. */
+export function fieldIn(part: Element): HTMLElement | null {
+  const fields = [...part.querySelectorAll<HTMLElement>(`${textFields}, iframe`)].filter(
+    (field) => isWritable(field) && !field.closest(passing) && isShown(field),
+  );
+  return fields.find((field) => !(field instanceof HTMLInputElement)) ?? fields[0] ?? null;
+}
+
+function isShown(element: Element): boolean {
+  return !element.closest("[inert]") && element.checkVisibility({ visibilityProperty: true });
+}
+
+function isWritable(target: EventTarget | null): target is HTMLElement {
+  if (!(target instanceof HTMLElement)) return false;
+  return target.matches(`${textFields}, iframe`) && !target.matches(unwritable);
+}
