@@ -212,11 +212,10 @@ export class DeviceFolders {
 
   /** Puts a file that fits into one message where nothing lies yet, with the folders above it but `within`. */
   async putInPlace(folder: DeviceFolder, path: string, file: string, within = ""): Promise<void> {
-    const filePath = placeIn(folder, path);
-    const places = { FROM: placeIn(folder, within), TO: filePath };
+    const places = { FROM: placeIn(folder, within), TO: placeIn(folder, path) };
     await this.runWhereFree(folder, requireFrom, places);
-    const data = (await readFile(file)).toString("base64");
-    await askComputer(this.reach(folder), "fs.write", { filePath, data });
+    // Somebody else may have put one there meanwhile.
+    if (!(await this.replace(folder, path, null, await readFile(file)))) throw nameTaken();
   }
 
   /** Renames a file, or a folder with all below it, also to the same name in other letter case. */
@@ -236,7 +235,7 @@ export class DeviceFolders {
       cmd,
       env,
     });
-    if (exitCode === takenCode) throw new Refusal(409, NAME_TAKEN);
+    if (exitCode === takenCode) throw nameTaken();
     if (exitCode !== 0) throw new Refusal(409, stderr.trim() || "The computer could not do this.");
   }
 
@@ -274,6 +273,10 @@ async function* readBytes(
   for await (const piece of line.stream("fs.read", part)) {
     yield Buffer.from(piece.toString("latin1"), "base64");
   }
+}
+
+function nameTaken(): Refusal {
+  return new Refusal(409, NAME_TAKEN);
 }
 
 function placeIn({ root }: DeviceFolder, path: string): string {
