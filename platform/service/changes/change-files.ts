@@ -1,3 +1,4 @@
+import { contentHash } from "#shared/device/content-hash.ts";
 import { requireReach } from "../computers/current-caller.ts";
 import type { DeviceFolder } from "../computers/device-folders.ts";
 import { type Bytes, type FilePlace, fileNameOf } from "../files/file-place.ts";
@@ -190,7 +191,7 @@ class FilesWithDevices implements ChangeableFiles {
     const { folder, path, sent } = file;
     // It may happen although no answer comes.
     file.sent = content;
-    if (content) return deviceFolders.replace(folder, path, sent, content);
+    if (content) return deviceFolders.write(folder, path, content, contentHash(sent));
     // Whatever it holds by now comes back from there.
     await deviceTrash.deleteOne(folder, path);
     return true;

@@ -1,7 +1,6 @@
 import { readFile } from "node:fs/promises";
 import { posix } from "node:path";
 import { Readable } from "node:stream";
-import { contentHash } from "#shared/device/content-hash.ts";
 import { type FsEntry, type FsEntryType, fsCursorOf } from "#shared/sync/fs-entry.ts";
 import {
   type ComputerEntry,
@@ -171,23 +170,19 @@ export class DeviceFolders {
     return Buffer.from(data, "base64");
   }
 
-  /** Answers false when `known` is not what the file has by now, and leaves it alone then. */
-  async replace(
+  /**
+   * Answers false when `replaces` is given and is not the `contentHash` of what the file has by now, and leaves it alone
+   * then.
+   */
+  async write(
     folder: DeviceFolder,
     path: string,
-    known: Bytes | null,
     content: Bytes,
+    replaces?: string | null,
   ): Promise<boolean> {
-    const filePath = placeIn(folder, path);
     const data = Buffer.from(content).toString("base64");
-    const asked = { filePath, data, replaces: contentHash(known) };
+    const asked = { filePath: placeIn(folder, path), data, replaces };
     return (await askComputer(this.reach(folder), "fs.write", asked)).success;
-  }
-
-  async write(folder: DeviceFolder, path: string, text: string): Promise<void> {
-    const filePath = placeIn(folder, path);
-    const data = Buffer.from(text).toString("base64");
-    await askComputer(this.reach(folder), "fs.write", { filePath, data });
   }
 
   /** Makes an empty file or a folder. */
