@@ -3,6 +3,7 @@ import { rename } from "node:fs/promises";
 import { basename, dirname, sep } from "node:path";
 import { z } from "zod";
 import { entryAt, followPath, namesInPath, statsAt } from "#shared/device/disk-paths.ts";
+import { flushFolder } from "#shared/device/flushed-files.ts";
 import { packTree, TreeWriter } from "#shared/device/packed-tree.ts";
 import type { PathInFolder } from "#shared/types/computer-line.ts";
 import { NAME_TAKEN } from "#shared/types/file-changes.ts";
@@ -81,11 +82,14 @@ export function transferMethods(places: Places, keptEntries: KeptEntries): Metho
     "fs.place": method(ofCopy.extend({ within: z.string().optional() }), async (copy) => {
       const { id, to, within } = copy;
       const place = await placeOf(to);
+      const copied = keptEntries.find(id) ?? "";
+      // Whoever moves it deletes the other one next.
+      await flushFolder(copied);
       const above =
         within === undefined ? dirname(place) : await contentOf({ ...to, path: within });
       requireRoom(place, above);
       mkdirSync(dirname(place), { recursive: true });
-      await orExplain("file_not_found", rename(keptEntries.find(id) ?? "", place));
+      await orExplain("file_not_found", rename(copied, place));
       keptEntries.forget(id);
       return { success: true };
     }),
