@@ -236,9 +236,13 @@ describe.each([
     const id = await openTab();
     const url = stage.addressOf("/two");
     await stage.openWindow(pageOf(id), url, false);
+    await stage.openWindow(pageOf(id), "chrome-extension://other/page.html", true);
     await stage.openWindow(pageOf(id), "mailto:somebody@example.com", true);
     const mail = "mailto:somebody@example.com";
-    await eventually(() => expect(hooks.openElsewhere).toHaveBeenCalledWith(id, mail));
+    await eventually(() =>
+      expect(hooks.openElsewhere).toHaveBeenCalledWith(id, mail, stage.addressOf("/one")),
+    );
+    expect(hooks.openElsewhere).toHaveBeenCalledOnce();
     expect(hooks.requestTabCreate).not.toHaveBeenCalled();
     await stage.openWindow(pageOf(id), url, true);
     await eventually(() => expect(hooks.requestTabCreate).toHaveBeenCalledOnce());

@@ -320,8 +320,8 @@ export interface BrowserEngineHooks {
   focusView(browserTabId: string): void;
   /** A page opens another: a web address or an empty page, after a press of the user. */
   requestTabCreate(request: TabRequest): void;
-  /** A press of the user leads to an address that no tab can show, such as one for mail. */
-  openElsewhere(browserTabId: string, url: string): void;
+  /** A press of the user in what `askerUrl` shows leads to an address that no tab can show, such as one for mail. */
+  openElsewhere(browserTabId: string, url: string, askerUrl: string): void;
   onContextMenu(browserTabId: string, details: ContextMenuDetails): void;
   onEvent(event: EngineEvent): void;
   sitePermissions: SitePermissions;

@@ -7,6 +7,7 @@ import type {
 } from "#platform/desktop/contract.ts";
 import type { EngineTabStatus } from "#shared/types/browser-engine.ts";
 import { isWebUrl } from "#shared/url/own-addresses.ts";
+import { withoutLogin } from "#shared/url/without-login.ts";
 import { Arrivals } from "./arrivals.ts";
 import { scriptOf } from "./beside/script-of.ts";
 import { watchPage } from "./beside/watch-page.ts";
@@ -50,7 +51,7 @@ export class EngineTab {
   ) {
     const { browserTabId, sessionId, profileId, url } = tab;
     const moves = { canGoBack: false, canGoForward: false };
-    const shown = { url, title: "", navigationGeneration: 0, loading: false };
+    const shown = { url: withoutLogin(url), title: "", navigationGeneration: 0, loading: false };
     this.status = { browserTabId, sessionId, profileId, ...shown, ...moves };
     this.history = { addresses: [url], position: 0 };
     this.lastHistory = this.history;
@@ -77,12 +78,12 @@ export class EngineTab {
     });
     this.view = view;
     const { page } = view;
-    page.setWindowOpenHandler(({ url, isPressed, disposition, opened }) => {
+    page.setWindowOpenHandler(({ url, isPressed, disposition, openerUrl, opened }) => {
       if (!isPressed) return "deny";
       const active = disposition !== "background-tab";
-      const isPage = /^(https?:|about:blank$)/.test(url) || this.mayLead(page.getURL(), url);
+      const isPage = /^(https?:|about:blank$)/.test(url) || this.mayLead(openerUrl, url);
       if (!isPage) {
-        hooks.openElsewhere(browserTabId, url);
+        if (!isOfExtension(url)) hooks.openElsewhere(browserTabId, url, openerUrl);
         return "deny";
       }
       hooks.requestTabCreate({ url, active, openerTabId: browserTabId, browserTabId: opened });
@@ -90,13 +91,13 @@ export class EngineTab {
     });
     page.on("will-frame-navigate", ({ url, isPressed, isMainFrame, frame }, prevent) => {
       // What a frame may show of an extension is decided where that is served.
-      const isOfExtension = url.startsWith("chrome-extension:");
-      if (isWebUrl(url) || (isOfExtension && !isMainFrame) || this.mayLead(frame.url, url)) return;
+      const isFramed = isOfExtension(url) && !isMainFrame;
+      if (isWebUrl(url) || isFramed || this.mayLead(frame.url, url)) return;
       prevent();
-      if (isPressed && !isOfExtension) hooks.openElsewhere(browserTabId, url);
+      if (isPressed && !isOfExtension(url)) hooks.openElsewhere(browserTabId, url, frame.url);
     });
     page.on("will-redirect", (url, prevent) => {
-      if (url.startsWith("chrome-extension:")) prevent();
+      if (isOfExtension(url)) prevent();
     });
     page.on("destroyed", () => {
       if (this.view === view) this.view = null;
@@ -138,12 +139,12 @@ export class EngineTab {
   /** Loads the page again, or the one before or behind it. */
   async move(steps: -1 | 0 | 1): Promise<EngineTabStatus> {
     const position = this.history.position + steps;
-    if (this.history.addresses[position] === undefined) return { ...this.status };
+    const address = this.history.addresses[position];
+    if (address === undefined) return { ...this.status };
     this.leaveHangingPage();
     if (!this.hasPage) return this.resume({ ...this.history, position });
     // Nothing has come from its first address, and Chromium reloads only what shows.
-    if (steps === 0 && this.status.navigationGeneration === 0)
-      return this.navigate(this.status.url);
+    if (steps === 0 && this.status.navigationGeneration === 0) return this.navigate(address);
     return this.lead((page) => {
       if (steps === 0) page.reload();
       else if (steps < 0) page.goBack();
@@ -223,7 +224,7 @@ export class EngineTab {
   /** From a page that is gone nothing leads on. */
   private resume(history: PageHistory): Promise<EngineTabStatus> {
     this.history = history;
-    this.status.url = history.addresses[history.position] ?? "";
+    this.status.url = withoutLogin(history.addresses[history.position] ?? "");
     const hasCrashed = this.view !== null;
     return this.lead((page) => (hasCrashed ? this.load(page) : this.loaded));
   }
@@ -250,3 +251,5 @@ export class EngineTab {
     if (url.startsWith("https:")) await this.certificate.watch(page);
   }
 }
+
+const isOfExtension = (url: string) => url.startsWith("chrome-extension:");

@@ -1,6 +1,7 @@
 import type { WebContents } from "#platform/desktop/contract.ts";
 import type { EngineEvent, EngineEventPayloads } from "#shared/types/browser-engine.ts";
 import { isWebUrl } from "#shared/url/own-addresses.ts";
+import { withoutLogin } from "#shared/url/without-login.ts";
 import type { Arrivals } from "./arrivals.ts";
 import { scriptOf } from "./beside/script-of.ts";
 import { takeOverStoreButton } from "./beside/store-button.ts";
@@ -138,7 +139,9 @@ export class TabEvents {
   private receive(word: PageWord) {
     switch (word.type) {
       case "favicon":
-        return this.tell("favicon_changed", { favicon: word.favicon });
+        return this.tell("favicon_changed", {
+          favicon: word.favicon && withoutLogin(word.favicon),
+        });
       case "colors":
         return this.tell("theme_color_changed", word.colors);
       case "message":

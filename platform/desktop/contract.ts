@@ -414,6 +414,11 @@ export interface WebContents extends Emitter<PageEvents> {
   capturePage(rect?: Rect): Promise<Image>;
   /** As it looks now, but without what was typed into it. Takes some seconds. */
   printToPdf(options: PaperOptions): Promise<Uint8Array>;
+  /**
+   * The program asks the user over this page whether it may do something for it. `action` is the word on the button that
+   * agrees. False as well when the user has silenced the page, when it goes on meanwhile, and without a display.
+   */
+  ask(text: string, action: string): Promise<boolean>;
   /** Null unless the page asks something now. */
   question(): Promise<PageQuestion | null>;
   /** In the user's place. `text` is for a prompt. Answers what it was, if there was any. */
@@ -502,6 +507,8 @@ export interface WindowOpenRequest {
   /** As in `FrameNavigation`. */
   isPressed: boolean;
   disposition: WindowDisposition;
+  /** What the frame shows that opens it. */
+  openerUrl: string;
   /** Names a window that its opener can reach, and that can reach its opener. */
   opened?: string;
 }
@@ -750,6 +757,8 @@ export interface PageDocument {
   /** Its listener has come later than the document. */
   readonly wasOpen: boolean;
   readonly url: string;
+  /** Whose it is, also where its address tells of nobody. Null while that isn't known, and for a document of nobody's. */
+  readonly origin: string | null;
   /** Among the site's own scripts. Answers what the code does, as plain data. */
   run(code: string): Promise<unknown>;
 }

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { constants, copyFile, link, mkdir, rename, rm } from "node:fs/promises";
 import { dirname, extname, join } from "node:path";
+import { withoutLogin } from "#shared/url/without-login.ts";
 import type { Download, DownloadEnd, DownloadEvents } from "./contract.ts";
 import { Listeners } from "./listeners.ts";
 
@@ -29,7 +30,7 @@ export class DownloadedFile implements Download {
   ) {
     this.id = id;
     // Such an address is the file itself.
-    this.url = url.replace(/^(data:[^,]*),.*/s, "$1");
+    this.url = withoutLogin(url).replace(/^(data:[^,]*),.*/s, "$1");
     this.fileName = shortened(fileName);
     this.ended = new Promise((resolve) => {
       this.settle = resolve;

@@ -24,3 +24,6 @@ export const packages = {
     return load("x11");
   },
 };
+
+/** For a process of its own, which can't find them by itself. */
+export const packagePath = (name: string) => load.resolve(name);

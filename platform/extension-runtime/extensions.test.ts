@@ -594,7 +594,7 @@ test("an extension learns of tabs, cookies and its own secrets only where it may
   const [folder, id] = write(
     "curious",
     {
-      permissions: ["storage", "cookies", "bookmarks", "sessions"],
+      permissions: ["storage", "cookies", "bookmarks", "sessions", "webNavigation"],
       host_permissions: ["http://one.localhost/*"],
       content_scripts: [{ matches: ["http://two.localhost/*"], js: ["site.js"] }],
     },
@@ -613,13 +613,16 @@ test("an extension learns of tabs, cookies and its own secrets only where it may
     },
   );
   await stage.install("curious", folder, id);
-  const site = await stage.open("curious", addressOf("/a", "two"));
+  const withLogin = addressOf("/a", "two").replace("//", "//ada:secret@");
+  const site = await stage.open("curious", withLogin);
   const page = await stage.open("curious", `chrome-extension://${id}/page.html`);
   await vi.waitFor(() => expect(page.getTitle()).toBe("Curious"), busyMs);
   const run = (code: string) => page.executeJavaScript(code);
 
   await shows(site, "not allowed from this context.;");
   const tabId = await run("chrome.tabs.query({}).then(([{ id }]) => id)");
+  const frames = await run(`chrome.webNavigation.getAllFrames({ tabId: ${tabId} })`);
+  expect(frames).toMatchObject([{ url: addressOf("/a", "two") }]);
   await run(
     `chrome.storage.session.set({ key: 1 }).then(() => chrome.storage.local.set({ tabId: ${tabId} }))`,
   );
@@ -639,8 +642,15 @@ test("an extension learns of tabs, cookies and its own secrets only where it may
     expect(await found(query)).toEqual([]);
   }
 
-  forwardUnknownApi.mockResolvedValueOnce([{ tab: { title: "Site", url: site.getURL() } }]);
+  const closed = { title: "Site", url: site.getURL(), favIconUrl: addressOf("/icon", "two") };
+  forwardUnknownApi.mockResolvedValueOnce([{ tab: closed }]);
   expect(await run("chrome.sessions.getRecentlyClosed()")).toEqual([{ tab: {} }]);
+
+  // Frames of any site may lie in it.
+  await site.loadURL(addressOf("/outer"));
+  const [{ browserTabId = "" } = {}] = await stage.tabsOf("curious");
+  activeTabId.mockReturnValue(browserTabId);
+  await expect(run("chrome.tabs.captureVisibleTab()")).rejects.toThrow("may not reach its site");
 
   const set = (domain: string) =>
     run(

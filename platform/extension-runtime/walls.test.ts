@@ -11,10 +11,20 @@ import { startExtensionStage } from "./testing.ts";
 
 let stage: Awaited<ReturnType<typeof startExtensionStage>>;
 
+/** Whatever an extension asks the user is refused. */
+const forwardUnknownApi = vi.fn(async () => false);
+
+/** By their paths: they leave for a document of their own, whose address doesn't tell so. */
+const leaving: Record<string, string> = {
+  "/made": `URL.createObjectURL(new Blob(["Made"], { type: "text/html" }))`,
+  "/left": `"about:blank?left"`,
+};
+
 /** A page with the frames that its address names. */
 const site = createServer(({ url = "" }, response) => {
   response.writeHead(200, { "Content-Type": "text/html", "Access-Control-Allow-Origin": "*" });
   const frames = new URL(url, addressOf("/")).searchParams.getAll("frame");
+  if (leaving[url]) return void response.end(`<script>location = ${leaving[url]}</script>`);
   response.end(
     `<!doctype html><p>Text</p>${frames.map((src) => `<iframe src="${src}"></iframe>`)}`,
   );
@@ -27,6 +37,7 @@ beforeAll(async () => {
   stage = await startExtensionStage({
     storeHost: hostOf("store"),
     isOwnServer: (url) => new URL(url).host === hostOf("own"),
+    forwardUnknownApi,
   });
 }, 60_000);
 
@@ -124,6 +135,14 @@ const mark = (name: string) => `{
   else addEventListener("readystatechange", mark, { once: true, capture: true });
 }`;
 
+/** In each frame. */
+async function marksIn(page: WebContents) {
+  const frames = await page.frames();
+  const read = "[...document.documentElement.classList].sort().join(' ')";
+  const marks = await Promise.all(frames.map((frame) => frame.executeJavaScript(read)));
+  return marks as string[];
+}
+
 test("scripts of an extension run neither in pages of others nor in the store", async () => {
   const all = {
     matches: ["<all_urls>", "*://*/*"],
@@ -184,27 +203,22 @@ test("scripts of an extension run neither in pages of others nor in the store", 
   }));
   await run(`chrome.userScripts.register(${JSON.stringify(added)})`);
 
-  const marksIn = async (page: WebContents) => {
-    const frames = await page.frames();
-    const marks = await Promise.all(
-      frames.map((frame) => frame.executeJavaScript("document.documentElement.className")),
-    );
-    return marks.join(" ").trim().split(" ").sort();
-  };
+  const allMarksIn = async (page: WebContents) =>
+    (await marksIn(page)).join(" ").trim().split(" ").sort();
   const other = schemeUrl("chrome-extension", otherId, "page.html");
   const open = await stage.open("spied", addressOf("/"));
   const everything = ["early", "early-main", "late", "late-main", "user-MAIN", "user-USER_SCRIPT"];
-  await vi.waitFor(async () => expect(await marksIn(open)).toEqual(everything), busyMs);
+  await vi.waitFor(async () => expect(await allMarksIn(open)).toEqual(everything), busyMs);
   const framing = await stage.open("spied", addressOf(`/?frame=${other}`));
   await vi.waitFor(async () => expect(await framing.frames()).toHaveLength(4), busyMs);
-  await vi.waitFor(async () => expect(await marksIn(framing)).toEqual(everything), busyMs);
+  await vi.waitFor(async () => expect(await allMarksIn(framing)).toEqual(everything), busyMs);
   for (const url of [`chrome-extension://${otherId}/page.html`, addressOf("/", "store")]) {
     const page = await stage.open("spied", url);
     await vi.waitFor(
       async () => expect(await page.executeJavaScript("document.readyState")).toBe("complete"),
       busyMs,
     );
-    expect(await marksIn(page)).toEqual([""]);
+    expect(await allMarksIn(page)).toEqual([""]);
     const [{ browserTabId = "" } = {}] = (await stage.tabsOf("spied")).slice(-1);
     await stage.engine.extensions.handleActionClick("spied", folder, { browserTabId });
     const target = { tabId: chromeTabIdFor(browserTabId) };
@@ -217,8 +231,16 @@ test("scripts of an extension run neither in pages of others nor in the store", 
 
 test("an extension runs what it likes only in frames whose site it may reach", async () => {
   const permissions = ["scripting", "userScripts", "webNavigation"];
-  const writeCaller = (name: string, host: string) =>
-    stage.write(name, { permissions, host_permissions: [host] }, ownPage);
+  const writeCaller = (name: string, host: string) => {
+    const own = { matches: [host], all_frames: true, match_origin_as_fallback: true };
+    const content_scripts = [
+      { ...own, js: ["early.js"], run_at: "document_start" },
+      { ...own, js: ["late.js"] },
+    ];
+    const files = { "early.js": mark(`${name}-early`), "late.js": mark(`${name}-late`) };
+    const manifest = { permissions, host_permissions: [host], content_scripts };
+    return stage.write(name, manifest, { ...ownPage, ...files });
+  };
   const single = writeCaller("single", "http://one.localhost/*");
   const wide = writeCaller("wide", "<all_urls>");
   const resources = [{ resources: ["page.html"], matches: ["<all_urls>"] }];
@@ -226,18 +248,21 @@ test("an extension runs what it likes only in frames whose site it may reach", a
   for (const extension of [single, wide, shown]) await stage.install("frames", ...extension);
 
   const ofExtension = schemeUrl("chrome-extension", shown[1], "page.html");
-  const frames = [addressOf("/", "two"), "about:blank", ofExtension];
+  const others = Object.keys(leaving).map((path) => addressOf(path, "two"));
+  const frames = [addressOf("/", "two"), "about:blank", ofExtension, ...others];
+  const shownThere = [...frames.slice(0, 3), "blob:", "about:blank?left"];
   const page = await stage.open("frames", addressOf(`/?frame=${frames.join("&frame=")}`));
-  await vi.waitFor(async () => expect(await page.frames()).toHaveLength(4), busyMs);
+  await vi.waitFor(async () => expect(await page.frames()).toHaveLength(6), busyMs);
   const tabId = await lastTabId("frames");
 
+  const nameOf = `url.replace(/^(blob:).*/, "$1")`;
   const listFrames = `chrome.webNavigation.getAllFrames({ tabId: ${tabId} })`;
   /** By the addresses of the frames, and how many it reaches when it names none. */
   const reached = async ([, id]: [string, string]) => {
     const run = await openOwn("frames", id);
-    const urls = `${listFrames}.then((frames) => frames.map(({ url }) => url))`;
+    const urls = `${listFrames}.then((frames) => frames.map(({ url }) => ${nameOf}))`;
     await vi.waitFor(
-      async () => expect(await run(urls)).toEqual(expect.arrayContaining(frames)),
+      async () => expect(await run(urls)).toEqual(expect.arrayContaining(shownThere)),
       busyMs,
     );
     return run(`${listFrames}.then(async (frames) => {
@@ -253,15 +278,59 @@ test("an extension runs what it likes only in frames whose site it may reach", a
           chrome.userScripts.execute({ target, js }),
         ];
         const outcomes = await Promise.allSettled(calls);
-        reached[url] = outcomes.filter(({ status }) => status === "fulfilled").length;
+        reached[${nameOf}] = outcomes.filter(({ status }) => status === "fulfilled").length;
       }
       const target = { tabId: ${tabId}, allFrames: true };
       return [reached, (await chrome.scripting.executeScript({ target, func })).length];
     })`);
   };
   const always = { [page.getURL()]: 4, "about:blank": 4, [ofExtension]: 0 };
-  expect(await reached(single)).toEqual([{ ...always, [addressOf("/", "two")]: 0 }, 2]);
-  expect(await reached(wide)).toEqual([{ ...always, [addressOf("/", "two")]: 4 }, 3]);
+  const ofOther = (count: number) => ({
+    [addressOf("/", "two")]: count,
+    "blob:": count,
+    "about:blank?left": count,
+  });
+  expect(await reached(single)).toEqual([{ ...always, ...ofOther(0) }, 2]);
+  expect(await reached(wide)).toEqual([{ ...always, ...ofOther(4) }, 5]);
+
+  const ofWide = "wide-early wide-late";
+  const ofBoth = `single-early single-late ${ofWide}`;
+  expect((await marksIn(page)).sort()).toEqual(["", ofBoth, ofBoth, ofWide, ofWide, ofWide]);
+}, 60_000);
+
+test("an extension has no cookies of other sites, however it writes their address", async () => {
+  const [folder, id] = stage.write(
+    "taster",
+    { permissions: ["cookies"], host_permissions: ["http://*.one.localhost/*"] },
+    ownPage,
+  );
+  await stage.install("cookies", folder, id);
+  const run = await openOwn("cookies", id);
+  const isAnswered = (url: string) =>
+    run(`Promise.all(["get", "getAll", "set", "remove"].map((method) =>
+      chrome.cookies[method]({ url: ${JSON.stringify(url)}, name: "own" }).then(() => true, () => false)
+    ))`);
+  expect(await isAnswered("http://one.localhost/")).toEqual(Array(4).fill(true));
+  for (const end of ["/", "?.one.localhost/", "\\.one.localhost/"]) {
+    expect(await isAnswered(`http://two.localhost${end}`)).toEqual(Array(4).fill(false));
+  }
+}, 60_000);
+
+test("an extension whose user has refused asks for more only after a press", async () => {
+  const [folder, id] = stage.write("beggar", { action: {} }, ownPage);
+  await stage.install("asks", folder, id);
+  await openOwn("asks", id);
+  const page = stage.engine.getView((await stage.tabsOf("asks"))[0]?.browserTabId ?? "")?.page;
+  const [frame] = (await page?.frames()) ?? [];
+  forwardUnknownApi.mockClear();
+  const request = "chrome.permissions.request({ origins: ['<all_urls>'] }).catch(() => {})";
+  const ask = () => page?.executeJavaScript(`Promise.all([${request}, ${request}])`);
+  await ask();
+  await ask();
+  expect(forwardUnknownApi).toHaveBeenCalledTimes(1);
+  await frame?.executeJavaScript("0", true);
+  await page?.executeJavaScript(request);
+  expect(forwardUnknownApi).toHaveBeenCalledTimes(2);
 }, 60_000);
 
 test("rules of an extension change nothing that the store or another extension asks for", async () => {

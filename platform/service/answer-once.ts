@@ -6,6 +6,7 @@ import type { ServiceEnv } from "./env.ts";
 const KEPT_MS = 600_000;
 
 interface Answer {
+  /** Infinite while it is awaited: to copy a large folder takes its time. */
   time: number;
   /** Null when nothing was changed: the request may be tried again. */
   response: Promise<Response | null>;
@@ -27,13 +28,15 @@ export function answerOnce(clock: Clock): MiddlewareHandler<ServiceEnv> {
       await c.req.raw.body?.pipeTo(new WritableStream());
       return known.clone();
     }
-    const time = clock.now();
-    for (const [old, answer] of answers) if (answer.time < time - KEPT_MS) answers.delete(old);
+    const oldest = clock.now() - KEPT_MS;
+    for (const [old, { time }] of answers) if (time < oldest) answers.delete(old);
     const response = next().then(
       () => (c.res.ok ? c.res.clone() : null),
       () => null,
     );
-    answers.set(key, { time, response });
+    const answer = { time: Number.POSITIVE_INFINITY, response };
+    answers.set(key, answer);
     await response;
+    answer.time = clock.now();
   };
 }

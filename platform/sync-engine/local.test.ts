@@ -102,7 +102,11 @@ test("hands out the queue by transactions, with numbers that are never used agai
   });
   await database.execute("INSERT INTO bookmarks (id) VALUES ('c')");
 
+  const { idempotencyKey } = (await database.getNextCrudTransaction()) ?? {};
+  await database.close();
+  database = new SyncDatabase(file);
   const first = await database.getNextCrudTransaction();
+  expect(first?.idempotencyKey).toBe(idempotencyKey);
   expect(first?.crud.map(({ clientId, op, id }) => [clientId, op, id])).toEqual([
     [1, "PUT", "a"],
     [2, "PUT", "b"],

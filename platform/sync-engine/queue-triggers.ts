@@ -5,7 +5,8 @@ import type { Schema } from "./tables.ts";
 /**
  * Each local change of a synced row becomes an operation in the queue, and the first one keeps what the
  * service last said about the row. Triggers see to that. A table gets its own with its first local write:
- * their long texts would hold up every start, and most tables are never written here.
+ * their long texts would hold up every start, and most tables are never written here. The key of an operation is
+ * random: a restored copy of the file counts on from where it was, and must not repeat keys that the service knows.
  */
 export class QueueTriggers {
   private readonly made = new Set<string>();
@@ -35,7 +36,9 @@ export class QueueTriggers {
   }
 
   private exist(table: string): boolean {
-    const sql = "SELECT 1 FROM sqlite_schema WHERE type = 'trigger' AND name = ?";
+    // Those of earlier versions give no keys.
+    const sql =
+      "SELECT 1 FROM sqlite_schema WHERE type = 'trigger' AND name = ? AND instr(sql, 'random()')";
     return this.sqlite.run(sql, [`sync_${table}_on_insert`]).rows.length > 0;
   }
 }
@@ -44,6 +47,10 @@ function queueTriggers(table: string, definition: TableDefinition): string {
   const { trackedColumns: tracked = [], parentOfNew } = definition;
   const columns = Object.keys(definition.columns);
   const local = "(SELECT applying FROM sync_state) = 0";
+  const newTrigger = (ending: string) => {
+    const name = quoted(`sync_${table}_${ending}`);
+    return `DROP TRIGGER IF EXISTS ${name}; CREATE TRIGGER ${name}`;
+  };
   const trigger = (
     event: string,
     condition: string,
@@ -53,10 +60,11 @@ function queueTriggers(table: string, definition: TableDefinition): string {
     previous?: string,
     parent?: string,
   ) => `
-    CREATE TRIGGER ${quoted(`sync_${table}_on_${event.toLowerCase()}`)} AFTER ${event} ON ${quoted(table)}
+    ${newTrigger(`on_${event.toLowerCase()}`)} AFTER ${event} ON ${quoted(table)}
     WHEN ${condition} BEGIN
       INSERT INTO upload_queue (data) VALUES (
-        '{"op":"${op}","type":"${table}","id":' || json_quote(${row}.id) ${data ? `|| ',"data":' || ${data}` : ""}
+        '{"op":"${op}","type":"${table}","key":"' || (random() & ${2n ** 63n - 1n})
+        || '","id":' || json_quote(${row}.id) ${data ? `|| ',"data":' || ${data}` : ""}
         ${previous ? `|| ',"previous":' || ${previous}` : ""}
         ${parent ? `|| ',"parentId":' || json_quote((${parent}))` : ""} || '}'
       );
@@ -78,7 +86,7 @@ function queueTriggers(table: string, definition: TableDefinition): string {
       parentOfNew,
     ),
     trigger("DELETE", local, "OLD", "DELETE"),
-    `CREATE TRIGGER ${quoted(`sync_${table}_keep_id`)} BEFORE UPDATE OF id ON ${quoted(table)}
+    `${newTrigger("keep_id")} BEFORE UPDATE OF id ON ${quoted(table)}
      WHEN OLD.id IS NOT NEW.id BEGIN SELECT RAISE(ABORT, 'the id of a synced row cannot change'); END;`,
   ].join("\n");
 }

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { cpSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
@@ -7,6 +7,7 @@ import { signIn, type TestUser } from "#platform/service/sync/testing.ts";
 import { startTestService } from "#platform/service/testing.ts";
 import type { SyncDatabase } from "#shared/sync/engine.ts";
 import { SYNC_SCHEMA } from "#shared/sync/schema.ts";
+import { NodeSqlite } from "./node/node-sqlite.ts";
 import { createSyncEngineTwin } from "./node/twin.ts";
 import { connectorFor, until } from "./testing.ts";
 
@@ -98,6 +99,35 @@ test("knows after a restart without network that it has synced", async () => {
     hasSynced: true,
     priorityOneSynced: true,
   });
+});
+
+test("uploads what a restored copy of the file has written, also one of an earlier version", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "sync-engine-"));
+  const copy = join(folder, "copy");
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const write = async (from: string, title: string) => {
+    const [database, other] = openBrowser(from);
+    await addBookmark(database, title);
+    await connect(database);
+    await until(() => isConfirmed(database));
+    await Promise.all([database.close(), other.close()]);
+  };
+  await write(folder, "A");
+  cpSync(join(folder, "test.db"), join(copy, "test.db"));
+  await write(folder, "B");
+
+  const file = new NodeSqlite(join(copy, "test.db"));
+  file.exec(`
+    DROP TRIGGER sync_bookmarks_on_insert;
+    CREATE TRIGGER sync_bookmarks_on_insert AFTER INSERT ON bookmarks BEGIN
+      INSERT INTO upload_queue (data) VALUES ('{"op":"PUT","type":"bookmarks","id":"' || NEW.id || '"}');
+    END`);
+  file.close();
+  await write(copy, "C");
+  const [reader] = openBrowser();
+  await connect(reader);
+  await until(() => reader.currentStatus.hasSynced);
+  expect(await titles(reader)).toEqual(["A", "B", "C"]);
 });
 
 test("takes back what the service refuses, and goes on", async () => {

@@ -30,9 +30,10 @@ export class UploadQueue {
        WHERE id <= (SELECT min(last_id) FROM sync_transactions) ORDER BY id`,
     );
     if (rows.length === 0) return null;
-    const crud = rows.map((row): CrudEntry => {
-      const { op, type, id, data: opData, previous, parentId } = JSON.parse(row.data as string);
-      const entry = { clientId: row.id as number, op, table: type, id };
+    const operations = rows.map(({ data }) => JSON.parse(data as string));
+    const crud = operations.map((operation, index): CrudEntry => {
+      const { op, type, id, data: opData, previous, parentId } = operation;
+      const entry = { clientId: rows[index]?.id as number, op, table: type, id };
       return {
         ...entry,
         ...(opData && { opData }),
@@ -40,7 +41,9 @@ export class UploadQueue {
         ...(parentId && { parentId }),
       };
     });
-    return { crud, idempotencyKey: idempotencyKey(this.databaseId, rows[0]?.id as number) };
+    // Earlier versions have left operations without a key.
+    const key = operations[0].key ?? rows[0]?.id;
+    return { crud, idempotencyKey: idempotencyKey(this.databaseId, key) };
   }
 
   complete(clientId: number) {

@@ -31,6 +31,8 @@ const pages: Record<string, string> = {
       document.querySelector("iframe").src = \`//two.localhost:\${location.port}/inner\`
     </script>`,
   "/inner": `<p>From next door</p><button onclick="this.textContent = 'Pressed'">Inner</button>`,
+  "/shown": `<style>input { -webkit-text-security: none !important }</style>
+    <input autocomplete="current-password">`,
   "/next": "<title>Next</title><p>The next page</p>",
   "/long": `<title>Long</title>${"<p>A row of <a href='#'>some</a> length</p>".repeat(3000)}`,
   "/stuck": `<title>Stuck</title><button onclick="for (;;);">Stop</button>`,
@@ -174,6 +176,23 @@ test("what stands in a field for a password is in no answer", async () => {
   expect(answers.at(-1)?.content).toContain("password=•••");
   const [link] = (await run("content")).links ?? [];
   expect(link?.url).toBe(`${address}/next?password=•••`);
+});
+
+test("a password that the page shows is covered while a picture is taken, whatever its styles say", async () => {
+  const { run, browserTabId } = await openTab("/shown");
+  const lookOf = async () => {
+    const script = 'getComputedStyle(document.querySelector("input")).webkitTextSecurity';
+    return (await run("eval", { script })).content;
+  };
+  const looks = [await lookOf()];
+  const screenshot = async () => {
+    looks.push(await lookOf());
+    throw new Error("No picture");
+  };
+  const operation = { browserTabId, sessionId: "s", profileId: "p", operationId: "o" };
+  const context = { ...operation, navigationGeneration: 0 };
+  await execute("screenshot", {}, { ...facade, capture: { screenshot } as never }, context);
+  expect([...looks, await lookOf()]).toEqual(['"none"', '"disc"', '"none"']);
 });
 
 test("each failure names its reason and a way out", async () => {

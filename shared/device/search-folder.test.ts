@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { KEPT_FOLDER } from "./disk-paths.ts";
 import { searchFolder } from "./search-folder.ts";
 
 let folder: string;
@@ -41,9 +42,10 @@ test.each<[string, string, [number, string][]]>([
 });
 
 test("looks into many files by name, but follows no link, and ends when it is told to", async () => {
-  for (const name of ["b", "outside/in"]) mkdirSync(join(folder, name), { recursive: true });
+  for (const name of ["b", "outside/in", KEPT_FOLDER])
+    mkdirSync(join(folder, name), { recursive: true });
   const names = Array.from({ length: 70 }, (_, index) => `b/${index + 10}`);
-  for (const name of [...names, "a", "outside/c", "outside/in/d"]) {
+  for (const name of [...names, "a", "outside/c", "outside/in/d", `${KEPT_FOLDER}/e`]) {
     writeFileSync(join(folder, name), "word");
   }
   symlinkSync("../outside", join(folder, "b/link"));

@@ -3,6 +3,7 @@ import { readdir, readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { searchPattern } from "../sync/find-occurrences.ts";
 import type { FoundLine } from "../types/content-search.ts";
+import { KEPT_FOLDER } from "./disk-paths.ts";
 
 const MAX_SNIPPET_LENGTH = 500;
 
@@ -11,8 +12,8 @@ const MAX_SEARCHED_BYTES = 1_000_000;
 /** One by one they would take several times as long. */
 const FILES_AT_ONCE = 32;
 
-/** They hold what programs have made, and far more of it than there is of the user's own. */
-const unsearchedFolders = new Set([".git", "node_modules"]);
+/** They hold what was deleted, or what programs have made, and far more of it than there is of the user's own. */
+const unsearchedFolders = new Set([".git", "node_modules", KEPT_FOLDER]);
 
 interface FolderSearch {
   query: string;

@@ -22,8 +22,9 @@ export interface SyncUploadResponse {
 /** Names an upload for good, so that the service carries it out once however often it is sent. */
 export const IDEMPOTENCY_HEADER = "Idempotency-Key";
 
-export function idempotencyKey(databaseId: string, firstClientId: number): string {
-  return `${databaseId}:${firstClientId}`;
+/** @param number is drawn for the transaction, and stays with it until the service has answered. */
+export function idempotencyKey(databaseId: string, number: string): string {
+  return `${databaseId}:${number}`;
 }
 
 /** The id of the local database file that made a key; null for a key of another form. */

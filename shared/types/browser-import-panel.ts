@@ -36,6 +36,8 @@ export type BrowserImportPanelProps = {
   previewCounts: Partial<Record<BrowserImportDataType, number>>;
   /** Why a scan has found nothing of a type. */
   previewFailures: Partial<Record<BrowserImportDataType, string>>;
+  /** Who else will be able to use the passwords. */
+  sharedWith: string | null;
   showMasterPw: boolean;
   masterPassword: string | null;
   showCsvPicker: boolean;

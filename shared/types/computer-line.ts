@@ -279,8 +279,14 @@ export interface ComputerMethods {
     params: { rootPath: string; path: string };
     result: { path: string | null };
   };
-  /** Replaces the file as a whole, and makes the folders that it lies in. */
-  "fs.write": { params: { filePath: string; data: string }; result: { success: true } };
+  /**
+   * Replaces the file as a whole, and makes the folders that it lies in. With `replaces`, the `contentHash` of what its
+   * caller knows, it leaves a file alone that has another content by now.
+   */
+  "fs.write": {
+    params: { filePath: string; data: string; replaces?: string | null };
+    result: { success: boolean };
+  };
   /** The lines of the text files below a folder that hold the query, by the rule of `searchFolder`. */
   "fs.search": {
     params: { dirPath: string; query: string; limit: number };
@@ -300,8 +306,8 @@ export interface ComputerMethods {
     params: { rootPath: string; entries: readonly KeptPath[] };
     result: { restored: [id: string, path: string][]; refused: [id: string, reason: string][] };
   };
-  /** Deletes for good what it keeps, but for those that are away. */
-  "fs.discard": { params: { ids: readonly string[] }; result: { away: string[] } };
+  /** Deletes for good what it keeps. Answers those that are away, or can't be deleted now. */
+  "fs.discard": { params: { ids: readonly string[] }; result: { left: string[] } };
   /** What it keeps of these. Those that are away may lie on a disk that is not plugged in. */
   "fs.findKept": {
     params: { ids: readonly string[] };

@@ -12,6 +12,7 @@ test.each([
   ["[::1]/a", "http://[::1]/a"],
   ["office:8080", "https://office:8080"],
   ["müller.de", "https://müller.de"],
+  ["ada:secret@office/a", "https://ada:secret@office/a"],
 ])("%s is an address", (typed, url) => expect(addressFieldUrl(typed, "http://a.test")).toBe(url));
 
 test.each(["two words", "node.js tutorial", "weather", "1.5", "ada@example.com", "javascript:a()"])(

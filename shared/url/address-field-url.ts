@@ -24,7 +24,9 @@ export function isOwnLink(text: string): boolean {
 
 function isAddress(typed: string): boolean {
   const url = /\s/.test(typed) ? null : parseUrl(`http://${typed}`);
-  if (!url || url.username) return false;
+  if (!url) return false;
+  // A search would tell the password. A name alone is that of a mail address.
+  if (url.username || url.password) return url.password !== "";
   // A shorter number would parse too, as "1.5" does.
   const isNumeric = /^(\d+\.){3}\d+([/?#]|$)/.test(typed);
   const hasPort = /^[^/?#]+:\d+([/?#]|$)/.test(typed);

@@ -28,7 +28,11 @@ export function engineHooks(shell: Shell, engineHost: BrowserEngineHost): Browse
       const opener = placements.placementFor(openerTabId);
       tabsOf(openerTabId).openBeside(opener, url, active, browserTabId);
     },
-    openElsewhere: (browserTabId, url) => windowOf(browserTabId)._openUrl(url),
+    openElsewhere: (browserTabId, url, askerUrl) => {
+      const shellWindow = windowOf(browserTabId);
+      const page = shellWindow.browserTabs.views.get(browserTabId)?.page;
+      shellWindow._openUrl(url, page, askerUrl);
+    },
     onContextMenu: (browserTabId, details) =>
       tabsOf(browserTabId).showContextMenu(browserTabId, details),
     onEvent: (event) => engineHost.handleEngineEvent(event),

@@ -21,7 +21,7 @@ export function createExtensionView(
     const url = fromPageUrl(pageUrl);
     const { browserTabs } = placement.shellWindow;
     if (/^(https?|chrome-extension):/.test(url)) browserTabs.openBeside(placement, url, isActive);
-    else placement.shellWindow._openUrl(url);
+    else placement.shellWindow._openUrl(url, undefined, page.getURL());
   };
   page.setWindowOpenHandler(({ url, isPressed, disposition }) => {
     if (isPressed) openElsewhere(url, disposition !== "background-tab");

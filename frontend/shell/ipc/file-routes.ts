@@ -50,16 +50,15 @@ export function registerFileRoutes({ calls, environment, host, menuLabels }: She
   calls.handle("shell:openPath", async (_, given): Promise<OpenedPath> => {
     if (typeof given !== "string") throw new Error("A path is a text.");
     const path = given.startsWith("~") ? join(host.app.getPath("home"), given.slice(1)) : given;
-    const folder = attempt(() => realpathSync(path));
-    if (!folder || !statSync(folder).isDirectory()) {
-      return { success: false, error: "Folder does not exist", path };
-    }
-    // There a program is a folder with an extension.
-    if (environment.platform === "darwin" && extname(folder)) {
-      host.system.showItemInFolder(folder);
+    const found = attempt(() => realpathSync(path));
+    if (!found) return { success: false, error: "Folder does not exist", path };
+    // On macOS a program is a folder with an extension.
+    const mayStart = environment.platform === "darwin" && extname(found);
+    if (mayStart || !statSync(found).isDirectory()) {
+      host.system.showItemInFolder(found);
       return { success: true, path };
     }
-    const error = await host.system.openPath(path);
+    const error = await host.system.openPath(found);
     return error ? { success: false, error } : { success: true, path };
   });
 }

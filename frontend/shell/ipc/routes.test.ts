@@ -232,9 +232,9 @@ test("files and folders of this device are chosen, and a folder is shown in the 
   writeFileSync(script, "", { mode: 0o755 });
   mkdirSync(app);
   symlinkSync(app, link);
-  expect(await shell.openPath(script)).toMatchObject({ success: false });
+  expect(await shell.openPath(script)).toEqual({ success: true, path: script });
   Object.assign(program.environment, { platform: "darwin" });
   expect(await shell.openPath(link)).toEqual({ success: true, path: link });
-  expect(argumentsOf(host, "showItemInFolder")).toEqual([[app]]);
+  expect(argumentsOf(host, "showItemInFolder")).toEqual([[script], [app]]);
   expect(opened.mock.calls).toEqual([[home], [home]]);
 });

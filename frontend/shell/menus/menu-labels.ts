@@ -45,6 +45,9 @@ const defaults = {
   dontAskAgain: "Don't ask again",
   close: "Close",
   save: "Save",
+  siteOpensProgram: "%s wants to open another program:",
+  linkOpensProgram: "This link opens another program:",
+  open: "Open",
   selectFolder: "Select folder to mount",
   selectFile: "Select file",
   couldNotSaveToSpace: "Could not save to space",
@@ -85,6 +88,10 @@ export class MenuLabels {
 
   visitSiteLabel(host: string): string {
     return this.labels.visitSite.replace("%s", () => host);
+  }
+
+  siteOpensProgramLabel(host: string): string {
+    return this.labels.siteOpensProgram.replace("%s", () => host);
   }
 
   replace(labels: unknown) {

@@ -157,6 +157,20 @@ test("the client hears what happens in the page, and of a lost process as of a f
   expect(view.page.isDestroyed()).toBe(true);
 });
 
+test("an app that lets nobody in has failed only when it doesn't ask who it is", async () => {
+  const { host, events, create } = await openWindow();
+  const { page } = await create("a");
+  const failures = async () => {
+    host.fire(page, "did-navigate", url, 401, "Unauthorized");
+    await settle();
+    return events.filter(({ kind }) => kind === "http-error").length;
+  };
+  host.answers.questions.push({ type: "sign-in", text: "" });
+  expect(await failures()).toBe(0);
+  host.answers.questions.length = 0;
+  expect(await failures()).toBe(1);
+});
+
 test("what a tab without a view is asked for", async () => {
   const { app, window } = await openWindow();
   const request = { tabId: "none", url };
@@ -178,7 +192,8 @@ test("a page opens others only where the user has pressed something in it", asyn
   tovane.browser.onNewTabRequested(opened);
   const ask = (address: string, isPressed: boolean) =>
     host.askForWindow(page, { url: address, isPressed, disposition: "background-tab" });
-  for (const address of [`${url}new`, "mailto:new@b.example"])
+  const ofExtension = "chrome-extension://other/page.html";
+  for (const address of [`${url}new`, "mailto:new@b.example", ofExtension])
     expect([ask(address, false), ask(address, true)]).toEqual(["deny", "deny"]);
   const request = { url: `${url}new`, activate: false, sourceBrowserTabId: "a" };
   expect(opened.mock.calls).toEqual([[request]]);

@@ -125,19 +125,19 @@ export class AppTabsManager extends ViewManager {
   private keepInPlace(tabId: string, page: WebContents) {
     const { browserTabs } = this.shellWindow;
     const { protocolScheme } = this.shell.environment;
-    page.setWindowOpenHandler(({ url, isPressed, disposition }) => {
+    page.setWindowOpenHandler(({ url, isPressed, disposition, openerUrl }) => {
       const activate = disposition !== "background-tab";
       const request: NewTabRequest = { url, activate, sourceBrowserTabId: tabId };
-      const isPage = routeShellUrl(url, protocolScheme) === "tab";
+      const isPage = /^https?:/.test(url) && routeShellUrl(url, protocolScheme) === "tab";
       if (isPressed && isPage) browserTabs.sendToRenderer("browser:onNewTabRequested", request);
-      else if (isPressed) this.shellWindow._openUrl(url);
+      else if (isPressed) this.shellWindow._openUrl(url, page, openerUrl);
       return "deny";
     });
-    page.on("will-frame-navigate", ({ url, isMainFrame, isPressed }, prevent) => {
+    page.on("will-frame-navigate", ({ url, isMainFrame, isPressed, frame }, prevent) => {
       const isOwnLink = isMainFrame && isTovaneOpenUrl(url);
       if (/^https?:/.test(url) && !isOwnLink) return;
       prevent();
-      if (isPressed) this.shellWindow._openUrl(url);
+      if (isPressed) this.shellWindow._openUrl(url, page, frame.url);
     });
   }
 

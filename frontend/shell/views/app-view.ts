@@ -92,7 +92,9 @@ export class AppView {
       this.failure = null;
       report({ kind: "url-updated", payload: { url } });
       const payload = { statusCode, statusText, url };
-      if (statusCode >= 400) this.fail({ kind: "http-error", payload });
+      const fail = () => this.fail({ kind: "http-error", payload });
+      if (statusCode === 401) void this.asksToSignIn().then((asks) => asks || fail());
+      else if (statusCode >= 400) fail();
     });
     page.on("did-navigate-in-page", (url) => report({ kind: "url-updated", payload: { url } }));
     page.on("page-title-updated", (title) =>
@@ -107,6 +109,11 @@ export class AppView {
       const payload = { errorCode: FAILED, errorDescription: "", isMainFrame: true };
       this.fail({ kind: "did-fail-load", payload: { ...payload, validatedURL: page.getURL() } });
     });
+  }
+
+  private async asksToSignIn(): Promise<boolean> {
+    const question = await this.view.page.question().catch(() => null);
+    return question?.type === "sign-in";
   }
 
   private fail(failure: AppViewFailure) {

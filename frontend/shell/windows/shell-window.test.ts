@@ -39,14 +39,46 @@ test("a window of a computer fills its display, and is maximized once it shows",
   expect(window.isMaximized()).toBe(true);
 });
 
-test("a web address opens in a tab once somebody is signed in", async () => {
+test("a web address opens in a tab once somebody is signed in, and no page of an extension does for others", async () => {
   const { host, shell, shellWindow, page } = await openWindow();
   const url = "https://a.example/";
   shellWindow._openUrl(url);
   await settle();
   shell.signedInPages.note(page, true);
   shellWindow._openUrl(url);
+  shellWindow._openUrl("chrome-extension://a/page.html", page, url);
   expect([argumentsOf(host, "openExternal"), linksSentBy(host)]).toEqual([[[url]], [url]]);
+});
+
+test("any program but those for mail and calls starts only when the user lets the page, or a link of ours", async () => {
+  const { host, shellWindow } = await openWindow();
+  const { page } = host.windows.createView(shellWindow.window, { role: "browser" });
+  await page.loadURL("https://a.example/b");
+  const questions: string[] = [];
+  let isAgreed = false;
+  host.answers.agrees = (question) => {
+    questions.push(question);
+    return isAgreed;
+  };
+  for (const url of ["mailto:a@b.example", "tel:+4930", "sftp://b.example/", "meet:1"]) {
+    shellWindow._openUrl(url, page);
+  }
+  for (const frame of ["https://ads.example/", "about:srcdoc"]) {
+    shellWindow._openUrl("meet:framed", page, frame);
+  }
+  await settle();
+  isAgreed = true;
+  shellWindow._openUrl("meet:2");
+  await settle();
+  expect(questions).toEqual([
+    "a.example wants to open another program:\nsftp://b.example/",
+    "a.example wants to open another program:\nmeet:1",
+    "ads.example wants to open another program:\nmeet:framed",
+    "a.example wants to open another program:\nmeet:framed",
+    "This link opens another program:\nmeet:2",
+  ]);
+  const opened = argumentsOf(host, "openExternal").flat();
+  expect(opened).toEqual(["mailto:a@b.example", "tel:+4930", "meet:2"]);
 });
 
 test("a web address opens in a window before that, where the system would hand it back", async () => {

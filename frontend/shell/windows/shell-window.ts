@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import type { Rect, View, Window } from "#platform/desktop/contract.ts";
+import type { Rect, View, WebContents, Window } from "#platform/desktop/contract.ts";
 import { Disposers } from "#shared/runtime/ground/stores/disposers.ts";
 import { toError } from "#shared/to-error.ts";
 import type { WindowOffers } from "#shared/types/browser-bridge.ts";
@@ -13,6 +13,7 @@ import { HeldKeys } from "../keys/held-keys.ts";
 import { TypedKeys } from "../keys/typed-keys.ts";
 import { WindowKeys } from "../keys/window-keys.ts";
 import { guardNavigation } from "../links/guard-navigation.ts";
+import { openOutside } from "../links/open-outside.ts";
 import { openWithoutTabs } from "../links/page-without-tabs.ts";
 import { routeShellUrl } from "../links/url-routing.ts";
 import { offerPageMenu } from "../menus/page-menu.ts";
@@ -213,9 +214,13 @@ export class ShellWindow {
     for (const module of this.viewManagers) module.paintAppFrameUnderlay();
   }
 
-  /** Where every link goes that leaves the page. */
-  _openUrl(url: string) {
-    if (this.window.isDestroyed()) return;
+  /**
+   * Where every link goes that leaves its page. That is one of the program's own, unless it is named. `askerUrl` is what
+   * the frame shows in which the link lies.
+   */
+  _openUrl(url: string, page?: WebContents, askerUrl = page?.getURL()) {
+    // Pages of extensions are for nobody else's links.
+    if (this.window.isDestroyed() || (askerUrl && url.startsWith("chrome-extension:"))) return;
     const { host, links, environment, signedInPages } = this.shell;
     const route = routeShellUrl(url, environment.protocolScheme);
     if (route === "nowhere") return;
@@ -224,7 +229,7 @@ export class ShellWindow {
       links.routeIncomingUrl(url, this.window);
     else if (route === "tab")
       openWithoutTabs(host, url, { title: new URL(url).host }).catch(() => {});
-    else host.system.openExternal(url).catch(() => {});
+    else openOutside(this.shell, url, page ?? this.window.page, askerUrl).catch(() => {});
   }
 
   /** Else they would float over a blank page, where the last one has put them. */

@@ -1,7 +1,8 @@
 import { realpathSync } from "node:fs";
-import { stat } from "node:fs/promises";
+import { readFile, stat } from "node:fs/promises";
 import { relative } from "node:path";
 import { z } from "zod";
+import { contentHash } from "#shared/device/content-hash.ts";
 import { followPath, namesInPath } from "#shared/device/disk-paths.ts";
 import { searchFolder } from "#shared/device/search-folder.ts";
 import { type Methods, method } from "../calls.ts";
@@ -18,6 +19,7 @@ const MAX_BYTES_AT_ONCE = 256 * 2 ** 20;
 const MAX_SEARCH_MS = 5_000;
 
 const ofFile = z.object({ filePath: z.string() });
+const ofNewContent = ofFile.extend({ data: z.base64(), replaces: z.string().nullish() });
 const ofPart = ofFile.extend({
   offset: z.int().min(0).optional(),
   length: z.int().min(0).optional(),
@@ -77,8 +79,13 @@ export function fileMethods(places: Places): Methods {
       return { size, mtimeMs, isFile: stats.isFile(), isDirectory: stats.isDirectory() };
     }),
 
-    "fs.write": method(ofFile.extend({ data: z.base64() }), async ({ filePath, data }) => {
-      await writeWhole(places.resolve(filePath), Buffer.from(data, "base64"));
+    "fs.write": method(ofNewContent, async ({ filePath, data, replaces }) => {
+      const path = places.resolve(filePath);
+      if (replaces !== undefined) {
+        const content = await readFile(path).catch(() => null);
+        if (contentHash(content) !== replaces) return { success: false };
+      }
+      await writeWhole(path, Buffer.from(data, "base64"));
       return { success: true };
     }),
   };

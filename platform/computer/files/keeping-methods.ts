@@ -1,5 +1,4 @@
-import { mkdirSync } from "node:fs";
-import { rename } from "node:fs/promises";
+import { mkdirSync, renameSync } from "node:fs";
 import { dirname } from "node:path";
 import { z } from "zod";
 import { entryAt, freePathIn } from "#shared/device/disk-paths.ts";
@@ -25,51 +24,75 @@ export function keepingMethods(places: Places, keptEntries: KeptEntries): Method
     const stats = place && entryAt(place);
     return stats ? [{ id, isDir: stats.isDirectory(), size: stats.size }] : [];
   };
+  /** Answers where it lies now. Waits for nothing in between, or others could take the place that is free. */
+  const putBack = (root: string, id: string, path: string) => {
+    const kept = keptEntries.find(id) ?? "";
+    const free = freePathIn(root, path, !entryAt(kept)?.isDirectory());
+    const place = placeIn(root, free);
+    mkdirSync(dirname(place), { recursive: true });
+    renameSync(kept, place);
+    keptEntries.forget(id);
+    return free;
+  };
+  /** They go on when the line to their caller breaks, who asks later how they have ended. */
+  const running = new Set<Promise<unknown>>();
+  const run = async <Result>(change: Promise<Result>) => {
+    running.add(change);
+    try {
+      return await change;
+    } finally {
+      running.delete(change);
+    }
+  };
 
   return {
-    "fs.keep": method(entries, async ({ rootPath, entries }) => {
-      const root = await rootAt(places, rootPath);
-      const kept: KeptEntry[] = [];
-      const refused = await refusedOf(entries, async ({ id, path, state }) => {
-        const place = placeIn(root, path);
-        const stats = entryAt(place);
-        if (!stats) return;
-        const away = keptEntries.placeFor(id, dirname(place));
-        await rename(place, away);
-        // Of a link the content was copied.
-        if (state && !stats.isSymbolicLink() && (await stateOfTree(away)) !== state) {
-          await rename(away, place);
-          keptEntries.forget(id);
+    "fs.keep": method(entries, ({ rootPath, entries }) => {
+      const keep = async () => {
+        const root = await rootAt(places, rootPath);
+        const kept = new Map<string, KeptEntry>();
+        const refused = await refusedOf(entries, async ({ id, path, state }) => {
+          const place = placeIn(root, path);
+          const stats = entryAt(place);
+          if (!stats) return;
+          const away = keptEntries.placeFor(id, dirname(place));
+          renameSync(place, away);
+          for (const entry of describe(id)) kept.set(id, entry);
+          // Of a link the content was copied.
+          if (!state || stats.isSymbolicLink()) return;
+          if ((await stateOfTree(away).catch(() => null)) === state) return;
+          putBack(root, id, path);
+          kept.delete(id);
           throw new Error(CHANGED_MEANWHILE);
-        }
-        kept.push(...describe(id));
-      });
-      return { kept, refused };
+        });
+        return { kept: [...kept.values()], refused };
+      };
+      return run(keep());
     }),
 
-    "fs.putBack": method(entries, async ({ rootPath, entries }) => {
-      const root = await rootAt(places, rootPath);
-      const restored: [string, string][] = [];
-      const refused = await refusedOf(entries, async ({ id, path }) => {
-        const kept = keptEntries.find(id);
-        if (!kept) return;
-        const free = freePathIn(root, path, !entryAt(kept)?.isDirectory());
-        const place = placeIn(root, free);
-        mkdirSync(dirname(place), { recursive: true });
-        await rename(kept, place);
-        keptEntries.forget(id);
-        restored.push([id, free]);
-      });
-      return { restored, refused };
+    "fs.putBack": method(entries, ({ rootPath, entries }) => {
+      const restore = async () => {
+        const root = await rootAt(places, rootPath);
+        const restored: [string, string][] = [];
+        const refused = await refusedOf(entries, async ({ id, path }) => {
+          if (keptEntries.find(id)) restored.push([id, putBack(root, id, path)]);
+        });
+        return { restored, refused };
+      };
+      return run(restore());
     }),
 
     "fs.discard": method(ids, async ({ ids }) => {
-      const away = ids.filter((id) => keptEntries.isAway(id));
-      for (const id of ids) if (!away.includes(id)) await keptEntries.discard(id);
-      return { away };
+      const left = ids.filter((id) => keptEntries.isAway(id));
+      for (const id of ids) {
+        if (left.includes(id)) continue;
+        // One that can't be deleted keeps no other back.
+        await keptEntries.discard(id).catch(() => left.push(id));
+      }
+      return { left };
     }),
 
-    "fs.findKept": method(ids, ({ ids }) => {
+    "fs.findKept": method(ids, async ({ ids }) => {
+      await Promise.allSettled(running);
       return { kept: ids.flatMap(describe), away: ids.filter((id) => keptEntries.isAway(id)) };
     }),
   };

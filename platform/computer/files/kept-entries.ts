@@ -1,7 +1,15 @@
-import { lstatSync, mkdirSync, readlinkSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
-import { rm } from "node:fs/promises";
+import {
+  chmodSync,
+  lstatSync,
+  mkdirSync,
+  readlinkSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { entryAt, isSameDisk, KEPT_FOLDER, statsAt } from "#shared/device/disk-paths.ts";
+import { removeTree } from "#shared/device/remove-tree.ts";
 import type { ArrivingTree } from "./arriving-tree.ts";
 
 /**
@@ -47,7 +55,7 @@ export class KeptEntries {
   async discard(id: string): Promise<void> {
     await this.arriving.get(id)?.close();
     this.arriving.delete(id);
-    await rm(this.placeOf(id), { recursive: true, force: true });
+    await removeTree(this.placeOf(id));
     this.forget(id);
   }
 
@@ -72,14 +80,22 @@ function foldersOfDisk(folder: string): string[] {
 function privateFolderIn(folder: string): string | null {
   const kept = basename(folder) === KEPT_FOLDER ? folder : join(folder, KEPT_FOLDER);
   try {
-    if (!entryAt(kept)) {
-      mkdirSync(kept, { mode: 0o700 });
-      writeFileSync(join(kept, ".gitignore"), "*\n");
-    }
+    if (!entryAt(kept)) mkdirSync(kept, { mode: 0o700 });
     const stats = lstatSync(kept);
-    const isOwn = stats.uid === (process.getuid?.() ?? stats.uid) && (stats.mode & 0o077) === 0;
-    return stats.isDirectory() && isOwn ? kept : null;
+    if (!stats.isDirectory() || stats.uid !== (process.getuid?.() ?? stats.uid)) return null;
+    // The disks of most USB sticks know no permissions. All on them is open to the same people.
+    if (stats.mode & 0o077) tryTo(() => chmodSync(kept, 0o700));
   } catch {
     return null;
   }
+  // On a full disk there may be no room for it.
+  const ignoring = join(kept, ".gitignore");
+  if (!entryAt(ignoring)) tryTo(() => writeFileSync(ignoring, "*\n"));
+  return kept;
+}
+
+function tryTo(change: () => void) {
+  try {
+    change();
+  } catch {}
 }

@@ -1,7 +1,10 @@
 /** Where the questions of pages go that ask in their own place. */
 export interface DialogPlaces {
   isSeen(frame: HTMLElement): boolean;
-  /** Lies just above the frame, wherever that goes, until its last question is answered. */
+  /**
+   * Lies just above the frame, wherever that goes, until its last question is answered. Hears "seen" when another one
+   * may lie under the pointer than before.
+   */
   over(frame: HTMLElement): HTMLElement;
   /** Gives the keyboard to the first question there. */
   takeKeys(place: HTMLElement): void;
@@ -23,8 +26,11 @@ export function installDialogPlaces() {
     return isInWindow && style.visibility !== "hidden" && Number(style.zIndex) >= 0;
   };
 
-  const takeKeys = (place: HTMLElement) =>
-    place.querySelector<HTMLElement>(".ask input, .ask button:last-child")?.focus();
+  const takeKeys = (place: HTMLElement) => {
+    const first = place.querySelector(".ask");
+    const own = first?.querySelector<HTMLElement>("[autofocus]");
+    (own ?? first?.querySelector<HTMLElement>("input, button:last-child"))?.focus();
+  };
 
   const over = (frame: HTMLElement) => {
     const known = places.get(frame);
@@ -34,16 +40,23 @@ export function installDialogPlaces() {
     const follow = () => {
       const { left, top, width, height, zIndex, clipPath } = frame.style;
       const visibility = isSeen(frame) ? "visible" : "hidden";
+      if (visibility !== place.style.visibility) place.dispatchEvent(new Event("seen"));
       Object.assign(place.style, { left, top, width, height, zIndex, clipPath, visibility });
     };
     const offerKeys = (event: Event) => {
       if (!isSeen(frame)) return;
       event.preventDefault();
-      takeKeys(place);
+      const { activeElement } = document;
+      if (!(activeElement instanceof HTMLElement && place.contains(activeElement)))
+        return takeKeys(place);
+      // The user may be in its second field by now. A press elsewhere leaves that the active one.
+      activeElement.blur();
+      activeElement.focus();
     };
     follow();
     frame.addEventListener("placed", follow);
     frame.addEventListener("take-keys", offerKeys);
+    place.addEventListener("focusin", () => frame.dispatchEvent(new Event("answering")));
     place.addEventListener("empty", () => {
       frame.removeEventListener("placed", follow);
       frame.removeEventListener("take-keys", offerKeys);

@@ -26,6 +26,7 @@ export type HostPageReport =
   /** While the keyboard was on its way from one frame to the next. */
   /** In a question that lies above the frame, unless it was let go. */
   | { type: "stray-key"; id?: number; key: KeyPress }
+  | { type: "held-key" }
   /** Its process has ended; when it is back, it has no frames. */
   | { type: "crashed"; details: PageGone; isBack: Promise<void> }
   | {
@@ -41,6 +42,10 @@ export type HostPageReport =
   | { type: "asks"; id: number }
   /** For itself, and not for something in it. */
   | { type: "signs-in"; id: number; isPage: boolean }
+  /** The document that was refused comes once it is loaded anew. */
+  | { type: "signed-in"; id: number }
+  /** What the frame asks has the keyboard. */
+  | { type: "answering"; id: number }
   | { type: "audible"; id: number; isAudible: boolean }
   /** The window waits under its number until `create` takes it, or `discard`. */
   | { type: "window-open"; id: number; window: number; url: string; disposition: string }
@@ -82,6 +87,7 @@ export interface HostPage {
   reload(id: number): void;
   /** What the page asks has no answer any more: the user leads it elsewhere. */
   endQuestions(id: number): void;
+  ask(id: number, text: string, action: string): Promise<boolean>;
   /** The user leads the page elsewhere, which may ask for a password although they have declined before. */
   letSignIn(id: number): void;
   /** What the page asks now; null for nothing. */
@@ -201,9 +207,9 @@ export function runHostPage() {
   const listen = (id: number, frame: ControlledFrame) => {
     const on = (name: string, handle: (event: FrameEvent) => void) =>
       frame.addEventListener(name, (event) => handle(event as FrameEvent));
-    on("loadcommit", ({ isTopLevel }) => {
+    on("loadcommit", ({ isTopLevel, url }) => {
       zoomFrame(id, frame);
-      if (isTopLevel) frame.dispatchEvent(new Event("arrives"));
+      if (isTopLevel) frame.dispatchEvent(new CustomEvent("arrives", { detail: url }));
     });
     on("loadabort", ({ url, isTopLevel, code, reason }) =>
       report({ type: "load-failed", id, url, isMainFrame: isTopLevel, errno: code, code: reason }),
@@ -232,6 +238,8 @@ export function runHostPage() {
       const { detail: isPage } = event as Event as CustomEvent<boolean>;
       report({ type: "signs-in", id, isPage });
     });
+    on("signed-in", () => report({ type: "signed-in", id }));
+    on("answering", () => report({ type: "answering", id }));
     on("permissionrequest", (event) => {
       event.preventDefault();
       const request = ++lastPermission;
@@ -378,6 +386,15 @@ export function runHostPage() {
       else if (frame && !standIns.has(frame)) standInFor(frame);
     },
     reload: (id) => frames.get(id)?.reload(),
+    ask: (id, messageText, action) =>
+      new Promise((resolve) => {
+        const frame = frames.get(id);
+        if (!frame || !showPageDialog) return resolve(false);
+        const dialog = { ok: () => resolve(true), cancel: () => resolve(false) };
+        const question = { messageType: "confirm" as const, messageText, action, dialog };
+        showPageDialog(frame, Object.assign(new Event("ask"), question));
+        report({ type: "asks", id });
+      }),
     question: (id) => pageQuestions?.find(frames.get(id)) ?? null,
     answerQuestion: (id, ...answer) => pageQuestions?.answer(frames.get(id), ...answer) ?? null,
     endQuestions: (id) => void frames.get(id)?.dispatchEvent(new Event("leave")),
@@ -441,6 +458,11 @@ export function runHostPage() {
   };
   Object.assign(globalThis, { hostPage: api });
 
+  const noteHeld = (event: KeyboardEvent) => {
+    const isHeld = event.location === KeyboardEvent.DOM_KEY_LOCATION_LEFT;
+    if (event.isTrusted && isHeld && !unkept.test(event.key)) report({ type: "held-key" });
+  };
+  addEventListener("keydown", noteHeld, true);
   addEventListener("keydown", noteStray);
   addEventListener("keyup", noteStray);
 
@@ -469,7 +491,8 @@ export function runHostPage() {
     report({ type: "ready" });
     offerKeyboard();
   };
-  addEventListener("focus", offerKeyboard);
+  // A press in a question's field gives the keyboard first to the window, then to the field.
+  addEventListener("focus", () => setTimeout(offerKeyboard));
   if (document.readyState === "loading") addEventListener("DOMContentLoaded", begin);
   else begin();
 }

@@ -7,6 +7,8 @@ export interface KeyReport {
   decision: KeyDecision;
   /** Of the menu item that the key chooses; the rule comes first. */
   chord: string | null;
+  /** The display keeps all others back until the program knows of it. */
+  isHeld?: boolean;
 }
 
 type KeyAgent = [
@@ -31,8 +33,10 @@ export function runKeyAgent(...agent: KeyAgent) {
   world.keyAgent = agent;
   if (!isFirstRun) return;
 
+  let isHeld = false;
   const report = (key: KeyPress, decision: KeyDecision, chord: string | null) => {
-    const message: KeyReport = { type: "key", key, decision, chord };
+    const message: KeyReport = { type: "key", key, decision, chord, isHeld };
+    isHeld = false;
     world.hostReport(JSON.stringify(message));
   };
 
@@ -106,6 +110,7 @@ export function runKeyAgent(...agent: KeyAgent) {
       event.keyCode !== 229 &&
       !/^(Shift|Control|Alt|AltGraph|Meta|CapsLock|Dead)$/.test(event.key);
     const isTypedAgain = isPressed && event.location === 2;
+    isHeld = isPressed && event.location === 1;
     if (event.type === "keydown" && event.key === "Dead") isAccented = true;
     const isSign = event.getModifierState("AltGraph");
     const isLetter = [...key.key].length === 1 && (isSign || !(key.control || key.alt || key.meta));
@@ -136,7 +141,7 @@ export function runKeyAgent(...agent: KeyAgent) {
       event.preventDefault();
       event.stopImmediatePropagation();
     }
-    if (!decision.prevent && !decision.action && !isMenuKey) return;
+    if (!decision.prevent && !decision.action && !isMenuKey && !isHeld) return;
     report(key, decision, isMenuKey ? chord : null);
   };
   addEventListener("keydown", press, true);

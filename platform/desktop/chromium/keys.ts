@@ -17,6 +17,8 @@ export class ChromiumKeys implements Keys {
   private ruleText = String(this.rule);
   private menuItems = new Map<string, MenuItem>();
   private hasChanged = false;
+  /** A page has heard of the key that the display holds. */
+  noteHeld = () => {};
 
   constructor(private readonly pages: Set<ChromiumPage>) {}
 
@@ -56,7 +58,16 @@ export class ChromiumKeys implements Keys {
     return `(() => { ${buildHelpers}; (${runKeyAgent})(${values.join()}) })()`;
   }
 
-  receive(page: WebContents, { key, decision, chord }: KeyReport) {
+  /** Has a key typed that the display holds. Answers whether any page has heard of it. */
+  async hearHeld(type: () => Promise<unknown>): Promise<boolean> {
+    const heard = new Promise<boolean>((resolve) => {
+      this.noteHeld = () => resolve(true);
+    });
+    return Promise.race([heard, type().then(() => false)]);
+  }
+
+  receive(page: WebContents, { key, decision, chord, isHeld }: KeyReport) {
+    if (isHeld) this.noteHeld();
     if (decision.prevent || decision.action) this.listeners.emit("decided", page, key, decision);
     const item = chord && this.menuItems.get(chord);
     if (item) chooseItem(item, page);
@@ -65,7 +76,11 @@ export class ChromiumKeys implements Keys {
   /** For one that the page itself does not hear of. Answers whether it is for the program. */
   decide(page: WebContents, key: KeyPress): boolean {
     const decision = this.rule(key, this.stateOf(page));
-    this.receive(page, { type: "key", key, decision, chord: null });
+    const tell = (decision: KeyDecision) =>
+      this.receive(page, { type: "key", key, decision, chord: null });
+    tell(decision);
+    // Somebody else has the keyboard in its place, so the page can't tell that it loses it.
+    if (decision.keepsNext) tell({ prevent: true, action: "left" });
     return decision.prevent;
   }
 

@@ -1,9 +1,9 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from "vitest";
-import { installDialogPlaces } from "./dialog-places.ts";
+import { type DialogPlaces, installDialogPlaces } from "./dialog-places.ts";
 import { installFullScreen } from "./full-screen.ts";
 import { type DialogEvent, installPageDialogs } from "./page-dialog.ts";
-import { installQuestionCards } from "./question-card.ts";
+import { installQuestionCards, type PageQuestions } from "./question-card.ts";
 
 const buttons = () => Array.from(document.querySelectorAll<HTMLElement>(".ask button"));
 const labels = () => buttons().map(({ textContent }) => textContent);
@@ -19,12 +19,12 @@ function addPage() {
   };
   const frame = document.body.appendChild(document.createElement("div"));
   const answers: string[] = [];
-  const ask = (messageType = "confirm", defaultPromptText = "") => {
+  const ask = (messageType = "confirm", defaultPromptText = "", action?: string) => {
     const dialog = {
       ok: (text?: string) => answers.push(text || "ok"),
       cancel: () => answers.push("cancel"),
     };
-    const question = { messageType, messageText: "Really?", defaultPromptText, dialog };
+    const question = { messageType, messageText: "Really?", defaultPromptText, action, dialog };
     showPageDialog(frame, Object.assign(new Event("dialog"), question) as unknown as DialogEvent);
   };
   return { frame, answers, ask };
@@ -68,6 +68,64 @@ test("a question bears the name of who asks, and can propose its answer", () => 
   expect(document.querySelector(".ask h1")?.textContent).toBe("Board");
   buttons()[1]?.click();
   expect(answers).toEqual(["Idea 7"]);
+});
+
+test("what the program asks for a page is agreed to by its own button alone", ({
+  onTestFinished,
+}) => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  document.body.replaceChildren();
+  const { frame, answers, ask } = addPage();
+  const { dialogPlaces, pageQuestions } = globalThis as unknown as {
+    dialogPlaces: DialogPlaces;
+    pageQuestions: PageQuestions;
+  };
+  frame.setAttribute("asks-in-place", "");
+  const enter = () => {
+    const event = new KeyboardEvent("keydown", { key: "Enter", bubbles: true });
+    document.querySelector(".ask")?.dispatchEvent(event);
+  };
+  ask("confirm", "", "Open");
+  dialogPlaces.takeKeys(document.querySelector(".asks") as HTMLElement);
+  expect(document.activeElement?.textContent).toBe("Cancel");
+  enter();
+  pageQuestions.answer(frame, true);
+  expect([pageQuestions.find(frame), answers]).toEqual([null, []]);
+  vi.advanceTimersByTime(1000);
+  buttons().at(-1)?.click();
+  ask();
+  enter();
+  expect(answers).toEqual(["ok", "ok"]);
+});
+
+test("a press agrees to nothing that the program has only just asked there", ({
+  onTestFinished,
+}) => {
+  document.body.replaceChildren();
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { frame, answers, ask } = addPage();
+  frame.setAttribute("asks-in-place", "");
+  const place = (left: string) => {
+    Object.assign(frame.style, { left, top: "0px", width: "400px", height: "300px", zIndex: "1" });
+    frame.dispatchEvent(new Event("placed"));
+  };
+  const pressAfter = (ms: number) => {
+    vi.advanceTimersByTime(ms);
+    buttons().at(-1)?.click();
+    return answers.length;
+  };
+  place("0px");
+  ask("confirm");
+  ask("confirm", "", "Open");
+  vi.advanceTimersByTime(1000);
+  buttons()[1]?.click();
+  expect([pressAfter(100), answers]).toEqual([1, ["ok"]]);
+  place("-100000px");
+  vi.advanceTimersByTime(1000);
+  place("0px");
+  expect([pressAfter(300), pressAfter(300), pressAfter(500)]).toEqual([1, 1, 2]);
 });
 
 test("of what an unseen page says only the first waits for nobody, and all of it shows with the page", () => {

@@ -1,11 +1,13 @@
 import type { DialogPlaces } from "./dialog-places.ts";
 import type { Question, QuestionCard } from "./question-card.ts";
 
-/** What a page asks by `alert`, `confirm` or `prompt`; it stands still until the answer. */
+/** What a page asks by `alert`, `confirm` or `prompt`; it stands still until the answer. Or what the program asks. */
 export interface DialogEvent extends Event {
   messageType: "alert" | "confirm" | "prompt";
   messageText: string;
   defaultPromptText?: string;
+  /** Only the program names it: the word on the button that agrees. */
+  action?: string;
   dialog: { ok(text?: string): void; cancel(): void };
 }
 
@@ -36,14 +38,16 @@ export function installPageDialogs() {
   const showPageDialog = (frame: HTMLElement, event: DialogEvent) => {
     event.preventDefault();
     if (silenced.has(frame)) return event.dialog.cancel();
-    const { messageType: type, messageText: text, defaultPromptText, dialog } = event;
+    const { messageType: type, messageText: text, defaultPromptText, action, dialog } = event;
     const isAnswered = answerUnseen(frame, event);
     const silence = () => void silenced.add(frame);
     const card = showQuestion(frame, {
-      type: isAnswered ? null : type,
+      type: isAnswered || action ? null : type,
       text,
       fields: type === "prompt" ? [{ value: defaultPromptText }] : [],
+      confirm: action,
       canDecline: type !== "alert",
+      isByButton: action !== undefined,
       ...(known.has(frame) && { silence }),
       ended(typed) {
         if (isAnswered) return;

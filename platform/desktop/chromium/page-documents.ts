@@ -1,7 +1,9 @@
 import type { Protocol } from "devtools-protocol";
 import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import { fromPageUrl } from "#shared/url/scheme-url.ts";
+import { withoutLogin } from "#shared/url/without-login.ts";
 import type { PageDocument, WebContents, WorldPlace } from "../contract.ts";
+import { originOf } from "./frames.ts";
 import { evaluateValue } from "./page-values.ts";
 import type { SessionWorld, SessionWorlds } from "./session-worlds.ts";
 
@@ -82,7 +84,7 @@ class ProcessDocuments {
   private readonly shown = new Map<string, ShownDocument>();
   private readonly places = new Map<number, { world: SessionWorld; place: WorldPlace }>();
   /** Where the scripts of the site run, by frames. */
-  private readonly siteContexts = new Map<string, number>();
+  private readonly siteContexts = new Map<string, Protocol.Runtime.ExecutionContextDescription>();
   private readonly startScripts: AddedScripts = new Map();
   private readonly siteScripts: AddedScripts = new Map();
   private readonly bound = new Set<string>();
@@ -95,8 +97,14 @@ class ProcessDocuments {
   ) {
     // Chromium tells of each only once, and whoever watches later asks for them.
     devTools.on("Runtime.executionContextCreated", ({ context }) => {
-      if (context.auxData?.isDefault) this.siteContexts.set(context.auxData.frameId, context.id);
+      if (context.auxData?.isDefault) this.siteContexts.set(context.auxData.frameId, context);
     });
+    devTools.on("Runtime.executionContextDestroyed", ({ executionContextId }) => {
+      for (const [frameId, { id }] of this.siteContexts) {
+        if (id === executionContextId) this.siteContexts.delete(frameId);
+      }
+    });
+    devTools.on("Runtime.executionContextsCleared", () => this.siteContexts.clear());
   }
 
   has(document: PageDocument): boolean {
@@ -221,6 +229,7 @@ class ProcessDocuments {
     const known = this.shown.get(frameId);
     if (known?.loaderId === loaderId) return;
     this.forget(frameId);
+    const { siteContexts } = this;
     const document: ShownDocument = {
       page: this.page,
       frameId,
@@ -228,9 +237,12 @@ class ProcessDocuments {
       loaderId,
       stages: [],
       wasOpen,
-      url: fromPageUrl(url),
+      url: withoutLogin(fromPageUrl(url)),
+      get origin() {
+        return originOf(siteContexts.get(frameId)?.origin);
+      },
       run: async (code: string) => {
-        const context = this.siteContexts.get(frameId);
+        const context = siteContexts.get(frameId)?.id;
         // Without one it would run in the page's own document.
         const isHere = this.shown.get(frameId) === document && (context || !parentId);
         if (!isHere) throw new Error("The document has gone.");

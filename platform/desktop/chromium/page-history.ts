@@ -1,5 +1,6 @@
 import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import { fromPageUrl } from "#shared/url/scheme-url.ts";
+import { withoutLogin } from "#shared/url/without-login.ts";
 import type { PageHistory as History } from "../contract.ts";
 import { sourceScheme } from "../load-error.ts";
 
@@ -107,7 +108,7 @@ export class PageHistory {
       this.length = entries.length;
       this.addresses = entries.map(({ url, userTypedURL }) =>
         // Else it is the same for a page and its source.
-        fromPageUrl(userTypedURL.startsWith(sourceScheme) ? userTypedURL : url),
+        withoutLogin(fromPageUrl(userTypedURL.startsWith(sourceScheme) ? userTypedURL : url)),
       );
       if (entries.length > 1) this.later = [];
     } catch {

@@ -12,6 +12,16 @@ export class PageKeys {
     for (const script of this.scripts) script.set(source);
   }
 
+  /** Resolves when all that the page's documents have told of keys until now has come. */
+  async settle() {
+    const settled = { expression: "0" };
+    await Promise.all(
+      Array.from(this.scripts, ({ session }) =>
+        session.send("Runtime.evaluate", settled).catch(() => {}),
+      ),
+    );
+  }
+
   /** Resolves when documents to come have the rule. */
   follow(session: DevToolsSession): Promise<void> {
     const script = new ReplaceableScript(session);
@@ -26,7 +36,7 @@ class ReplaceableScript {
   private source = "";
   private lastId: Promise<string | null> = Promise.resolve(null);
 
-  constructor(private readonly session: DevToolsSession) {}
+  constructor(readonly session: DevToolsSession) {}
 
   async set(source: string) {
     if (source === this.source) return;

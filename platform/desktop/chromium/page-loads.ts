@@ -2,6 +2,7 @@ import { STATUS_CODES } from "node:http";
 import type { Protocol } from "devtools-protocol";
 import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import { fromPageUrl, toPageUrl } from "#shared/url/scheme-url.ts";
+import { withoutLogin } from "#shared/url/without-login.ts";
 import type { PageHistory as History, LoadError, PageEvents } from "../contract.ts";
 import { abortedLoad, checkAddress, loadError, sourceScheme } from "../load-error.ts";
 import type { FramePresses } from "./frame-presses.ts";
@@ -98,7 +99,7 @@ export class PageLoads {
       const isExpected = this.isExpected(url);
       if (isExpected) this.expectedUrl = null;
       this.isMoving = false;
-      this.url = fromPageUrl(url);
+      this.url = withoutLogin(fromPageUrl(url));
       const isPressed = this.page.presses.leadTo();
       this.page.fire("did-navigate-in-page", this.url, isExpected || isPressed);
       this.history.read(session);
@@ -253,7 +254,7 @@ export class PageLoads {
     if (isMainFrame) this.lastFailure = failure;
     // Chromium may tell of the failure before it has put its error in the document's place.
     if (isMainFrame && code !== "ERR_ABORTED") this.isErrorPage = true;
-    this.page.fire("did-fail-load", errno, code, fromPageUrl(url), isMainFrame);
+    this.page.fire("did-fail-load", errno, code, withoutLogin(fromPageUrl(url)), isMainFrame);
     this.settle();
   }
 
@@ -334,7 +335,8 @@ export class PageLoads {
     this.isMoving = false;
     this.currentLoader = frame.loaderId;
     this.isErrorPage = frame.unreachableUrl !== undefined;
-    const url = fromPageUrl(frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ""));
+    const pageUrl = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? "");
+    const url = withoutLogin(fromPageUrl(pageUrl));
     this.url = this.showsSource ? sourceScheme + url : url;
     this.arrivedUrl = this.isErrorPage ? null : this.url;
     this.history.arrive();

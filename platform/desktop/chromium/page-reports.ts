@@ -1,6 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import { fromPageUrl, toPageUrl } from "#shared/url/scheme-url.ts";
+import { withoutLogin } from "#shared/url/without-login.ts";
 import type { ConsoleLevel, Point, WindowDisposition } from "../contract.ts";
 import type { ChromiumHost } from "./host.ts";
 import type { HostPageReport } from "./host-page.ts";
@@ -130,7 +131,7 @@ export class PageReports {
         page.fire("mouse-down");
         break;
       case "link":
-        page.loads.asksToLeave(report.url, frame, page.loads.url);
+        page.loads.asksToLeave(report.url, frame, this.urlOf(frame));
         break;
       case "pointer":
         page.fire("input-event", report.event, report.x, report.y);
@@ -188,7 +189,14 @@ export class PageReports {
       case "signs-in":
         this.hasAskedToSignIn = true;
         // For a picture, say, the user may go on writing in the page.
-        if (report.isPage && page.isFocused()) this.offerToSignIn();
+        if (report.isPage && page.isFocused()) page.focus();
+        break;
+      case "answering":
+        // After a press there, which no page hears of.
+        this.takeKeyboard();
+        break;
+      case "signed-in":
+        page.reload();
         break;
       case "audible":
         this.hear(report.isAudible);
@@ -203,7 +211,9 @@ export class PageReports {
         const made = openedWindows.takeMade(page);
         const window = { targetId: made?.targetId ?? "", url: report.url, number: report.window };
         const opened = made?.leadsBack && isPressed ? openedWindows.keep(page, window) : undefined;
-        const decision = page.decideWindowOpen({ url, isPressed, disposition, opened });
+        const openerUrl = this.urlOf(opener);
+        const request = { url, isPressed, disposition, openerUrl, opened };
+        const decision = page.decideWindowOpen(request);
         if (decision === "allow") windows.openFor(page, report.url);
         if (decision === "keep" && opened) break;
         if (opened) openedWindows.discard(opened);
@@ -232,7 +242,7 @@ export class PageReports {
     }
   }
 
-  /** The page itself can't have the keyboard before it has arrived, which may wait for a password. */
+  /** A page that loads itself again and again can't have the keyboard, but what it asks can. */
   offerToSignIn() {
     if (!this.hasAskedToSignIn) return;
     const { layout, link } = this.page.place.window;
@@ -279,14 +289,20 @@ export class PageReports {
     const [frame] = stackTrace?.callFrames ?? [];
     const line = (frame?.lineNumber ?? -1) + 1;
     const level = consoleLevels[type] ?? "info";
-    this.page.fire("console-message", level, text, fromPageUrl(frame?.url ?? ""), line);
+    const source = withoutLogin(fromPageUrl(frame?.url ?? ""));
+    this.page.fire("console-message", level, text, source, line);
   }
 
   receiveException({ exceptionDetails }: Protocol.Runtime.ExceptionThrownEvent) {
     const { exception, text, url, lineNumber } = exceptionDetails;
     const [reason = ""] = (exception?.description ?? String(exception?.value ?? "")).split("\n");
-    const source = fromPageUrl(url ?? "");
+    const source = withoutLogin(fromPageUrl(url ?? ""));
     this.page.fire("console-message", "error", `${text} ${reason}`.trim(), source, lineNumber + 1);
+  }
+
+  private urlOf(frame: string | null): string {
+    const shown = frame && this.host.frames.find(frame)?.url;
+    return shown ? fromPageUrl(shown) : this.page.loads.url;
   }
 
   /** Answers whether the page may use any. */

@@ -352,6 +352,10 @@ export class ChromiumPage implements WebContents {
     return printSnapshot(data, options);
   }
 
+  async ask(text: string, action: string): Promise<boolean> {
+    return (await this.place.window.link.call("ask", this.id, text, action)) === true;
+  }
+
   async question(): Promise<PageQuestion | null> {
     return ((await this.place.window.link.call("question", this.id)) ?? null) as never;
   }

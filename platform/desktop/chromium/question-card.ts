@@ -4,13 +4,15 @@ import type { FullScreen } from "./full-screen.ts";
 
 /** What a page wants to know of the user. */
 export interface Question {
-  /** Null for one that nobody waits for any more. */
+  /** Null for one that nobody may answer in the user's place, or waits for any more. */
   type: PageQuestion["type"] | null;
   text: string;
   fields: { label?: string; value?: string; isSecret?: boolean }[];
   /** The button that agrees; unless given "OK". */
   confirm?: string;
   canDecline: boolean;
+  /** Enter agrees to nothing: the page may have led the user to press it. */
+  isByButton?: boolean;
   /** Offered as "Don't ask again". */
   silence?(): void;
   /** `typed` is null when the user declines, or the question is taken back. */
@@ -52,6 +54,8 @@ export function installQuestionCards() {
     .ask footer { display: flex; justify-content: flex-end; gap: 8px }
     .ask button { min-width: 72px; font: inherit }
   `;
+  /** What the user presses several times is meant for the page, which may know where the button will lie. */
+  const unseenMs = 500;
   const element = <Name extends keyof HTMLElementTagNameMap>(name: Name, text = "") => {
     const made = document.createElement(name);
     made.textContent = text;
@@ -92,7 +96,7 @@ export function installQuestionCards() {
   /** Lies above all frames of the window, or above its own alone when that has a place for it. */
   const showQuestion = (
     frame: HTMLElement,
-    { type, text, fields, confirm, canDecline, silence, ended }: Question,
+    { type, text, fields, confirm, canDecline, isByButton, silence, ended }: Question,
   ): QuestionCard => {
     if (fullScreen.isFilledBy(frame)) void fullScreen.leave();
     const place = frame.hasAttribute("asks-in-place") ? dialogPlaces.over(frame) : null;
@@ -107,6 +111,7 @@ export function installQuestionCards() {
     });
     const agreeing = element("button", confirm ?? dialogTexts?.ok ?? "OK");
     const declining = element("button", dialogTexts?.cancel ?? "Cancel");
+    if (isByButton) declining.setAttribute("autofocus", "");
     const footer = element("footer");
     footer.append(...(canDecline ? [declining, agreeing] : [agreeing]));
     if (silence) {
@@ -127,6 +132,10 @@ export function installQuestionCards() {
     }
     layer.append(footer);
 
+    let seenAt = performance.now();
+    place?.addEventListener("seen", () => {
+      seenAt = performance.now();
+    });
     let isAgreed = !canDecline;
     const agree = () => {
       isAgreed = true;
@@ -142,11 +151,15 @@ export function installQuestionCards() {
       },
     };
     if (asked) open.add(asked);
-    agreeing.addEventListener("click", agree);
+    agreeing.addEventListener("click", () => {
+      const pressedAt = performance.now();
+      if (!isByButton || pressedAt - seenAt >= unseenMs) return agree();
+      seenAt = pressedAt;
+    });
     declining.addEventListener("click", () => layer.close());
     // After a press beside the buttons none of them has the keyboard.
     layer.addEventListener("keydown", ({ key, target }) => {
-      if (key === "Enter" && !(target instanceof HTMLButtonElement)) agree();
+      if (key === "Enter" && !isByButton && !(target instanceof HTMLButtonElement)) agree();
       // Before the whole window a dialog does so by itself.
       if (key === "Escape" && place) layer.close();
     });
@@ -154,7 +167,7 @@ export function installQuestionCards() {
     layer.addEventListener("close", () => {
       layer.remove();
       const isLast = !place?.querySelector(".ask");
-      if (isLast) place?.dispatchEvent(new Event("empty"));
+      place?.dispatchEvent(new Event(isLast ? "empty" : "seen"));
       // The user may be writing in another page.
       const isFree = document.activeElement === document.body || document.activeElement === frame;
       if (!place || (isLast && isFree)) frame.focus();
@@ -170,7 +183,7 @@ export function installQuestionCards() {
       document.body.append(layer);
       layer.showModal();
       if (inputs[0]) inputs[0].select();
-      else agreeing.focus();
+      else (isByButton ? declining : agreeing).focus();
     }
     return { close: () => layer.close() };
   };

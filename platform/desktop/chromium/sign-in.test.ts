@@ -40,8 +40,8 @@ function addPage({ partition = "persist:web", asksInPlace = true } = {}) {
   document.body.append(frame);
   signIn.follow(frame);
   const ends: Record<string, string> = {};
-  const tell = (name: string, id: string, more = {}) => {
-    const request = { id, type: "image", url: `https://wiki.example/${id}` };
+  const tell = (name: string, id: string, type = "image", more = {}) => {
+    const request = { id, type, url: `https://wiki.example/${id}` };
     const event = Object.assign(new Event(name, { cancelable: true }), { request, ...more });
     if (!requests.dispatchEvent(event)) ends[id] = "refused";
   };
@@ -54,11 +54,17 @@ function addPage({ partition = "persist:web", asksInPlace = true } = {}) {
         ends[id] = "refused";
       });
     };
-  const ask = (id: string, { isProxy = false, realm = "Wiki" } = {}) => {
+  const ask = (id: string, { isProxy = false, realm = "Wiki", type = "image" } = {}) => {
     const auth = { challenger: site, isProxy, scheme: "basic", realm };
-    tell("authrequired", id, { response: { auth }, setCredentials: setCredentials(id) });
+    tell("authrequired", id, type, { response: { auth }, setCredentials: setCredentials(id) });
+  };
+  const arrive = (id: string) => {
+    const detail = `https://wiki.example/${id}`;
+    frame.dispatchEvent(new CustomEvent("arrives", { detail }));
   };
   return {
+    frame,
+    arrive,
     ends,
     ask,
     fail: (id: string) => tell("erroroccurred", id),
@@ -93,6 +99,29 @@ test("a page whose user has declined asks for nothing more until they lead it el
   page.allow();
   page.ask("wiki");
   expect(questions()).toHaveLength(1);
+});
+
+test("a document shows its refusal until the user has answered, and the question stays while it loads itself", async () => {
+  const page = addPage();
+  const load = (id: string, isLetIn = false) => {
+    if (!isLetIn) page.ask(id, { type: "main-frame" });
+    page.arrive(id);
+    return page.ends[id];
+  };
+  let reloads = 0;
+  page.frame.addEventListener("signed-in", () => reloads++);
+  expect([load("wiki"), load("wiki"), load("other")]).toEqual(["refused", "refused", "refused"]);
+  expect([questions().length, reloads]).toEqual([1, 0]);
+  answer("Sign in", "ada", "wrong");
+  expect(reloads).toBe(1);
+  // The page has begun to load itself just before.
+  page.ask("cancelled", { type: "main-frame" });
+  page.ask("wiki", { type: "main-frame" });
+  await Promise.resolve();
+  expect([page.ends.wiki, questions()]).toEqual(["ada,wrong", []]);
+  expect([load("wiki"), questions().length]).toEqual(["refused", 1]);
+  load("elsewhere", true);
+  expect(questions()).toEqual([]);
 });
 
 test("a question goes with the last request that waits for it, and is no refusal then", () => {

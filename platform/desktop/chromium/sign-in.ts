@@ -50,32 +50,51 @@ export function installSignIn() {
   interface Waiting {
     frame: HTMLElement;
     realm: string;
+    /**
+     * Of the frame's own document, if that waits too. It shows the refusal meanwhile: while a document is on its way its
+     * page neither answers nor takes the keyboard.
+     */
+    refusedUrl: string | null;
     requests: Map<string, { give(credentials: Credentials): void; refuse(): void }>;
     card: QuestionCard | null;
   }
+  interface Given {
+    realm: string;
+    credentials: Credentials;
+    /** The last request that has got them. When that asks again, they were wrong. */
+    request?: string;
+  }
   const open = new Set<Waiting>();
+  /** The body stands for all frames, which have the proxy in common. */
   const declined = new WeakSet<HTMLElement>();
+  /** A refusal is on its way to them. */
+  const refused = new WeakSet<HTMLElement>();
+  /** For documents that are loaded anew, until they have come. */
+  const given = new Map<HTMLElement, Given>();
 
+  const isOver = ({ refusedUrl, requests }: Waiting) => refusedUrl === null && requests.size === 0;
   const end = (waiting: Waiting) => {
     open.delete(waiting);
+    for (const { refuse } of waiting.requests.values()) refuse();
     waiting.card?.close();
   };
 
   const answer = (asked: Waiting, [username = "", password = ""]: string[]) => {
     for (const waiting of open) {
       if (waiting.realm !== asked.realm) continue;
-      for (const { give } of waiting.requests.values()) give({ username, password });
+      const credentials = { username, password };
+      for (const { give } of waiting.requests.values()) give(credentials);
+      waiting.requests.clear();
       end(waiting);
+      if (waiting.refusedUrl === null) continue;
+      given.set(waiting.frame, { realm: waiting.realm, credentials });
+      waiting.frame.dispatchEvent(new Event("signed-in"));
     }
   };
 
   const decline = ({ frame }: Waiting) => {
     declined.add(frame);
-    for (const waiting of open) {
-      if (waiting.frame !== frame) continue;
-      for (const { refuse } of waiting.requests.values()) refuse();
-      end(waiting);
-    }
+    for (const waiting of open) if (waiting.frame === frame) end(waiting);
   };
 
   const show = (waiting: Waiting, asker: string, isProxy: boolean) => {
@@ -105,31 +124,59 @@ export function installSignIn() {
     return showQuestion?.(waiting.frame, question) ?? null;
   };
 
-  const ask = (frame: RequestingFrame, event: AuthEvent) => {
+  /** What waits for the document that the frame has shown goes with it. */
+  const leave = (frame: HTMLElement, stays: (waiting: Waiting) => boolean) => {
+    for (const waiting of open) {
+      if (waiting.frame !== frame || waiting.refusedUrl === null || stays(waiting)) continue;
+      waiting.refusedUrl = null;
+      if (isOver(waiting)) end(waiting);
+    }
+  };
+
+  /** Chromium may leave out the rest, or add it. */
+  const documentOf = (url: string) => {
+    const { origin, pathname, search } = new URL(url);
+    return origin + pathname + search;
+  };
+
+  const ask = (asking: RequestingFrame, event: AuthEvent) => {
     const { challenger, isProxy, scheme, realm: name = "" } = event.response.auth;
+    const { id, type, url } = event.request;
+    const frame = isProxy ? document.body : asking;
+    const isPage = type === "main-frame" && !isProxy;
+    asking.dispatchEvent(new CustomEvent("signs-in", { detail: isPage }));
     // Pages that nobody sees can't ask, nor can what is embedded in the program's own.
     const mayAsk = showQuestion && (isProxy || frame.hasAttribute("asks-in-place"));
     if (!mayAsk || declined.has(frame)) return event.preventDefault();
     const { host, port } = challenger;
-    const storage = isProxy ? "" : frame.partition;
+    const storage = isProxy ? "" : asking.partition;
     const realm = JSON.stringify([storage, isProxy, host, port, scheme, name]);
     const refusal = new AbortController();
-    let give = (_: Credentials) => {};
-    const credentials = new Promise<Credentials>((resolve) => {
-      give = resolve;
-    });
-    event.setCredentials(credentials, { signal: refusal.signal });
-    const request = { give, refuse: () => refusal.abort() };
-    const known = [...open].find((other) => other.frame === frame && other.realm === realm);
-    if (known) return known.requests.set(event.request.id, request);
+    const answerWith = (credentials: Promise<Credentials>) =>
+      event.setCredentials(credentials, { signal: refusal.signal });
 
-    const requests = new Map([[event.request.id, request]]);
-    const waiting: Waiting = { frame, realm, requests, card: null };
+    const known = given.get(frame);
+    if (isPage && known?.realm === realm && known.request !== id) {
+      known.request = id;
+      return answerWith(Promise.resolve(known.credentials));
+    }
+    if (isPage) given.delete(frame);
+    let waiting = [...open].find((other) => other.frame === frame && other.realm === realm);
+    const isNew = !waiting;
+    waiting ??= { frame, realm, refusedUrl: null, requests: new Map(), card: null };
     open.add(waiting);
-    const asker = isProxy ? `${host}:${port}` : new URL(event.request.url).origin;
-    waiting.card = show(waiting, asker, isProxy);
-    const isPage = event.request.type === "main-frame";
-    frame.dispatchEvent(new CustomEvent("signs-in", { detail: isPage }));
+    if (isPage) {
+      leave(frame, (other) => other === waiting);
+      waiting.refusedUrl = documentOf(url);
+      refused.add(frame);
+      event.preventDefault();
+    } else {
+      const { requests } = waiting;
+      answerWith(new Promise((give) => requests.set(id, { give, refuse: () => refusal.abort() })));
+    }
+    if (isNew) {
+      waiting.card = show(waiting, isProxy ? `${host}:${port}` : new URL(url).origin, isProxy);
+    }
   };
 
   const signIn: SignIn = {
@@ -141,8 +188,7 @@ export function installSignIn() {
       const forget = (event: Event) => {
         const { id } = (event as RequestEvent).request;
         for (const waiting of open) {
-          const hasEnded = waiting.frame === frame && waiting.requests.delete(id);
-          if (hasEnded && waiting.requests.size === 0) end(waiting);
+          if (waiting.requests.delete(id) && isOver(waiting)) end(waiting);
         }
       };
       requests.addEventListener("authrequired", (event) => {
@@ -150,11 +196,19 @@ export function installSignIn() {
         requests.addEventListener("erroroccurred", forget);
         ask(frame, event as AuthEvent);
       });
+      frame.addEventListener("arrives", (event) => {
+        const url = documentOf((event as CustomEvent<string>).detail);
+        leave(frame, ({ refusedUrl }) => refusedUrl === url);
+        if (!refused.delete(frame)) given.delete(frame);
+      });
       frame.addEventListener("removed", () => {
         for (const waiting of open) if (waiting.frame === frame) end(waiting);
       });
     },
-    allow: (frame) => void declined.delete(frame),
+    allow(frame) {
+      declined.delete(frame);
+      declined.delete(document.body);
+    },
   };
   Object.assign(globalThis, { signIn });
 }

@@ -1,4 +1,5 @@
 import type { Image, Rect, WindowPiece } from "../contract.ts";
+import type { PressHeldKey } from "./x-chords.ts";
 
 /** One window as the system has it. What a call brings about comes back as a report. */
 export interface SystemWindow {
@@ -27,6 +28,8 @@ export interface SystemWindow {
    * anything; answers what ends it. Missing without a display.
    */
   holdDialogs?(processId: number | undefined): () => void;
+  /** Gives the program the keys of Chromium's own commands; all others wait meanwhile. Missing without a display. */
+  holdChords?(press: PressHeldKey): void;
 }
 
 export interface SystemWindowState {

@@ -1,16 +1,18 @@
 import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import type { TypedKey } from "../contract.ts";
+import type { HeldKey } from "./x-chords.ts";
 
 /** No key of a keyboard writes it. */
 const noneLeft = "\uE000";
 
 /** By this a page tells such a key from those that the user presses meanwhile: only modifiers lie on two sides. */
 const location = 2;
+const heldLocation = 1;
 
 export function typeAgain(session: DevToolsSession, keys: TypedKey[]) {
   if (keys.length === 0) session.tell("Input.dispatchKeyEvent", { type: "keyUp", key: noneLeft });
   for (const { key, code, keyCode, meta, control, alt, shift } of keys) {
-    const modifiers = (alt ? 1 : 0) + (control ? 2 : 0) + (meta ? 4 : 0) + (shift ? 8 : 0);
+    const modifiers = modifiersOf({ meta, control, alt, shift });
     const sign = key === "Enter" ? "\r" : [...key].length === 1 ? key : undefined;
     const text = control || alt || meta ? undefined : sign;
     const pressed = { key, code, windowsVirtualKeyCode: keyCode, modifiers, location };
@@ -18,4 +20,21 @@ export function typeAgain(session: DevToolsSession, keys: TypedKey[]) {
     session.tell("Input.dispatchKeyEvent", { type, text, ...pressed });
     session.tell("Input.dispatchKeyEvent", { type: "keyUp", ...pressed });
   }
+}
+
+/** Resolves when it has acted. The display has kept it from Chromium, but lets the page hear when the user lets it go. */
+export function typeHeld(session: DevToolsSession, key: HeldKey): Promise<unknown> {
+  return session.send("Input.dispatchKeyEvent", {
+    type: "rawKeyDown",
+    key: key.key,
+    code: key.code,
+    windowsVirtualKeyCode: key.keyCode,
+    modifiers: modifiersOf(key),
+    autoRepeat: key.isRepeat,
+    location: heldLocation,
+  });
+}
+
+function modifiersOf({ alt, control, meta, shift }: Omit<TypedKey, "key" | "code">): number {
+  return (alt ? 1 : 0) + (control ? 2 : 0) + (meta ? 4 : 0) + (shift ? 8 : 0);
 }

@@ -18,11 +18,12 @@ import { ChromiumPage } from "./page.ts";
 import { ReadyFrames } from "./ready-frames.ts";
 import type { SystemWindow, SystemWindowState } from "./system-window.ts";
 import { throwWhenDestroyed } from "./throw-when-destroyed.ts";
-import { typeAgain } from "./typed-again.ts";
+import { typeAgain, typeHeld } from "./typed-again.ts";
 import type { ChromiumView } from "./view.ts";
 import { ChromiumContent } from "./window-content.ts";
 import { WindowLayout } from "./window-layout.ts";
 import { WindowState } from "./window-state.ts";
+import type { HeldKey } from "./x-chords.ts";
 
 /** Chromium draws it around every window that does not fill the screen, and resizes by it. */
 const border = 4;
@@ -54,6 +55,7 @@ export class ChromiumWindow implements Window {
   /** That of its page, which no system's setting changes. */
   private scheme = "light dark";
   private isGone = false;
+  private holdsChords = false;
   /** What is typed waits for the page to come back. */
   keepsKeys = false;
   private dragStart = { x: 0, y: 0, bounds: { x: 0, y: 0, width: 0, height: 0 } };
@@ -354,10 +356,25 @@ export class ChromiumWindow implements Window {
     const { bounds, isShown: wasShown, isMinimized: wasMinimized } = this.state.current;
     this.state.want({ isShown: true, isMinimized: false });
     this.#do((window) => {
+      if (!this.holdsChords) window.holdChords?.((key) => this.#pressHeld(key));
+      this.holdsChords = true;
       if (!wasShown) window.show(bounds, isActive);
       else if (wasMinimized) window.restore();
       else if (isActive) window.focus();
     });
+  }
+
+  /** The controls of a film and Chromium's own boxes tell no page of their keys. */
+  async #pressHeld(key: HeldKey) {
+    const { launched } = await this.opened;
+    const { keys, focus } = this.host;
+    const page = focus.pageOf(this) ?? this.page;
+    const isHeard = await keys.hearHeld(async () => {
+      await typeHeld(launched.session, key);
+      await page.target.keys.settle();
+    });
+    const place = { isMainFrame: false, isEditable: false };
+    if (!isHeard) keys.decide(page, { type: "keyDown", ...key, ...place });
   }
 
   #maximize(on: boolean) {
@@ -408,6 +425,7 @@ export class ChromiumWindow implements Window {
     }
     const pages = [this.page, ...Array.from(this.views, ({ page }) => page)];
     if (report.type === "reload") return void this.#reloadInspected(pages).catch(() => {});
+    if (report.type === "held-key") return this.host.keys.noteHeld();
     if (report.type === "stray-key") {
       const asking = pages.find(({ id }) => id === report.id);
       const page = asking ?? this.host.focus.pageOf(this) ?? this.page;

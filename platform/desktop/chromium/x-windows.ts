@@ -10,6 +10,7 @@ import type {
   TellWindowState,
   WindowSystem,
 } from "./system-window.ts";
+import type { PressHeldKey, XChords } from "./x-chords.ts";
 import { XPanel } from "./x-panel.ts";
 import type { XServer } from "./x-server.ts";
 
@@ -74,6 +75,7 @@ export class XWindows implements WindowSystem {
   readonly hasScale: Promise<void>;
   private tellScale: () => void = () => {};
   private lastLaunch: Promise<unknown> = Promise.resolve();
+  private chords: Promise<XChords> | null = null;
 
   private constructor(
     private readonly server: XServer,
@@ -99,12 +101,20 @@ export class XWindows implements WindowSystem {
     );
   }
 
+  /** A start is over before the first window needs them. */
+  private openChords(): Promise<XChords> {
+    this.chords ??= import("./x-chords.ts").then(({ XChords }) => XChords.open(this.server));
+    return this.chords;
+  }
+
   /** One launch after the other: only their order tells which window belongs to which. */
   adopt<Launched extends LaunchedWindow>(launch: () => Promise<Launched>, tell: TellWindowState) {
     const adopted = this.lastLaunch.then(async () => {
       const launching = launch();
       const [id, launched] = await Promise.all([this.nextWindow(launching), launching]);
-      const window = new XWindow(this.server, this.atoms, this.screen, id, launched, tell);
+      const { server, atoms, screen } = this;
+      const openChords = () => this.openChords();
+      const window = new XWindow(server, atoms, screen, id, launched, tell, openChords);
       window.setClass(this.programId);
       return { launched, window };
     });
@@ -176,6 +186,7 @@ class XWindow implements SystemWindow {
     readonly nativeId: number,
     private readonly launched: LaunchedWindow,
     private readonly tell: TellWindowState,
+    private readonly openChords: () => Promise<XChords>,
   ) {
     const { StructureNotify = 0, PropertyChange = 0, FocusChange = 0 } = packages.x11.eventMask;
     server.tell("ChangeWindowAttributes", nativeId, {
@@ -335,6 +346,10 @@ class XWindow implements SystemWindow {
       // Window managers put a new window into a frame, or show it as it is.
       if (name === "ReparentNotify" || name === "MapNotify") hold(wid).catch(() => {});
     });
+  }
+
+  holdChords(press: PressHeldKey) {
+    this.openChords().then((chords) => chords.hold(this.nativeId, press));
   }
 
   private sendIcon() {

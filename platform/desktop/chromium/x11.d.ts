@@ -25,6 +25,8 @@ declare module "x11" {
     /** What of a keyboard has changed. */
     request: number;
     buttons: number;
+    /** Of what one program tells another. */
+    data?: number[];
   }
 
   export interface Client {

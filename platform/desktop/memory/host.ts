@@ -60,7 +60,10 @@ export interface MemoryHost extends DesktopHost {
   /** The page's own document asks for an address of a private scheme, unless the request says otherwise. */
   request(page: WebContents, request: Partial<SchemeRequest> & { url: string }): Promise<Response>;
   /** The page asks for something, and the shell's handler answers. */
-  askForWindow(page: WebContents, request: WindowOpenRequest): ReturnType<WindowOpenHandler>;
+  askForWindow(
+    page: WebContents,
+    request: Omit<WindowOpenRequest, "openerUrl">,
+  ): ReturnType<WindowOpenHandler>;
   askPermission(page: WebContents, origin: string, permission: string, isShared?: boolean): boolean;
   /** Its own document wants to load something from the web. Answers whether that comes. */
   load(page: WebContents, request: { url: string; type: string }): Promise<boolean>;
@@ -89,6 +92,8 @@ export interface MemoryAnswers {
   open: OpenDialogResult[];
   save: SaveDialogResult[];
   menu(items: MenuItem[]): MenuItem | null;
+  /** Whether the user lets the program do what it asks over a page. */
+  agrees(question: string): boolean;
   /** What pages ask by `alert` and the like, one after the other. */
   questions: PageQuestion[];
   script(page: WebContents, code: string): unknown;
@@ -114,6 +119,7 @@ export class Memory implements MemoryHost {
     open: [],
     save: [],
     menu: () => null,
+    agrees: () => false,
     questions: [],
     script: () => undefined,
     protocol: () => ({}),
@@ -162,8 +168,8 @@ export class Memory implements MemoryHost {
     return (page.session as MemorySession).answer({ page, ...request });
   }
 
-  askForWindow(page: WebContents, request: WindowOpenRequest) {
-    return (page as MemoryPage).askForWindow(request);
+  askForWindow(page: WebContents, request: Omit<WindowOpenRequest, "openerUrl">) {
+    return (page as MemoryPage).askForWindow({ ...request, openerUrl: page.getURL() });
   }
 
   askPermission(page: WebContents, origin: string, permission: string, isShared?: boolean) {

@@ -218,6 +218,10 @@ export class MemoryPage extends NotedEmitter<PageEvents> implements WebContents 
     return new TextEncoder().encode("%PDF-");
   }
 
+  async ask(text: string) {
+    return this.memory.answers.agrees(text);
+  }
+
   async question() {
     return this.memory.answers.questions[0] ?? null;
   }

@@ -8,7 +8,7 @@ export const tellsOfTabs = (type: string) => /^(tabs|windows|sessions)\./.test(t
 export function asSeenBy<Value>(extension: RunningExtension, value: Value): Value {
   if (Array.isArray(value)) return value.map((entry) => asSeenBy(extension, entry)) as Value;
   if (typeof value !== "object" || value === null) return value;
-  const { url, title, ...rest } = value as Record<string, unknown>;
+  const { url, title, favIconUrl, ...rest } = value as Record<string, unknown>;
   const shown = { ...rest };
   for (const name of ["tab", "tabs", "window"]) {
     if (name in rest) shown[name] = asSeenBy(extension, rest[name]);
@@ -19,5 +19,6 @@ export function asSeenBy<Value>(extension: RunningExtension, value: Value): Valu
   if (!isKnown) return shown as Value;
   // Extensions compare it with what `runtime.getURL` answers.
   const address = typeof url === "string" ? { url: toPageUrl(url) } : {};
-  return { ...shown, ...(title !== undefined && { title }), ...address } as Value;
+  const looks = { ...(title !== undefined && { title }), ...(favIconUrl ? { favIconUrl } : {}) };
+  return { ...shown, ...looks, ...address } as Value;
 }

@@ -149,6 +149,8 @@ function isMeant(
     } catch {
       url = `${location.ancestorOrigins[0]}/`;
     }
+    const isOfOther = origin !== "null" && URL.parse(url)?.origin !== origin;
+    if (isOfOther) url = `${origin}/`;
   }
   url = url.split("#", 1)[0] ?? "";
   const isOpen = !sites || sites.includes(URL.parse(url)?.origin ?? "");

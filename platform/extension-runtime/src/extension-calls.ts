@@ -97,6 +97,9 @@ export class ExtensionCalls {
       }
       case "cookies":
         return this.cookies.call(extension, method, values);
+      case "permissions":
+        if (method !== "request") break;
+        return extension.askUser(() => this.leave(context, type, values));
       case "identity":
         return this.identity.call(extension, method, values);
       case "userScripts":

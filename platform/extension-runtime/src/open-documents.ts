@@ -28,10 +28,13 @@ export class OpenDocuments {
     return [...this.all].find((one) => one.page === page && one.frameId === parentFrameId);
   }
 
-  /** Of an empty document that of the one around it, whose site it belongs to. */
+  /** Of an empty document that of the one around it, unless it belongs to another site. */
   siteUrlOf(document: PageDocument): string {
-    const around = /^(about|blob|data):/.test(document.url) && this.around(document);
-    return around ? this.siteUrlOf(around) : document.url;
+    const { url, origin } = document;
+    if (!/^(about|blob|data):/.test(url)) return url;
+    const around = this.around(document);
+    const siteUrl = around ? this.siteUrlOf(around) : url;
+    return origin && URL.parse(siteUrl)?.origin !== origin ? `${origin}/` : siteUrl;
   }
 
   /** That of the page itself comes first. */

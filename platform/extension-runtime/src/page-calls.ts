@@ -21,12 +21,17 @@ export class PageCalls {
     const tab = this.tabs.active();
     const page = tab && this.tabs.pageOf(tab.id);
     if (!page) throw new Error("No web page is open");
-    if (!extension.mayRead(tab.url, tab.id)) {
+    const check = () => {
+      const { url = "" } = this.tabs.of(page) ?? {};
+      if (extension.sites.mayPicture(url, tab.id)) return;
       throw new Error("Cannot capture the page. The extension may not reach its site.");
-    }
+    };
+    check();
     // The number of a window may come first.
     const { format, quality = usualQuality } = (values.at(-1) ?? {}) as PictureOptions;
     const image = await page.capturePage();
+    // It may have gone on to another site meanwhile.
+    check();
     const [type, bytes] =
       format === "png" ? ["png", image.toPNG()] : ["jpeg", image.toJPEG(quality)];
     return `data:image/${type};base64,${Buffer.from(bytes).toString("base64")}`;

@@ -28,6 +28,9 @@ const forSites = {
 /** A worker that has not begun by then will hear nothing either. A busy machine takes its time for twenty of them. */
 const slowestStartMs = 60_000;
 
+/** As Chromium has it for pages. */
+const pressLastsMs = 5000;
+
 /** An extension in one partition, and where its code runs. */
 export class RunningExtension {
   readonly contexts = new Set<ExtensionContext>();
@@ -48,6 +51,9 @@ export class RunningExtension {
   talkingSites: TalkingSites | null = null;
   /** Events and messages wait for it: the worker has to listen first. */
   started: Promise<void> = Promise.resolve();
+  /** When the user has last called it, as by its button. */
+  calledAt = Number.NEGATIVE_INFINITY;
+  private hasAsked = false;
   private readonly awaited = new Map<string, () => void>();
   private isStarting = false;
   private tellStart = () => {};
@@ -182,6 +188,27 @@ export class RunningExtension {
     await this.storage.kept.save();
     const details = previousVersion ? { reason: "update", previousVersion } : { reason: "install" };
     this.tell("runtime.onInstalled", [details]);
+  }
+
+  /** What the user has refused would come again without end, so each further question needs a press of theirs. */
+  async askUser(ask: () => Promise<unknown>): Promise<unknown> {
+    if (this.hasAsked && !(await this.isPressed())) {
+      throw new Error("This function must be called during a user gesture");
+    }
+    this.hasAsked = true;
+    const answer = await ask();
+    if (answer) this.hasAsked = false;
+    return answer;
+  }
+
+  private async isPressed(): Promise<boolean> {
+    if (performance.now() - this.calledAt < pressLastsMs) return true;
+    const pages = [...this.contexts].filter(({ kind }) => kind === "page");
+    const presses = pages.map(({ place }) =>
+      // It may have gone.
+      place.run("navigator.userActivation.isActive").catch(() => false),
+    );
+    return (await Promise.all(presses)).includes(true);
   }
 
   /** Whether it may know that a tab shows that address. */

@@ -18,6 +18,7 @@ export class ExtensionSites {
   private readonly invoked = new Map<number, string>();
   readonly hosts: RegExp;
   private readonly hasActiveTab: boolean;
+  private readonly hasAll: boolean;
 
   constructor(
     manifest: Manifest,
@@ -25,6 +26,7 @@ export class ExtensionSites {
     readonly closed: RegExp,
   ) {
     this.hosts = matchPatterns(manifest.host_permissions ?? []);
+    this.hasAll = manifest.host_permissions?.includes("<all_urls>") ?? false;
     this.hasActiveTab = manifest.permissions?.includes("activeTab") ?? false;
   }
 
@@ -42,8 +44,15 @@ export class ExtensionSites {
 
   /** Whether it may ask that host, and run what it likes there. */
   mayReach(url: string, tabId?: number): boolean {
-    if (this.hasActiveTab && this.isInvoked(url, tabId)) return true;
-    return this.isOpen(url, tabId) && this.hosts.test(withoutFragment(url));
+    if (this.isGranted(url, tabId)) return true;
+    // As a browser reads it: the host of "http://one?.two/" is "one".
+    const { href = "" } = URL.parse(url) ?? {};
+    return this.isOpen(url, tabId) && this.hosts.test(withoutFragment(href));
+  }
+
+  /** A picture of a page shows the frames of other sites in it, too. */
+  mayPicture(url: string, tabId: number): boolean {
+    return this.isGranted(url, tabId) || (this.hasAll && this.mayReach(url, tabId));
   }
 
   /** The user has called it there, as by its button. */
@@ -54,6 +63,10 @@ export class ExtensionSites {
   /** A tab shows another page. */
   note(tabId: number, url: string) {
     if (!this.isInvoked(url, tabId)) this.invoked.delete(tabId);
+  }
+
+  private isGranted(url: string, tabId?: number): boolean {
+    return this.hasActiveTab && this.isInvoked(url, tabId);
   }
 
   private isInvoked(url: string, tabId = -1): boolean {

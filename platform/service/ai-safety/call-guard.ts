@@ -1,4 +1,3 @@
-import type { RequiredAction } from "#shared/types/chat.ts";
 import {
   type AiLimitCounter,
   DEFAULT_TOOL_POLICIES,
@@ -6,14 +5,13 @@ import {
 } from "#shared/types/tool-policy.ts";
 import { skipOrAllow } from "../conversation/agent/ordinary-script.ts";
 import type { ToolStep } from "../conversation/agent/steps.ts";
+import type { Question } from "../conversation/agent/tools/tool.ts";
 import type { Reply, ToolCall } from "../conversation/turns/reply.ts";
 import { callFields, flatInput } from "./call-fields.ts";
 import { decidingRule } from "./deciding-rule.ts";
 import type { SpacePolicies } from "./space-policies.ts";
 
-type Question = Pick<RequiredAction, "title" | "description" | "elements" | "grant">;
-
-/** What the rules and limits of a space say of a call. */
+/** What a call itself, and the rules and limits of its space, say of it. */
 export type Verdict =
   { kind: "run" } | { kind: "block"; reason: string } | { kind: "ask"; question: Question };
 
@@ -51,10 +49,13 @@ export class CallGuard {
     private readonly isFree: boolean,
   ) {}
 
-  /** A call that the user has allowed can still be blocked, by a rule that came since. */
+  /**
+   * A call that the user has allowed can still be blocked, by a rule that came since. There is one question for all that
+   * is to be asked, and it says all of it.
+   */
   judge(
     call: ToolCall,
-    { facts, permission }: Pick<ToolStep, "facts" | "permission">,
+    { ask: own, facts, permission }: Pick<ToolStep, "ask" | "facts" | "permission">,
     isAllowed: boolean,
   ): Verdict {
     this.countUpTo(call);
@@ -77,19 +78,27 @@ export class CallGuard {
       for (const counter of exceeded) this.passed.add(counter);
       return { kind: "run" };
     }
-    if (exceeded.length > 0) {
-      const reached = exceeded.map((counter) => `${limitOf(counter)} ${limitedThings[counter]}`);
-      return ask(call, "Go on beyond the limit?", `A response may have ${reached.join(" and ")}.`);
+    const reached = exceeded.map((counter) => `${limitOf(counter)} ${limitedThings[counter]}`);
+    const limit = reached.length > 0 && `A response may have ${reached.join(" and ")}.`;
+    const beyond = limit && `${limit} By this it goes on beyond that.`;
+    if (own) {
+      const description = beyond ? [beyond, own.description].join("\n") : own.description;
+      return { kind: "ask", question: { ...own, description } };
     }
     const isOwnRule = rule !== undefined && rules.includes(rule);
     const isGranted = permission !== undefined && this.reply.isGranted(permission);
     if (facts?.computerKind === "device" && !isOwnRule && !isGranted) {
       const extent = permission ? ` Until this reply is over the AI may then ${permission}.` : "";
       const reason = `No rule of this space allows it without asking.${extent}`;
-      return ask(call, "Allow this on your own device?", reason, permission);
+      return ask(call, "Allow this on your own device?", [reason, beyond], permission);
     }
-    if (rule?.policy !== "ask") return { kind: "run" };
-    return ask(call, undefined, `A rule of this space asks first${conditionsOf(rule)}.`);
+    if (rule?.policy === "ask") {
+      return ask(call, undefined, [
+        `A rule of this space asks first${conditionsOf(rule)}.`,
+        beyond,
+      ]);
+    }
+    return limit ? ask(call, "Go on beyond the limit?", [limit]) : { kind: "run" };
   }
 
   /** Counts the calls before this one, each once. */
@@ -116,12 +125,12 @@ export class CallGuard {
 function ask(
   { content }: ToolCall,
   title: string | undefined,
-  reason: string,
+  reasons: (string | false)[],
   grant?: string,
 ): Verdict {
   const { command, input, sql } = callFields(content.name, content.input);
-  const code = [command, input, sql].filter((text) => typeof text === "string");
-  const description = [reason, ...code].join("\n");
+  const texts = [...reasons, command, input, sql].filter((text) => typeof text === "string");
+  const description = texts.join("\n");
   return { kind: "ask", question: { title, description, elements: skipOrAllow, grant } };
 }
 

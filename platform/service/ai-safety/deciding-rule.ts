@@ -11,6 +11,14 @@ import { callFields } from "./call-fields.ts";
 const pathFields = ["path", "source_path", "target_path"];
 const commandFields = ["command", "input"];
 
+/** They may stand before a command, as variables do that are set for it alone. */
+const beforeCommand =
+  /^(?:then|do|else|if|while|until|time|exec|command|env|nohup|!|\{|[A-Za-z_]\w*=.*)$/s;
+
+/** Those before what git shall do that take the next word too. */
+const longGitOption =
+  /^(?:-[Cc]|--(?:git-dir|work-tree|namespace|exec-path|config-env|super-prefix))$/;
+
 export const strictness: Record<PolicyDecision, number> = { allow: 0, ask: 1, block: 2 };
 
 /**
@@ -63,7 +71,20 @@ function holds(
 /** One that needs a question needs it behind "cd app &&" too. What stands in quotes is no command. */
 function commandsIn(line: string): string[] {
   const parts = line.match(/(?:'[^']*'|"[^"]*"|[^;&|()`\n])+/g) ?? [];
-  return parts.map((part) => part.trim());
+  return parts.map((part) => plainCommand(part.trim()));
+}
+
+/** As rules write it: "then git -C app  push" is "git push". */
+function plainCommand(command: string): string {
+  const words = command.match(/(?:'[^']*'|"[^"]*"|\S)+/g) ?? [];
+  let start = words.findIndex((word) => !beforeCommand.test(word));
+  const name = posix.basename(words[start] ?? "");
+  if (name !== "git" && name !== "sudo") return command;
+  start++;
+  while (name === "git" && words[start]?.startsWith("-")) {
+    start += longGitOption.test(words[start] ?? "") ? 2 : 1;
+  }
+  return [name, ...words.slice(start)].join(" ");
 }
 
 /** Whichever way call and rule write a path, the same place meets the same rules. */

@@ -128,23 +128,26 @@ class FilesWithDevices implements ChangeableFiles {
   }
 
   async sendDrafts(): Promise<void> {
-    for (const [file, { content, isTakenBack }] of this.unsent) {
-      await this.send(file, content);
-      if (isTakenBack) await this.parts.deviceFolders.removeEmptyAbove(file.folder, file.path);
+    for (const key of this.unsent) {
+      const file = this.fetched.get(key) as FetchedFile;
+      const { content, isTakenBack } = this.drafts.get(key) as Draft;
+      // Somebody has written there meanwhile, so it is fetched again.
+      if (!(await this.send(file, content))) this.fetched.delete(key);
+      else if (isTakenBack) await this.parts.deviceFolders.removeEmptyAbove(file.folder, file.path);
     }
   }
 
-  /** Where a device is gone meanwhile, the files stay as they were sent: their texts are recorded. */
+  /** What others have written since stays. So does all on a device that is gone meanwhile. */
   async takeBackSent(): Promise<void> {
     for (const file of this.fetched.values()) {
       if (!isSame(file.sent, file.found)) await this.send(file, file.found).catch(() => {});
     }
   }
 
-  private get unsent(): [FetchedFile, Draft][] {
-    return [...this.drafts].flatMap(([key, draft]): [FetchedFile, Draft][] => {
-      const file = this.fetched.get(key);
-      return file && !isSame(file.sent, draft.content) ? [[file, draft]] : [];
+  private get unsent(): string[] {
+    return [...this.drafts.keys()].filter((key) => {
+      const [file, draft] = [this.fetched.get(key), this.drafts.get(key)];
+      return file && draft && !isSame(file.sent, draft.content);
     });
   }
 
@@ -181,12 +184,16 @@ class FilesWithDevices implements ChangeableFiles {
     }
   }
 
-  private async send(file: FetchedFile, content: Content) {
+  /** Answers false when the device has another content by now. */
+  private async send(file: FetchedFile, content: Content): Promise<boolean> {
     const { deviceFolders, deviceTrash } = this.parts;
-    const { folder, path } = file;
-    if (content) await deviceFolders.write(folder, path, content);
-    else deviceTrash.purge(folder.spaceId, [await deviceTrash.deleteOne(folder, path)]);
+    const { folder, path, sent } = file;
+    // It may happen although no answer comes.
     file.sent = content;
+    if (content) return deviceFolders.replace(folder, path, sent, content);
+    // Whatever it holds by now comes back from there.
+    await deviceTrash.deleteOne(folder, path);
+    return true;
   }
 }
 

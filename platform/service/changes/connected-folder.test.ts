@@ -18,13 +18,23 @@ let anna: ToolUser;
 let folder: string;
 let connect: () => ReturnType<typeof openTestDisk>;
 let device: Awaited<ReturnType<typeof openTestDisk>>;
+/** What somebody does on the device just after it was asked for a file. */
+let afterRead: () => void;
 
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), "device-"));
   anna = await ToolUser.start();
   const { service, thread } = anna;
   const { id: computerId, machineToken: token } = await registerDevice(service.url, thread.user);
-  connect = () => openTestDisk(service.url, { computerId, token }, folder);
+  afterRead = () => {};
+  connect = () =>
+    openTestDisk(service.url, { computerId, token }, folder, (methods) => ({
+      "fs.read": async (...call) => {
+        const answer = await methods["fs.read"]?.(...call);
+        afterRead();
+        return answer;
+      },
+    }));
   device = await connect();
   service.writeRow("drive_items", "mount", {
     space_id: thread.user.spaceId,
@@ -96,10 +106,22 @@ test("what the agent changes in a folder of a device is shown, undone and redone
   expect(texts(...files)).toEqual(["new a", "old b", "c"]);
 });
 
-test("an undo leaves a text that was written by hand since, and all when the device is away", async () => {
+test("an undo leaves what was written by hand since, and all when the device can't be reached", async () => {
   await changeFiles();
-  writeFileSync(join(folder, "work/docs/a.txt"), "by hand");
+  afterRead = () => writeFileSync(join(folder, "work/docs/a.txt"), "by hand");
   expect(await undo()).toMatchObject({ status: 409, body: { fileNames: ["a.txt"] } });
+  afterRead = () => {};
+  expect(texts(...files)).toEqual(["by hand", null, "c"]);
+
+  const { id, replies, user } = anna.thread;
+  const route = `POST /spaces/${user.spaceId}/changes/undo/${id}/apply`;
+  const body = { messageId: replies[0]?.id, force: true };
+  const passedOn = { "X-Forwarded-For": "10.0.0.9" };
+  const answer = await anna.thread.request(route, body, "application/json", passedOn);
+  expect([answer.status, (await answer.json()).error]).toEqual([
+    409,
+    expect.stringContaining("callers on the machine"),
+  ]);
   expect(texts(...files)).toEqual(["by hand", null, "c"]);
 
   device.socket.terminate();
@@ -141,6 +163,8 @@ test("the agent copies, moves and deletes whole folders, and the trash brings th
   expect(await carry("move", "in/copy/a.txt", "moved.txt")).toContain("Moved");
   expect(texts("in/copy/b.txt", "in/copy/a.txt", "moved.txt")).toEqual(["old b", null, "old a"]);
   const files = String(anna.service.select("SELECT id FROM storages")[0]?.id);
+  expect(await carry("copy", "moved.txt", "/skills/x/SKILL.md", files)).toMatch(/^asks: .*skills/);
+  expect(await anna.decide("reject")).toContain("failed");
   expect(await carry("move", "in", "in", files)).toContain("Moved");
   expect(await anna.ask("fs", { action: "read", path: "in/copy/b.txt" })).toBe("old b");
   expect(existsSync(join(folder, "work/in"))).toBe(false);

@@ -50,9 +50,10 @@ afterEach(async () => {
   rmSync(folder, { recursive: true });
 });
 
-const get = (path: string, headers = {}) =>
+const get = (path: string, headers = {}, signal?: AbortSignal) =>
   fetch(`${service.url}/spaces/${anna.spaceId}/${path}`, {
     headers: { Authorization: `Bearer ${anna.token}`, ...headers },
+    signal,
   });
 
 test("members list, read and write a folder of a device, until that is offline", async () => {
@@ -160,6 +161,42 @@ test("what is deleted in a folder of a device waits there, until it is restored 
   await vi.waitFor(() => expect(readdirSync(join(folder, "state/trash"))).toEqual([]));
 });
 
+test("a deletion whose answer is lost shows in the trash once the device is back", async () => {
+  device.socket.terminate();
+  device = await openTestDisk(service.url, hello, folder, (methods) => ({
+    "fs.keep": async (params, context) => {
+      await methods["fs.keep"]?.(params, context);
+      device.socket.terminate();
+    },
+  }));
+  const route = `POST /spaces/${anna.spaceId}/fs/delete`;
+  const asked = { containerId: "mount", path: "docs" };
+  const { status, body } = await ask(service.url, route, asked, anna.token);
+  expect([status, body.error]).toEqual([503, "computer_offline"]);
+  const trashed = async () => (await (await get("fs/trash")).json()).files;
+  expect(await trashed()).toEqual([]);
+  await connect();
+  await vi.waitFor(async () =>
+    expect(await trashed()).toMatchObject([{ path: "docs", type: "dir" }]),
+  );
+});
+
+test.each(["main", "mount"])(
+  "what was deleted out of a folder of %s before that comes back into it",
+  async (containerId) => {
+    const change = async (route: string, body: object) =>
+      (await ask(service.url, `POST /spaces/${anna.spaceId}/${route}`, body, anna.token)).body;
+    await change(`containers/${containerId}/write`, { path: "new/a.txt", content: "" });
+    const { id: fileId } = await change("fs/delete", { containerId, path: "new/a.txt" });
+    const { id: folderId } = await change("fs/delete", { containerId, path: "new" });
+    const { restored } = await change("fs/restore", { ids: [fileId, folderId] });
+    expect(restored).toEqual([
+      [folderId, "new"],
+      [fileId, "new/a.txt"],
+    ]);
+  },
+);
+
 test("members upload into a folder of a device, whose folders may be made for that", async () => {
   const upload = async (path: string, within = "") => {
     const form = new FormData();
@@ -203,6 +240,16 @@ test("a search in the files of a space finds lines on devices, and names those t
   expect(await search({ "X-Forwarded-For": "10.0.0.9" })).toEqual(unsearched(false));
   device.socket.terminate();
   await vi.waitFor(async () => expect(await search()).toEqual(unsearched(true)));
+
+  device = await openTestComputer(service.url, hello);
+  const asker = new AbortController();
+  const asked = get("fs/search?mode=content&query=x", {}, asker.signal);
+  const heard = (message: object) =>
+    vi.waitFor(() => expect(device.received).toContainEqual(expect.objectContaining(message)));
+  await heard({ method: "fs.search" });
+  asker.abort();
+  await expect(asked).rejects.toThrow();
+  await heard({ type: "rpc-cancel" });
 });
 
 test("the space hears what changes in a folder that was listed", async () => {

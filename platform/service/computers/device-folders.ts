@@ -1,12 +1,14 @@
 import { readFile } from "node:fs/promises";
 import { posix } from "node:path";
 import { Readable } from "node:stream";
+import { contentHash } from "#shared/device/content-hash.ts";
 import { type FsEntry, type FsEntryType, fsCursorOf } from "#shared/sync/fs-entry.ts";
 import {
   type ComputerEntry,
   type ComputerMethods,
   lacksMethod,
 } from "#shared/types/computer-line.ts";
+import { NAME_TAKEN } from "#shared/types/file-changes.ts";
 import { type ListedPage, MAX_PAGE_SIZE, type NamedEntry } from "../files/directory-listing.ts";
 import { namesInPath } from "../files/disk-paths.ts";
 import type { Bytes } from "../files/file-place.ts";
@@ -169,9 +171,22 @@ export class DeviceFolders {
     return Buffer.from(data, "base64");
   }
 
-  async write(folder: DeviceFolder, path: string, content: string | Bytes): Promise<void> {
+  /** Answers false when `known` is not what the file has by now, and leaves it alone then. */
+  async replace(
+    folder: DeviceFolder,
+    path: string,
+    known: Bytes | null,
+    content: Bytes,
+  ): Promise<boolean> {
     const filePath = placeIn(folder, path);
-    const data = Buffer.from(content as string).toString("base64");
+    const data = Buffer.from(content).toString("base64");
+    const asked = { filePath, data, replaces: contentHash(known) };
+    return (await askComputer(this.reach(folder), "fs.write", asked)).success;
+  }
+
+  async write(folder: DeviceFolder, path: string, text: string): Promise<void> {
+    const filePath = placeIn(folder, path);
+    const data = Buffer.from(text).toString("base64");
     await askComputer(this.reach(folder), "fs.write", { filePath, data });
   }
 
@@ -221,7 +236,7 @@ export class DeviceFolders {
       cmd,
       env,
     });
-    if (exitCode === takenCode) throw new Refusal(409, "An item with that name already exists");
+    if (exitCode === takenCode) throw new Refusal(409, NAME_TAKEN);
     if (exitCode !== 0) throw new Refusal(409, stderr.trim() || "The computer could not do this.");
   }
 
@@ -247,6 +262,7 @@ export async function askComputer<Name extends keyof ComputerMethods>(
   } catch (error) {
     const { message } = error as Error;
     if (message === lacksMethod(method)) throw new Refusal(422, IS_TOO_OLD);
+    if (message === NAME_TAKEN) throw new Refusal(409, NAME_TAKEN);
     throw notFound.includes(message) ? new Refusal(404, message) : error;
   }
 }

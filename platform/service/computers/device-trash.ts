@@ -11,7 +11,7 @@ import type { ComputerLine } from "./computer-line.ts";
 import type { ConnectedComputers } from "./connected-computers.ts";
 import { askComputer, type DeviceFolder, type DeviceFolders } from "./device-folders.ts";
 
-/** Where a disk can't rename, or there are very many: a silent computer is noticed long before. */
+/** There may be very many, and a silent computer is noticed long before. */
 const patienceMs = 3_600_000;
 
 const NOT_IN_TRASH = "This is no longer in the trash.";
@@ -74,7 +74,8 @@ export class DeviceTrash {
   /** Brings them back to where they lay, with the folders above. Other ids are left out. */
   async restore(spaceId: string, ids: readonly string[]): Promise<RestorationsReply> {
     const reply: RestorationsReply = { restored: [], refused: [] };
-    const rows = this.withIds(spaceId, ids);
+    // What was deleted out of a folder before that comes back into it.
+    const rows = this.withIds(spaceId, ids).reverse();
     for (const containerId of new Set(rows.map(({ folder }) => folder.containerId))) {
       const ofFolder = rows.filter(({ folder }) => folder.containerId === containerId);
       const { restored, refused } = await this.putBack(ofFolder).catch((error) => {
@@ -111,7 +112,7 @@ export class DeviceTrash {
   }
 
   /** Deletes for good what was copied elsewhere, unless it no longer has the state that it had then. */
-  async removeCopied(folder: DeviceFolder, path: string, state?: string): Promise<void> {
+  async removeCopied(folder: DeviceFolder, path: string, state: string): Promise<void> {
     const { ids, refused } = await this.take(folder, [path], state);
     if (refused[0]) throw new Refusal(409, refused[0][1]);
     this.purge(folder.spaceId, [...ids.values()]);
@@ -202,7 +203,9 @@ export class DeviceTrash {
       return await askComputer(line, method, params, { timeoutMs: patienceMs });
     } catch (error) {
       // Else nobody knows yet whether it has happened.
-      if (error instanceof Refusal && error.status < 500) this.forget(newIds);
+      const isUnsure = !(error instanceof Refusal) || error.status >= 500;
+      if (isUnsure) throw new Refusal(503, "computer_offline");
+      this.forget(newIds);
       throw error;
     }
   }
@@ -214,17 +217,17 @@ export class DeviceTrash {
   private async discardOn(line: ComputerLine) {
     const ids = this.idsOn(line, "is_unwanted = 1");
     if (ids.length === 0) return;
-    const { away } = await line.call("fs.discard", { ids }, { timeoutMs: patienceMs });
-    const left = new Set(away);
-    this.forget(ids.filter((id) => !left.has(id)));
+    const { left } = await line.call("fs.discard", { ids }, { timeoutMs: patienceMs });
+    this.forget(ids.filter((id) => !left.includes(id)));
   }
 
   /** Something may have gone on while nobody heard of it. */
   private async compare(line: ComputerLine) {
-    await this.discardOn(line);
+    // Not what is deleted from now on: the computer may not have it yet.
     const ids = this.idsOn(line, "is_unwanted = 0");
+    await this.discardOn(line);
     if (ids.length === 0) return;
-    const { kept, away } = await line.call("fs.findKept", { ids });
+    const { kept, away } = await line.call("fs.findKept", { ids }, { timeoutMs: patienceMs });
     this.note(kept);
     const there = new Set([...kept.map(({ id }) => id), ...away]);
     this.forget(ids.filter((id) => !there.has(id)));

@@ -10,7 +10,12 @@ import type { ServiceParts } from "../parts.ts";
 import { parseBody, Refusal, readBody } from "../refusal.ts";
 import { requireMember } from "../spaces/require-member.ts";
 import { refuseOutsiders } from "./reach.ts";
-import { computerIsOffline, refuseOffline, refuseOutOfReach } from "./refusals.ts";
+import {
+  computerIsOffline,
+  refuseDeviceToComputers,
+  refuseOffline,
+  refuseOutOfReach,
+} from "./refusals.ts";
 
 const ofCheckpoint = z.object({ checkpointId: z.string() });
 
@@ -63,6 +68,7 @@ export function rpcRoute(parts: ServiceParts): Hono<ServiceEnv> {
     }
 
     await refuseOutsiders(settings.computers, c);
+    refuseDeviceToComputers(parts, c, computerId);
     // The import has routes of its own, which ask whose device it is.
     if (method.startsWith("browser-import."))
       throw new Refusal(403, "Only an import asks for this.");

@@ -62,7 +62,7 @@ export async function openTestComputer(
 }
 
 /** A device whose disk is a folder. Its trash lies there in "state/trash". */
-export function openTestDisk(
+export async function openTestDisk(
   url: string,
   hello: { computerId: string; token: string },
   folder: string,
@@ -78,7 +78,7 @@ export function openTestDisk(
     "fs.watchRoot": () => ({ success: true }),
   };
   Object.assign(methods, ownMethods({ ...methods }));
-  return openTestComputer(url, hello, (call, send) => {
+  const computer = await openTestComputer(url, hello, (call, send) => {
     const context = {
       caller: { isBusy: false, send },
       signal: new AbortController().signal,
@@ -86,4 +86,9 @@ export function openTestDisk(
     };
     void answerCall(methods, call, context).then(send);
   });
+  // As when its program ends.
+  void computer.closed.then(() => {
+    for (const tree of kept.arriving.values()) void tree.close();
+  });
+  return computer;
 }

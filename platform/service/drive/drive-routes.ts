@@ -4,11 +4,13 @@ import { z } from "zod";
 import type { RefusalsReply } from "#shared/types/file-changes.ts";
 import { answerOnce } from "../answer-once.ts";
 import { refuseOutsiders } from "../computers/reach.ts";
+import { refuseDeviceToComputers } from "../computers/refusals.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { parseBody, Refusal, readBody, refusedAmong } from "../refusal.ts";
 import { requireMember, requirePerson } from "../spaces/require-member.ts";
 import { receiveFile } from "./receive-file.ts";
+import { refuseSkillsToComputers } from "./refuse-skills.ts";
 import { beginSkill } from "./skill-files.ts";
 
 const containers = z.object({ sourceContainerId: z.string(), targetContainerId: z.string() });
@@ -38,13 +40,17 @@ export function driveRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     const { spaceId, operation } = c.req.param();
     const asked = await readBody(c, z.union([severalEntries, oneEntry]));
     const { sourceContainerId, targetContainerId } = asked;
-    const isOnDevice = [sourceContainerId, targetContainerId].some((id) => {
-      return deviceFolders.find(spaceId, id) !== null;
-    });
-    if (isOnDevice) await refuseOutsiders(settings.computers, c);
+    for (const id of [sourceContainerId, targetContainerId]) {
+      const onDevice = deviceFolders.find(spaceId, id);
+      if (!onDevice) continue;
+      await refuseOutsiders(settings.computers, c);
+      refuseDeviceToComputers(parts, c, onDevice.computerId);
+    }
     const carry = (from: string, to: string) => {
       const source = { spaceId, containerId: sourceContainerId, path: from };
       const target = { spaceId, containerId: targetContainerId, path: to };
+      const changed = operation === "move" ? [source, target] : [target];
+      refuseSkillsToComputers(parts, c, () => changed);
       return operation === "move" ? transfers.move(source, target) : transfers.copy(source, target);
     };
     if (!("moves" in asked)) {
@@ -65,9 +71,11 @@ export function driveRoutes(parts: ServiceParts): Hono<ServiceEnv> {
       const { containerId = containers.main(spaceId).id } = wished;
       const onDevice = deviceFolders.find(spaceId, containerId);
       const place = { spaceId, containerId, path: wished.path };
+      refuseSkillsToComputers(parts, c, () => [place]);
       const path = keepsOther && !onDevice ? entries.freePath(place) : wished.path;
       if (onDevice) {
         await refuseOutsiders(settings.computers, c);
+        refuseDeviceToComputers(parts, c, onDevice.computerId);
         await deviceCopies.putInPlace(onDevice, path, received, folder);
       } else entries.putInPlace({ ...place, path }, received, folder);
       return c.json({ containerId, path });

@@ -153,8 +153,13 @@ export class SkillRows {
   }
 }
 
+/** What agents read in a file of a skill. Null for a picture or the like, which nobody is shown who has to allow it. */
+export function skillText(content: Uint8Array): string | null {
+  return content.includes(0) ? null : new TextDecoder().decode(content);
+}
+
 function fieldsIn(content: Uint8Array): (key: string) => string {
-  const { fields } = parseFrontmatter(new TextDecoder().decode(content));
+  const { fields } = parseFrontmatter(skillText(content) ?? "");
   return (key) => fields.find((field) => field.key === key)?.value ?? "";
 }
 

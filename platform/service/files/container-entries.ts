@@ -1,7 +1,7 @@
 import { mkdirSync, renameSync, type Stats, writeFileSync } from "node:fs";
 import { dirname, join, posix, sep } from "node:path";
 import { freePathIn } from "#shared/device/disk-paths.ts";
-import { packTree, stateOfTree, TreeWriter } from "#shared/device/packed-tree.ts";
+import { packTree, stateOfTree, TreeChanged, TreeWriter } from "#shared/device/packed-tree.ts";
 import { firstFreeName } from "#shared/sync/free-name.ts";
 import type { FsEntryType } from "#shared/sync/fs-entry.ts";
 import {
@@ -148,8 +148,12 @@ export class ContainerEntries {
   }
 
   /** The same, for another computer. */
-  pack(from: EntryAddress): AsyncGenerator<Buffer> {
-    return packTree(this.contentOf(from));
+  async *pack(from: EntryAddress): AsyncGenerator<Buffer> {
+    try {
+      yield* packTree(this.contentOf(from));
+    } catch (error) {
+      throw error instanceof TreeChanged ? new Refusal(409, error.message) : error;
+    }
   }
 
   /** Puts what another computer has packed where nothing lies yet, once it is whole. Answers the state that it had. */
@@ -166,12 +170,12 @@ export class ContainerEntries {
   }
 
   /** Deletes for good what was copied elsewhere, unless it no longer has the state that it had then. */
-  async removeCopied(address: EntryAddress, state?: string): Promise<void> {
+  async removeCopied(address: EntryAddress, state: string): Promise<void> {
     const id = this.delete(address);
     const copied = this.trash.find(id);
     // Of a link the content was copied.
     const isLink = copied?.stats.isSymbolicLink();
-    if (copied && state && !isLink && (await stateOfTree(copied.place)) !== state) {
+    if (copied && !isLink && (await stateOfTree(copied.place)) !== state) {
       this.restore(address, id);
       throw new Refusal(409, CHANGED_MEANWHILE);
     }
@@ -226,7 +230,9 @@ export class ContainerEntries {
   /** The same for many, by the ids that they have in the trash. */
   async restoreAll(spaceId: string, ids: readonly string[]): Promise<RestorationsReply> {
     const restored: RestorationsReply["restored"] = [];
-    const refused = await refusedAmong(ids, (id) => {
+    // What was deleted out of a folder before that comes back into it.
+    const newestFirst = new Set([...this.trash.newestFirst(ids), ...ids]);
+    const refused = await refusedAmong(newestFirst, (id) => {
       restored.push([id, this.bringBack(spaceId, this.trash.find(id))]);
     });
     this.trash.forget(restored.map(([id]) => id));

@@ -8,6 +8,8 @@ import type {
 } from "#shared/types/file-changes.ts";
 import { answerOnce } from "../answer-once.ts";
 import { refuseOutsiders } from "../computers/reach.ts";
+import { refuseDeviceToComputers } from "../computers/refusals.ts";
+import { refuseSkillsToComputers } from "../drive/refuse-skills.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { parseBody, readBody, refusedAmong } from "../refusal.ts";
@@ -37,7 +39,10 @@ export function entryRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   /** Null where the files are the service's own. */
   const deviceFolderOf = async (c: Context<ServiceEnv>, containerId: string) => {
     const folder = deviceFolders.find(c.req.param("spaceId") ?? "", containerId);
-    if (folder) await refuseOutsiders(settings.computers, c);
+    if (folder) {
+      await refuseOutsiders(settings.computers, c);
+      refuseDeviceToComputers(parts, c, folder.computerId);
+    }
     return folder;
   };
   /** Of entries in the trash. */
@@ -51,6 +56,7 @@ export function entryRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     const asked = await readBody(c, z.union([uploadedFolder, newEntry]));
     const address = { ...c.req.param(), containerId: asked.containerId, path: asked.path };
     const folder = await deviceFolderOf(c, asked.containerId);
+    refuseSkillsToComputers(parts, c, () => [asked]);
     if ("folder" in asked) {
       if (folder) await deviceFolders.ensureFolder(folder, asked.path, asked.folder);
       else entries.ensureFolder(address, asked.folder);
@@ -64,8 +70,12 @@ export function entryRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     const { spaceId } = c.req.param();
     await deviceFolderOf(c, asked.containerId);
     const { containerId } = asked;
-    const move = (from: string, to: string) =>
-      transfers.move({ spaceId, containerId, path: from }, { spaceId, containerId, path: to });
+    const move = (from: string, to: string) => {
+      const source = { spaceId, containerId, path: from };
+      const target = { spaceId, containerId, path: to };
+      refuseSkillsToComputers(parts, c, () => [source, target]);
+      return transfers.move(source, target);
+    };
     if (!("moves" in asked)) {
       await move(asked.oldPath, asked.newPath);
       return c.json({ path: asked.newPath });
@@ -87,6 +97,10 @@ export function entryRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     const { spaceId } = c.req.param();
     const asked = await readBody(c, z.union([deletions, entry]));
     const folder = await deviceFolderOf(c, asked.containerId);
+    const { containerId } = asked;
+    refuseSkillsToComputers(parts, c, () =>
+      ("paths" in asked ? asked.paths : [asked.path]).map((path) => ({ containerId, path })),
+    );
     if ("paths" in asked) {
       const { paths } = asked;
       if (folder) return c.json(await deviceTrash.delete(folder, paths));
@@ -104,6 +118,9 @@ export function entryRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     const asked = await readBody(c, z.union([trashed, restoration]));
     if ("ids" in asked) {
       const onDevices = await idsOnDevices(c, asked.ids);
+      refuseSkillsToComputers(parts, c, () =>
+        entries.trashedIn(spaceId).filter(({ id }) => asked.ids.includes(id)),
+      );
       const replies = [
         await entries.restoreAll(
           spaceId,
@@ -117,6 +134,7 @@ export function entryRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     }
     const { id, ...place } = asked;
     const folder = await deviceFolderOf(c, place.containerId);
+    refuseSkillsToComputers(parts, c, () => [place]);
     const path = folder
       ? await deviceTrash.restoreOne(folder, place.path, id)
       : entries.restore({ spaceId, ...place }, id);

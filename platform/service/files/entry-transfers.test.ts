@@ -58,6 +58,11 @@ function carry(operation: "move" | "copy", from: string, to: string, path: strin
   return ask(service.url, route, body, anna.token);
 }
 
+function write(containerId: string, path: string, content: string) {
+  const route = `POST /spaces/${anna.spaceId}/containers/${containerId}/write`;
+  return ask(service.url, route, { path, content }, anna.token);
+}
+
 async function namesIn(containerId: string): Promise<string[]> {
   const route = `GET /spaces/${anna.spaceId}/fs?containerId=${containerId}`;
   const { entries } = (await ask(service.url, route, null, anna.token)).body;
@@ -112,7 +117,7 @@ test.each(["copy", "move"] as const)(
     for (const to of ["laptop", "main"]) {
       if (to === "main") await carry("copy", "tower-2", "main", "work");
       const { status, body } = await carry(operation, "tower-2", to, "work");
-      expect([status >= 400, body.error]).toEqual([true, NAME_TAKEN]);
+      expect([status, body.error]).toEqual([409, NAME_TAKEN]);
     }
     expect(treeAt(join(tower, "tower-2/work"))).toEqual(tree);
     await vi.waitFor(() => expect(service.select("SELECT id FROM device_trash")).toEqual([]));
@@ -122,17 +127,37 @@ test.each(["copy", "move"] as const)(
 test("what changes while it moves stays, and nothing is at the other end", async () => {
   let place = "";
   const { disk } = await openDevice("laptop", (methods) => ({
-    "fs.keep": (params, context) => {
-      writeFileSync(join(place, "new"), "just written");
+    "fs.keep": async (params, context) => {
+      if (place) {
+        writeFileSync(join(place, "new"), "just written");
+        // Who has it open is at the other end by then.
+        await write("main", "work/1", "typed there");
+      }
       return methods["fs.keep"]?.(params, context);
     },
+    "fs.place": async (params, context) => {
+      const route = `POST /spaces/${anna.spaceId}/containers/main/write`;
+      await ask(service.url, route, { path: "work/new", content: "later" }, anna.token);
+      return methods["fs.place"]?.(params, context);
+    },
   }));
+  const changed = [409, "It has changed while it was copied."];
   place = join(disk, "laptop/work");
   makeTree(place);
-  const { status, body } = await carry("move", "laptop", "main", "work");
-  expect([status, body.error]).toEqual([409, "It has changed while it was copied."]);
+  const out = await carry("move", "laptop", "main", "work");
+  expect([out.status, out.body.error]).toEqual(changed);
   expect(readFileSync(join(place, "new"), "utf8")).toBe("just written");
   expect(await namesIn("main")).toEqual([]);
+  const restored = { containerId: "main", path: "work" };
+  await ask(service.url, `POST /spaces/${anna.spaceId}/fs/restore`, restored, anna.token);
+  const file = `${service.url}/spaces/${anna.spaceId}/fs/main/work/1`;
+  const found = await fetch(file, { headers: { Authorization: `Bearer ${anna.token}` } });
+  expect(await found.text()).toBe("typed there");
+
+  place = "";
+  const back = await carry("move", "main", "laptop-2", "work");
+  expect([back.status, back.body.error]).toEqual(changed);
+  expect([await namesIn("main"), await namesIn("laptop-2")]).toEqual([["work"], []]);
 });
 
 test("a device that is lost in the middle of a move leaves both ends as they were", async () => {

@@ -1,9 +1,10 @@
-import { posix } from "node:path";
 import type { DeviceCopies, DeviceEntry } from "../computers/device-copies.ts";
 import type { DeviceFolders } from "../computers/device-folders.ts";
 import type { DeviceTrash } from "../computers/device-trash.ts";
 import { Refusal } from "../refusal.ts";
 import type { ContainerEntries, EntryAddress } from "./container-entries.ts";
+
+const LEFT_BEHIND = "It was copied, but the original could not be removed.";
 
 /**
  * Copies and moves files and folders between containers of a space, or within one, wherever these lie. What arrives
@@ -37,10 +38,11 @@ export class EntryTransfers {
       else await this.entries.removeCopied(from, state);
     } catch (error) {
       const isUnsure = !(error instanceof Refusal) || error.status >= 500;
-      if (isUnsure) throw new Refusal(503, inBothPlaces(from, error as Error));
+      if (isUnsure) throw new Refusal(503, LEFT_BEHIND);
       this.entries.noteMove(to, from);
-      if (target) await this.trash.removeCopied(target.folder, target.path);
-      else await this.entries.removeCopied(to);
+      // By now somebody may have written there.
+      if (target) await this.trash.deleteOne(target.folder, target.path);
+      else this.entries.delete(to);
       throw error;
     }
   }
@@ -72,8 +74,4 @@ export class EntryTransfers {
 
 function isSameDevice(source: DeviceEntry, target: DeviceEntry): boolean {
   return source.folder.computerId === target.folder.computerId;
-}
-
-function inBothPlaces({ path }: EntryAddress, { message }: Error): string {
-  return `"${posix.basename(path)}" is in both places now, since the old one could not be cleared: ${message}`;
 }

@@ -72,6 +72,12 @@ export class EntryTrash {
     return this.select("id = ?", [id])[0] ?? null;
   }
 
+  /** Those of these ids that it has. */
+  newestFirst(ids: readonly string[]): string[] {
+    const condition = "id IN (SELECT value FROM json_each(?)) ORDER BY deleted_at DESC, rowid DESC";
+    return this.select(condition, [JSON.stringify(ids)]).map(({ id }) => id);
+  }
+
   /** All that was deleted in these containers. */
   deletedIn(containerIds: readonly string[]): DeletedEntry[] {
     return this.select("container_id IN (SELECT value FROM json_each(?))", [

@@ -3,10 +3,12 @@ import { z } from "zod";
 import { parseFsCursor } from "#shared/sync/fs-entry.ts";
 import { bearerOf } from "../auth/require-identity.ts";
 import { refuseOutsiders } from "../computers/reach.ts";
+import { refuseDeviceToComputers } from "../computers/refusals.ts";
+import { refuseSkillsToComputers } from "../drive/refuse-skills.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal, readBody } from "../refusal.ts";
-import { forPeople, requireMember } from "../spaces/require-member.ts";
+import { requireMember } from "../spaces/require-member.ts";
 import { untrustedFileHeaders } from "../stored-file.ts";
 import { openSpaceFile, writeSpaceText } from "./files-and-uploads.ts";
 import { containerNotFound } from "./not-found.ts";
@@ -40,13 +42,16 @@ const tokenOf = (c: Context) => bearerOf(c) || (c.req.query("token") ?? "");
 
 /** The files in the containers of a space, for its members. */
 export function fileRoutes(parts: ServiceParts): Hono<ServiceEnv> {
-  const { deviceFolders, files, settings, skills, users } = parts;
+  const { deviceFolders, files, settings } = parts;
   const member = requireMember(parts);
   const routes = new Hono<ServiceEnv>().basePath("/:spaceId");
   /** Null where the files are the service's own. */
   const deviceFolderOf = async (c: Context<ServiceEnv>, containerId: string) => {
     const folder = deviceFolders.find(c.req.param("spaceId") ?? "", containerId);
-    if (folder) await refuseOutsiders(settings.computers, c);
+    if (folder) {
+      await refuseOutsiders(settings.computers, c);
+      refuseDeviceToComputers(parts, c, folder.computerId);
+    }
     return folder;
   };
 
@@ -89,9 +94,7 @@ export function fileRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     const { path, content } = await readBody(c, textFile);
     const { spaceId, containerId } = c.req.param();
     await deviceFolderOf(c, containerId);
-    const file = files.pathOf({ spaceId, containerId, computerId: null, path });
-    const isPerson = users.byId(c.get("identity")) !== null;
-    if (!isPerson && file && skills.areAt(spaceId, file)) throw forPeople();
+    refuseSkillsToComputers(parts, c, () => [{ containerId, path }]);
     await writeSpaceText(parts, { spaceId, containerId, path }, content);
     return c.json({ ok: true });
   });

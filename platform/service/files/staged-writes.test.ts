@@ -1,4 +1,5 @@
 import {
+  chmodSync,
   cpSync,
   existsSync,
   mkdirSync,
@@ -12,6 +13,7 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { asPlainUser } from "../../../tests/helpers/plain-user.ts";
 import { Database } from "../database.ts";
 import { StagedWrites } from "./staged-writes.ts";
 
@@ -110,3 +112,12 @@ test.runIf(hasOtherDisk)(
     }
   },
 );
+
+test("a start removes what is left, also of folders that are closed to writing", async () => {
+  const closed = join(folder, "unfinished/left/closed");
+  mkdirSync(closed, { recursive: true });
+  writeFileSync(join(closed, "file"), "");
+  chmodSync(closed, 0o555);
+  await asPlainUser(folder, () => new StagedWrites(database, folder));
+  expect(readdirSync(join(folder, "unfinished"))).toEqual([]);
+});

@@ -12,9 +12,9 @@ import {
   symlinkSync,
   writeFileSync,
 } from "node:fs";
-import { rm } from "node:fs/promises";
 import { basename, dirname, join, relative } from "node:path";
 import { isSameDisk } from "#shared/device/disk-paths.ts";
+import { removeTree, removeTreeNow } from "#shared/device/remove-tree.ts";
 import type { Database } from "../database.ts";
 import { entryAt, statsAt } from "./disk-paths.ts";
 
@@ -69,7 +69,7 @@ export class StagedWrites {
 
   /** Removes what is left at such a place. */
   async discard(place: string): Promise<void> {
-    await rm(place, { recursive: true, force: true });
+    await removeTree(place);
     this.forget(place);
   }
 
@@ -88,7 +88,7 @@ export class StagedWrites {
     } finally {
       this.discardNow(copy);
     }
-    rmSync(from, { recursive: true, force: true });
+    removeTreeNow(from);
   }
 
   /** Without content the file is deleted. */
@@ -159,14 +159,14 @@ export class StagedWrites {
       // Others may be links of users on their way.
       if (!name.startsWith(PREFIX)) continue;
       const elsewhere = join(this.folder, readlinkSync(join(this.folder, name)));
-      rmSync(elsewhere, { recursive: true, force: true });
+      removeTreeNow(elsewhere);
     }
-    rmSync(this.folder, { recursive: true, force: true });
+    removeTreeNow(this.folder);
     mkdirSync(this.folder);
   }
 
   private discardNow(place: string) {
-    rmSync(place, { recursive: true, force: true });
+    removeTreeNow(place);
     this.forget(place);
   }
 

@@ -98,6 +98,8 @@ function searchSite({ faults }: ServiceParts, sites: [Site, Site]): Hono<Service
     const name = /^[a-z\d]/i.exec(c.req.query("domain") ?? "")?.[0]?.toUpperCase() ?? "?";
     return c.body(siteIcon({ name, colour: "#6b6f7a" }), 200, { "Content-Type": "image/svg+xml" });
   });
+  // For the sample extension "Reader".
+  host.get("/greeting", (c) => c.text("Good reading"));
   return host.get("/search", async (c) =>
     c.html(await searchResults(sites, c.req.query("q") ?? "")),
   );

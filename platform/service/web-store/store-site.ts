@@ -31,7 +31,6 @@ export function storeSite({ dataFolder, faults }: ServiceParts): Hono<ServiceEnv
       const content = html`<button type="button">Add to Chrome</button>`;
       return c.html(sitePage(look, { title: name, lead: description, content }));
     })
-    .get("/greeting", (c) => c.text("Good reading"))
     .get("/service/update2/crx", (c) => {
       const id = new URLSearchParams(c.req.query("x")).get("id") ?? "";
       return store.find(id) ? c.redirect(`/packages/${id}.crx`) : c.notFound();

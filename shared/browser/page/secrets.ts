@@ -28,6 +28,6 @@ export function hideSecrets({ findAll, isSecret }: PageKit, text: string): strin
 export function coverSecrets({ findAll, isSecret }: PageKit, isCovered: boolean): boolean {
   const fields = findAll("input").filter((field) => isSecret(field) && field.type !== "password");
   for (const field of fields as HTMLInputElement[])
-    field.style.setProperty("-webkit-text-security", isCovered ? "disc" : "");
+    field.style.setProperty("-webkit-text-security", isCovered ? "disc" : "", "important");
   return fields.length > 0;
 }

@@ -1,3 +1,6 @@
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
 import { DesktopKeyboard } from "../../helpers/desktop-keyboard.ts";
@@ -87,5 +90,41 @@ journey(
     await keyboard.type("three");
     await expect.poll(() => field.inputValue()).toBe("three");
     keyboard.close();
+  },
+);
+
+journey(
+  "a password in an address leads in, and is kept nowhere",
+  async ({ desktop, expect, onTestFinished }) => {
+    const login = `Basic ${btoa("ada:secret-7")}`;
+    const site = createServer(({ headers }, response) => {
+      const isLetIn = headers.authorization === login;
+      const fields = { "Content-Type": "text/html", "WWW-Authenticate": 'Basic realm="Site"' };
+      response.writeHead(isLetIn ? 200 : 401, fields);
+      // Without a title it goes by its address, and that of the icon follows from it.
+      response.end(isLetIn ? `<link rel="icon" href="icon.png"><h1>Welcome, Ada</h1>` : "");
+    });
+    onTestFinished(() => void site.close());
+    await once(site.listen(0, "127.0.0.1"), "listening");
+    const host = `127.0.0.1:${(site.address() as AddressInfo).port}`;
+
+    await desktop.storeAccount();
+    const page = await desktop.start();
+    await emptyThread(page).waitFor();
+    await page.evaluate(() => window.__TOVANE_RUNTIME__?.browser.openUrl({ url: "about:blank" }));
+    const field = page.getByRole("textbox", { name: "Address" });
+    await field.fill(`ada:secret-7@${host}/in`);
+    await field.press("Enter");
+    const rowsOf = (table: string) =>
+      page.evaluate(async (table) => {
+        const rows = await window.__TOVANE_RUNTIME__?.db.getAll(`SELECT * FROM ${table}`);
+        return JSON.stringify(rows);
+      }, table);
+    for (const table of ["browser_tabs", "browser_history_urls"]) {
+      await expect.poll(() => rowsOf(table)).toContain(`"http://${host}/in"`);
+      await expect.poll(() => rowsOf(table)).toContain("icon.png");
+      expect(await rowsOf(table)).not.toContain("secret-7");
+    }
+    expect(await page.evaluate(() => JSON.stringify(localStorage))).not.toContain("secret-7");
   },
 );

@@ -34,6 +34,12 @@ journey("what a site loads and keeps is up to the user", async ({ desktop, expec
   await (await webPage(page, url)).getByRole("heading").click();
   const clientHasKeyboard = () => page.evaluate(() => document.hasFocus());
   await expect.poll(clientHasKeyboard).toBe(false);
+  await page.evaluate(() => {
+    const beBusy = () => {
+      for (const end = performance.now() + 200; performance.now() < end; );
+    };
+    window.addEventListener("focus", beBusy, { once: true });
+  });
   await shields.click();
   await panels.getByRole("switch", { name: "Toggle shields" }).click();
   await panels.getByText("Shields down for this site").waitFor();

@@ -1,4 +1,11 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { picturePng } from "#platform/service/samples/media.ts";
@@ -126,5 +133,43 @@ journey(
     await desktop.quit();
     await jumpInLostFilm(browser);
     await browser.getByText("Computer is offline").waitFor();
+  },
+);
+
+journey(
+  "folders of this device go into the trash, into the drive and back",
+  async ({ desktop, expect }) => {
+    const folder = join(desktop.folder, "Media");
+    const [page] = await connectFolder(desktop, folder);
+    const panels = await panelsOf(page);
+    const namesThere = () => readdirSync(folder).toSorted();
+    await row(page, "styles").waitFor();
+    const all = namesThere();
+    const without = all.filter((name) => name !== "styles");
+
+    await row(page, "styles").click({ button: "right" });
+    await desktop.chooseFromMenu("Move to Trash");
+    await panels.getByText('Moved "styles" to trash').waitFor();
+    expect(namesThere()).toEqual(without);
+    await panels.getByRole("button", { name: "Undo" }).click();
+    await expect.poll(namesThere).toEqual(all);
+
+    const move = async (target: string, left: string[]) => {
+      await row(page, "styles").hover();
+      await page.mouse.down();
+      await row(page, target).hover();
+      await row(page, target).hover();
+      await page.mouse.up();
+      await panels.getByRole("button", { name: "Move" }).click();
+      await expect.poll(namesThere).toEqual(left);
+      await expect.poll(() => row(page, "styles").count()).toBe(1);
+    };
+    await move("Files", without);
+    await move("Media", all);
+    expect(readFileSync(join(folder, "styles/own.css"), "utf8")).toContain("color");
+
+    await row(page, "own.js").click({ button: "right" });
+    await desktop.chooseFromMenu("Copy to Drive");
+    await expect.poll(() => row(page, "own.js").count()).toBe(2);
   },
 );

@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
-import { addLocalRows } from "../../helpers/page/local-database.ts";
+import { addLocalRows, waitForUploads } from "../../helpers/page/local-database.ts";
 import { messenger } from "../../helpers/page/messenger.ts";
 import { panelsOf } from "../../helpers/page/panels.ts";
 import { settings } from "../../helpers/page/settings-page.ts";
@@ -83,6 +83,13 @@ journey("the palette searches inside files", async ({ page, expect, ownService: 
   const input = { action: "write", path: "notes/a.txt", content: "one\nAlpha beta\nthree alpha" };
   await play(page, { tool: "fs", input }, { text: "Done." });
   await waitForSavedReply(page);
+  await page.evaluate(async (space_id) => {
+    const place = { name: "Notes", path: "Notes", parent_path: "", sort_key: "a" };
+    const mount = { type: "mount", mount_path: "/notes", computer_id: crypto.randomUUID() };
+    const { db } = window.__TOVANE_RUNTIME__ ?? {};
+    await db?.insert("drive_items", { id: crypto.randomUUID(), space_id, ...place, ...mount });
+  }, spaceId);
+  await waitForUploads(page);
   const asked: (string | null)[] = [];
   page.on("request", (request) => {
     const { pathname, searchParams } = new URL(request.url());
@@ -99,6 +106,7 @@ journey("the palette searches inside files", async ({ page, expect, ownService: 
     .poll(() => listed(page))
     .toEqual(["Inside files", "a.txtFiles/notes2", "2Alpha beta", "3three alpha"]);
   expect(asked).toEqual(["alpha"]);
+  await page.getByText("Offline and not searched: Notes.").waitFor();
   await page.keyboard.press("Enter");
   await option(page, /three/).waitFor({ state: "detached" });
   await option(page, /a\.txt/).click();

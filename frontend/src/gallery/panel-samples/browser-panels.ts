@@ -67,6 +67,7 @@ const login = {
   identifier: "ada@example.com",
   saveTargets: [{ id: null, label: "Save as new login" }],
   selectedTargetId: null,
+  sharedWith: null,
   saving: false,
   error: null,
 } as const;
@@ -74,6 +75,7 @@ const login = {
 const severalLogins = {
   ...login,
   title: "Save or update password for trains.test?",
+  sharedWith: "All members of Home can use and read these.",
   saveTargets: [savedLogin, ...login.saveTargets],
 };
 

@@ -17,6 +17,7 @@ const nothing = {
   enabledDataTypes: browserImportDataTypes,
   previewCounts: {},
   previewFailures: {},
+  sharedWith: null,
   showMasterPw: false,
   masterPassword: null,
   showCsvPicker: false,
@@ -47,6 +48,7 @@ const chosen = {
 
 const scanned = {
   ...chosen,
+  sharedWith: "All members of Home can use and read these.",
   phase: "preview",
   canImport: true,
   previewTotal: 25_310,

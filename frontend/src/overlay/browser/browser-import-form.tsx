@@ -130,6 +130,7 @@ function DataTypes({ enabledDataTypes, onAction, ...found }: BrowserImportProps)
             <Detail>
               <TypeDetail type={type} {...found} />
             </Detail>
+            {type === "passwords" && found.sharedWith && <Note>{found.sharedWith}</Note>}
           </ListRowText>
           <Toggle
             aria-label={translate(dataTypeTexts[type].title)}

@@ -107,6 +107,12 @@ const Target = styled.button.attrs({ type: "button" })`
   }
 `;
 
+const Note = styled.p`
+  color: var(--text-secondary);
+  font-size: ${fontSizes.small}px;
+  overflow-wrap: anywhere;
+`;
+
 function showTarget(target: HTMLElement | null) {
   target?.scrollIntoView({ block: "nearest" });
 }
@@ -164,6 +170,7 @@ export function PasswordSave(props: AutofillSaveProps & WidgetContentProps) {
           })}
         </Targets>
       )}
+      {props.sharedWith && <Note>{props.sharedWith}</Note>}
       {error && <FieldError role="alert">{error}</FieldError>}
       <DialogButtons style={{ margin: 0 }}>
         {mode === "save" && (

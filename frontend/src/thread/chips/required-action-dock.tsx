@@ -14,12 +14,17 @@ import { Tooltip } from "../../components/tooltip/tooltip.tsx";
 import { useToolStore } from "../../transcript/index.ts";
 import { DockCard } from "./dock-card.ts";
 
-/** A long text scrolls, and leaves the buttons in sight. */
+const hasMore = keyframes`from { mask-image: linear-gradient(#000 calc(100% - 60px), transparent); }`;
+
+/** A long text scrolls, and leaves the buttons in sight. It fades out as long as there is more to read. */
 const Texts = styled(CardTextColumn)`
   flex: auto;
   max-height: max(240px, 40vh);
   overflow-y: auto;
   white-space: pre-wrap;
+  animation: ${hasMore} linear both;
+  animation-timeline: scroll(self);
+  animation-range: calc(100% - 20px) 100%;
 `;
 
 const Footer = styled.div`

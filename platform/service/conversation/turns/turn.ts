@@ -7,6 +7,7 @@ import {
   type TurnFailure,
 } from "#shared/types/chat.ts";
 import { CallGuard } from "../../ai-safety/call-guard.ts";
+import { inPlainSight } from "../../ai-safety/in-plain-sight.ts";
 import { FULL_DISK_TEXT, isDiskFull } from "../../full-disk.ts";
 import { endsWithMockTag } from "../agent/mock-tags.ts";
 import { type Playing, playCallInput, playCallResult, playText } from "../agent/player.ts";
@@ -207,9 +208,8 @@ export class Turn {
           progress.step++;
           continue;
         }
-        const question = step.ask ?? (verdict.kind === "ask" ? verdict.question : null);
-        if (question && !isAllowed) {
-          this.ask(call, question);
+        if (verdict.kind === "ask") {
+          this.ask(call, verdict.question);
           return { outcome: null };
         }
         // Killed from here on, the service must not carry it out once more.
@@ -226,7 +226,12 @@ export class Turn {
   private ask(call: ToolCall, question: NonNullable<ToolStep["ask"]>) {
     const { toolCallId, name: toolName } = call.content;
     const limit = question.timeoutMs && { expiresAt: this.parts.timers.now() + question.timeoutMs };
-    const requiredAction = { ...question, toolCallId, toolName, ...limit };
+    const { title, description } = question;
+    const texts = {
+      title: title && inPlainSight(title),
+      description: description && inPlainSight(description),
+    };
+    const requiredAction = { ...question, ...texts, toolCallId, toolName, ...limit };
     this.reply.askFor(call, requiredAction);
     this.limitQuestion(requiredAction);
   }

@@ -1,6 +1,7 @@
 import { runInAction } from "mobx";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { BrowserImportRequest, BrowserImportRun } from "../../../types/browser-import.ts";
+import { type Membership, membersOf } from "../../session/members/space-members.ts";
 import { replaceMembers } from "../../testing.ts";
 import { BookmarkTree } from "../bookmarks/bookmark-tree.ts";
 import { startBrowser } from "../testing.ts";
@@ -131,6 +132,18 @@ test("cookies go into the profile of the space, tabs open behind the current one
   expect(jars[0]).toBe(await started.browser.profilePartitionForSpace("a"));
   expect(tabs.activeTab?.type).toBe("vault");
   expect([...tabs.dormantTabIds]).toEqual(tabs.tabsOfType("browser").map(({ id }) => id));
+});
+
+test("tells that others will read the passwords, unless one is alone in the space", async () => {
+  const { browserImport, runtime } = await startImport();
+  const sentenceFor = (count: number) => {
+    const members = Array.from({ length: count }, (_, id) => ({ id: `${id}` }) as Membership);
+    replaceMembers(membersOf(runtime), { members });
+    return importPanelProps(browserImport).sharedWith;
+  };
+  replaceMembers(runtime.space, { currentSpace: { id: "a", name: "Loom" } });
+  const sentence = "All members of Loom can use and read these.";
+  expect([1, 2].map(sentenceFor)).toEqual([null, sentence]);
 });
 
 test("an import ends for a window with the user who began it", async () => {

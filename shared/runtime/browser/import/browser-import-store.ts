@@ -42,7 +42,7 @@ export class BrowserImportStore implements RuntimeModule {
   private question: symbol | null = null;
   private readonly disposers = new Disposers();
 
-  constructor(private readonly runtime: AppRuntime) {}
+  constructor(readonly runtime: AppRuntime) {}
 
   init() {
     this.disposers.add(

@@ -1,6 +1,7 @@
 import { translate } from "../../../locale/i18n.ts";
 import { browserImportDataTypes } from "../../../types/browser-import.ts";
 import type { BrowserImportPanelProps } from "../../../types/browser-import-panel.ts";
+import { sharedWith } from "../passwords/shared-with.ts";
 import type { BrowserImportStore } from "./browser-import-store.ts";
 import { dataTypeTexts } from "./data-type-texts.ts";
 import { countsOf, importedIn } from "./import-counts.ts";
@@ -35,6 +36,7 @@ export function importPanelProps(store: BrowserImportStore): BrowserImportPanelP
         return reason ? [[type, reason]] : [];
       }),
     ),
+    sharedWith: sharedWith(store.runtime),
     showMasterPw: selectedBrowser?.engine === "firefox" && hasPasswords,
     masterPassword: store.masterPassword,
     showCsvPicker: selectedBrowser?.engine === "safari" && hasPasswords,

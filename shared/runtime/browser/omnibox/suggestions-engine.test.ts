@@ -114,6 +114,21 @@ test("other searches come late, each text once, and only for what stands there s
   expect(late.map(({ label }) => label)).toEqual(["Twist", ...more.slice(0, 5)]);
 });
 
+test("nobody is asked about names, passwords and files while they are typed", async () => {
+  const { rowsFor } = await start("browser-address");
+  const secrets = ["ada:secret@office", "ada@office", "file:/home/ada/My letters", "C:\\letters"];
+  for (const secret of [...secrets, "/home/ada", "~/letters"]) {
+    // Up to the last letter, as it is typed.
+    for (let length = 5; length <= secret.length; length++) rowsFor(secret.slice(0, length));
+    await new Promise((resolve) => setTimeout(resolve, 110));
+  }
+  for (const words of ["3:10 to yuma", "@ada", "tcp/ip"]) {
+    rowsFor(words);
+    await vi.waitFor(() => expect(requests.at(-1)?.text).toBe(words));
+  }
+  expect(requests).toHaveLength(3);
+});
+
 test("a chosen row stays chosen when others come late, also one that these push out", async () => {
   const { engine, rowsFor } = await start("browser-address");
   const choice = new SuggestionChoice(engine);

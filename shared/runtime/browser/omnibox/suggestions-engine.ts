@@ -20,6 +20,8 @@ export class SuggestionsEngine {
   constructor(
     readonly profile: SuggestionProfile,
     readonly keywordMode: KeywordMode | null = null,
+    /** What is typed stays on this device. */
+    readonly isPrivate = false,
   ) {
     this.sources = new LatePart(async () => {
       const [{ SuggestionSources }] = await Promise.all([

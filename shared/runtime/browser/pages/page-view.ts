@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import type { BrowserBridge } from "../../../types/browser-bridge.ts";
 import type { EngineTabStatus } from "../../../types/browser-engine.ts";
 import type { PanelRect } from "../../../types/overlay.ts";
+import { withoutLogin } from "../../../url/without-login.ts";
 import { failureText } from "../../ground/api/failure-text.ts";
 import { isFocusNowhere } from "../../ground/page/focus.ts";
 import type { EngineLine } from "./engine-line.ts";
@@ -144,7 +145,8 @@ export class PageView {
     const { page } = this;
     page.update({ url });
     await this.open();
-    if (page.isLive && URL.parse(page.url)?.href !== URL.parse(url)?.href) this.navigate(url);
+    const opened = URL.parse(withoutLogin(url));
+    if (page.isLive && URL.parse(page.url)?.href !== opened?.href) this.navigate(url);
   }
 
   private async create(): Promise<void> {

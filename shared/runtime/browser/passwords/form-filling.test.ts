@@ -5,6 +5,7 @@ import { startConversation } from "../../../../tests/helpers/thread-device.ts";
 import type { WindowOffers } from "../../../types/browser-bridge.ts";
 import type { AutofillFieldType, SecretValues } from "../../../types/secret.ts";
 import { vaultOf } from "../../control/vault/vault-store.ts";
+import { type Membership, membersOf } from "../../session/members/space-members.ts";
 import { replaceMembers } from "../../testing.ts";
 import { packTab, unpackTab } from "../../workspace/windows/tab-luggage.ts";
 import type { FillRequest } from "../page-scripts/watch-fields.ts";
@@ -12,6 +13,7 @@ import type { WebPagesStore } from "../pages/web-pages-store.ts";
 import type { BrowserTab } from "../tab/browser-tab.ts";
 import { FormFilling } from "./form-filling.ts";
 import { PasswordFillStore } from "./password-fill-store.ts";
+import { autofillOverlayProps } from "./save-prompt.ts";
 
 const place = { document: "d", url: "https://shop.test/sign-in" };
 
@@ -86,10 +88,14 @@ async function startFilling() {
 }
 
 test("what was sent is kept once, and a new password changes nothing else of its login", async () => {
-  const { keep, payloadOf, prompts, send, vault } = await startFilling();
+  const { keep, payloadOf, prompts, runtime, send, vault } = await startFilling();
   send({ username: "ada", password: "one", "cc-number": "4242" });
   await until(() => prompts.active !== null);
   expect(prompts.active?.title).toBe("Save password for shop.test?");
+  expect(prompts.active?.sharedWith).toBeNull();
+  const members = [{ id: "1" }, { id: "2" }] as Membership[];
+  replaceMembers(membersOf(runtime), { members });
+  expect(autofillOverlayProps(prompts.active)?.sharedWith).toContain("can use and read these");
   await prompts.confirmSave();
   expect(prompts.active).toBeNull();
   await until(() => vault.secrets.length > 0);

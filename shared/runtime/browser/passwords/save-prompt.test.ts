@@ -11,6 +11,7 @@ test("a login that the vault has is changed, and any other one is new", () => {
     candidateId: null,
     candidateName: null,
     saveTargets: [{ id: null, label: "Save as new login" }],
+    sharedWith: null,
     saving: false,
     error: null,
   };

@@ -17,6 +17,8 @@ export interface PasswordSavePrompt {
   candidateId: string | null;
   candidateName: string | null;
   saveTargets: readonly SaveTarget[];
+  /** Who else will be able to use it. */
+  sharedWith: string | null;
   saving: boolean;
   /** Why it could not be saved. */
   error: string | null;
@@ -26,7 +28,7 @@ export interface PasswordSavePrompt {
 export interface AutofillSaveProps
   extends Pick<
     PasswordSavePrompt,
-    "type" | "origin" | "title" | "identifier" | "saveTargets" | "saving" | "error"
+    "type" | "origin" | "title" | "identifier" | "saveTargets" | "sharedWith" | "saving" | "error"
   > {
   /** "update" changes a login that the vault has. */
   mode: "save" | "update";
@@ -35,7 +37,8 @@ export interface AutofillSaveProps
 
 export function autofillOverlayProps(prompt: PasswordSavePrompt | null): AutofillSaveProps | null {
   if (!prompt) return null;
-  const { type, origin, title, identifier, candidateId, saveTargets, saving, error } = prompt;
+  const { type, origin, title, identifier, candidateId, saveTargets, sharedWith, saving, error } =
+    prompt;
   const mode = candidateId ? "update" : "save";
   return {
     type,
@@ -45,6 +48,7 @@ export function autofillOverlayProps(prompt: PasswordSavePrompt | null): Autofil
     identifier,
     saveTargets,
     selectedTargetId: candidateId,
+    sharedWith,
     saving,
     error,
   };

@@ -9,6 +9,7 @@ import { changeEntry, keepNewEntry } from "./keep-entry.ts";
 import { readSecret } from "./read-secret.ts";
 import type { PasswordSavePrompt, SaveTarget } from "./save-prompt.ts";
 import type { SentEntry } from "./sent-entry.ts";
+import { sharedWith } from "./shared-with.ts";
 import { tabInView } from "./tab-in-view.ts";
 
 /** Of a site with more logins than these, the user knows best what is new. */
@@ -23,6 +24,7 @@ class SavePrompt implements PasswordSavePrompt {
   readonly saveTargets: readonly SaveTarget[];
 
   constructor(
+    private readonly runtime: AppRuntime,
     readonly tabId: string,
     readonly entry: SentEntry,
     /** Those that it could change, the likely one first. Null while the vault can't be read. */
@@ -43,6 +45,10 @@ class SavePrompt implements PasswordSavePrompt {
 
   get identifier(): string | undefined {
     return this.entry.identifier;
+  }
+
+  get sharedWith(): string | null {
+    return sharedWith(this.runtime);
   }
 
   get candidateName(): string | null {
@@ -92,7 +98,7 @@ export class SavePrompts {
   async offer(tabId: string, entry: SentEntry): Promise<void> {
     const found = await this.compare(entry).catch(() => null);
     if (found?.isKept) return;
-    const prompt = new SavePrompt(tabId, entry, found?.known ?? null);
+    const prompt = new SavePrompt(this.runtime, tabId, entry, found?.known ?? null);
     // Whoever tries once more means the newer password.
     const isReplaced = (other: SavePrompt) =>
       other.tabId === tabId &&

@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { replaceMembers } from "../../testing.ts";
 import { startBrowser } from "../testing.ts";
 import { BrowserTab } from "./browser-tab.ts";
@@ -49,6 +49,27 @@ test("the whole address is for who writes in the field, and an emptied field giv
   expect(tab.addressText).toBe("");
   tab.setAddressBarFocused(false);
   expect(tab.addressText).toBe("a.test/page");
+});
+
+test("nobody else learns what is typed above an incognito page", async () => {
+  const { browser, pageTab } = await openPage();
+  await browser.openUrl({ url: "https://a.test/", incognito: true });
+  const asked: string[] = [];
+  vi.stubGlobal("fetch", async (url: string) => {
+    asked.push(new URL(url).searchParams.get("q") ?? "");
+    return Response.json([]);
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  for (const [at, text] of [
+    [1, "secret"],
+    [0, "open"],
+  ] as const) {
+    pageTab(at).setAddressBarFocused(true);
+    pageTab(at).beginSuggestions();
+    pageTab(at).updateAddressInput(text);
+    await vi.waitFor(() => expect(pageTab(at).hasOmniboxSuggestions).toBe(true));
+  }
+  await vi.waitFor(() => expect(asked).toEqual(["open"]));
 });
 
 test("a row that was chosen stands in the field, without a completion, until something is typed", async () => {

@@ -35,7 +35,11 @@ export class BrowserTab extends ToolbarTab {
   @observable private accessor isGhostArmed = false;
   @observable private accessor isGhostDismissed = false;
   private readonly keywordMode = this.runtime.omnibox.openMode();
-  private readonly suggestionsEngine = new SuggestionsEngine("browser-address", this.keywordMode);
+  private readonly suggestionsEngine = new SuggestionsEngine(
+    "browser-address",
+    this.keywordMode,
+    this.incognito,
+  );
   private readonly choice = new SuggestionChoice(this.suggestionsEngine);
   private stopSuggesting: Disposer | null = null;
 

@@ -3,6 +3,7 @@ import { computed } from "mobx";
 import type { BrowserTabConfig } from "../../../types/tab-config.ts";
 import { upgradeToHttps } from "../../../url/upgrade-to-https.ts";
 import { webSearchOrigin } from "../../../url/web-search.ts";
+import { withoutLogin } from "../../../url/without-login.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { defaultTabTitle } from "../../conversation/thread/context/tab-context.ts";
 import { failureText } from "../../ground/api/failure-text.ts";
@@ -47,7 +48,7 @@ export abstract class PageTab extends SearchableTab {
     return {
       ...this.initialConfig,
       browserTabId: this.browserTabId,
-      url,
+      url: withoutLogin(url),
       title: title || undefined,
       favicon: favicon ?? undefined,
       themeColor: themeColor ?? undefined,

@@ -66,6 +66,11 @@ export class RowCommands {
     return this.moveToTrash(rows.filter((row) => canReceiveRow(this.tree, row, target)));
   }
 
+  /** Of a file that lies on a computer. */
+  copyToDrive(row: DriveFlatRow): Promise<void> {
+    return this.moves.copyToDrive(row);
+  }
+
   takeFiles(files: DroppedFiles, target: DropTarget | null): Promise<void> {
     return this.fileDrops.take(files, target === "trash" ? null : target);
   }

@@ -7,5 +7,11 @@ export function failureText(
   error: unknown,
   unreachableText = t`Couldn't reach the server`,
 ): string {
-  return isNetworkError(error) ? unreachableText : toError(error).message;
+  if (isNetworkError(error)) return unreachableText;
+  const { message } = toError(error);
+  return message === "computer_offline" ? computerOfflineText() : message;
+}
+
+export function computerOfflineText(): string {
+  return t`The computer is offline.`;
 }

@@ -6,7 +6,7 @@ import {
   upsertUnsentEntry,
 } from "../../../sync/queries/unsent.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { jsonOf, type UnsentState, unsentState, writtenAtOf } from "./unsent-state.ts";
+import { jsonOf, originOf, type UnsentState, unsentState, writtenAtOf } from "./unsent-state.ts";
 import type { UnsentStore } from "./unsent-store.ts";
 
 /** As much typing can be lost with the browser. */
@@ -30,6 +30,8 @@ export class UnsentCopies {
   private readonly writes = new Set<readonly string[]>();
   /** The states that this page has replaced before it had read the copies. */
   private readonly replaced = new Map<string, UnsentState>();
+  /** When each entry was last written, as far as is known here. The copy of a removal outlives what storage has. */
+  private readonly latest = new Map<string, number>();
 
   constructor(
     private readonly runtime: AppRuntime,
@@ -38,8 +40,17 @@ export class UnsentCopies {
 
   add(key: string, state: UnsentState, previous: UnsentState | null) {
     if (!this.hasRead && !this.replaced.has(key)) this.replaced.set(key, previous ?? "");
+    this.note(key, writtenAtOf(state));
     this.waiting.set(key, state);
     this.flushAfter(copyAfterMs);
+  }
+
+  note(key: string, writtenAt: number) {
+    this.latest.set(key, Math.max(writtenAt, this.latestOf(key)));
+  }
+
+  latestOf(key: string): number {
+    return this.latest.get(key) ?? 0;
   }
 
   isBehind(key: string): boolean {
@@ -118,6 +129,7 @@ export class UnsentCopies {
     const copiedAt = new Map<string, number>();
     for (const { id, written_at } of await db.getAll(...selectUnsentTimes())) {
       copiedAt.set(id as string, written_at as number);
+      this.note(id as string, written_at as number);
     }
     const isNewer = ([key, at]: [string, number]) =>
       at > writtenAtOf(this.replaced.get(key) ?? this.store.stateOf(key));
@@ -142,6 +154,7 @@ export class UnsentCopies {
     const json = row.json as string;
     if (this.replaced.has(key)) {
       if (json) store.changes.send({ kind: "lost", key, besideNewer: json });
+      this.makeLatest(key);
       return false;
     }
     const known = store.stateOf(key);
@@ -154,5 +167,14 @@ export class UnsentCopies {
       store.changes.send({ kind: "lost", key });
     }
     return false;
+  }
+
+  /** For what this page wrote after the clock was set back, and before it knew of the copy. */
+  private makeLatest(key: string) {
+    const state = this.store.stateOf(key);
+    if (!state || writtenAtOf(state) >= this.latestOf(key)) return;
+    const later = unsentState(this.latestOf(key) + 1, jsonOf(state), originOf(state).id);
+    this.store.set(key, later);
+    this.add(key, later, state);
   }
 }

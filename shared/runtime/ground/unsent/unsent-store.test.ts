@@ -83,6 +83,37 @@ test("what is typed before the lost text is found stands beside it", async ({ br
   expect([recovered, textsOf(next)]).toEqual([[{ text: "lost" }], { t: "new" }]);
 });
 
+test("what is written after the clock was set back outlasts the copies that are dated later", async ({
+  browser,
+}) => {
+  vi.useFakeTimers({ toFake: ["Date"], now: 3_600_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  const onDisk = browser.storageOnDisk();
+  const first = browser.openPage();
+  const other = browser.openPage();
+  await Promise.all([first.unsent.readBack("anna"), other.unsent.readBack("anna")]);
+  const ids = ["sent", "sent in another window", "sent before", "lost"];
+  for (const id of ids) first.drafts.put(id, { text: "old" });
+  await first.unsent.flush();
+  for (const id of ids.slice(0, 3)) first.drafts.remove(id);
+  const key = `${first.unsent.prefixOf("anna")}drafts:sent in another window`;
+  other.unsent.followStorage(key, first.unsent.stateOf(key));
+  await first.unsent.flush();
+
+  vi.setSystemTime(1_000);
+  first.drafts.put("sent", { text: "new" });
+  other.drafts.put("sent in another window", { text: "new" });
+  await Promise.all([first.unsent.flush(), other.unsent.flush()]);
+  const next = browser.openPage(onDisk);
+  for (const id of ["sent before", "lost"]) next.drafts.put(id, { text: "new" });
+  await next.unsent.readBack("anna");
+  await next.unsent.flush();
+
+  const last = browser.openPage();
+  await last.unsent.readBack("anna");
+  expect(textsOf(last)).toEqual(Object.fromEntries(ids.map((id) => [id, "new"])));
+});
+
 test("local storage that is newer than its copy holds, and is copied", async ({ browser }) => {
   const { drafts, unsent } = browser.openPage();
   await unsent.readBack("anna");

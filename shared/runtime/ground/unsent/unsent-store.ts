@@ -95,6 +95,7 @@ export class UnsentStore implements RuntimeModule {
   /** For a change of local storage by another window. */
   followStorage(key: string | null, state: UnsentState | null) {
     if (!key || !this.isOfUser(key)) return;
+    this.copies.note(key, writtenAtOf(state));
     if (writtenAtOf(state) >= writtenAtOf(this.refused.get(key))) this.refused.delete(key);
     this.changes.send({ kind: "followed", key, state });
   }
@@ -102,6 +103,7 @@ export class UnsentStore implements RuntimeModule {
   /** For what another window has in `untold`. */
   followUntold({ key, state }: WrittenEntry) {
     if (!this.isOfUser(key)) return;
+    this.copies.note(key, writtenAtOf(state));
     if (writtenAtOf(state) > writtenAtOf(this.stateOf(key))) this.refused.set(key, state);
     this.changes.send({ kind: "followed", key, state });
   }
@@ -141,7 +143,8 @@ export class UnsentStore implements RuntimeModule {
     const previous = this.stateOf(key);
     if (jsonOf(previous) === json) return;
     // A clock that was put back must not make the older state the newer one.
-    const writtenAt = Math.max(Date.now(), writtenAtOf(previous) + 1);
+    const latest = Math.max(writtenAtOf(previous), this.copies.latestOf(key));
+    const writtenAt = Math.max(Date.now(), latest + 1);
     const state = unsentState(writtenAt, json, basis ?? originOf(previous).id);
     this.set(key, state);
     this.copies.add(key, state, previous);

@@ -1,8 +1,8 @@
 import { when } from "mobx";
-import { type MouseEvent, useEffect, useRef } from "react";
+import { type MouseEvent, type PointerEvent, useEffect, useRef } from "react";
 import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
 
-/** The press that brings the keyboard here arrives a moment after that. */
+/** The press that brings the keyboard here arrives after that, on a busy machine much later. So its own time counts. */
 const samePressMs = 100;
 
 /**
@@ -14,16 +14,16 @@ export function usePageKeyboard(tab: BrowserTab) {
   const arrivedAt = useRef(Number.NEGATIVE_INFINITY);
   const wasInPage = useRef(false);
   useEffect(() => {
-    const noteArrival = () => {
-      arrivedAt.current = performance.now();
+    const noteArrival = ({ timeStamp }: Event) => {
+      arrivedAt.current = timeStamp;
     };
     window.addEventListener("focus", noteArrival);
     return () => window.removeEventListener("focus", noteArrival);
   }, []);
 
   return {
-    onPointerDownCapture() {
-      const isNewHere = !document.hasFocus() || performance.now() - arrivedAt.current < samePressMs;
+    onPointerDownCapture({ timeStamp }: PointerEvent) {
+      const isNewHere = !document.hasFocus() || timeStamp - arrivedAt.current < samePressMs;
       wasInPage.current = isNewHere && browser.focusedBrowserTabId === browserTabId;
     },
     onClick({ detail, target }: MouseEvent) {

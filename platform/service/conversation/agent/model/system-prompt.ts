@@ -1,4 +1,5 @@
 import type { SqlRow } from "#shared/sync/engine.ts";
+import { skillText } from "../../../drive/skill-rows.ts";
 import type { ServiceParts } from "../../../parts.ts";
 import type { OwnedThread } from "../../rows/thread-rows.ts";
 import { accessOf } from "../agent-access.ts";
@@ -90,5 +91,5 @@ function fileText(
   if (!containerId || !path) return "";
   const place = { spaceId, containerId: String(containerId), computerId: null, path: String(path) };
   const bytes = parts.files.read(place);
-  return bytes ? new TextDecoder().decode(bytes).slice(0, maxFileChars) : "";
+  return (bytes && skillText(bytes)?.slice(0, maxFileChars)) ?? "";
 }

@@ -97,7 +97,8 @@ export const agent: Tool = {
   },
 };
 
-const skipOrDelete = skipOrAllow.map((button): RequiredActionButton => {
+/** The last button is also pressed by its keys, and nobody shall delete so much by mistake. */
+const skipOrDelete = skipOrAllow.toReversed().map((button): RequiredActionButton => {
   return button.variant === "primary" ? { ...button, variant: "destructive" } : button;
 });
 
@@ -114,7 +115,7 @@ function ask(title: string, { name, description, enabled, instructions }: Change
     "All members of this space have it.",
     name !== undefined && `Its name will be "${name}".`,
     description && `Description: ${description}`,
-    enabled !== undefined && `It is switched ${enabled ? "on" : "off"}.`,
+    enabled !== undefined && `It would be switched ${enabled ? "on" : "off"}.`,
     instructions !== undefined && `\nIts instructions:\n${instructions || "(none)"}`,
   ];
   return { title, description: lines.filter(Boolean).join("\n"), elements: skipOrAllow };

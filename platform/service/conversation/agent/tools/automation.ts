@@ -2,6 +2,7 @@ import { z } from "zod";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { JsonRecord } from "#shared/types/chat.ts";
 import { AutomationCalls } from "../../../automations/automation-calls.ts";
+import { automationPrompt } from "../../../automations/automation-prompt.ts";
 import { Refusal } from "../../../refusal.ts";
 import { skipOrAllow } from "../ordinary-script.ts";
 import { messageText } from "./message-text.ts";
@@ -55,16 +56,25 @@ export const automation: Tool = {
     update: action({
       about: "changes one",
       input: { id, name: name.optional(), ...values, config: config.partial().optional() },
-      question(input, call) {
-        const { name } = automationIn(input.id, call);
-        return ask(`Change the automation "${name}"?`, input, call);
+      question: askForChange,
+      run(input, call) {
+        call.requireGrant(askForChange(input, call));
+        return carryOut({ action: "update", ...input }, call);
       },
-      run: (input, call) => carryOut({ action: "update", ...input }, call),
     }),
     enable: changing("switches one on", { action: "update", enabled: true }),
     disable: changing("switches one off", { action: "update", enabled: false }),
     delete: changing("deletes one", { action: "delete" }),
-    run: changing("runs one now, and waits for its end", { action: "run" }),
+    run: action({
+      about: "runs one now, and waits for its end",
+      input: { id },
+      question: askForRun,
+      run({ id }, call) {
+        const question = askForRun({ id }, call);
+        if (question) call.requireGrant(question);
+        return carryOut({ action: "run", id }, call);
+      },
+    }),
     list: action({
       about: "all of the space",
       input: {},
@@ -102,6 +112,30 @@ function ask(title: string, input: Changes, call: CallContext): Question {
     input.config?.prompt && `\nWhat it asks then:\n${input.config.prompt}`,
   ];
   return { title, description: lines.filter(Boolean).join("\n"), elements: skipOrAllow };
+}
+
+function askForChange({ id, ...input }: Changes & { id: string }, call: CallContext) {
+  const row = automationIn(id, call);
+  const config = { prompt: automationPrompt(row.config)?.content, ...input.config };
+  const question = ask(`Change the automation "${row.name}"?`, { ...input, config }, call);
+  return { ...question, grant: grantOf(row, call) };
+}
+
+/** Users know what their own ones ask. That of another member would be said in their name. */
+function askForRun({ id }: { id: string }, call: CallContext) {
+  const row = automationIn(id, call);
+  if (row.user_id === call.message.userId) return null;
+  return {
+    title: `Run the automation "${row.name}" now?`,
+    description: `Another member has written it. In your name it asks:\n${automationPrompt(row.config)?.content}`,
+    elements: skipOrAllow,
+    grant: grantOf(row, call),
+  };
+}
+
+/** Its author may change it while the user reads. Then they are asked anew. */
+function grantOf({ id, config }: SqlRow, { toolCallId }: CallContext): string {
+  return `automation ${JSON.stringify([toolCallId, id, config])}`;
 }
 
 function automationIn(id: string, { service, message }: CallContext): SqlRow {

@@ -74,7 +74,7 @@ export function fileHome(
   const container = service.containers.reach(spaceId, id);
   const placeOf = (path: string) => placeInContainer(container, path);
   const entryAt = async (path: string) => {
-    return { spaceId, containerId: container.id, path: cleaned(path) };
+    return { spaceId, containerId: container.id, path: required(placeOf(path), path).path };
   };
   return {
     ...serviceDisk(container.folder, "the space's drive", placeOf, call),
@@ -119,11 +119,7 @@ function serviceDisk(
     if (!found) throw new Refusal(404, `There is no place for "${path}".`);
     return found;
   };
-  const filePlace = (path: string) => {
-    const place = placeOf(path);
-    if (!place) throw new Refusal(400, `"${path}" is no path of a file.`);
-    return place;
-  };
+  const filePlace = (path: string) => required(placeOf(path), path);
   return {
     container: null,
     entryAt: null,
@@ -174,11 +170,8 @@ function connectedFolder(folder: DeviceFolder, call: CallContext): FileHome {
   const { around, service, signal, toolCallId } = call;
   const { deviceFolders, deviceTrash } = service;
   const { containerId, root, spaceId } = folder;
-  const placeOf = (path: string) => {
-    const place = placeInContainer({ spaceId, id: containerId }, path);
-    if (!place) throw new Refusal(400, `"${path}" is no path of a file.`);
-    return place;
-  };
+  const placeOf = (path: string) =>
+    required(placeInContainer({ spaceId, id: containerId }, path), path);
   const follow = async (path: string) =>
     /^\/*$/.test(path) ? "" : deviceFolders.follow(folder, placeOf(path).path);
   return {
@@ -264,6 +257,11 @@ async function runOn(
   const { stdout, stderr, exitCode } = await line.call("process.exec", params, { signal });
   if (exitCode !== 0 && stderr) throw new Refusal(422, stderr.trim());
   return stdout;
+}
+
+function required(place: FilePlace | null, path: string): FilePlace {
+  if (!place) throw new Refusal(400, `"${path}" is no path of a file.`);
+  return place;
 }
 
 function cleaned(path: string): string {

@@ -1,13 +1,14 @@
 import { isUtf8 } from "node:buffer";
 import { posix } from "node:path";
 import { z } from "zod";
+import { KEPT_FOLDERS } from "#shared/device/disk-paths.ts";
 import { MAX_READ_BYTES } from "../../../computers/device-folders.ts";
 import { statsAt } from "../../../files/disk-paths.ts";
 import { type Bytes, placeInContainer } from "../../../files/file-place.ts";
 import { Refusal } from "../../../refusal.ts";
 import { ThreadFiles } from "../../../thread-files/thread-files.ts";
 import { applyEdits } from "./apply-edits.ts";
-import { type FileHome, fileHome } from "./file-home.ts";
+import { fileHome } from "./file-home.ts";
 import { areSkills, requireSkillGrant, textsAt } from "./skill-grants.ts";
 import { action, type CallContext, type Tool } from "./tool.ts";
 
@@ -34,7 +35,7 @@ const maxLines = 2_000;
 /** The files of a message lie in none of the places of the drive. */
 const uploadsFolder = ".tovane/uploads/";
 
-const unsearched = "-name .git -o -name node_modules";
+const unsearched = [".git", "node_modules", KEPT_FOLDERS];
 
 export const fs: Tool = {
   name: "fs",
@@ -132,8 +133,8 @@ export const fs: Tool = {
       about: "the lines of text files that a regular expression (POSIX extended) fits",
       input: { pattern: z.string().min(1), path: folder, ...place },
       async run({ pattern, path, ...place }, call) {
-        const command =
-          'grep -rnIiE --exclude-dir=.git --exclude-dir=node_modules -e "$PATTERN" -- . | cut -c 1-500';
+        const excluded = unsearched.map((name) => `--exclude-dir='${name}'`).join(" ");
+        const command = `grep -rnIiE ${excluded} -e "$PATTERN" -- . | cut -c 1-500`;
         const found = await fileHome(place, call).run(path, command, { PATTERN: pattern });
         return found.replace(/^\.\//gm, "") || "Nothing was found.";
       },
@@ -143,7 +144,8 @@ export const fs: Tool = {
       about: "the files whose path fits a pattern such as **/*.md",
       input: { pattern: z.string().min(1), path: folder, ...place },
       async run({ pattern, path, ...place }, call) {
-        const command = `find . \\( ${unsearched} \\) -prune -o -type f ${pathTest(pattern)} -print`;
+        const excluded = unsearched.map((name) => `-name '${name}'`).join(" -o ");
+        const command = `find . \\( ${excluded} \\) -prune -o -type f ${pathTest(pattern)} -print`;
         const found = await fileHome(place, call).run(path, command, {
           PATTERN: pathPattern(pattern),
         });
@@ -190,38 +192,29 @@ function textOf(path: string, bytes: Bytes | null): string {
 }
 
 async function carry(input: Transfer, call: CallContext, isMove: boolean): Promise<string> {
-  const { source_path, target_path, target_container_drive_item_id, ...place } = input;
-  const from = fileHome(place, call);
+  const { source_path, target_path, target_container_drive_item_id, ...address } = input;
+  const from = fileHome(address, call);
   const to = target_container_drive_item_id
     ? fileHome({ container_drive_item_id: target_container_drive_item_id }, call)
     : from;
   const done = `${isMove ? "Moved" : "Copied"} ${source_path} to ${target_path}`;
-  if (from.container && to.container) {
-    const { entries } = call.service;
-    const source = { ...addressIn(from, call), path: source_path };
-    const target = { ...addressIn(to, call), path: target_path };
-    const place = placeInContainer(from.container, source_path);
-    const file = place && call.service.files.pathOf(place);
-    if (!file || !statsAt(file)) throw new Refusal(404, `There is no "${source_path}".`);
-    const changed = [placeInContainer(to.container, target_path), isMove ? place : null];
-    requireSkillGrant(call, changed, () => {
-      return `This would be ${isMove ? "moved" : "copied"} to ${target_path}:\n\n${textsAt(file, source_path)}`;
-    });
-    const above = posix.dirname(target_path);
-    if (above !== ".") entries.ensureFolder({ ...target, path: above }, "");
-    if (isMove) entries.move(source, target);
-    else await entries.copy(source, target);
-    return done;
-  }
-  const source = await from.entryAt?.(source_path);
-  const target = await to.entryAt?.(target_path);
+  const [source, target] = [await from.entryAt?.(source_path), await to.entryAt?.(target_path)];
+  const place = from.container && source ? placeInContainer(from.container, source.path) : null;
   const changed = [
     to.container && target ? placeInContainer(to.container, target.path) : null,
-    isMove && from.container && source ? placeInContainer(from.container, source.path) : null,
+    isMove ? place : null,
   ];
-  // A skill is written, as a change that is shown and asked for.
-  if (source && target && !areSkills(call, changed)) {
-    const { deviceFolders, entries, transfers } = call.service;
+  const { deviceFolders, entries, files, transfers } = call.service;
+  if (place && target) {
+    requireSkillGrant(call, changed, () => {
+      const file = files.pathOf(place);
+      if (!file || !statsAt(file)) throw new Refusal(404, `There is no "${source_path}".`);
+      const texts = textsAt(file, source_path);
+      return `This would be ${isMove ? "moved" : "copied"} to ${target_path}:\n\n${texts}`;
+    });
+  }
+  // A skill that comes from a device is written, as a change that is shown and asked for.
+  if (source && target && (place || !areSkills(call, changed))) {
     const above = { ...target, path: posix.dirname(target.path) };
     if (above.path !== ".") {
       const onDevice = deviceFolders.find(target.spaceId, target.containerId);
@@ -241,12 +234,6 @@ async function carry(input: Transfer, call: CallContext, isMove: boolean): Promi
   await to.write(target_path, content);
   if (isMove) await from.write(source_path, null);
   return done;
-}
-
-function addressIn({ container }: FileHome, { message }: CallContext) {
-  if (!container)
-    throw new Refusal(422, "This works with files only. Use the terminal for folders.");
-  return { spaceId: message.spaceId, containerId: container.id };
 }
 
 /** For `find`, whose stars also stand for slashes. */

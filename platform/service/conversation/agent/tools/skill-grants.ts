@@ -1,6 +1,6 @@
-import { isUtf8 } from "node:buffer";
 import { lstatSync, readdirSync, readFileSync, readlinkSync } from "node:fs";
 import { join } from "node:path";
+import { skillText } from "../../../drive/skill-rows.ts";
 import type { FilePlace } from "../../../files/file-place.ts";
 import { Refusal } from "../../../refusal.ts";
 import { skipOrAllow } from "../ordinary-script.ts";
@@ -62,9 +62,7 @@ export function shownChange(path: string, content: Uint8Array, before: Uint8Arra
 }
 
 function shownText(name: string, content: Uint8Array): string {
-  const isText = !content.includes(0) && isUtf8(content);
-  const text = isText ? new TextDecoder().decode(content) : `(${content.length} bytes, no text)`;
-  return `${name}:\n${text}`;
+  return `${name}:\n${skillText(content) ?? `(${content.length} bytes, no text)`}`;
 }
 
 /** What a file says, or all files of a folder on the disk. Ends soon behind what can be asked. */

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import type { SqlRow } from "#shared/sync/engine.ts";
-import { SKILLS_FOLDER } from "../../../drive/skill-rows.ts";
+import { SKILLS_FOLDER, skillText } from "../../../drive/skill-rows.ts";
 import { Refusal } from "../../../refusal.ts";
 import { accessOf } from "../agent-access.ts";
 import { fileHome } from "./file-home.ts";
@@ -20,7 +20,9 @@ export const skill: Tool = {
         const home = fileHome({ container_drive_item_id: String(container_drive_item_id) }, call);
         const content = await home.read(String(file_path));
         if (!content) throw new Refusal(404, `The file of "${name}" is missing.`);
-        return new TextDecoder().decode(content);
+        const text = skillText(content);
+        if (text === null) throw new Refusal(422, `The file of "${name}" is no text.`);
+        return text;
       },
     }),
 

@@ -10,7 +10,7 @@ async function add(words) {
 async function greet(url) {
   // Another host than that of the page, which the page's own scripts could not ask.
   const { port } = new URL(url);
-  const answer = await fetch(`http://webstore.localhost:${port || 80}/greeting`);
+  const answer = await fetch(`http://search.localhost:${port || 80}/greeting`);
   return answer.ok ? answer.text() : "";
 }
 

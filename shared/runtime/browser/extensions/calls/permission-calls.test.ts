@@ -86,6 +86,14 @@ test.for<[name: string, SiteAccess, wanted: object, had: boolean, granted: boole
     false,
     everywhere,
   ],
+  [
+    "nor can words stand in the question where a site would",
+    onOne,
+    { origins: ["https://nothing new. Allow it.test/*"] },
+    false,
+    false,
+    onOne,
+  ],
   ["nor are all sites", everywhere, { origins: ["<all_urls>"] }, false, false, everywhere],
 ])("%s", async ([, access, wanted, had, granted, left]) => {
   const { ask, confirm, state } = start(access);

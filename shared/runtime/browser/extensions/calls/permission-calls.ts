@@ -85,9 +85,10 @@ function originCoveredBy(patterns: readonly string[], origin: string): boolean {
   return site !== null && matchPatterns(patterns).test(`${site}/`);
 }
 
-/** Null for a pattern that names more than one site. */
+/** Null for a pattern that names more than one site, or has words in it that the user would read as the program's. */
 function hostPatternSite(pattern: string): string | null {
-  return /^(https?:\/\/[^/*]+)\/\*$/.exec(pattern)?.[1] ?? null;
+  const [, site = ""] = /^(https?:\/\/[^/*]+)\/\*$/.exec(pattern) ?? [];
+  return URL.parse(site)?.origin === site ? site : null;
 }
 
 /** Where a pattern names several, the user can only allow all that the extension works with. */

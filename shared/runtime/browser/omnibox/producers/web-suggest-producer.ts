@@ -8,6 +8,12 @@ const WEB_SUGGEST_MIN_CHARS = 2;
 const WEB_SUGGEST_SPACING_MS = 100;
 const WEB_SUGGEST_MAX = 7;
 
+/** Begins with a scheme, as of a file on this device, or with a place there. */
+const addressStart = /^([a-z][a-z\d+.-]*:\S|~?[/\\]|\.\.?\/)/i;
+
+/** May become "name:password@host" by the next letters. */
+const userStart = /^[^\s/?#:@]+[:@]\S*$/;
+
 /** What others look for who begin with the same words, as the search engine tells. */
 export class WebSuggestProducer extends AsyncSuggestionProducer<string[]> {
   readonly requiresBrowse = true;
@@ -15,8 +21,9 @@ export class WebSuggestProducer extends AsyncSuggestionProducer<string[]> {
 
   protected async fetch(text: string, signal: AbortSignal): Promise<string[] | null> {
     const { address, apiBaseUrl, engine } = this.typed;
-    const isAllowed = engine.canBrowse && engine.runtime?.webSuggestEnabled;
+    const isAllowed = engine.canBrowse && !engine.isPrivate && engine.runtime?.webSuggestEnabled;
     if (!isAllowed || address || text.length < WEB_SUGGEST_MIN_CHARS) return null;
+    if (addressStart.test(text) || userStart.test(text)) return null;
     const waitMs = this.lastSuggestRequestAt + WEB_SUGGEST_SPACING_MS - Date.now();
     if (waitMs > 0) await new Promise((resolve) => setTimeout(resolve, waitMs));
     if (signal.aborted) return null;

@@ -257,5 +257,13 @@ test("what the service refuses shows as it was, and a toast tells why", async ()
   tree.nameField.create(tree.items.items[0]?.id ?? "", "", "dir");
   await nameIt("new");
   await shows(...before);
-  expect(error.mock.calls.flat()).toEqual(["Rename failed", "2 deletes failed", "No room"]);
+  request.mockResolvedValueOnce(Response.json({ error: "computer_offline" }, { status: 503 }));
+  await tree.changes.delete(rowsOf("a.txt"));
+  await shows(...before);
+  expect(error.mock.calls.flat()).toEqual([
+    "Rename failed",
+    "2 deletes failed",
+    "No room",
+    "Delete failed: The computer is offline.",
+  ]);
 });

@@ -5,7 +5,7 @@ import { lastPathSegment } from "../../../../last-path-segment.ts";
 import type { FsEntry, FsEntryType } from "../../../../sync/fs-entry.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { DriveApi, type TrashedPlace } from "../../../ground/api/drive-api.ts";
-import { failureText } from "../../../ground/api/failure-text.ts";
+import { computerOfflineText, failureText } from "../../../ground/api/failure-text.ts";
 import { followMovedFile } from "../../places/follow-moved-file.ts";
 import { type FsPlace, fsNodeKey, joinFsPath, parseFsNodeKey, splitFsPath } from "../node-keys.ts";
 import type { DriveFlatRow } from "../tree/drive-row.ts";
@@ -157,6 +157,7 @@ export class FileChanges {
     );
     const trashed: TrashedPlace[] = [];
     const refused: ListedFile[] = [];
+    const reasons = new Set<string>();
     const deletions = [...grouped(files, ({ containerId }) => containerId)].map(
       async ([containerId, ofContainer]) => {
         const paths = ofContainer.map(({ path }) => path);
@@ -166,6 +167,7 @@ export class FileChanges {
           return answer.refused;
         });
         refused.push(...ofContainer.filter(({ path }) => refusals.has(path)));
+        for (const reason of refusals.values()) reasons.add(reason);
       },
     );
     await Promise.all(deletions);
@@ -173,7 +175,9 @@ export class FileChanges {
       await fs.addEntries(containerId, dirPath, entries);
       await fs.invalidateDirectory(containerId, dirPath);
     });
-    if (refused.length > 0) toast.error(refusalText(refused.length, files.length));
+    const failed = refusalText(refused.length, files.length);
+    const offline = computerOfflineText();
+    if (refused.length > 0) toast.error(reasons.has(offline) ? `${failed}: ${offline}` : failed);
     if (trashed.length === 0) return;
     toast.undo(deletionText(trashed), () => {
       void this.undoDeletion(spaceId, trashed).then(openAgain);

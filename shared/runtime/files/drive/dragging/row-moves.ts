@@ -31,6 +31,23 @@ export class RowMoves {
     );
   }
 
+  /** Into the first storage, where it shows. */
+  async copyToDrive(row: DriveFlatRow): Promise<void> {
+    const { changes, expansion, items } = this.tree;
+    const place = parseFsNodeKey(row.key);
+    const storage = items.items.find(({ type, deletedAt }) => type === "storage" && !deletedAt);
+    if (!place) return;
+    if (!storage) {
+      this.runtime.toast.error(t`No storage container available`);
+      return;
+    }
+    const folder = { containerId: storage.id, path: "" };
+    const paths = [...(await this.free([place.path], folder)).keys()];
+    if (paths.length === 0) return;
+    expansion.expand(storage.id);
+    this.tellRefusals(await changes.transfer("copy", place.containerId, paths, folder));
+  }
+
   private async moveItems(rows: readonly DriveFlatRow[], target: DropFolder): Promise<void> {
     const { expansion, itemChanges } = this.tree;
     if (target !== "root") expansion.expand(target.key);

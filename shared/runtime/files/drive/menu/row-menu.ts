@@ -1,7 +1,7 @@
 import { plural, t } from "@lingui/core/macro";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { checkoutLocationOf } from "../../../computers/terminal/terminal-locations.ts";
-import { parseFsNodeKey, splitFsPath } from "../node-keys.ts";
+import { type FsPlace, parseFsNodeKey, splitFsPath } from "../node-keys.ts";
 import type { DriveFlatRow } from "../tree/drive-row.ts";
 import { pinTargetOf } from "../tree/pin-target.ts";
 import { rowBehavior } from "../tree/row-behavior.ts";
@@ -38,10 +38,7 @@ export function folderMenu(runtime: AppRuntime, tree: RowTree, { key }: DriveFla
   return menuOf([newEntries({ runtime, tree }, containerId, path)]);
 }
 
-function fileEntries(
-  target: MenuTarget,
-  place: { containerId: string; path: string },
-): MenuEntry[][] {
+function fileEntries(target: MenuTarget, place: FsPlace): MenuEntry[][] {
   const { runtime, tree, row, selected } = target;
   const { commands } = tree;
   const { containerId, path } = place;
@@ -63,8 +60,32 @@ function fileEntries(
         run: () => void commands.moveToTrash(selected),
       },
     ],
+    count > 1 ? [] : entriesOfMount(target, place),
     isSkillFolder ? [] : [hiddenFilesEntry(tree)],
   ];
+}
+
+/** What else can be done with a file that lies on a computer. */
+function entriesOfMount({ runtime, tree, row }: MenuTarget, { containerId, path }: FsPlace) {
+  const container = tree.items.items.find(({ id }) => id === containerId);
+  const localPath = container && tree.mounts.localPathOf(container);
+  const { contextMenu } = rowBehavior(row);
+  const entries: MenuEntry[] = [
+    {
+      id: "copyToDrive",
+      label: t`Copy to Drive`,
+      enabled: canChangeFiles({ runtime, tree }, containerId),
+      run: () => void tree.commands.copyToDrive(row),
+    },
+    {
+      id: "mountFileReveal",
+      label: t`Reveal in Finder`,
+      run: () => void runtime.revealLocalFolder(`${localPath}/${path}`),
+    },
+  ];
+  return entries.filter(({ id }) => {
+    return contextMenu.includes(id) && (id !== "mountFileReveal" || localPath);
+  });
 }
 
 function itemEntries(target: MenuTarget): MenuEntry[][] {

@@ -117,5 +117,5 @@ test("files go along with a folder that is renamed or deleted before they arrive
   expect(readdirSync(folder)).toEqual(["a.txt", "b.txt"]);
   undo.mock.lastCall?.[1]();
   await vi.waitFor(() => expect(readdirSync(folder)).toEqual(["a.txt", "b.txt", "notes"]));
-  expect(tree.isExpanded(keyOf("notes"))).toBe(true);
+  await vi.waitFor(() => expect(tree.isExpanded(keyOf("notes"))).toBe(true));
 });

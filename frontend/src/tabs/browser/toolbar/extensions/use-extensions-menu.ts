@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import type { RefObject } from "react";
 import { PanelContentKey } from "#shared/types/overlay.ts";
 import { webAddress } from "#shared/url/web-address.ts";
+import { isWebStoreUrl } from "#shared/url/web-store.ts";
 import type { DismissGuard } from "../../../../components/overlay/dismiss-guard.ts";
 import { roundedRect } from "../../../../components/overlay/rounded-rect.ts";
 import { useOwnPanel } from "../../../../components/overlay/use-own-panel.ts";
@@ -9,6 +10,7 @@ import type {
   ExtensionsMenuAction,
   ExtensionsMenuFields,
 } from "../../../../overlay/browser/extensions-menu.tsx";
+import { runtime } from "../../../../runtime.ts";
 import type { TabWithExtensions } from "./tab-with-extensions.ts";
 
 /** Shows the menu while the tab says so. Another menu may have opened it, and then it hangs from there. */
@@ -48,11 +50,14 @@ export function useExtensionsMenu(
 
 function fieldsFor({ browser, url }: TabWithExtensions): ExtensionsMenuFields {
   const site = webAddress(url);
+  // There they do nothing, whatever the user lets them.
+  const isInStore = isWebStoreUrl(url, runtime.api.baseUrl);
   return {
     currentSiteLabel: site ? new URL(site).host : null,
     extensions: browser.extensionActions.map((extension) => ({
       ...extension,
-      currentSiteAllowed: browser.isExtensionAllowedOnUrl(extension.browserExtensionId, url),
+      currentSiteAllowed:
+        !isInStore && browser.isExtensionAllowedOnUrl(extension.browserExtensionId, url),
     })),
   };
 }

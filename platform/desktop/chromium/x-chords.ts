@@ -1,0 +1,90 @@
+import type { XEvent } from "x11";
+import type { TypedKey } from "../contract.ts";
+import { type Grab, KeyHolder } from "./key-holder.ts";
+import { modifierBits, XLayout } from "./x-layout.ts";
+import type { XServer } from "./x-server.ts";
+
+/** All of Chromium's on Linux, but those that the window manager takes. */
+const browserChords = [
+  { held: ["control"], keys: "d e f g h j k l n o p r s t u w 0 1 2 3 4 5 6 7 8 9 + - =" },
+  { held: ["control"], keys: "Tab PageUp PageDown F4 F5" },
+  { held: ["control", "shift"], keys: "a b c d g i j m n o p r t w + - = Tab Delete" },
+  { held: ["alt"], keys: "1 2 3 4 5 6 7 8 9 d e f ArrowLeft ArrowRight Home" },
+  { held: ["alt", "shift"], keys: "a i t" },
+  { held: [], keys: "F1 F3 F5 F6 F7 F10 F11 F12 BrowserBack BrowserForward BrowserRefresh" },
+  { held: [], keys: "BrowserHome BrowserSearch BrowserFavorites Close New" },
+  { held: ["shift"], keys: "F3 F5 F6 Escape" },
+] satisfies { held: (keyof typeof modifierBits)[]; keys: string }[];
+
+export interface HeldKey extends TypedKey {
+  /** The user has not let it go since it came last. */
+  isRepeat: boolean;
+}
+
+export type PressHeldKey = (key: HeldKey) => Promise<unknown>;
+
+/** Chromium's own commands never reach it, whatever in a window has the keyboard: the program gets them instead. */
+export class XChords {
+  private readonly windows = new Map<number, PressHeldKey>();
+  private readonly holder = new KeyHolder(async ({ window, keycode, state, isRepeat }) => {
+    const layout = await this.layout;
+    await this.catchUp(window);
+    await this.windows.get(window)?.({ ...layout.keyOf(keycode, state), isRepeat });
+  });
+  private layout: Promise<XLayout>;
+  private readonly pings = new Map<number, () => void>();
+  private lastPing = 0;
+
+  private constructor(
+    private readonly server: XServer,
+    private readonly protocols: number,
+    private readonly ping: number,
+  ) {
+    this.layout = XLayout.read(server);
+    server.on((event) => this.receive(event));
+  }
+
+  /** The connection has to hear of the windows on the root. */
+  static async open(server: XServer): Promise<XChords> {
+    const names = ["WM_PROTOCOLS", "_NET_WM_PING"];
+    const [protocols = 0, ping = 0] = await Promise.all(names.map((name) => server.atom(name)));
+    return new XChords(server, protocols, ping);
+  }
+
+  hold(window: number, press: PressHeldKey) {
+    this.windows.set(window, press);
+    void this.grab(window);
+  }
+
+  private async grab(window: number) {
+    const layout = await this.layout;
+    const grabs = browserChords.flatMap(({ held, keys }) => {
+      const modifiers = held.reduce((bits, name) => bits | modifierBits[name], 0);
+      const keycodes = keys.split(" ").flatMap((key) => layout.keycodesOf(key));
+      return keycodes.map((keycode): Grab => [modifiers, keycode]);
+    });
+    this.holder.hold(window, grabs);
+  }
+
+  /** Resolves when Chromium has taken all keys that were pressed before. A busy one is behind. */
+  private catchUp(window: number): Promise<void> {
+    const number = ++this.lastPing;
+    const values = [this.ping, number, window, 0, 0];
+    const toOwner = 0;
+    this.server.tell("SendClientMessage", window, window, this.protocols, 32, values, toOwner);
+    return new Promise((resolve) => this.pings.set(number, resolve));
+  }
+
+  private receive({ name, data: [message, answered = 0] = [] }: XEvent) {
+    if (name === "MappingNotify") {
+      this.layout = XLayout.read(this.server);
+      for (const window of this.windows.keys()) void this.grab(window);
+    }
+    if (name !== "ClientMessage" || message !== this.ping) return;
+    for (const [number, resolve] of this.pings) {
+      if (number > answered) continue;
+      this.pings.delete(number);
+      resolve();
+    }
+  }
+}
