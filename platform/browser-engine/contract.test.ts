@@ -492,6 +492,11 @@ describe.each([
       const asks = () => valueIn(engine.page.asksBeforeLeaving(contextOf(id)));
       await valueIn(engine.page.click(contextOf(id), { x: 20, y: 20 }));
       expect(await asks()).toBe(false);
+      const unkept = "globalThis.holdsUnkeptText = () => true";
+      await valueIn(engine.page.runScript(contextOf(id), { script: unkept }));
+      const comesBack = { comesBack: true };
+      expect(await valueIn(engine.page.asksBeforeLeaving(contextOf(id), comesBack))).toBe(true);
+      expect(await asks()).toBe(false);
       await valueIn(engine.page.typeText(contextOf(id), { text: "Text" }));
       await valueIn(engine.page.pressKeys(contextOf(id), { keys: ["!", "Enter"] }));
       const script = "document.querySelector('input').value";

@@ -53,6 +53,8 @@ export interface BrowserEngine {
   getView(browserTabId: string): View | null;
   /** Null for a tab that is not open. */
   getTabStatus(browserTabId: string): EngineTabStatus | null;
+  /** Whether a window that its page has opened is still there, as for a sign-in, and may answer it. */
+  hasOwnWindow(browserTabId: string): boolean;
 }
 
 /** Of one operation. */
@@ -138,8 +140,11 @@ export interface PageOperations {
   openDevTools(context: OperationContext): Answer;
   toggleDevTools(context: OperationContext): Answer;
   exitFullscreen(context: OperationContext): Answer;
-  /** Whether the user would lose something that was typed in the page. */
-  asksBeforeLeaving(context: OperationContext): Answer<boolean>;
+  /**
+   * Whether the user would lose something that was typed in the page. One that comes back gets what was typed into its
+   * fields, and loses what it has drawn itself.
+   */
+  asksBeforeLeaving(context: OperationContext, input?: { comesBack?: boolean }): Answer<boolean>;
 }
 
 export interface Capture {

@@ -31,6 +31,8 @@ export class EngineTab {
   view: View | null = null;
   isHanging = false;
   zoomLevel = 0;
+  /** Those to which its page has a window object, and they to it. */
+  readonly openedTabIds = new Set<string>();
   private isMuted = false;
   private isFrozen = false;
   /** The first load of the page. */
@@ -86,6 +88,7 @@ export class EngineTab {
         hooks.openElsewhere(browserTabId, url);
         return "deny";
       }
+      if (opened) this.openedTabIds.add(opened);
       hooks.requestTabCreate({ url, active, openerTabId: browserTabId, browserTabId: opened });
       return "keep";
     });
@@ -200,6 +203,7 @@ export class EngineTab {
   close() {
     const { view } = this;
     this.view = null;
+    this.openedTabIds.clear();
     this.isFrozen = false;
     this.isHanging = false;
     this.status.loading = false;

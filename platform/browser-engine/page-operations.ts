@@ -51,10 +51,10 @@ export function createPageOperations(tabs: EngineTabs): PageOperations {
       tabs.run(context, async ({ view }) => {
         if (view) await runInPage(view.page, scriptOf(leaveFullscreen));
       }),
-    asksBeforeLeaving: (context) =>
+    asksBeforeLeaving: (context, { comesBack = false } = {}) =>
       tabs.run(context, async ({ view }) => {
         if (!view || view.page.isCrashed()) return false;
-        return asksInTime(view.page);
+        return asksInTime(view.page, comesBack);
       }),
   };
 }
@@ -65,10 +65,10 @@ async function runInPage(page: WebContents, script: string): Promise<unknown> {
   return frame?.executeJavaScript(script);
 }
 
-async function asksInTime(page: WebContents): Promise<boolean> {
+async function asksInTime(page: WebContents, comesBack: boolean): Promise<boolean> {
   const ask = async () => {
     const frames = await page.frames();
-    const script = scriptOf(wouldLoseText);
+    const script = scriptOf(wouldLoseText, comesBack);
     const answers = await Promise.all(frames.map((frame) => frame.executeJavaScript(script)));
     return answers.includes(true);
   };
