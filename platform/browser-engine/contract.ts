@@ -76,7 +76,9 @@ export interface Lifecycle {
   freezeTab(context: OperationContext): Answer;
   wakeTab(context: OperationContext): Answer;
   /** Ends the page and keeps the tab: the next operation on it opens the page anew. */
-  discardTab(context: OperationContext): BrowserResult;
+  /** What its sites keep for as long as the tab is open goes along to another window, if this comes first. */
+  keepSession(context: OperationContext): Answer;
+  discardTab(context: OperationContext): Answer;
   destroyTab(context: OperationContext): Answer;
   /** For a window that closes. */
   destroyTabSync(context: OperationContext): BrowserResult;

@@ -16,6 +16,7 @@ import type { BrowserEngineHooks, NewTab } from "./contract.ts";
 import type { EngineFiles } from "./files.ts";
 import { ConsoleLog } from "./observe.ts";
 import { aborted, cancellation, notArrived, Refusal } from "./operations.ts";
+import { SessionStorage } from "./session-storage.ts";
 import { TabEvents } from "./tab-events.ts";
 
 /** A page is enlarged by this much from one level to the next. */
@@ -27,6 +28,7 @@ export class EngineTab {
   readonly events: TabEvents;
   readonly certificate = new TabCertificate();
   readonly log = new ConsoleLog();
+  private readonly sessionStorage = new SessionStorage();
   /** Null while the tab is discarded. */
   view: View | null = null;
   isHanging = false;
@@ -80,6 +82,7 @@ export class EngineTab {
     });
     this.view = view;
     const { page } = view;
+    this.sessionStorage.giveBack(page);
     page.setWindowOpenHandler(({ url, isPressed, disposition, opened }) => {
       if (!isPressed) return "deny";
       const active = disposition !== "background-tab";
@@ -191,6 +194,11 @@ export class EngineTab {
     if (!this.isFrozen) return;
     this.isFrozen = false;
     await this.setPageFrozen(false);
+  }
+
+  /** For when the page is soon to be made anew. */
+  async keepSession(): Promise<void> {
+    if (this.hasPage && this.view) await this.sessionStorage.keep(this.view.page).catch(() => {});
   }
 
   discard() {

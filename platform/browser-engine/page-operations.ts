@@ -1,4 +1,5 @@
 import type { PageFrame, WebContents } from "#platform/desktop/contract.ts";
+import { atMost } from "./at-most.ts";
 import { insertStyle, leaveFullscreen, wouldLoseText } from "./beside/page-scripts.ts";
 import { scriptOf } from "./beside/script-of.ts";
 import type { PageOperations } from "./contract.ts";
@@ -78,13 +79,4 @@ async function asksInTime(page: WebContents, comesBack: boolean): Promise<boolea
       ask().catch(() => false),
     )) ?? false
   );
-}
-
-/** Null when it takes longer. */
-async function atMost<Value>(limitMs: number, work: Promise<Value>): Promise<Value | null> {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const tooLate = new Promise<null>((resolve) => {
-    timer = setTimeout(() => resolve(null), limitMs);
-  });
-  return Promise.race([work, tooLate]).finally(() => clearTimeout(timer));
 }

@@ -141,6 +141,12 @@ export class BrowserEngineHost {
     });
   }
 
+  /** Comes before a move to another window, where the page is made anew. */
+  async keepSession(browserTabId: string): Promise<void> {
+    const placement = this.placements.find(browserTabId);
+    if (placement) await this.engine.lifecycle.keepSession(contextOf(placement));
+  }
+
   moveEngineTab(browserTabId: string, shellWindow: ShellWindow, spaceId: string): EngineTabStatus {
     const status = this.getTabStatus(browserTabId);
     if (!status) throw new Error(`Browser tab ${browserTabId} is not open`);

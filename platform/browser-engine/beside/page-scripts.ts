@@ -4,6 +4,28 @@ export function insertStyle(css: string) {
   document.adoptedStyleSheets.push(sheet);
 }
 
+export interface SiteSession {
+  origin: string;
+  entries: [name: string, value: string][];
+}
+
+/** Null for a site that keeps nothing there, or may not. */
+export function readSession(): SiteSession | null {
+  try {
+    const entries = Object.entries<string>(sessionStorage);
+    return entries.length > 0 ? { origin: location.origin, entries } : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Before the site's own scripts look for it. */
+export function giveSessionBack(sessions: SiteSession[]) {
+  const own = sessions.find(({ origin }) => origin === location.origin);
+  if (!own || sessionStorage.length > 0) return;
+  for (const [name, value] of own.entries) sessionStorage.setItem(name, value);
+}
+
 export async function leaveFullscreen() {
   if (document.fullscreenElement) await document.exitFullscreen();
 }
