@@ -394,6 +394,11 @@ export interface WebContents extends Emitter<PageEvents> {
   insertCSS(css: string): Promise<void>;
   /** The page's own document, and then those that are embedded in it. */
   frames(): Promise<PageFrame[]>;
+  /**
+   * Runs as `besideScripts` do, once the page is made anew: when it is first opened, or in another window. Until it has
+   * loaded there, each of its documents gets it.
+   */
+  setOpeningScript(source: string | null): void;
   /** In order; dropped when the page is gone. */
   send(channel: string, ...values: unknown[]): void;
 
