@@ -113,6 +113,24 @@ test("what is written while the next content comes is not replaced by that", asy
   expect(readFileSync(join(folder, "a"), "utf8")).toBe("by hand");
 });
 
+test("of all that replace one known text at once, only the first does", async () => {
+  const write = (text: string, known: string | null) => {
+    const replaces = contentHash(known === null ? null : Buffer.from(known));
+    return call("fs.write", { filePath: "a", data: base64(text), replaces });
+  };
+  for (const [known, texts] of [
+    [null, ["1", "2", "3"]],
+    ["old", ["4", "5", "6"]],
+  ] as const) {
+    const answers = await Promise.all(texts.map((text) => write(text, known)));
+    expect(answers.filter(({ success }) => success)).toHaveLength(1);
+    const written = texts[answers.findIndex(({ success }) => success)];
+    expect(readFileSync(join(folder, "a"), "utf8")).toBe(written);
+    writeFileSync(join(folder, "a"), "old");
+  }
+  expect(readdirSync(folder)).toEqual(["a"]);
+});
+
 test.each<[Name, object, string]>([
   ["fs.read", { filePath: "none" }, "file_not_found"],
   ["fs.read", { filePath: "" }, "file_not_found"],

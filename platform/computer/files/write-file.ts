@@ -31,7 +31,7 @@ async function replace(path: string, data: Buffer, replaces?: string | null) {
   const draft = join(dirname(target), `.${basename(target).slice(0, 50)}${ending}`);
   const release = guardDraft(draft);
   try {
-    await writeFile(draft, data, { flag: "wx" });
+    await writeFile(draft, data, { flag: "wx", flush: true });
     if (stats) await chmod(draft, stats.mode);
     // Somebody may have written there meanwhile. From here on nobody gets a turn.
     const isFree = !hasChanged();

@@ -212,8 +212,9 @@ export class PageTarget {
   }
 
   private createFrame(content: string | number) {
-    const { page } = this;
-    const { link, layout } = page.place.window;
+    const { host, page } = this;
+    const { window } = page.place;
+    const { link, layout } = window;
     const { asksInPlace = false, isOrdinary } = page.options;
     const beginning = isOrdinary ? beginningAddress : null;
     link.call("create", page.id, page.session.partition, content, asksInPlace, beginning);
@@ -221,6 +222,8 @@ export class PageTarget {
     // A frame that was placed before it was there lies nowhere.
     layout.forget(page.id);
     layout.change();
+    // And one that was to get the keyboard has none.
+    if (page !== window.page && host.focus.pageOf(window) === page) page.takeKeyboard(true);
   }
 
   private follow(session: DevToolsSession) {

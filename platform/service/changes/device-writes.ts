@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { contentHash } from "#shared/device/content-hash.ts";
 import type { ConnectedComputers } from "../computers/connected-computers.ts";
 import type { DeviceFolder, DeviceFolders } from "../computers/device-folders.ts";
 import type { DeviceTrash } from "../computers/device-trash.ts";
@@ -101,7 +102,7 @@ export class DeviceWrites {
   }
 
   private async put(folder: DeviceFolder, path: string, known: Content, content: Content) {
-    if (content) return this.folders.replace(folder, path, known, content);
+    if (content) return this.folders.write(folder, path, content, contentHash(known));
     // Whatever it holds by now comes back from there.
     await this.trash.deleteOne(folder, path);
     return true;

@@ -171,23 +171,19 @@ export class DeviceFolders {
     return Buffer.from(data, "base64");
   }
 
-  /** Answers false when `known` is not what the file has by now, and leaves it alone then. */
-  async replace(
+  /**
+   * Answers false when `replaces` is given and is not the `contentHash` of what the file has by now, and leaves it alone
+   * then.
+   */
+  async write(
     folder: DeviceFolder,
     path: string,
-    known: Bytes | null,
     content: Bytes,
+    replaces?: string | null,
   ): Promise<boolean> {
-    const filePath = placeIn(folder, path);
     const data = Buffer.from(content).toString("base64");
-    const asked = { filePath, data, replaces: contentHash(known) };
+    const asked = { filePath: placeIn(folder, path), data, replaces };
     return (await askComputer(this.reach(folder), "fs.write", asked)).success;
-  }
-
-  async write(folder: DeviceFolder, path: string, text: string): Promise<void> {
-    const filePath = placeIn(folder, path);
-    const data = Buffer.from(text).toString("base64");
-    await askComputer(this.reach(folder), "fs.write", { filePath, data });
   }
 
   /** Makes an empty file or a folder. */
@@ -215,7 +211,8 @@ export class DeviceFolders {
     const places = { FROM: placeIn(folder, within), TO: placeIn(folder, path) };
     await this.runWhereFree(folder, requireFrom, places);
     // Somebody else may have put one there meanwhile.
-    if (!(await this.replace(folder, path, null, await readFile(file)))) throw nameTaken();
+    const isPlaced = await this.write(folder, path, await readFile(file), contentHash(null));
+    if (!isPlaced) throw nameTaken();
   }
 
   /** Renames a file, or a folder with all below it, also to the same name in other letter case. */

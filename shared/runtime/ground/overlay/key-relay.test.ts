@@ -108,6 +108,20 @@ test("a key that finds the page changed goes back to its place", () => {
   expect([typed(), keys.join("")]).toEqual(["", "ab"]);
 });
 
+test("a letter that nothing here takes is sent on with those that were typed with it", () => {
+  const { page, relay, keys, type, fire, typed } = openPage();
+  fire("focus");
+  vi.advanceTimersByTime(20);
+  page.takesChords = true;
+  const sendOn = (event: KeyboardEvent) => {
+    page.isForHere = false;
+    relay.sendOn(event);
+  };
+  window.addEventListener("keydown", sendOn, { once: true });
+  type("ab", again);
+  expect([typed(), keys.toSorted().join("")]).toEqual(["a", "ab"]);
+});
+
 test("a panel that has the keyboard and no focus yet loses no key, and one without any gets them all", () => {
   const { page, relay, type, fire, typed } = openPage({ row: "a" });
   page.isReady = false;

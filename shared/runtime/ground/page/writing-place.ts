@@ -1,4 +1,4 @@
-import { type FocusPlace, focusPlace, returnFocusTo } from "./focus.ts";
+import { type FocusPlace, focusPlace, leaveFocus, returnFocusTo } from "./focus.ts";
 import { textFields } from "./text-fields.ts";
 
 /** What is written there is for that alone. */
@@ -35,7 +35,10 @@ export class WritingPlace {
       // Of a press in a frame the page hears no more than that.
       if (this.left instanceof HTMLIFrameElement) this.note(this.left);
     });
-    window.tovane?.focus?.onView((view) => {
+    window.tovane?.focus?.onView(({ view, isComing }) => {
+      // The keyboard has come to what had it before the last view. Something else may have taken it since.
+      if (isComing && this.view) leaveFocus();
+      else if (isComing) return;
       this.view = view;
       this.place = null;
       this.isMessage = false;
