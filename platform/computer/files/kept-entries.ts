@@ -8,7 +8,6 @@ import {
   writeFileSync,
 } from "node:fs";
 import { basename, dirname, join } from "node:path";
-import { attempt } from "#shared/attempt.ts";
 import { entryAt, isSameDisk, KEPT_FOLDER, statsAt } from "#shared/device/disk-paths.ts";
 import { removeTree } from "#shared/device/remove-tree.ts";
 import type { ArrivingTree } from "./arriving-tree.ts";
@@ -85,12 +84,18 @@ function privateFolderIn(folder: string): string | null {
     const stats = lstatSync(kept);
     if (!stats.isDirectory() || stats.uid !== (process.getuid?.() ?? stats.uid)) return null;
     // The disks of most USB sticks know no permissions. All on them is open to the same people.
-    if (stats.mode & 0o077) attempt(() => chmodSync(kept, 0o700));
+    if (stats.mode & 0o077) tryTo(() => chmodSync(kept, 0o700));
   } catch {
     return null;
   }
   // On a full disk there may be no room for it.
   const ignoring = join(kept, ".gitignore");
-  if (!entryAt(ignoring)) attempt(() => writeFileSync(ignoring, "*\n"));
+  if (!entryAt(ignoring)) tryTo(() => writeFileSync(ignoring, "*\n"));
   return kept;
+}
+
+function tryTo(change: () => void) {
+  try {
+    change();
+  } catch {}
 }
