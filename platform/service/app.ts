@@ -80,6 +80,7 @@ import { messengerHost, messengerHostName } from "./support/messenger-host.ts";
 import { supportRoutes } from "./support/support-routes.ts";
 import { CONNECTION_PATH } from "./sync/connection.ts";
 import { SyncConnections } from "./sync/connections.ts";
+import { listedChoices } from "./sync/listed-choices.ts";
 import { syncRoutes } from "./sync/sync-routes.ts";
 import type { SyncedRows } from "./sync/synced-rows.ts";
 import { threadFileRoutes } from "./thread-files/thread-file-routes.ts";
@@ -251,6 +252,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
       chat.uploadRules,
       new AutomationUploads(parts),
       parts.browserHistory,
+      listedChoices,
       new DeviceRemovals(parts.database),
       new SessionRemovals(parts),
       new SkillUploads(parts),
