@@ -458,4 +458,13 @@ export const schemaSteps: Record<string, string> = {
       found BLOB,
       sent BLOB
     ) STRICT;`,
+
+  // Uploads whose message was deleted.
+  left_files: `
+    CREATE TABLE left_files (
+      space_id TEXT NOT NULL,
+      path TEXT NOT NULL,
+      left_at INTEGER NOT NULL,
+      PRIMARY KEY (space_id, path)
+    ) STRICT, WITHOUT ROWID;`,
 };

@@ -4,7 +4,7 @@ import type { ServiceParts } from "../../parts.ts";
 import { partsOfMessage } from "./message-rows.ts";
 
 /** Whoever has deleted a thread and lost the network may have taken it back since. */
-const KEPT_FOR_MS = 7 * 86_400_000;
+export const KEPT_FOR_MS = 7 * 86_400_000;
 
 /** What goes with a thread, in the order in which it can come back. */
 const syncedContent = ["messages", ...partsOfMessage] as const;
