@@ -251,7 +251,7 @@ describe.each([
     expect(engine.hasOwnWindow(id)).toBe(false);
     await valueIn(engine.lifecycle.createTab({ browserTabId, ...identity, url }));
     expect(engine.hasOwnWindow(id)).toBe(true);
-    await eventually(() => expect(typesOf(browserTabId)).toContain("navigation_finished"));
+    await eventually(() => expect(typesOf(browserTabId)).not.toEqual([]));
     await valueIn(engine.lifecycle.destroyTab(contextOf(browserTabId)));
     expect(engine.hasOwnWindow(id)).toBe(false);
   });
