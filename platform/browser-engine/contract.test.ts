@@ -249,6 +249,15 @@ describe.each([
     expect(hooks.requestTabCreate).toHaveBeenCalledWith(
       expect.objectContaining({ url, openerTabId: id }),
     );
+    // For as long as it is there, the page may be waiting for it.
+    const [{ browserTabId = "" } = {}] = vi.mocked(hooks.requestTabCreate).mock.lastCall ?? [];
+    const identity = { sessionId: "session", profileId: "profile" };
+    expect(engine.hasOwnWindow(id)).toBe(false);
+    await valueIn(engine.lifecycle.createTab({ browserTabId, ...identity, url }));
+    expect(engine.hasOwnWindow(id)).toBe(true);
+    await eventually(() => expect(typesOf(browserTabId)).not.toEqual([]));
+    await valueIn(engine.lifecycle.destroyTab(contextOf(browserTabId)));
+    expect(engine.hasOwnWindow(id)).toBe(false);
   });
 
   test("an operation means one tab, and one page in it", async () => {
@@ -519,6 +528,9 @@ describe.each([
       const run = (script: string) =>
         valueIn(engine.page.runScript(contextOf(id), { script, world: "page" }));
       await run("sessionStorage.user = 'Anna'");
+      expect(await run("navigator.storage.getDirectory().then(({ kind }) => kind)")).toBe(
+        "directory",
+      );
       await engine.lifecycle.discardTab(contextOf(id));
       await valueIn(engine.navigation.reload(contextOf(id)));
       const read = "sessionStorage.user ?? null";

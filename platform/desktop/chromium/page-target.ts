@@ -125,13 +125,10 @@ export class PageTarget {
   /** Its view moves to another window, where it needs a new page. */
   reopen() {
     const { loads } = this.page;
-    const { nextUrl, url } = loads;
-    const history = loads.history.all;
+    const { history, url } = loads.destination;
     this.page.reports.hear(false);
     this.openAnother();
-    // Its first document may still be on its way.
-    const opened = url ? loads.restore(history, url) : nextUrl && loads.load(nextUrl);
-    if (opened) opened.catch(() => {});
+    if (url) loads.restore(history, url).catch(() => {});
   }
 
   /** Its frame has gone with the host page's process. To its owner that is a crash like any other. */
