@@ -23,8 +23,10 @@ export function mergeBookmarks(
   rows: readonly SqlRow[],
   imported: ImportedBookmarks,
   now: number,
+  /** The name of a folder that has none. */
+  untitled = "Untitled",
 ): MergedBookmarks {
-  return new BookmarkMerge(rows, now).merge(imported);
+  return new BookmarkMerge(rows, now, untitled).merge(imported);
 }
 
 class BookmarkMerge {
@@ -36,6 +38,7 @@ class BookmarkMerge {
   constructor(
     private readonly rows: readonly SqlRow[],
     private readonly now: number,
+    private readonly untitled: string,
   ) {
     const ordered = rows.toSorted((a, b) => Number(a.position) - Number(b.position));
     this.children = groupBy(ordered, ({ parent_id }) => parent_id);
@@ -44,12 +47,22 @@ class BookmarkMerge {
   merge(imported: ImportedBookmarks): MergedBookmarks {
     const roots = Object.entries(imported).flatMap(([kind, bookmarks]) => {
       const root = this.rows.find(({ root_kind }) => root_kind === kind);
-      return root ? [{ id: root.id, bookmarks: onTheWeb(bookmarks) }] : [];
+      return root ? [{ id: root.id, bookmarks: this.onTheWeb(bookmarks) }] : [];
     });
     for (const { id, bookmarks } of roots) this.findInPlace(id, bookmarks);
     this.findElsewhere(roots.flatMap(({ bookmarks }) => bookmarks));
     for (const { id, bookmarks } of roots) this.fill(id, bookmarks);
     return this.merged;
+  }
+
+  private onTheWeb(bookmarks: readonly ImportedBookmark[]): ImportedBookmark[] {
+    return bookmarks.flatMap((bookmark) => {
+      const { children } = bookmark;
+      const title = bookmark.title || this.untitled;
+      if (children) return { ...bookmark, title, children: this.onTheWeb(children) };
+      const url = webAddress(bookmark.url);
+      return url ? { ...bookmark, url } : [];
+    });
   }
 
   private findInPlace(folderId: unknown, bookmarks: readonly ImportedBookmark[]) {
@@ -154,14 +167,6 @@ function positionsBetween(given: readonly (number | undefined)[]): number[] | nu
     if (next < given.length) positions.push(after);
   }
   return positions;
-}
-
-function onTheWeb(bookmarks: readonly ImportedBookmark[]): ImportedBookmark[] {
-  return bookmarks.flatMap((bookmark) => {
-    if (bookmark.children) return { ...bookmark, children: onTheWeb(bookmark.children) };
-    const url = webAddress(bookmark.url);
-    return url ? { ...bookmark, url } : [];
-  });
 }
 
 /** What a user has typed may lack the last slash. */

@@ -41,6 +41,27 @@ test("a page is bookmarked on all devices, and on none after a second press", as
   await until(() => here.bookmarks.rows.length === 3);
 });
 
+test("a page that is taken out of its folders can be put back there, by its names", async () => {
+  const [here, there] = await startDevices();
+  const folder = await here.bookmarks.createFolder({ parentId: here.bar, title: "Folder" });
+  const { url } = page;
+  await here.bookmarks.createItem({ parentId: folder, url, title: "My own name" });
+  await here.bookmarks.createItem({ parentId: here.bar, url, title: "Second" });
+  await until(() => there.bookmarks.rows.length === 6);
+  const before = here.bookmarks.rows.map((row) => ({ ...row }));
+  await here.bookmarks.togglePage(page);
+  await until(() => there.bookmarks.rows.length === 4);
+  const { messages } = here.runtime.toast;
+  expect(messages.map(({ message }) => message)).toEqual(["2 bookmarks removed"]);
+  messages[0]?.onUndo?.();
+  for (const { bookmarks } of [here, there]) {
+    await until(() => bookmarks.rows.length === 6);
+    expect(titlesIn(bookmarks, folder)).toEqual(["My own name"]);
+    expect(titlesIn(bookmarks, here.bar)).toEqual(["Folder", "Second"]);
+  }
+  expect(here.bookmarks.rows).toHaveLength(before.length);
+});
+
 test("what two devices do without a connection comes together, and nothing is lost", async () => {
   const [here, there] = await startDevices();
   const { bar } = here;
@@ -159,4 +180,15 @@ test("a folder that was deleted comes back to its place from a file, and nothing
   }
   await until(() => titlesIn(there.bookmarks, bar).join() === "A,Work,C");
   expect(there.bookmarks.flatItems.map(({ title }) => title).toSorted()).toEqual(["A", "B", "C"]);
+});
+
+test("a folder without a name comes with all that it holds, and once", async () => {
+  const [{ bookmarks }, there] = await startDevices();
+  const nameless = { bar: [{ title: "", children: [page] }] };
+  for (const imported of [1, 0])
+    expect(await bookmarks.merge(nameless)).toEqual({ imported, skipped: 1 - imported });
+  await until(() => titlesIn(there.bookmarks, there.bar).length > 0);
+  const [folder] = there.bookmarks.folderChildrenDisplay(there.bar);
+  await until(() => titlesIn(there.bookmarks, folder?.id ?? "").join() === "A");
+  expect(folder?.title).toBe("Untitled");
 });

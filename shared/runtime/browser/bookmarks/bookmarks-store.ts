@@ -1,5 +1,6 @@
-import { t } from "@lingui/core/macro";
+import { plural, t } from "@lingui/core/macro";
 import { action, computed, observable } from "mobx";
+import type { SqlRow } from "../../../sync/engine.ts";
 import { type MergedBookmarks, mergeBookmarks } from "../../../sync/merge-bookmarks.ts";
 import {
   deleteBookmarks,
@@ -178,12 +179,12 @@ export class BookmarksStore implements RuntimeModule {
     return this.changes.take(() => this.insert(item));
   }
 
-  /** Adds a page to the bar, or takes it out of wherever it is. */
+  /** Adds a page to the bar, or takes it out of wherever it is, and offers to put it back there. */
   togglePage({ url, title, faviconUrl }: Omit<NewBookmark, "parentId"> & { url: string }) {
     return this.changes.take(async () => {
       const { userId, spaceId } = this.owner;
       const known = await this.runtime.db.getAll(...selectBookmarksForUrl(userId, spaceId, url));
-      if (known.length > 0) return this.write([deleteBookmarks(known.map(({ id }) => String(id)))]);
+      if (known.length > 0) return this.takeOut(known);
       const folder = this.barNode ?? this.otherNode;
       if (!folder) throw new Error("There is no folder for bookmarks");
       const isFirst = folder.row.root_kind === "bar" && folder.children.length === 0;
@@ -232,7 +233,7 @@ export class BookmarksStore implements RuntimeModule {
       const { userId, spaceId } = this.owner;
       const rows = await this.readRows();
       const bar = new BookmarkTree(rows).root("bar");
-      const { added, moved, ...counts } = mergeBookmarks(rows, found, Date.now());
+      const { added, moved, ...counts } = mergeBookmarks(rows, found, Date.now(), t`Untitled`);
       await this.runtime.db.writeTransaction(async (transaction) => {
         const { dbInsert, dbUpdate } = createSqlWriter((...query) => transaction.execute(...query));
         await Promise.all([
@@ -374,6 +375,18 @@ export class BookmarksStore implements RuntimeModule {
       date_added: Date.now(),
     });
     return id;
+  }
+
+  private async takeOut(rows: readonly SqlRow[]): Promise<void> {
+    await this.write([deleteBookmarks(rows.map(({ id }) => String(id)))]);
+    const message = plural(rows.length, {
+      one: "Bookmark removed",
+      other: "# bookmarks removed",
+    });
+    const putBack = async () => {
+      for (const row of rows) await insertSyncedRow(this.runtime, "bookmarks", row);
+    };
+    this.runtime.toast.undo(message, () => void this.changes.take(putBack));
   }
 
   private write(statements: Statement[]): Promise<void> {

@@ -19,10 +19,14 @@ const none = { imported: 0, skipped: 0 };
 async function startImport() {
   const started = startBrowser();
   const { runtime } = started;
-  const requests: { route: string; json: BrowserImportRequest }[] = [];
+  const requests: { route: string; json: BrowserImportRequest; signal?: AbortSignal }[] = [];
   const waiting: ((answer: Response) => void)[] = [];
-  const post = (route: string, { json }: { json: BrowserImportRequest }) => {
-    requests.push({ route: route.split("/").at(-1) ?? "", json });
+  const post = (
+    route: string,
+    { json }: { json: BrowserImportRequest },
+    { signal }: RequestInit = {},
+  ) => {
+    requests.push({ route: route.split("/").at(-1) ?? "", json, signal: signal ?? undefined });
     return new Promise<Response>((resolve) => waiting.push(resolve));
   };
   replaceMembers(runtime.api, { rpc: { post } });
@@ -59,7 +63,9 @@ test("a slow scan is no preview of what was chosen meanwhile", async () => {
   const { answer, browserImport, requests } = await startImport();
   browserImport.selectBrowser("a");
   void browserImport.scan();
+  await vi.waitFor(() => expect(requests.at(-1)?.signal?.aborted).toBe(false));
   browserImport.selectProfile("Work");
+  expect(requests.at(-1)?.signal?.aborted).toBe(true);
   await answer({ counts: { bookmarks: { imported: 70, skipped: 0 } }, ...ofPage });
   expect(browserImport).toMatchObject({ phase: "idle", preview: null, canImport: false });
 

@@ -39,7 +39,7 @@ export class BrowserImportStore implements RuntimeModule {
   @observableRef accessor importCounts: BrowserImportCounts | null = null;
   readonly importProgress = observable.map<BrowserImportDataType, TypeProgress>();
   /** The last one. An answer to any other counts no more. */
-  private question: symbol | null = null;
+  private question: AbortController | null = null;
   private readonly disposers = new Disposers();
 
   constructor(readonly runtime: AppRuntime) {}
@@ -97,7 +97,7 @@ export class BrowserImportStore implements RuntimeModule {
   }
 
   @action reset() {
-    this.question = null;
+    this.forgetQuestion();
     this.phase = "idle";
     this.error = null;
     this.detectedBrowsers = [];
@@ -159,12 +159,12 @@ export class BrowserImportStore implements RuntimeModule {
   async scan(): Promise<void> {
     if (!this.canScan) return;
     this.dropPreview();
-    await this.ask("detecting", async () => {
+    await this.ask("detecting", async (signal) => {
       const { request, runtime } = this;
       const { spaceId } = request.param;
       const partition = await runtime.browser.profilePartitionForSpace(spaceId);
       const scan = await readJsonResponse<BrowserImportRun>(
-        runtime.api.rpc.post("/spaces/:spaceId/browsers/import/scan", request),
+        runtime.api.rpc.post("/spaces/:spaceId/browsers/import/scan", request, { signal }),
       );
       const counts = await bringPages("scan", runtime, { spaceId, partition }, scan);
       return () => {
@@ -178,7 +178,7 @@ export class BrowserImportStore implements RuntimeModule {
     if (!this.canImport) return;
     const types = [...this.enabledDataTypes];
     this.importProgress.replace(types.map((type) => [type, "pending"]));
-    await this.ask("importing", async (isWanted) => {
+    await this.ask("importing", async (signal) => {
       const { request, runtime } = this;
       const { spaceId } = request.param;
       const { bookmarks, browser } = runtime;
@@ -187,7 +187,7 @@ export class BrowserImportStore implements RuntimeModule {
       const run = await readJsonResponse<BrowserImportRun>(
         runtime.api.rpc.post("/spaces/:spaceId/browsers/import/run", request),
       );
-      if (!isWanted()) return () => {};
+      if (signal.aborted) return () => {};
       if (bar?.children.length === 0 && run.counts.bookmarks?.imported) bookmarks.revealBar();
       const found = await bringPages("import", runtime, { spaceId, partition }, run);
       return () => {
@@ -239,19 +239,24 @@ export class BrowserImportStore implements RuntimeModule {
 
   /** With it goes the answer that a scan still owes. */
   @action private dropPreview() {
-    this.question = null;
+    this.forgetQuestion();
     this.preview = null;
     this.phase = "idle";
     this.error = null;
   }
 
-  /** `put` answers what takes over its findings. */
+  private forgetQuestion() {
+    this.question?.abort();
+    this.question = null;
+  }
+
+  /** `put` answers what takes over its findings. The signal tells it that nobody waits for them. */
   private async ask(
     phase: BrowserImportPhase,
-    put: (isWanted: () => boolean) => Promise<() => void>,
+    put: (signal: AbortSignal) => Promise<() => void>,
   ): Promise<void> {
-    const question = Symbol(phase);
-    const isWanted = () => this.question === question;
+    this.forgetQuestion();
+    const question = new AbortController();
     runInAction(() => {
       this.question = question;
       this.phase = phase;
@@ -259,14 +264,14 @@ export class BrowserImportStore implements RuntimeModule {
     });
     let take: () => void;
     try {
-      take = await put(isWanted);
+      take = await put(question.signal);
     } catch (error) {
       take = () => {
         this.phase = "error";
         this.error = failureText(error);
       };
     }
-    if (isWanted()) runInAction(take);
+    if (!question.signal.aborted) runInAction(take);
   }
 
   /** In place of the dialog. */
