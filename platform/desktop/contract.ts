@@ -31,6 +31,7 @@ export interface DesktopHost {
   system: System;
   screen: Screen;
   images: Images;
+  savedFiles: SavedFiles;
   /** Null for a program that is not updated. */
   updates: UpdateFeed | null;
 }
@@ -394,6 +395,11 @@ export interface WebContents extends Emitter<PageEvents> {
   insertCSS(css: string): Promise<void>;
   /** The page's own document, and then those that are embedded in it. */
   frames(): Promise<PageFrame[]>;
+  /**
+   * Runs as `besideScripts` do, once the page is made anew: when it is first opened, or in another window. Until it has
+   * loaded there, each of its documents gets it.
+   */
+  setOpeningScript(source: string | null): void;
   /** In order; dropped when the page is gone. */
   send(channel: string, ...values: unknown[]): void;
 
@@ -572,7 +578,10 @@ export type PageEvents = {
   "context-menu": [details: ContextMenuDetails];
 };
 
-/** It lies in a folder of the program's. What is not moved from there goes with the program. */
+/**
+ * It lies in a folder of the program's. What nobody has moved from there by the end of the program goes to the user's
+ * downloads, unless the page's partition is one in memory.
+ */
 export interface Download extends Emitter<DownloadEvents> {
   readonly id: string;
   readonly url: string;
@@ -590,6 +599,11 @@ export interface Download extends Emitter<DownloadEvents> {
   moveTo(path: string): Promise<void>;
   /** Under its own name, or with a number when that is taken. Answers where. */
   moveInto(folder: string): Promise<string>;
+}
+
+export interface SavedFiles {
+  /** Of downloads of earlier runs, by id: where the end of the program has put them. It tells so once. */
+  takePlaces(ids: readonly string[]): Promise<Record<string, string>>;
 }
 
 export type DownloadEvents = { progress: [] };

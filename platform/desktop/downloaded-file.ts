@@ -1,8 +1,9 @@
 import { randomUUID } from "node:crypto";
-import { constants, copyFile, link, mkdir, rename, rm } from "node:fs/promises";
+import { copyFile, mkdir, rename, rm } from "node:fs/promises";
 import { dirname, extname, join } from "node:path";
 import { withoutLogin } from "#shared/url/without-login.ts";
 import type { Download, DownloadEnd, DownloadEvents } from "./contract.ts";
+import { moveInto, placeOfWhole } from "./download-folder.ts";
 import { Listeners } from "./listeners.ts";
 
 /** Of a name, as disks have it. Some of it is left for a number. */
@@ -27,6 +28,8 @@ export class DownloadedFile implements Download {
     /** The file grows there, under its id. */
     private readonly folder: string,
     private readonly stop: () => void,
+    /** An incognito page saves it: nobody else gets it when the program ends. */
+    private readonly isPrivate = false,
   ) {
     this.id = id;
     // Such an address is the file itself.
@@ -56,7 +59,7 @@ export class DownloadedFile implements Download {
     if (!isWhole) return this.settle(this.isCancelled ? "cancelled" : "interrupted");
     try {
       // Other programs go by its name.
-      const place = join(this.folder, `${this.id}-file`, this.fileName);
+      const place = join(placeOfWhole(this.folder, this.id, this.isPrivate), this.fileName);
       await mkdir(dirname(place));
       await rename(join(this.folder, this.id), place);
       this.path = place;
@@ -72,7 +75,7 @@ export class DownloadedFile implements Download {
     try {
       await rename(from, path);
     } catch (error) {
-      if (codeOf(error) !== "EXDEV") throw error;
+      if ((error as NodeJS.ErrnoException).code !== "EXDEV") throw error;
       // It may not fit there. What the user has in that place goes only for a whole file.
       const copy = join(dirname(path), `${randomUUID()}.tmp`);
       await copyFile(from, copy)
@@ -84,37 +87,13 @@ export class DownloadedFile implements Download {
   }
 
   async moveInto(folder: string): Promise<string> {
-    const from = this.requirePath();
-    await mkdir(folder, { recursive: true });
-    const ending = extname(this.fileName);
-    const name = this.fileName.slice(0, this.fileName.length - ending.length);
-    for (let number = 0; ; number++) {
-      const path = join(folder, number ? `${name} (${number})${ending}` : this.fileName);
-      try {
-        await putNew(from, path);
-        await rm(from);
-        this.path = path;
-        return path;
-      } catch (error) {
-        if (codeOf(error) !== "EEXIST") throw error;
-      }
-    }
+    this.path = await moveInto(folder, this.requirePath(), this.fileName);
+    return this.path;
   }
 
   private requirePath(): string {
     if (!this.path) throw new Error(`${this.fileName} has not arrived.`);
     return this.path;
-  }
-}
-
-/** Fails where something lies already. */
-async function putNew(from: string, path: string): Promise<void> {
-  try {
-    await link(from, path);
-  } catch (error) {
-    if (codeOf(error) === "EEXIST") throw error;
-    // Another disk, or one without links.
-    await copyFile(from, path, constants.COPYFILE_EXCL);
   }
 }
 
@@ -125,8 +104,4 @@ function shortened(name: string): string {
   const letters = [...name.slice(0, name.length - ending.length)];
   while (Buffer.byteLength(letters.join("") + ending) > longestName) letters.pop();
   return letters.join("") + ending;
-}
-
-function codeOf(error: unknown): string | undefined {
-  return (error as NodeJS.ErrnoException).code;
 }

@@ -447,4 +447,15 @@ export const schemaSteps: Record<string, string> = {
       is_unwanted INTEGER NOT NULL DEFAULT 0
     ) STRICT;
     CREATE INDEX device_trash_by_computer ON device_trash (computer_id);`,
+
+  // What files on devices had, until the transaction is saved that has changed them.
+  device_writes: `
+    CREATE TABLE device_writes (
+      id TEXT PRIMARY KEY,
+      computer_id TEXT NOT NULL,
+      folder TEXT NOT NULL,
+      path TEXT NOT NULL,
+      found BLOB,
+      sent BLOB
+    ) STRICT;`,
 };

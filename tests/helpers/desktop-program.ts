@@ -26,6 +26,7 @@ const isAmbient = (page: Page) => page.url().includes("/ambient/");
 export class DesktopProgram {
   readonly folder = mkdtempSync(join(tmpdir(), "desktop-"));
   readonly userData = join(this.folder, "user-data");
+  readonly downloads = join(this.folder, "downloads");
   /** What `~/.tovane` is to a person. */
   readonly home = join(this.folder, "home");
   readonly env: NodeJS.ProcessEnv;
@@ -44,6 +45,8 @@ export class DesktopProgram {
     mkdirSync(programs);
     const opener = `#!/bin/sh\necho "$1" >> "${this.folder}/opened"\n`;
     writeFileSync(join(programs, "xdg-open"), opener, { mode: 0o755 });
+    // The folder holds the settings of the machine.
+    writeFileSync(join(this.folder, "user-dirs.dirs"), `XDG_DOWNLOAD_DIR="${this.downloads}"\n`);
     const browser = join(programs, "chromium");
     // To compile scripts beside the page while they arrive costs more in all. The last list of features holds.
     const starter = `#!/bin/sh

@@ -69,6 +69,7 @@ export function createBrowserApi(
     },
 
     listDownloads: () => request(transport, "browser:listDownloads"),
+    takeDownloadPlaces: ask("browser:takeDownloadPlaces"),
     cancelDownload: ask("browser:cancelDownload"),
     saveDownloadToDevice: ask("browser:saveDownloadToDevice"),
     saveDownloadToDrive: ask("browser:saveDownloadToDrive"),

@@ -163,7 +163,7 @@ export class BrowserTabsHost extends ViewManager {
 
   discardView(browserTabId: string) {
     const { lifecycle } = this.shell.browser.engine;
-    unwrap(lifecycle.discardTab(this.contextFor(browserTabId)));
+    void lifecycle.discardTab(this.contextFor(browserTabId));
   }
 
   async setFrozen(browserTabId: string, isFrozen: boolean) {

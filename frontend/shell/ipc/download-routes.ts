@@ -15,6 +15,9 @@ export function registerDownloadRoutes({ calls, browser, host, menuLabels }: She
   };
 
   calls.registerWindowIpc("browser:listDownloads", (window) => browser.downloads.listFor(window));
+  calls.registerWindowIpc<{ ids: string[] }>("browser:takeDownloadPlaces", (_, __, request) =>
+    host.savedFiles.takePlaces(request?.ids ?? []),
+  );
   calls.registerWindowIpc<{ downloadId: string }>("browser:cancelDownload", (_, __, request) =>
     browser.engine.files.cancelDownload(request?.downloadId ?? ""),
   );

@@ -106,7 +106,7 @@ export class ChromiumApp implements App {
     this.host.updates?.installOnQuit();
     await this.host.windows.farewells;
     await this.endBrowser();
-    await this.host.downloads.clear();
+    await this.host.savedFiles.handOver();
     clearPageTraces(this.paths.userData);
     this.end(0);
   }

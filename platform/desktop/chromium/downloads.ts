@@ -1,7 +1,6 @@
-import { rm } from "node:fs/promises";
-import { join } from "node:path";
 import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import type { Download } from "../contract.ts";
+import type { DownloadFolder } from "../download-folder.ts";
 import { DownloadedFile } from "../downloaded-file.ts";
 import type { ChromiumHost } from "./host.ts";
 import type { ChromiumPage } from "./page.ts";
@@ -10,16 +9,20 @@ import type { ChromiumPage } from "./page.ts";
 export class Downloads {
   private readonly unfinished = new Map<string, DownloadedFile>();
 
-  constructor(private readonly host: ChromiumHost) {}
+  constructor(
+    private readonly host: ChromiumHost,
+    private readonly folder: DownloadFolder,
+  ) {}
 
-  async follow(browser: DevToolsSession) {
+  follow(browser: DevToolsSession) {
     const { frames } = this.host;
     browser.on("Browser.downloadWillBegin", ({ frameId, guid, url, suggestedFilename }) => {
       const stop = () => browser.tell("Browser.cancelDownload", { guid });
       const named = { id: guid, url, fileName: suggestedFilename };
-      const file = new DownloadedFile(named, this.folder, stop);
+      const page = frames.find(frameId)?.page;
+      const file = new DownloadedFile(named, this.folder.path, stop, page?.session.isInMemory);
       this.unfinished.set(guid, file);
-      this.tell(file, frames.find(frameId)?.page);
+      this.tell(file, page);
     });
     browser.on("Browser.downloadProgress", ({ guid, state, receivedBytes, totalBytes }) => {
       const file = this.unfinished.get(guid);
@@ -29,8 +32,8 @@ export class Downloads {
       void file?.end(state === "completed");
     });
     // Left from a program that was killed.
-    await this.clear();
-    const toFolder = { behavior: "allowAndName", downloadPath: this.folder } as const;
+    void this.folder.handOver();
+    const toFolder = { behavior: "allowAndName", downloadPath: this.folder.path } as const;
     browser.tell("Browser.setDownloadBehavior", { ...toFolder, eventsEnabled: true });
   }
 
@@ -39,14 +42,5 @@ export class Downloads {
     if (page && !page.isDestroyed()) return page.fire("download", file);
     const folder = this.host.app.getPath("downloads");
     file.ended.then(() => file.moveInto(folder)).catch(() => {});
-  }
-
-  async clear(): Promise<void> {
-    // What can't be deleted now goes with the next start.
-    await rm(this.folder, { recursive: true, force: true }).catch(() => {});
-  }
-
-  private get folder(): string {
-    return join(this.host.app.getPath("userData"), "Downloads");
   }
 }

@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { findBrowser } from "#shared/device/chromium/browser-process.ts";
 import type { DesktopHost, HostOptions } from "../contract.ts";
+import { DownloadFolder } from "../download-folder.ts";
 import { Focus } from "../focus.ts";
 import { images } from "../images.ts";
 import { IpcRegistry } from "../ipc-registry.ts";
@@ -74,7 +75,8 @@ export class ChromiumHost implements DesktopHost {
   readonly keys = new ChromiumKeys(this.pages);
   readonly menus = new ChromiumMenus(this);
   readonly updates: UpdateClient | null;
-  readonly downloads = new Downloads(this);
+  readonly savedFiles: DownloadFolder;
+  readonly downloads: Downloads;
   private readonly requests: Requests;
 
   constructor(private readonly options: HostOptions) {
@@ -82,6 +84,8 @@ export class ChromiumHost implements DesktopHost {
       this.setBrowser = resolve;
     });
     this.app = new ChromiumApp(this, options);
+    this.savedFiles = new DownloadFolder(this.app);
+    this.downloads = new Downloads(this, this.savedFiles);
     this.updates = options.updates ? new UpdateClient(this.app, options.updates) : null;
     this.sessions = new ChromiumSessions(
       () => this.requests.applyRules(),
@@ -92,7 +96,7 @@ export class ChromiumHost implements DesktopHost {
       this.sessions,
       this.frames,
       (...request) => this.startedBrowser?.takeFirstRequest(...request) ?? false,
-      (...request) => this.openedWindows.refuses(...request),
+      this.openedWindows,
       (secret, channels) => {
         const page = this.callers.get(secret);
         // Any site can ask for such an address; what it sends is not even read.

@@ -54,6 +54,10 @@ export class ChromiumSession implements Session {
     private readonly changeRules: () => void,
   ) {}
 
+  get isInMemory(): boolean {
+    return !this.partition.startsWith("persist:");
+  }
+
   handleScheme(scheme: string, handler: SchemeHandler) {
     this.schemes.set(`${scheme}:`, handler);
   }

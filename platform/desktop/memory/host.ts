@@ -26,6 +26,7 @@ import type {
   WindowOpenHandler,
   WindowOpenRequest,
 } from "../contract.ts";
+import { DownloadFolder } from "../download-folder.ts";
 import { DownloadedFile } from "../downloaded-file.ts";
 import { Focus } from "../focus.ts";
 import { images } from "../images.ts";
@@ -147,9 +148,11 @@ export class Memory implements MemoryHost {
   readonly system = new MemorySystem(this.calls);
   readonly updates = new MemoryUpdates(this.calls);
   readonly windows = new MemoryWindows(this);
+  readonly savedFiles: DownloadFolder;
 
   constructor(options: Partial<HostOptions> = {}) {
     this.app = new MemoryApp(this, { ...defaults, ...options });
+    this.savedFiles = new DownloadFolder(this.app);
   }
 
   nextId() {
@@ -184,7 +187,7 @@ export class Memory implements MemoryHost {
   }
 
   download(page: WebContents, url: string, fileName: string, text = "") {
-    const folder = join(this.app.getPath("userData"), "Downloads");
+    const folder = this.savedFiles.path;
     const id = `download-${this.nextId()}`;
     mkdirSync(folder, { recursive: true });
     writeFileSync(join(folder, id), text);

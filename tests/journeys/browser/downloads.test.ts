@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
@@ -29,6 +29,9 @@ const listed = (page: Page) =>
       }),
     ),
   );
+
+const sizesIn = (folder: string) =>
+  Object.fromEntries(readdirSync(folder).map((name) => [name, statSync(join(folder, name)).size]));
 
 journey(
   "what a web page saves goes where the user wants it, and outlasts a service that is away",
@@ -96,13 +99,22 @@ journey(
     await expect.poll(() => listed(page)).toMatchObject([{ state: "in_progress" }, {}]);
     await expect.poll(() => openAddresses(page)).toHaveLength(1);
     expect(await listed(page)).toMatchObject([{ state: "in_progress" }, {}]);
+    // What the user leaves alone is whole all the same.
+    await download("/files/big.bin?mb=1");
+    await expect.poll(() => listed(page)).toMatchObject([{ state: "completed" }, {}, {}]);
     await desktop.kill();
     page = await desktop.start();
     await expect
       .poll(() => listed(page))
       .toMatchObject([
+        { filename: "big.bin", state: "completed", savedToComputer: true },
         { filename: "big.bin", state: "interrupted" },
         { filename: "small.txt", savedToSpace: true },
       ]);
+    expect(sizesIn(desktop.downloads)).toMatchObject({ "big.bin": 2 ** 20 });
+    await visit(page, ownService.url, "/files/big.bin?mb=2");
+    await expect.poll(() => listed(page)).toMatchObject([{ state: "completed" }, {}, {}, {}]);
+    await desktop.quit();
+    expect(sizesIn(desktop.downloads)).toMatchObject({ "big (1).bin": 2 ** 21 });
   },
 );

@@ -86,8 +86,6 @@ async function readReport(page: Page) {
 journey(
   "films and pages of a connected folder come from the disk, also without the service",
   async ({ ownService, ownDesktop: desktop, expect }) => {
-    const downloads = join(desktop.folder, "downloads");
-    writeFileSync(join(desktop.folder, "user-dirs.dirs"), `XDG_DOWNLOAD_DIR="${downloads}"\n`);
     const folder = join(desktop.folder, "Media");
     const [page] = await connectFolder(desktop, folder);
     // An unpackaged program gets the code for files from the service.
@@ -100,7 +98,7 @@ journey(
     }
     await button(page, "File actions").click();
     await desktop.chooseFromMenu("Download");
-    const saved = join(downloads, filmName);
+    const saved = join(desktop.downloads, filmName);
     await expect.poll(() => existsSync(saved)).toBe(true);
     expect(readFileSync(saved).equals(readFileSync(join(folder, filmName)))).toBe(true);
 

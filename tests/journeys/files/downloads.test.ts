@@ -49,14 +49,11 @@ journey("a file is saved from its tab, or a toast says why not", async ({ page, 
 });
 
 journey("the desktop program saves files itself", async ({ desktop, expect }) => {
-  const downloads = join(desktop.folder, "downloads");
-  // In a test this folder holds the settings of the machine.
-  writeFileSync(join(desktop.folder, "user-dirs.dirs"), `XDG_DOWNLOAD_DIR="${downloads}"\n`);
   await desktop.storeAccount();
   const page = await desktop.start();
   await openDamagedFilm(page, desktop.serviceUrl);
   await button(page, "Download").click();
-  await expect.poll(() => existsSync(join(downloads, "film.mp4"))).toBe(true);
+  await expect.poll(() => existsSync(join(desktop.downloads, "film.mp4"))).toBe(true);
   await (await panelsOf(page)).getByText("Saved film.mp4").waitFor();
   expect(desktop.openedOutside).toEqual([]);
 });

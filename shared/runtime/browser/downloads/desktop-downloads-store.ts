@@ -202,28 +202,41 @@ export class DesktopDownloadsStore extends BrowserDownloadsStore {
     else await this.runtime.db.update("browser_downloads", fields, "id = ?", [downloadId]);
   }
 
-  /** A row may say that its file is on the way, while the program has ended since or this page has loaded anew. */
+  /**
+   * A row may say that its file is on the way, while the program has ended since or this page has loaded anew. And the end
+   * of the program puts what nobody has saved where the user finds it.
+   */
   private followRows() {
     const { computer } = this.runtime;
     void this.askShell();
+    const asked = new Set<string>();
     return reaction(
       () => {
-        const running = this.table.rows.filter(({ state }) => state === "in_progress");
-        return running.filter((row) => isOfDevice(row, computer.deviceComputerId));
+        const open = this.table.rows.filter(
+          ({ state, computer_file_path }) =>
+            state === "in_progress" || (state === "completed" && !computer_file_path),
+        );
+        return open.filter((row) => isOfDevice(row, computer.deviceComputerId));
       },
-      (running) => {
-        if (running.some(({ id }) => !this.live.has(id))) void this.settle(running);
+      (open) => {
+        const unknown = open.filter(({ id }) => !this.live.has(id) && !asked.has(id));
+        for (const { id } of unknown) asked.add(id);
+        if (unknown.length > 0) void this.settle(unknown);
       },
       { fireImmediately: true },
     );
   }
 
-  private async settle(running: readonly DownloadRow[]): Promise<void> {
-    const unknown = running.filter(({ id }) => !this.live.has(id));
+  private async settle(unknown: readonly DownloadRow[]): Promise<void> {
     await this.askShell();
-    for (const { id } of unknown) {
-      const state = this.live.get(id)?.state ?? "interrupted";
-      if (state !== "in_progress") await this.change(id, { state, completed_at: Date.now() });
+    const ids = unknown.flatMap(({ id }) => (this.live.has(id) ? [] : id));
+    const places = (await this.bridge.takeDownloadPlaces({ ids })) ?? {};
+    for (const { id, state } of unknown) {
+      const place = places[id];
+      const end = this.live.get(id)?.state ?? (place ? "completed" : "interrupted");
+      if (place) await this.change(id, { computer_file_path: place });
+      if (state === "in_progress" && end !== state)
+        await this.change(id, { state: end, completed_at: Date.now() });
     }
   }
 

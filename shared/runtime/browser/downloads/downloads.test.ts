@@ -1,5 +1,5 @@
 import { autorun } from "mobx";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { until } from "#platform/sync-engine/testing.ts";
 import { startConversation } from "../../../../tests/helpers/thread-device.ts";
 import type {
@@ -36,10 +36,14 @@ async function startWindow({ openDevice }: Awaited<ReturnType<typeof startConver
   };
   /** What the shell knows of this run of the program. */
   const known: TabDownload[] = [];
+  /** Where the end of an earlier run has put files. */
+  const places: Record<string, string> = {};
   const uploads: DriveUpload[] = [];
   let refusal = "";
   const bridge: Partial<DownloadsBridge> = {
     listDownloads: async () => known,
+    takeDownloadPlaces: async ({ ids }) =>
+      Object.fromEntries(Object.entries(places).filter(([id]) => ids.includes(id))),
     saveDownloadToDevice: async ({ filename }) => ({ saved: true, savedPath: `/home/${filename}` }),
     saveDownloadToDrive: async (upload) => {
       uploads.push(upload);
@@ -79,7 +83,7 @@ async function startWindow({ openDevice }: Awaited<ReturnType<typeof startConver
   const refuse = (message: string) => {
     refusal = message;
   };
-  return { begin, known, refuse, runtime, store, toasts, uploads };
+  return { begin, known, places, refuse, runtime, store, toasts, uploads };
 }
 
 test("a file that a page has saved is offered, and all devices know where it went", async () => {
@@ -165,23 +169,34 @@ test("an incognito page leaves no row, and its files can be saved all the same",
   ]);
 });
 
-test("what the end of the program has cut off is interrupted, and what still runs is not", async () => {
-  const { known, runtime, store } = await startWindow(await startConversation());
-  const rows = ["lost.zip", "running.zip"].map((filename) => ({
+test("what the end of the program has cut off is interrupted, what still runs is not, and the rest is found", async () => {
+  const { known, places, runtime, store } = await startWindow(await startConversation());
+  const names = ["lost.zip", "running.zip", "whole.zip", "noted.zip"];
+  const rows = names.map((filename, position) => ({
     id: crypto.randomUUID(),
     space_id: runtime.space.currentSpaceId,
     user_id: runtime.session.user?.id ?? "",
     filename,
     url: "https://a.example/",
-    state: "in_progress",
-    started_at: filename === "lost.zip" ? 2 : 1,
+    state: filename === "noted.zip" ? "completed" : "in_progress",
+    started_at: names.length - position,
   }));
-  const [lost, running] = rows.map(({ id }) => id) as [string, string];
+  const [lost, running, whole, noted] = rows.map(({ id }) => id) as [
+    string,
+    string,
+    string,
+    string,
+  ];
   known.push({ ...newDownload, downloadId: running, spaceId: "home" });
+  Object.assign(places, { [whole]: "/home/whole.zip", [noted]: "/home/noted.zip" });
   for (const row of rows) await runtime.db.insert("browser_downloads", row);
-  await until(() => store.downloads[0]?.state === "interrupted");
-  expect(store.downloads).toMatchObject([
-    { id: lost, state: "interrupted" },
-    { id: running, state: "in_progress" },
-  ]);
+  const found = { state: "completed", canOpen: true };
+  await vi.waitFor(() =>
+    expect(store.downloads).toMatchObject([
+      { id: lost, state: "interrupted" },
+      { id: running, state: "in_progress" },
+      { ...found, computerFilePath: "/home/whole.zip" },
+      { ...found, computerFilePath: "/home/noted.zip" },
+    ]),
+  );
 });

@@ -1,0 +1,40 @@
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
+import { DownloadFolder } from "./download-folder.ts";
+import { DownloadedFile } from "./downloaded-file.ts";
+
+test("what nobody has moved goes to the user if it is whole, and its place is told once", async () => {
+  const home = mkdtempSync(join(tmpdir(), "download-folder-"));
+  onTestFinished(() => rmSync(home, { recursive: true }));
+  const app = { getPath: (name: string) => join(home, name) };
+  const folder = new DownloadFolder(app);
+  mkdirSync(folder.path, { recursive: true });
+  mkdirSync(join(home, "downloads"));
+  writeFileSync(join(home, "downloads", "film.mp4"), "The user's own");
+  const save = async (id: string, fileName: string, isPrivate = false) => {
+    writeFileSync(join(folder.path, id), id);
+    const file = new DownloadedFile({ id, url: "", fileName }, folder.path, () => {}, isPrivate);
+    await file.end(true);
+    return file;
+  };
+  await save("whole", "film.mp4");
+  await save("secret", "secret.txt", true);
+  await (await save("moved", "moved.txt")).moveTo(join(home, "moved.txt"));
+  writeFileSync(join(folder.path, "torso.crdownload"), "Half");
+
+  const end = folder.handOver();
+  writeFileSync(join(folder.path, "new"), "Begins with the next start");
+  await end;
+  expect(readdirSync(join(home, "downloads")).sort()).toEqual(["film (1).mp4", "film.mp4"]);
+  const place = join(home, "downloads", "film (1).mp4");
+  expect(readFileSync(place, "utf8")).toBe("whole");
+
+  const next = new DownloadFolder(app);
+  await next.handOver();
+  const ids = ["whole", "secret", "moved"];
+  expect(await next.takePlaces(ids)).toEqual({ whole: place });
+  expect(await next.takePlaces(ids)).toEqual({});
+  expect(readdirSync(folder.path)).toEqual([]);
+});
