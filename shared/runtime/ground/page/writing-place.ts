@@ -1,4 +1,4 @@
-import { type FocusPlace, focusPlace, leaveFocus, returnFocusTo } from "./focus.ts";
+import { type FocusPlace, focusPlace, returnFocusTo } from "./focus.ts";
 import { textFields } from "./text-fields.ts";
 
 /** What is written there is for that alone. */
@@ -36,9 +36,10 @@ export class WritingPlace {
       if (this.left instanceof HTMLIFrameElement) this.note(this.left);
     });
     window.tovane?.focus?.onView(({ view, isComing }) => {
-      // The keyboard has come to what had it before the last view. Something else may have taken it since.
-      if (isComing && this.view) leaveFocus();
-      else if (isComing) return;
+      // Something here may have taken the keyboard since.
+      if (isComing && !this.view) return;
+      // With the next press on a button it would come back there at first, or stay.
+      if (isComing || !document.hasFocus()) leaveField();
       this.view = view;
       this.place = null;
       this.isMessage = false;
@@ -65,6 +66,10 @@ export class WritingPlace {
     this.isMessage = target.closest("[data-region=message]") !== null;
     this.view = null;
   }
+}
+
+function leaveField() {
+  if (isWritable(document.activeElement)) document.activeElement.blur();
 }
 
 /** The first field of a part of the page; that of a text before that of a search. */
