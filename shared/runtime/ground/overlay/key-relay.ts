@@ -105,7 +105,11 @@ export class KeyRelay {
       });
       return;
     }
-    if (isTypedAgain || !this.isOpen || !this.page.isForHere()) this.sendOn(event);
+    if (!isTypedAgain && this.isOpen && this.page.isForHere()) {
+      if (event.location === KeyboardEvent.DOM_KEY_LOCATION_LEFT && !event.repeat) this.hold();
+      return;
+    }
+    this.sendOn(event);
   }
 
   /** The key is for whoever gets the keyboard next. */
@@ -147,7 +151,17 @@ export class KeyRelay {
     const isLate = this.asked === null;
     this.asked = null;
     this.isOpen = !isLate && !this.hasKept && this.isReady;
+    if (this.isOpen) this.bridge.settle(true);
     this.replay();
+  }
+
+  /** The display holds all keys after this one. Whether it opens a panel shows once the page has drawn that. */
+  private hold() {
+    this.bridge.settle(false);
+    const letGo = () => {
+      if (this.hasKeyboard && this.isOpen && this.page.isForHere()) this.bridge.settle(true);
+    };
+    requestAnimationFrame(() => requestAnimationFrame(letGo));
   }
 
   private leave() {
