@@ -153,7 +153,8 @@ test("a page with something typed in it goes only when the user agrees", async (
   void tab.openTypedAddress();
   await vi.waitFor(() => expect(confirm).toHaveBeenCalledTimes(2));
   expect(tabs.tabs).toEqual([tab]);
-  expect(tab.inputUrl).toBe("https://b.test/");
+  // Above the page that is still there stands its own address.
+  await vi.waitFor(() => expect(tab.inputUrl).toBe("https://a.test/"));
   confirm.mockResolvedValue(true);
   tabs.closeTab(tab.id);
   await vi.waitFor(() => expect(tabs.tabs).toEqual([]));
