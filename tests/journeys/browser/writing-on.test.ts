@@ -44,7 +44,7 @@ journey(
     await keyboard.press("Escape");
     await writeOn("six");
 
-    // A dialog keeps the keys of commands.
+    // No tab opens behind a dialog.
     const asking = page.evaluate(() =>
       window.__TOVANE_RUNTIME__?.confirm({ title: "Sure?", description: "", confirmLabel: "Yes" }),
     );

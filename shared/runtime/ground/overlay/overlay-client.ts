@@ -145,7 +145,7 @@ export function hasInteractivePanel(): boolean {
   return getOverlayClient()?.hasInteractivePanel ?? false;
 }
 
-/** A dialog keeps the keys of commands too, wherever it is drawn. */
+/** Whether one is open, wherever it is drawn. */
 export function hasDialog(): boolean {
   if (!globalThis.document) return false;
   const isInPage = document.querySelector("[role=dialog][data-tab-ring]") !== null;

@@ -2,6 +2,7 @@ import { t } from "@lingui/core/macro";
 import { webSearchOrigin } from "../../../url/web-search.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { openBlankPage } from "../../browser/pages/open-blank-page.ts";
+import { hasDialog } from "../../ground/overlay/overlay-client.ts";
 import { fetchCommandCode } from "../../ground/page/fetch-code.ts";
 import { keywordsOf } from "./keywords.ts";
 import type { PaletteAction } from "./palette-records.ts";
@@ -16,6 +17,8 @@ export function newPageActions(runtime: AppRuntime): PaletteAction[] {
       shortcut: "mod+t",
       iconName: "plus",
       keywords: keywordsOf(t`new, tab, browser, web, open`),
+      // Behind a dialog its field would get no keyboard. The palette gives way to what it opens.
+      canExecute: () => runtime.actions.isOpen || !hasDialog(),
       onSelect: () => void openBlankPage(runtime),
     },
   ];

@@ -1,6 +1,5 @@
 import { compareStructural, computed, reaction } from "mobx";
 import type { AppRuntime } from "../../app-runtime.ts";
-import { hasDialog } from "../../ground/overlay/overlay-client.ts";
 import { type Disposer, Disposers } from "../../ground/stores/disposers.ts";
 import { globalPaletteActions } from "./global-actions.ts";
 import type { PaletteAction } from "./palette-records.ts";
@@ -52,7 +51,7 @@ export class PaletteCommands {
 
   private run(id: string): boolean {
     const { actions, panes } = this.runtime;
-    if (panes.isCovered || (hasDialog() && !actions.isOpen)) return false;
+    if (panes.isCovered) return false;
     const command = this.actions.findLast((action) => action.id === id);
     if (!command || command.canExecute?.() === false) return false;
     // It would stay above what the command shows.
