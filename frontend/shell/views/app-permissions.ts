@@ -2,7 +2,13 @@ import type { WebContents } from "#platform/desktop/contract.ts";
 import { parseUrl } from "#shared/url/own-addresses.ts";
 
 /** What an app may do unasked; whatever else its page wants is refused. */
-const allowedToApps = ["media", "geolocation", "clipboardReadWrite", "clipboardSanitizedWrite"];
+const allowedToApps = [
+  "media",
+  "geolocation",
+  "clipboardReadWrite",
+  "clipboardSanitizedWrite",
+  "fullscreen",
+];
 
 /** The address that each page was made for. Windows share the sessions of these pages. */
 const homes = new WeakMap<WebContents, string>();
