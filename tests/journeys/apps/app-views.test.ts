@@ -57,8 +57,20 @@ journey(
     await panels.getByRole("button", { name: "Cancel" }).click();
     await expect.poll(isShown).toBe(true);
 
-    // One whose process ends comes back by itself.
+    const isAlone = () =>
+      app.evaluate(() => document.fullscreenElement !== null && innerWidth === screen.width);
+    await app.evaluate(() => document.documentElement.requestFullscreen());
+    await expect.poll(isAlone).toBe(true);
+    await field.press("Escape");
+    await expect.poll(isAlone).toBe(false);
+    await tabNamed(page, "collects good ideas").hover();
+
     const session = await app.context().newCDPSession(app);
+    session.send("Runtime.evaluate", { expression: "for (;;);" }).catch(() => {});
+    await page.getByRole("button", { name: "Refresh" }).click();
+    await expect.poll(() => field.inputValue().catch(() => null)).toBe("");
+
+    // One whose process ends comes back by itself.
     session.send("Page.crash").catch(() => {});
     await page.getByText("Opening preview…").waitFor();
     await page.getByRole("button", { name: "Refresh" }).waitFor();
