@@ -194,7 +194,7 @@ describe.each([
     await valueIn(engine.page.setZoom(contextOf(id), 2));
 
     const discarded = pageOf(id);
-    expect(engine.lifecycle.discardTab(contextOf(id))).toEqual({ ok: true });
+    expect(await engine.lifecycle.discardTab(contextOf(id))).toEqual({ ok: true });
     expect(hooks.detachDiscardedView).toHaveBeenCalledWith(id);
     expect([discarded.isDestroyed(), engine.getView(id)]).toEqual([true, null]);
     expect(engine.getTabStatus(id)).toMatchObject({ url: two });
@@ -249,6 +249,15 @@ describe.each([
     expect(hooks.requestTabCreate).toHaveBeenCalledWith(
       expect.objectContaining({ url, openerTabId: id }),
     );
+    // For as long as it is there, the page may be waiting for it.
+    const [{ browserTabId = "" } = {}] = vi.mocked(hooks.requestTabCreate).mock.lastCall ?? [];
+    const identity = { sessionId: "session", profileId: "profile" };
+    expect(engine.hasOwnWindow(id)).toBe(false);
+    await valueIn(engine.lifecycle.createTab({ browserTabId, ...identity, url }));
+    expect(engine.hasOwnWindow(id)).toBe(true);
+    await eventually(() => expect(typesOf(browserTabId)).not.toEqual([]));
+    await valueIn(engine.lifecycle.destroyTab(contextOf(browserTabId)));
+    expect(engine.hasOwnWindow(id)).toBe(false);
   });
 
   test("an operation means one tab, and one page in it", async () => {
@@ -496,6 +505,11 @@ describe.each([
       const asks = () => valueIn(engine.page.asksBeforeLeaving(contextOf(id)));
       await valueIn(engine.page.click(contextOf(id), { x: 20, y: 20 }));
       expect(await asks()).toBe(false);
+      const unkept = "globalThis.holdsUnkeptText = () => true";
+      await valueIn(engine.page.runScript(contextOf(id), { script: unkept }));
+      const comesBack = { comesBack: true };
+      expect(await valueIn(engine.page.asksBeforeLeaving(contextOf(id), comesBack))).toBe(true);
+      expect(await asks()).toBe(false);
       await valueIn(engine.page.typeText(contextOf(id), { text: "Text" }));
       await valueIn(engine.page.pressKeys(contextOf(id), { keys: ["!", "Enter"] }));
       const script = "document.querySelector('input').value";
@@ -504,6 +518,27 @@ describe.each([
       void engine.page.runScript(contextOf(id), { script: "for (;;);", world: "page" });
       expect(await asks()).toBe(false);
       await valueIn(engine.lifecycle.destroyTab(contextOf(id)));
+    },
+  );
+
+  testOfContent(
+    "what a site keeps for as long as its tab is open outlasts the page, and comes back once",
+    async () => {
+      const id = await openTab(stage.addressOf("/one"));
+      const run = (script: string) =>
+        valueIn(engine.page.runScript(contextOf(id), { script, world: "page" }));
+      await run("sessionStorage.user = 'Anna'");
+      expect(await run("navigator.storage.getDirectory().then(({ kind }) => kind)")).toBe(
+        "directory",
+      );
+      await engine.lifecycle.discardTab(contextOf(id));
+      await valueIn(engine.navigation.reload(contextOf(id)));
+      const read = "sessionStorage.user ?? null";
+      await eventually(async () => expect(await run(read)).toBe("Anna"));
+      await eventually(() => expect(pageOf(id).isLoading()).toBe(false));
+      await run("sessionStorage.clear()");
+      await valueIn(engine.navigation.reload(contextOf(id)));
+      expect(await run(read)).toBeNull();
     },
   );
 

@@ -53,6 +53,8 @@ export interface BrowserEngine {
   getView(browserTabId: string): View | null;
   /** Null for a tab that is not open. */
   getTabStatus(browserTabId: string): EngineTabStatus | null;
+  /** Whether a window that its page has opened is still there, as for a sign-in, and may answer it. */
+  hasOwnWindow(browserTabId: string): boolean;
 }
 
 /** Of one operation. */
@@ -74,7 +76,9 @@ export interface Lifecycle {
   freezeTab(context: OperationContext): Answer;
   wakeTab(context: OperationContext): Answer;
   /** Ends the page and keeps the tab: the next operation on it opens the page anew. */
-  discardTab(context: OperationContext): BrowserResult;
+  /** What its sites keep for as long as the tab is open goes along to another window, if this comes first. */
+  keepSession(context: OperationContext): Answer;
+  discardTab(context: OperationContext): Answer;
   destroyTab(context: OperationContext): Answer;
   /** For a window that closes. */
   destroyTabSync(context: OperationContext): BrowserResult;
@@ -138,8 +142,11 @@ export interface PageOperations {
   openDevTools(context: OperationContext): Answer;
   toggleDevTools(context: OperationContext): Answer;
   exitFullscreen(context: OperationContext): Answer;
-  /** Whether the user would lose something that was typed in the page. */
-  asksBeforeLeaving(context: OperationContext): Answer<boolean>;
+  /**
+   * Whether the user would lose something that was typed in the page. One that comes back gets what was typed into its
+   * fields, and loses what it has drawn itself.
+   */
+  asksBeforeLeaving(context: OperationContext, input?: { comesBack?: boolean }): Answer<boolean>;
 }
 
 export interface Capture {

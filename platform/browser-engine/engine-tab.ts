@@ -16,6 +16,7 @@ import type { BrowserEngineHooks, NewTab } from "./contract.ts";
 import type { EngineFiles } from "./files.ts";
 import { ConsoleLog } from "./observe.ts";
 import { aborted, cancellation, notArrived, Refusal } from "./operations.ts";
+import { SessionStorage } from "./session-storage.ts";
 import { TabEvents } from "./tab-events.ts";
 
 /** A page is enlarged by this much from one level to the next. */
@@ -27,10 +28,13 @@ export class EngineTab {
   readonly events: TabEvents;
   readonly certificate = new TabCertificate();
   readonly log = new ConsoleLog();
+  private readonly sessionStorage = new SessionStorage();
   /** Null while the tab is discarded. */
   view: View | null = null;
   isHanging = false;
   zoomLevel = 0;
+  /** Those to which its page has a window object, and they to it. */
+  readonly openedTabIds = new Set<string>();
   private isMuted = false;
   private isFrozen = false;
   /** The first load of the page. */
@@ -78,6 +82,7 @@ export class EngineTab {
     });
     this.view = view;
     const { page } = view;
+    this.sessionStorage.giveBack(page);
     page.setWindowOpenHandler(({ url, isPressed, disposition, openerUrl, opened }) => {
       if (!isPressed) return "deny";
       const active = disposition !== "background-tab";
@@ -86,6 +91,7 @@ export class EngineTab {
         if (!isOfExtension(url)) hooks.openElsewhere(browserTabId, url, openerUrl);
         return "deny";
       }
+      if (opened) this.openedTabIds.add(opened);
       hooks.requestTabCreate({ url, active, openerTabId: browserTabId, browserTabId: opened });
       return "keep";
     });
@@ -190,6 +196,11 @@ export class EngineTab {
     await this.setPageFrozen(false);
   }
 
+  /** For when the page is soon to be made anew. */
+  async keepSession(): Promise<void> {
+    if (this.hasPage && this.view) await this.sessionStorage.keep(this.view.page).catch(() => {});
+  }
+
   discard() {
     if (!this.view) return;
     this.hooks.detachDiscardedView(this.status.browserTabId);
@@ -200,6 +211,7 @@ export class EngineTab {
   close() {
     const { view } = this;
     this.view = null;
+    this.openedTabIds.clear();
     this.isFrozen = false;
     this.isHanging = false;
     this.status.loading = false;

@@ -45,5 +45,9 @@ export function createBrowserEngine(host: DesktopHost, given: BrowserEngineHooks
       const status = tabs.find(browserTabId)?.status;
       return status ? { ...status } : null;
     },
+    hasOwnWindow(browserTabId) {
+      const opened = [...(tabs.find(browserTabId)?.openedTabIds ?? [])];
+      return opened.some((id) => Boolean(tabs.find(id)?.view));
+    },
   };
 }

@@ -56,7 +56,12 @@ export function createLifecycle(
       tabs.onPage(context, (_page, tab) => hooks.focusView(tab.status.browserTabId)),
     freezeTab: (context) => tabs.run(context, (tab) => tab.freeze()),
     wakeTab: (context) => tabs.run(context, (tab) => tab.wake()),
-    discardTab: (context) => atOnce(context, (tab) => tab.discard()),
+    keepSession: (context) => tabs.run(context, (tab) => tab.keepSession()),
+    discardTab: (context) =>
+      tabs.run(context, async (tab) => {
+        await tab.keepSession();
+        tab.discard();
+      }),
     destroyTab: (context) => tabs.run(context, (tab) => tabs.end(tab)),
     destroyTabSync: (context) => atOnce(context, (tab) => tabs.end(tab)),
   };

@@ -1,4 +1,5 @@
 import type { PageFrame, WebContents } from "#platform/desktop/contract.ts";
+import { atMost } from "./at-most.ts";
 import { insertStyle, leaveFullscreen, wouldLoseText } from "./beside/page-scripts.ts";
 import { scriptOf } from "./beside/script-of.ts";
 import type { PageOperations } from "./contract.ts";
@@ -51,10 +52,10 @@ export function createPageOperations(tabs: EngineTabs): PageOperations {
       tabs.run(context, async ({ view }) => {
         if (view) await runInPage(view.page, scriptOf(leaveFullscreen));
       }),
-    asksBeforeLeaving: (context) =>
+    asksBeforeLeaving: (context, { comesBack = false } = {}) =>
       tabs.run(context, async ({ view }) => {
         if (!view || view.page.isCrashed()) return false;
-        return asksInTime(view.page);
+        return asksInTime(view.page, comesBack);
       }),
   };
 }
@@ -65,10 +66,10 @@ async function runInPage(page: WebContents, script: string): Promise<unknown> {
   return frame?.executeJavaScript(script);
 }
 
-async function asksInTime(page: WebContents): Promise<boolean> {
+async function asksInTime(page: WebContents, comesBack: boolean): Promise<boolean> {
   const ask = async () => {
     const frames = await page.frames();
-    const script = scriptOf(wouldLoseText);
+    const script = scriptOf(wouldLoseText, comesBack);
     const answers = await Promise.all(frames.map((frame) => frame.executeJavaScript(script)));
     return answers.includes(true);
   };
@@ -78,13 +79,4 @@ async function asksInTime(page: WebContents): Promise<boolean> {
       ask().catch(() => false),
     )) ?? false
   );
-}
-
-/** Null when it takes longer. */
-async function atMost<Value>(limitMs: number, work: Promise<Value>): Promise<Value | null> {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  const tooLate = new Promise<null>((resolve) => {
-    timer = setTimeout(() => resolve(null), limitMs);
-  });
-  return Promise.race([work, tooLate]).finally(() => clearTimeout(timer));
 }

@@ -5,10 +5,10 @@ import { answer, Refusal } from "./operations.ts";
 import type { RequestRules } from "./request-rules.ts";
 
 /**
- * What a page saves leads nowhere until the user has chosen a place for it. And only after a press Chromium asks whether
- * a page may copy something.
+ * What a page saves leads nowhere until the user has chosen a place for it. Only after a press Chromium asks whether a page
+ * may copy something. And "filesystem" is no more than a part of the site's own storage.
  */
-const allowedToAll = ["download", "clipboardSanitizedWrite"];
+const allowedToAll = ["download", "clipboardSanitizedWrite", "filesystem"];
 
 /** Each profile has a partition of its own, with its cookies and storage. */
 export class EngineProfiles implements Profiles {

@@ -58,7 +58,8 @@ export function memoryStage(): Stage {
       host.fire(page, "did-navigate-in-page", url, false);
     },
     async openWindow(page, url, isPressed) {
-      host.askForWindow(page, { url, isPressed, disposition: "background-tab" });
+      const opened = isPressed ? "opened" : undefined;
+      host.askForWindow(page, { url, isPressed, disposition: "background-tab", opened });
     },
     async save(page, path, arrival) {
       const name = path.slice(1);
@@ -110,7 +111,7 @@ export function chromiumStage(
     async openWindow(page, url, isPressed) {
       if (!isPressed) return void (await run(page, `open(${JSON.stringify(url)})`));
       const style = "position: fixed; inset: 0; z-index: 9";
-      const link = `<a href="${url}" target="_blank" style="${style}">Link</a>`;
+      const link = `<a href="${url}" target="_blank" rel="opener" style="${style}">Link</a>`;
       await run(page, `document.body.innerHTML = ${JSON.stringify(link)}`);
       if (!page.debugger.isAttached()) page.debugger.attach();
       for (const type of ["mousePressed", "mouseReleased"]) {

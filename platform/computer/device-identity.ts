@@ -1,6 +1,7 @@
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { z } from "zod";
+import { replaceFile } from "#shared/device/flushed-files.ts";
 import {
   COMPUTER_PROTOCOL_VERSION,
   type ComputerMetadata,
@@ -170,9 +171,7 @@ export class DeviceIdentity {
 
   private write(name: string, text: string) {
     mkdirSync(this.folder, { recursive: true, mode: 0o700 });
-    const draft = this.file(`${name}.tmp`);
-    writeFileSync(draft, text, { mode: 0o600 });
-    renameSync(draft, this.file(name));
+    replaceFile(this.file(name), text, { mode: 0o600 });
   }
 
   private file(name: string): string {

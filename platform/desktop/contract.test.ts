@@ -234,19 +234,23 @@ describe.each([
     other.close();
   });
 
-  test("a view that moves before its first document has come shows it in the other window", async () => {
-    const view = openView(shellPage);
-    const other = openWindow(false);
-    const started = new Promise<void>((resolve) => {
-      view.page.on("did-start-navigation", () => resolve());
-    });
-    view.page.loadURL("app://tovane/one").catch(() => {});
-    await started;
-    other.content.add(view);
-    await eventually(() => expect(view.page.getURL()).toBe("app://tovane/one"));
-    await eventually(() => expect(view.page.isLoading()).toBe(false));
-    other.close();
-  });
+  test.each(["its first", "another"])(
+    "a view that moves before %s document has come shows it in the other window",
+    async (which) => {
+      const view = openView(shellPage);
+      if (which === "another") await view.page.loadURL("about:blank");
+      const other = openWindow(false);
+      const started = new Promise<void>((resolve) => {
+        view.page.on("did-start-navigation", () => resolve());
+      });
+      view.page.loadURL("app://tovane/one").catch(() => {});
+      await started;
+      other.content.add(view);
+      await eventually(() => expect(view.page.getURL()).toBe("app://tovane/one"));
+      await eventually(() => expect(view.page.isLoading()).toBe(false));
+      other.close();
+    },
+  );
 
   test("an answer of a private scheme may have any length", async () => {
     const { page } = openView(shellPage);

@@ -248,6 +248,11 @@ export interface Window extends Emitter<WindowEvents> {
    * 2. An empty list tells it that there are none left.
    */
   typeAgain(keys: TypedKey[]): void;
+  /**
+   * The key that has come last leads the keyboard elsewhere. If the display holds all that was pressed after it, it does
+   * so until the promise is settled, but for no longer than a second.
+   */
+  holdKeys(until: Promise<unknown>): void;
   /** For a page that has crashed or loads anew: what is typed waits until its owner focuses it, for ten seconds at most. */
   keepKeys(): void;
   isDestroyed(): boolean;
@@ -395,6 +400,11 @@ export interface WebContents extends Emitter<PageEvents> {
   insertCSS(css: string): Promise<void>;
   /** The page's own document, and then those that are embedded in it. */
   frames(): Promise<PageFrame[]>;
+  /**
+   * Runs as `besideScripts` do, once the page is made anew: when it is first opened, or in another window. Until it has
+   * loaded there, each of its documents gets it.
+   */
+  setOpeningScript(source: string | null): void;
   /** In order; dropped when the page is gone. */
   send(channel: string, ...values: unknown[]): void;
 

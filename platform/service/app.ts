@@ -80,8 +80,10 @@ import { messengerHost, messengerHostName } from "./support/messenger-host.ts";
 import { supportRoutes } from "./support/support-routes.ts";
 import { CONNECTION_PATH } from "./sync/connection.ts";
 import { SyncConnections } from "./sync/connections.ts";
+import { listedChoices } from "./sync/listed-choices.ts";
 import { syncRoutes } from "./sync/sync-routes.ts";
 import type { SyncedRows } from "./sync/synced-rows.ts";
+import { LeftFiles } from "./thread-files/left-files.ts";
 import { threadFileRoutes } from "./thread-files/thread-file-routes.ts";
 import { updateFeed } from "./updates/update-feed.ts";
 import { secretRoutes } from "./vault/secret-routes.ts";
@@ -131,6 +133,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   void parts.models?.list();
   new LeftComputers(parts).removeAll();
   parts.historyImports.start();
+  const leftFiles = new LeftFiles(parts);
   const automationRuns = new AutomationRuns(parts);
   const chat = startChat(parts, automationRuns);
   automationRuns.start(chat.conversations);
@@ -147,6 +150,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
     () => parts.members.removeExpired(),
     () => parts.databases.removeExpired(),
     () => chat.rows.deletedThreads.removeExpired(),
+    () => leftFiles.removeExpired(),
   ]);
   if (settings.syncDelayMs > 0) {
     faults.set({ method: "GET", path: CONNECTION_PATH, delayMs: settings.syncDelayMs });
@@ -251,6 +255,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
       chat.uploadRules,
       new AutomationUploads(parts),
       parts.browserHistory,
+      listedChoices,
       new DeviceRemovals(parts.database),
       new SessionRemovals(parts),
       new SkillUploads(parts),

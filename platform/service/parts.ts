@@ -24,6 +24,7 @@ import { BrowserRows } from "./browsers/browser-rows.ts";
 import { DesktopBrowsers } from "./browsers/desktop-browsers.ts";
 import { AppCatalog } from "./catalog/app-catalog.ts";
 import { ChangedFiles } from "./changes/changed-files.ts";
+import { DeviceWrites } from "./changes/device-writes.ts";
 import { ComputerLifecycle } from "./computers/computer-lifecycle.ts";
 import { ComputerRows } from "./computers/computer-rows.ts";
 import { ComputerUpdates } from "./computers/computer-updates.ts";
@@ -124,6 +125,7 @@ export interface ServiceParts extends ServiceBasis {
   deviceCopies: DeviceCopies;
   deviceFolders: DeviceFolders;
   deviceTrash: DeviceTrash;
+  deviceWrites: DeviceWrites;
   devices: Devices;
   driveItems: DriveItems;
   entries: ContainerEntries;
@@ -306,6 +308,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     deviceCopies,
     deviceFolders,
     deviceTrash,
+    deviceWrites: new DeviceWrites(database, deviceFolders, deviceTrash, connectedComputers),
     devices,
     driveItems,
     entries,

@@ -447,4 +447,24 @@ export const schemaSteps: Record<string, string> = {
       is_unwanted INTEGER NOT NULL DEFAULT 0
     ) STRICT;
     CREATE INDEX device_trash_by_computer ON device_trash (computer_id);`,
+
+  // What files on devices had, until the transaction is saved that has changed them.
+  device_writes: `
+    CREATE TABLE device_writes (
+      id TEXT PRIMARY KEY,
+      computer_id TEXT NOT NULL,
+      folder TEXT NOT NULL,
+      path TEXT NOT NULL,
+      found BLOB,
+      sent BLOB
+    ) STRICT;`,
+
+  // Uploads whose message was deleted.
+  left_files: `
+    CREATE TABLE left_files (
+      space_id TEXT NOT NULL,
+      path TEXT NOT NULL,
+      left_at INTEGER NOT NULL,
+      PRIMARY KEY (space_id, path)
+    ) STRICT, WITHOUT ROWID;`,
 };

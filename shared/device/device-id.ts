@@ -1,8 +1,9 @@
 import { execSync } from "node:child_process";
 import { createHash, randomUUID } from "node:crypto";
-import { chmodSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { attempt } from "../attempt.ts";
+import { replaceFile } from "./flushed-files.ts";
 
 /** Where a machine tells who it is. */
 export interface HardwareSources {
@@ -35,8 +36,7 @@ export function getOrCreateStableDeviceId({
 
   const id = hashHardwareId(readHardwareId(platform, { ...system, ...sources }) ?? randomUUID());
   mkdirSync(home, { recursive: true });
-  writeFileSync(`${file}.tmp`, id, { mode: ownerOnly });
-  renameSync(`${file}.tmp`, file);
+  replaceFile(file, id, { mode: ownerOnly });
   attempt(() => chmodSync(file, ownerOnly));
   return id;
 }

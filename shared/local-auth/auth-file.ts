@@ -32,7 +32,8 @@ export function writeStore(path: string, store: LocalAuthStore): LocalAuthStore 
   const temporary = `${path}.${randomUUID()}.tmp`;
   mkdirSync(dirname(path), { recursive: true });
   try {
-    writeFileSync(temporary, `${JSON.stringify(normal, null, 2)}\n`, { flag: "wx", mode: 0o600 });
+    const options = { flag: "wx", mode: 0o600, flush: true };
+    writeFileSync(temporary, `${JSON.stringify(normal, null, 2)}\n`, options);
     renameSync(temporary, path);
   } catch (error) {
     rmSync(temporary, { force: true });

@@ -1,4 +1,5 @@
 import { fnv1a } from "../fnv1a.ts";
+import { hexOf } from "../hex.ts";
 
 const seeds = [2_166_136_261, 2_654_435_769, 2_246_822_507, 3_266_489_909];
 const mainThreadNamespace = "6f1d3b2a-9c4e-5d8f-a1b2-c3d4e5f60718";
@@ -31,8 +32,7 @@ export function mainThreadName(spaceId: string, userId: string, agentId: string)
 }
 
 export function uuidOfSha1(hash: ArrayBuffer | Uint8Array): string {
-  const bytes = [...new Uint8Array(hash).subarray(0, 16)];
-  return asVersion5(bytes.map((byte) => byte.toString(16).padStart(2, "0")).join(""));
+  return asVersion5(hexOf(hash).slice(0, 32));
 }
 
 function asVersion5(digits: string): string {

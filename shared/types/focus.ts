@@ -23,8 +23,11 @@ export interface FocusBridge {
   borrow(key: ForwardedShortcut): void;
   /** Null stands for whichever tab the user is in. */
   onFocusOmnibox(listener: (browserTabId: string | null) => void): () => void;
-  /** A view has got the keyboard: a web page, an app, or what an extension shows beside one. */
-  onView(listener: (view: string) => void): () => void;
+  /**
+   * A view has got the keyboard: a web page, an app, or what an extension shows beside one. Of one that is still to come,
+   * the client has the keyboard meanwhile.
+   */
+  onView(listener: (event: { view: string; isComing: boolean }) => void): () => void;
   /** The user writes on in that view, or else in the one that the active tab shows. Answers false when none does. */
   writeOn(view: string | null): Promise<boolean>;
 }

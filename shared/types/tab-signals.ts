@@ -31,6 +31,8 @@ export interface TabNativeSignals {
   devToolsOpen: boolean;
   hasValidCommittedUrl: boolean;
   isPdf: boolean;
+  /** One that the page has opened, and that may still answer it. */
+  hasOwnWindow: boolean;
   isBeingCaptured: boolean;
   isFullscreen: boolean;
   isPictureInPicture: boolean;

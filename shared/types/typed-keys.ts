@@ -18,6 +18,8 @@ export interface TypedKeysBridge {
   keep(key: TypedKey, isBack: boolean): void;
   /** The page has the keyboard, and waits for the next key. While it is not ready only a chord can act. */
   ask(isReady: boolean): void;
+  /** False while a key may yet lead the keyboard elsewhere: the display holds all others until then, if it can. */
+  settle(isSettled: boolean): void;
   /** The page has lost the keyboard. */
   leave(): void;
 }

@@ -1,5 +1,6 @@
-import { readFileSync, renameSync, writeFileSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import { attempt } from "#shared/attempt.ts";
+import { replaceFile } from "#shared/device/flushed-files.ts";
 import { parseRecord } from "#shared/json.ts";
 import {
   identityId,
@@ -73,9 +74,7 @@ export class AccountsRegistry {
   }
 
   updateComputerSpacesCache(cache: ComputerSpacesCache) {
-    const path = this.paths.computerSpacesFile;
-    writeFileSync(`${path}.tmp`, JSON.stringify(cache, null, 2));
-    renameSync(`${path}.tmp`, path);
+    replaceFile(this.paths.computerSpacesFile, JSON.stringify(cache, null, 2));
   }
 
   // ---- windows

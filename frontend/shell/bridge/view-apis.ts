@@ -64,6 +64,7 @@ export function createTypedKeysApi(transport: BridgeTransport): TypedKeysBridge 
   return {
     keep: (key, isBack) => transport.message("keys:keep", { key, isBack }),
     ask: (isReady) => transport.message("keys:ask", isReady),
+    settle: (isSettled) => transport.message("keys:settle", isSettled),
     leave: () => transport.message("keys:leave"),
   };
 }

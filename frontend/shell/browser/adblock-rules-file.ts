@@ -14,7 +14,7 @@ export class AdblockRulesFile implements KeptAdblockRules {
   /** What can't be written holds until the program ends. */
   async write(bytes: Uint8Array) {
     const file = this.getFile();
-    await writeFile(`${file}.tmp`, bytes)
+    await writeFile(`${file}.tmp`, bytes, { flush: true })
       .then(() => rename(`${file}.tmp`, file))
       .catch(() => {});
   }

@@ -50,6 +50,17 @@ test.each<[why: string, ends: string]>([
   expect(await run("lifecycle.status", "none")).toMatchObject({ code: "tab_not_found" });
 });
 
+test("only the program of this device raises the window of a page", async () => {
+  const { shell, window, identityOf, open, run } = await openWindow();
+  await open("a");
+  window.show();
+  window.blur();
+  await run("lifecycle.focus", "a");
+  expect(window.isFocused()).toBe(false);
+  await shell.daemon.localMethods.get("browser.engine.lifecycle.focus")?.(identityOf("a"));
+  expect(window.isFocused()).toBe(true);
+});
+
 test("the program of this device opens a page in a window that shows the space", async () => {
   const { shell, identityOf, id } = await openWindow();
   const ask = (method: BrowserProcedure, params: object) =>

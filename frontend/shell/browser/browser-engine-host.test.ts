@@ -254,7 +254,7 @@ test("a page out of sight is given up when memory runs short, the longest unseen
     })),
   );
   expect(shell.memoryBudget.evictTo(200)).toEqual([{ tabId: "a", kind: "browser", kb: 100 }]);
-  expect([...browserTabs.views.keys()]).toEqual(["b", "c"]);
+  await vi.waitFor(() => expect([...browserTabs.views.keys()]).toEqual(["b", "c"]));
   expect(shell.browser.getTabStatus("a")?.url).toBe("https://a.example/");
 
   // Of a page without a process of its own there is nothing to tell.

@@ -76,6 +76,10 @@ export class BrowserEngineHost {
     return this.madeEngine?.getTabStatus(browserTabId) ?? null;
   }
 
+  hasOwnWindow(browserTabId: string): boolean {
+    return this.madeEngine?.hasOwnWindow(browserTabId) ?? false;
+  }
+
   getBrowserEngineDiagnostics(): Promise<BrowserEngineDiagnostics> {
     return this.record.buildBrowserEngineDiagnostics(this.madeEngine, this.placements);
   }
@@ -137,6 +141,12 @@ export class BrowserEngineHost {
     });
   }
 
+  /** Comes before a move to another window, where the page is made anew. */
+  async keepSession(browserTabId: string): Promise<void> {
+    const placement = this.placements.find(browserTabId);
+    if (placement) await this.engine.lifecycle.keepSession(contextOf(placement));
+  }
+
   moveEngineTab(browserTabId: string, shellWindow: ShellWindow, spaceId: string): EngineTabStatus {
     const status = this.getTabStatus(browserTabId);
     if (!status) throw new Error(`Browser tab ${browserTabId} is not open`);
@@ -154,10 +164,11 @@ export class BrowserEngineHost {
     return result;
   }
 
-  /** The titles of pages that would lose what was typed there. */
+  /** The titles of pages that would lose what was typed there, though their tabs come back. */
   async listTypedPages(placements = this.placements.all()): Promise<string[]> {
     const titles = placements.map(async (placement) => {
-      const asks = await this.engine.page.asksBeforeLeaving(contextOf(placement));
+      const comesBack = true;
+      const asks = await this.engine.page.asksBeforeLeaving(contextOf(placement), { comesBack });
       const { title, url } = this.getTabStatus(placement.browserTabId) ?? {};
       return asks.ok && asks.value ? [title || url || ""] : [];
     });

@@ -100,11 +100,8 @@ export class BrowserTabsHost extends ViewManager {
   }
 
   focusView(browserTabId: string) {
-    const { focusReconciler, window } = this.shellWindow;
     this.noteActive(browserTabId);
-    focusReconciler.workIn(`browserPage:${browserTabId}`);
-    if (window.isMinimized()) window.restore();
-    window.focus();
+    this.shellWindow.focusReconciler.workIn(`browserPage:${browserTabId}`);
     this.tell(browserTabId, "onViewFocused");
   }
 
@@ -151,7 +148,7 @@ export class BrowserTabsHost extends ViewManager {
 
   discardView(browserTabId: string) {
     const { lifecycle } = this.shell.browser.engine;
-    unwrap(lifecycle.discardTab(this.contextFor(browserTabId)));
+    void lifecycle.discardTab(this.contextFor(browserTabId));
   }
 
   async setFrozen(browserTabId: string, isFrozen: boolean) {

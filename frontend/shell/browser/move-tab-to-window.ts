@@ -21,6 +21,7 @@ export async function moveTabToWindow(
   const status = browser.getTabStatus(tabId);
   if (!status) return { ok: false, error: "tab not found in engine" };
 
+  await browser.keepSession(tabId);
   const { tovaneEnv, currentSpaceId } = source;
   const userId = shell.getAccountsRegistry().getUserForWindow(source.id);
   const target = named ?? registry.create({ tovaneEnv, userId, currentSpaceId });

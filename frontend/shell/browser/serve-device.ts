@@ -27,6 +27,17 @@ export function serveDevice(
       return hidden ? notOpen(String(hidden)) : control.find(method)?.(params);
     });
   }
+  const focus = "browser.engine.lifecycle.focus";
+  const focusPage = localMethods.get(focus);
+  localMethods.set(focus, async (params) => {
+    const answer = await focusPage?.(params);
+    const { window } = browser.placements.find(String(params.browserTabId))?.shellWindow ?? {};
+    if (!window || !recordOf(answer).ok) return answer;
+    // A client asks when its page has come, and the user may have gone to another program by then.
+    if (window.isMinimized()) window.restore();
+    window.focus();
+    return answer;
+  });
   const destroy = "browser.engine.lifecycle.destroy";
   localMethods.set(destroy, async (params) => {
     const tabId = String(params.browserTabId);

@@ -58,7 +58,8 @@ export const tabOperations: { [Name in TabOperation]: Run<Name> } = {
   "browser.engine.page.openDevTools": ({ page }, context) => page.openDevTools(context),
   "browser.engine.page.toggleDevTools": ({ page }, context) => page.toggleDevTools(context),
   "browser.engine.page.exitFullscreen": ({ page }, context) => page.exitFullscreen(context),
-  "browser.engine.page.asksBeforeLeaving": ({ page }, context) => page.asksBeforeLeaving(context),
+  "browser.engine.page.asksBeforeLeaving": ({ page }, context, input) =>
+    page.asksBeforeLeaving(context, input),
 
   "browser.engine.capture.screenshot": async ({ capture }, context, input) => {
     const taken = await capture.screenshot(context, input);

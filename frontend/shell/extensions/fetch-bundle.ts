@@ -2,6 +2,7 @@ import { createHash, randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { mkdir, rename, rm, rmdir, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { flushFolder } from "#shared/device/flushed-files.ts";
 import { parseRecord } from "#shared/json.ts";
 import type { ChromeWebStoreBundle } from "#shared/types/extensions.ts";
 import { fetchWeb } from "../fetch-web.ts";
@@ -98,6 +99,7 @@ async function writeBundle(folder: string, archive: Uint8Array, manifest: object
     await mkdir(unfinished);
     await unpackArchive(archive, unfinished);
     await writeFile(join(unfinished, manifestFile), JSON.stringify(manifest, null, 2));
+    await flushFolder(unfinished);
     await rm(folder, { recursive: true, force: true });
     await rename(unfinished, folder).catch((error) => {
       // Another call has unpacked the same package meanwhile.

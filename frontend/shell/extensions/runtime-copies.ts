@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { cp, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { flushFolder } from "#shared/device/flushed-files.ts";
 import { parseRecord } from "#shared/json.ts";
 
 /** In each copy: what it was made of. */
@@ -26,6 +27,7 @@ export async function materializeExtensionRuntimeCopy(wanted: WantedCopy): Promi
   const unfinished = `${targetDir}.tmp-${randomUUID()}`;
   await cp(sourceDir, unfinished, { recursive: true });
   await writeFile(join(unfinished, STAMP_FILE), JSON.stringify({ bundleHash, runtimeVersion }));
+  await flushFolder(unfinished);
   await rm(targetDir, { recursive: true, force: true });
   await rename(unfinished, targetDir);
   return targetDir;

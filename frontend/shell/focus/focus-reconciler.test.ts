@@ -77,6 +77,21 @@ test("a field for addresses is focused once more when it gets the keyboard", asy
   expect(argumentsOf(host, "send").slice(1)).toEqual([["tovane:focus-omnibox", "site"]]);
 });
 
+const told = (host: Parameters<typeof argumentsOf>[0]) =>
+  argumentsOf(host, "send").flatMap(([channel, told]) => (channel === "focus:view" ? [told] : []));
+
+test("what is typed before a page has come is for that", async () => {
+  const { host, pages, reconciler, report, owner } = await openWindow();
+  report(showsSite);
+  pages[site].focus();
+  report({ ...showsSite, browserTabId: "next" });
+  expect([owner(), told(host).at(-1)]).toEqual([
+    "tovaneApp",
+    { view: "browserPage:next", isComing: true },
+  ]);
+  expect(reconciler.writeOn("browserPage:next")).toBe(true);
+});
+
 test("who has pressed something in the client writes on in the view, or in that which shows now", async () => {
   const { host, pages, hidden, reconciler, report, owner } = await openWindow();
   report(showsBoard);
@@ -85,8 +100,7 @@ test("who has pressed something in the client writes on in the view, or in that 
   pages[site].focus();
   pages.tovaneApp.focus();
   expect([reconciler.writeOn(site), owner()]).toEqual([true, site]);
-  const told = argumentsOf(host, "send").filter(([channel]) => channel === "focus:view");
-  expect(told.map(([, view]) => view)).toEqual([board, site, site]);
+  expect(told(host)).toEqual([board, site, site].map((view) => ({ view, isComing: false })));
 
   pages.tovaneApp.focus();
   hidden.add(site);

@@ -76,20 +76,22 @@ export class FocusReconciler {
   }
 
   /** The user is to go on there, as soon as it shows. */
-  workIn(ownerKey: FocusOwnerKey) {
+  workIn(ownerKey: FocusOwnerKey, options?: { force: boolean }) {
     this.isClientNew = this.isLent = false;
     this.workplace = ownerKey;
-    this.reapply("asked");
+    this.reapply("asked", options);
   }
 
   /** A letter that nothing in the client takes leads to the view, or to that which shows now. Answers false without one. */
   writeOn(view: FocusOwnerKey | null): boolean {
     const places = [view, this.namedOwner].filter((place) => place && viewKey.test(place));
     const place = places.find((place) => place && this.controller.hasOwner(place));
-    if (!place) return false;
-    this.workIn(place);
-    this.controller.tellPress(place);
-    return true;
+    if (place) {
+      // The client has it, whatever was meant before.
+      this.workIn(place, { force: true });
+      this.controller.tellPress(place);
+    }
+    return place !== undefined || this.comingView !== null;
   }
 
   /** The client gets the keyboard, if that page has it. */
@@ -155,8 +157,11 @@ export class FocusReconciler {
       ownerKey === client && this.rendererState?.omniboxFocused && previousOwnerKey !== client;
     const fullReason = `${isForAddress ? "omnibox" : "reconciler"}:${reason}`;
     this.trace?.("reapply:apply", { reason: fullReason, want: ownerKey, previousOwnerKey });
+    const { comingView } = this;
+    // Before the keyboard comes there, and with it the next letter.
+    if (ownerKey !== client) this.tellOfView(ownerKey);
+    else if (comingView && !this.isLent) this.tellOfView(comingView, true);
     controller.giveKeyboardTo(ownerKey, fullReason);
-    this.tellOfView(ownerKey);
     if (!this.isClientNew || ownerKey !== this.workplace) return;
     // Its keys would act on whatever the client has taken for the user's place.
     this.isClientNew = false;
@@ -188,6 +193,13 @@ export class FocusReconciler {
     return client;
   }
 
+  /** The user has opened it from another view, and it is not there yet. */
+  private get comingView(): FocusOwnerKey | null {
+    const { controller, namedOwner, workplace } = this;
+    const isComing = workplace !== client && workplace === namedOwner;
+    return isComing && !controller.pageOf(workplace) ? workplace : null;
+  }
+
   private notePress(ownerKey: FocusOwnerKey) {
     this.trace?.("wc-focus", { ownerKey });
     this.isClientNew = this.isLent = false;
@@ -199,8 +211,9 @@ export class FocusReconciler {
     this.extensionPopup?.close();
   }
 
-  /** The client leads back there. */
-  private tellOfView(ownerKey: FocusOwnerKey) {
-    if (viewKey.test(ownerKey) && !this.page.isDestroyed()) this.page.send("focus:view", ownerKey);
+  /** The client leads what is typed there back to the view. */
+  private tellOfView(view: FocusOwnerKey, isComing = false) {
+    const { page } = this;
+    if (viewKey.test(view) && !page.isDestroyed()) page.send("focus:view", { view, isComing });
   }
 }

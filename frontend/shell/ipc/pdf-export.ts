@@ -53,7 +53,7 @@ export function defaultPdfName(fileName?: string): string {
 async function replaceFile(path: string, content: Uint8Array) {
   const temporary = `${path}.${randomUUID()}.tmp`;
   try {
-    await writeFile(temporary, content);
+    await writeFile(temporary, content, { flush: true });
     await rename(temporary, path);
   } catch (error) {
     await rm(temporary, { force: true });

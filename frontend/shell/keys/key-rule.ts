@@ -88,8 +88,8 @@ export const decideKey: KeyRule = (press, state) => {
   // A frame in such a page hands on others itself.
   const isChord = hasCommand ? !alt : !isOwnPage && (alt || /^F\d+$/.test(key));
   if (!isChord) return pass;
-  // What a document does itself: editing, and saving what was typed there.
-  if (!alt && !shift && /^([acvxzs]|backspace|delete|arrowleft|arrowright)$/.test(name)) {
+  // What a document does itself: editing, and saving or sending what was typed there.
+  if (!alt && !shift && /^([acvxzs]|enter|backspace|delete|arrowleft|arrowright)$/.test(name)) {
     return pass;
   }
   if (!chords?.includes(chord)) return pass;

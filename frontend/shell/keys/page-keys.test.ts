@@ -52,7 +52,16 @@ test("frames and views hand on the keys that the program knows, and keep all oth
   const forwarded: string[] = [];
   tovane.onShortcutForward(({ key }) => forwarded.push(key));
   takeKeyboard(tovane);
-  const chords = ["ctrl+k", "ctrl+shift+[", "ctrl+s", "ctrl+c", "ctrl+alt+b", "alt+a", "f6"];
+  const chords = [
+    "ctrl+k",
+    "ctrl+shift+[",
+    "ctrl+s",
+    "ctrl+enter",
+    "ctrl+c",
+    "ctrl+alt+b",
+    "alt+a",
+    "f6",
+  ];
   tovane.syncShortcutKeys([...chords, "escape"]);
   const inFrame = { control: true, isMainFrame: false };
   const inClient: Pressed[] = [
@@ -77,6 +86,7 @@ test("frames and views hand on the keys that the program knows, and keep all oth
     ["F6", { isMainFrame: false }],
     ["a", { alt: true }],
     ["c", control],
+    ["Enter", control],
     ["с", { ...control, code: "KeyC" }],
     ["F5"],
     ["b", { alt: true }],
@@ -87,7 +97,7 @@ test("frames and views hand on the keys that the program knows, and keep all oth
   });
   await settle();
   expect(forwarded).toEqual(["k", "F6", "F6", "a"]);
-  expect(kept.map(([key]) => key)).toEqual(["c", "с", "F5", "b"]);
+  expect(kept.map(([key]) => key)).toEqual(["c", "Enter", "с", "F5", "b"]);
   // What the key opens can be typed into.
   press(host, view.page, ["k", control]);
   expect(window.page.isFocused()).toBe(true);

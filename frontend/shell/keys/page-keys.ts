@@ -22,7 +22,7 @@ export function registerPageKeys(shell: Shell) {
     isMac: environment.platform === "darwin",
   });
 
-  host.keys.on((page, key, { action = "" }) => {
+  host.keys.on((page, key, { action = "", keepsNext }) => {
     if (action === "devtools") return toggleDevTools(shell);
     const shellWindow = registry.fromWebContents(page);
     if (!shellWindow) return;
@@ -33,6 +33,7 @@ export function registerPageKeys(shell: Shell) {
     if (name === "left") return shellWindow.typedKeys.noteLeft(page);
     if (name === "pressed") return shellWindow.typedKeys.notePress(page);
     if (name === "list") return shellWindow.browserTabs.tellListKey(page, key.key);
+    if (keepsNext) shellWindow.typedKeys.lend(page);
     if (name === "forward") return forward(shellWindow, page, key);
     if (name === "focus-omnibox") return leadToAddress(shellWindow, page, key);
     if (name === "hold" && heldChord) return hold(shellWindow, page, key, heldChord);
@@ -57,6 +58,9 @@ export function registerPageKeys(shell: Shell) {
   );
   calls.registerWindowIpcOneWay<boolean>("keys:ask", ({ typedKeys }, { sender }, isReady) =>
     typedKeys.ask(sender, isReady),
+  );
+  calls.registerWindowIpcOneWay<boolean>("keys:settle", ({ typedKeys }, _, isSettled) =>
+    isSettled ? typedKeys.letGo() : typedKeys.hold(),
   );
   calls.registerWindowIpcOneWay("keys:leave", ({ typedKeys }, { sender }) =>
     typedKeys.noteLeft(sender),
@@ -93,7 +97,7 @@ function leadToAddress(shellWindow: ShellWindow, page: WebContents, key: KeyPres
 
 /** The client expects the keyboard first. */
 function announce({ typedKeys, window }: ShellWindow, view: WebContents, key: ForwardedShortcut) {
-  typedKeys.lend(view);
+  typedKeys.hold(view);
   window.page.send("focus:lent", key);
 }
 

@@ -82,3 +82,20 @@ test("a view gets its keys back from a client that does not come for them", asyn
   typedKeys.ask(app);
   expect(typed()).toEqual(["", "a"]);
 });
+
+test("the display holds what follows a view's chord until that has led the keyboard away, or back", async () => {
+  const { host, client, app, typedKeys } = await openWindow();
+  typedKeys.hold(app);
+  const letGo = vi.fn();
+  const [[until] = []] = argumentsOf(host, "holdKeys");
+  void Promise.resolve(until).then(letGo);
+  typedKeys.ask(app);
+  await settle();
+  typedKeys.ask(client);
+  await settle();
+  expect(letGo).not.toHaveBeenCalled();
+  typedKeys.noteLeft(client);
+  typedKeys.ask(app);
+  await settle();
+  expect(letGo).toHaveBeenCalled();
+});

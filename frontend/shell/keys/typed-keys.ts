@@ -31,6 +31,10 @@ export class TypedKeys {
   private readonly hanging = new WeakSet<WebContents>();
   /** How many of the last keys have come back. */
   private backCount = 0;
+  /** Each lets go of what the display holds. */
+  private readonly holds: (() => void)[] = [];
+  /** Its key leads the keyboard elsewhere. */
+  private leaving: WebContents | null = null;
   /** For the client, as soon as it has the keyboard. */
   private readonly shortcuts: ForwardedShortcut[] = [];
 
@@ -38,6 +42,16 @@ export class TypedKeys {
     private readonly window: Window,
     private readonly clock: Clock,
   ) {}
+
+  /** Until the keyboard is where the last key leads it, the display holds all others, if it can. */
+  hold(leaving: WebContents | null = null) {
+    this.leaving = leaving;
+    this.window.holdKeys(new Promise<void>((resolve) => void this.holds.push(resolve)));
+  }
+
+  letGo() {
+    for (const letGo of this.holds.splice(0)) letGo();
+  }
 
   /** What is pressed in the view from now on is for the client, which is about to ask for the keyboard. */
   lend(view: WebContents) {
@@ -56,6 +70,8 @@ export class TypedKeys {
   }
 
   keep(page: WebContents, key: TypedKey) {
+    // It has yet to act.
+    if (isChord(key)) this.hold();
     this.stretchOf(page).keys.push(key);
   }
 
@@ -67,6 +83,7 @@ export class TypedKeys {
   /** The page has the keyboard. Until it is ready only a chord can act there. */
   ask(page: WebContents, isReady = true) {
     if (this.stretchOf(page).isLent) return;
+    if (page !== this.leaving) this.leaving = null;
     this.asking = { page, isReady };
     if (page === this.window.page) this.sendShortcuts();
     this.answer();
@@ -105,8 +122,10 @@ export class TypedKeys {
     // Only letters hardly ever lead the next key elsewhere.
     const end = next?.keys.findIndex((key) => !isLetter(key)) ?? 0;
     this.type(next?.keys.splice(0, end < 0 ? next.keys.length : Math.max(end, 1)) ?? []);
+    if (key || isOwnPage(page)) return;
     // Nobody waits for a page of somebody else, once it gets its keys itself.
-    if (!key && !isOwnPage(page)) this.end(page);
+    this.end(page);
+    if (page !== this.leaving) this.letGo();
   }
 
   private end(page: WebContents) {

@@ -38,6 +38,7 @@ export class TabDrags {
     const drag = this.active;
     if (!drag || drag.isEnding) return refuse("no active drag");
     if (!drag.isDetached) drag.detach(luggage);
+    for (const tabId of drag.browserTabIds) void this.shell.browser.keepSession(tabId);
     return { ok: true };
   }
 

@@ -8,6 +8,8 @@ const allowedToApps = [
   "clipboardReadWrite",
   "clipboardSanitizedWrite",
   "fullscreen",
+  // A part of the app's own storage.
+  "filesystem",
 ];
 
 /** The address that each page was made for. Windows share the sessions of these pages. */

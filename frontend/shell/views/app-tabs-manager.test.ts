@@ -253,12 +253,17 @@ test("a page opens others only where the user has pressed something in it", asyn
 test("an app has camera, place and clipboard unasked, and no other site in its view or page has", async () => {
   const { host, app, create, shellWindow } = await openWindow();
   const allowed = (page: View["page"], origin: string, isShared = false) =>
-    ["media", "geolocation", "clipboardReadWrite", "notifications", "download"].filter(
-      (permission) => host.askPermission(page, origin, permission, isShared),
-    );
+    [
+      "media",
+      "geolocation",
+      "clipboardReadWrite",
+      "filesystem",
+      "notifications",
+      "download",
+    ].filter((permission) => host.askPermission(page, origin, permission, isShared));
   const [own, foreign] = ["https://app.example", "https://elsewhere.example"];
   const link = `${foreign}/page`;
-  const apps = ["media", "geolocation", "clipboardReadWrite", "download"];
+  const apps = ["media", "geolocation", "clipboardReadWrite", "filesystem", "download"];
   const { page } = await create("a");
   await app.createView({ tabId: "b", url: foreign, partition: "persist:apps" });
   expect([allowed(page, own), allowed(page, foreign)]).toEqual([apps, ["download"]]);

@@ -1,6 +1,7 @@
-import { readFileSync, renameSync, writeFileSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import type { Rect, Window } from "#platform/desktop/contract.ts";
 import { attempt } from "#shared/attempt.ts";
+import { replaceFile } from "#shared/device/flushed-files.ts";
 import { listOf, parseJson, recordOf, textOf } from "#shared/json.ts";
 import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
 import { toError } from "#shared/to-error.ts";
@@ -129,8 +130,7 @@ export class WindowSessions {
     if (this.isQuitting || this.shell.environment.isE2E || sessions.length === 0) return;
     try {
       // A list that is only half there would cost all windows their tabs.
-      writeFileSync(`${this.file}.tmp`, JSON.stringify(sessions, null, 2));
-      renameSync(`${this.file}.tmp`, this.file);
+      replaceFile(this.file, JSON.stringify(sessions, null, 2));
     } catch (error) {
       console.error(`[window-session] Save failed: ${toError(error).message}`);
     }

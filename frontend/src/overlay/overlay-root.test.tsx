@@ -194,6 +194,7 @@ test("leaves Escape to a panel that has a use of its own for it", async () => {
   const typedKeys = {
     keep: vi.fn(),
     ask: () => void window.dispatchEvent(new KeyboardEvent("keyup", { key: "\uE000" })),
+    settle() {},
     leave() {},
   };
   await draw({ typedKeys });

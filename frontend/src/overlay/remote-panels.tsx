@@ -21,15 +21,18 @@ export const RemotePanels = observer(function RemotePanels() {
 
   useEffect(() => {
     if (!client) return;
+    const { borrowedKeyboard } = runtime.shortcut;
     const relay = runtime.relayKeys({
-      isForHere: () => !client.isTypingForPanel && !runtime.shortcut.borrowedKeyboard.isUndecided,
+      isForHere: () => !client.isTypingForPanel && !borrowedKeyboard.isUndecided,
       isReady: () => true,
       takesChords: () => !client.isTypingForPanel,
-      onSettled: () => client.noteKeyboardSettled(),
+      onSettled: () => {
+        client.noteKeyboardSettled();
+        borrowedKeyboard.noteSettled();
+      },
     });
     if (!relay) return;
     const stopRelay = relay.start();
-    const { borrowedKeyboard } = runtime.shortcut;
     borrowedKeyboard.relay = relay;
     const stopLoans = window.tovane?.focus?.onLent((key) => {
       borrowedKeyboard.expect();

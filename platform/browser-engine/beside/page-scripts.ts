@@ -4,14 +4,41 @@ export function insertStyle(css: string) {
   document.adoptedStyleSheets.push(sheet);
 }
 
+export interface SiteSession {
+  origin: string;
+  entries: [name: string, value: string][];
+}
+
+/** Null for a site that keeps nothing there, or may not. */
+export function readSession(): SiteSession | null {
+  try {
+    const entries = Object.entries<string>(sessionStorage);
+    return entries.length > 0 ? { origin: location.origin, entries } : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Before the site's own scripts look for it. */
+export function giveSessionBack(sessions: SiteSession[]) {
+  const own = sessions.find(({ origin }) => origin === location.origin);
+  if (!own || sessionStorage.length > 0) return;
+  for (const [name, value] of own.entries) sessionStorage.setItem(name, value);
+}
+
 export async function leaveFullscreen() {
   if (document.fullscreenElement) await document.exitFullscreen();
 }
 
-/** No view gets the question that a browser asks then, so the page is asked whether it wants one. */
-export function wouldLoseText(): boolean {
+/**
+ * No view gets the question that a browser asks then, so the page is asked whether it wants one. Of a page that comes back,
+ * the client's script knows what would not.
+ */
+export function wouldLoseText(comesBack: boolean): boolean {
   // Whoever has only looked at the page has nothing to lose.
   if (!navigator.userActivation.hasBeenActive) return false;
+  const { holdsUnkeptText } = globalThis as { holdsUnkeptText?(): boolean };
+  if (comesBack && holdsUnkeptText?.()) return true;
   const event = document.createEvent("BeforeUnloadEvent") as BeforeUnloadEvent;
   event.initEvent("beforeunload", false, true);
   dispatchEvent(event);

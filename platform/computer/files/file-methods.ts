@@ -1,8 +1,7 @@
 import { realpathSync } from "node:fs";
-import { readFile, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { relative } from "node:path";
 import { z } from "zod";
-import { contentHash } from "#shared/device/content-hash.ts";
 import { followPath, namesInPath } from "#shared/device/disk-paths.ts";
 import { searchFolder } from "#shared/device/search-folder.ts";
 import { type Methods, method } from "../calls.ts";
@@ -80,13 +79,8 @@ export function fileMethods(places: Places): Methods {
     }),
 
     "fs.write": method(ofNewContent, async ({ filePath, data, replaces }) => {
-      const path = places.resolve(filePath);
-      if (replaces !== undefined) {
-        const content = await readFile(path).catch(() => null);
-        if (contentHash(content) !== replaces) return { success: false };
-      }
-      await writeWhole(path, Buffer.from(data, "base64"));
-      return { success: true };
+      const content = Buffer.from(data, "base64");
+      return { success: await writeWhole(places.resolve(filePath), content, replaces) };
     }),
   };
 }

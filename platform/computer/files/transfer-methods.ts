@@ -2,6 +2,7 @@ import { mkdirSync, renameSync } from "node:fs";
 import { basename, dirname, sep } from "node:path";
 import { z } from "zod";
 import { entryAt, followPath, namesInPath, statsAt } from "#shared/device/disk-paths.ts";
+import { flushFolder } from "#shared/device/flushed-files.ts";
 import { packTree, TreeWriter } from "#shared/device/packed-tree.ts";
 import type { PathInFolder } from "#shared/types/computer-line.ts";
 import { NAME_TAKEN } from "#shared/types/file-changes.ts";
@@ -80,12 +81,15 @@ export function transferMethods(places: Places, keptEntries: KeptEntries): Metho
     "fs.place": method(ofCopy.extend({ within: z.string().optional() }), async (copy) => {
       const { id, to, within } = copy;
       const place = await placeOf(to);
+      const copied = keptEntries.find(id) ?? "";
+      // Whoever moves it deletes the other one next.
+      await flushFolder(copied);
       const above =
         within === undefined ? dirname(place) : await contentOf({ ...to, path: within });
       const put = async () => {
         requireRoom(place, above);
         mkdirSync(dirname(place), { recursive: true });
-        renameSync(keptEntries.find(id) ?? "", place);
+        renameSync(copied, place);
       };
       await orExplain("file_not_found", put());
       keptEntries.forget(id);

@@ -1,17 +1,28 @@
 import { randomBytes } from "node:crypto";
-import { chmod, mkdir, realpath, rename, rm, stat, writeFile } from "node:fs/promises";
+import { readFileSync, renameSync, rmSync } from "node:fs";
+import { chmod, mkdir, realpath, rm, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
+import { contentHash } from "#shared/device/content-hash.ts";
 import { guardDraft } from "#shared/device/process-guard.ts";
 import { orExplain } from "./file-errors.ts";
 
-/** Replaces a file as a whole: whoever reads it, or a crash, finds the old content or the new one. */
-export async function writeWhole(path: string, data: Buffer): Promise<void> {
-  await orExplain("directory_not_found", replace(path, data));
+/**
+ * Replaces a file as a whole: whoever reads it, or a crash, finds the old content or the new one. Answers false when it
+ * no longer has the content of which the hash is given, and leaves it alone then.
+ */
+export async function writeWhole(
+  path: string,
+  data: Buffer,
+  replaces?: string | null,
+): Promise<boolean> {
+  return orExplain("directory_not_found", replace(path, data, replaces));
 }
 
-async function replace(path: string, data: Buffer) {
+async function replace(path: string, data: Buffer, replaces?: string | null) {
   // A link stays one.
   const target = await realpath(path).catch(() => path);
+  const hasChanged = () => replaces !== undefined && contentHash(contentOf(target)) !== replaces;
+  if (hasChanged()) return false;
   const stats = await stat(target).catch(() => null);
   if (stats && !stats.isFile()) throw new Error(`"${path}" is no file.`);
   if (!stats) await makeFolder(dirname(target));
@@ -20,18 +31,33 @@ async function replace(path: string, data: Buffer) {
   const draft = join(dirname(target), `.${basename(target).slice(0, 50)}${ending}`);
   const release = guardDraft(draft);
   try {
-    await writeFile(draft, data, { flag: "wx" });
+    await writeFile(draft, data, { flag: "wx", flush: true });
     if (stats) await chmod(draft, stats.mode);
-    await rename(draft, target);
+    // Somebody may have written there meanwhile. From here on nobody gets a turn.
+    const isFree = !hasChanged();
+    if (isFree) renameSync(draft, target);
+    else rmSync(draft);
+    return isFree;
   } catch (error) {
     await rm(draft, { force: true }).catch(() => {});
     // The folder may be closed to us, and the file open.
     if (!stats || !["EACCES", "EPERM"].includes((error as NodeJS.ErrnoException).code ?? "")) {
       throw error;
     }
+    if (hasChanged()) return false;
     await writeFile(target, data);
+    return true;
   } finally {
     release();
+  }
+}
+
+/** Null where no file lies. */
+function contentOf(path: string): Buffer | null {
+  try {
+    return readFileSync(path);
+  } catch {
+    return null;
   }
 }
 

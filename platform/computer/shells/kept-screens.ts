@@ -1,6 +1,7 @@
-import { mkdirSync, renameSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import { mkdirSync, rmSync, utimesSync } from "node:fs";
 import { readdir, readFile, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
+import { replaceFile } from "#shared/device/flushed-files.ts";
 
 /** So long somebody may still open the tab of a shell that has ended with this program. */
 const KEPT_MS = 30 * 24 * 3_600_000;
@@ -27,8 +28,7 @@ export class KeptScreens {
     try {
       if (screen === null) return utimesSync(file, new Date(), new Date());
       mkdirSync(this.folder, { recursive: true, mode: 0o700 });
-      writeFileSync(`${file}~`, screen, { mode: 0o600 });
-      renameSync(`${file}~`, file);
+      replaceFile(file, screen, { mode: 0o600 });
     } catch {
       // Without room on the disk the shells themselves go on.
     }

@@ -10,6 +10,9 @@ const binding = "tellProgram";
 export class BesideWorld {
   /** That of the page, and those of embedded frames with a process of their own. */
   private readonly sessions = new Set<DevToolsSession>();
+  private openingScript: string | null = null;
+  /** Where Chromium has it, with its name there. */
+  private readonly opening = new Map<DevToolsSession, Promise<{ identifier: string }>>();
 
   constructor(
     private readonly scripts: string[] = [],
@@ -17,9 +20,32 @@ export class BesideWorld {
     private readonly notePress: (frameId: string) => void,
   ) {}
 
+  /** For when Chromium makes the page anew. */
+  setOpeningScript(source: string | null) {
+    this.openingScript = source;
+  }
+
+  /** The page has come. */
+  endOpening() {
+    if (this.opening.size === 0) return;
+    this.openingScript = null;
+    for (const [session, added] of this.opening)
+      added.then((script) => session.tell("Page.removeScriptToEvaluateOnNewDocument", script));
+    this.opening.clear();
+  }
+
   async follow(session: DevToolsSession) {
     this.sessions.add(session);
-    session.ended.then(() => this.sessions.delete(session));
+    session.ended.then(() => {
+      this.sessions.delete(session);
+      this.opening.delete(session);
+    });
+    if (this.openingScript !== null) {
+      const script = { source: this.openingScript, worldName };
+      const added = session.send("Page.addScriptToEvaluateOnNewDocument", script);
+      added.catch(() => {});
+      this.opening.set(session, added);
+    }
     if (this.scripts.length === 0) return;
     session.on("Runtime.bindingCalled", ({ name, payload }) => {
       if (name === binding) this.receive(payload);

@@ -96,7 +96,7 @@ export class ChromiumHost implements DesktopHost {
       this.sessions,
       this.frames,
       (...request) => this.startedBrowser?.takeFirstRequest(...request) ?? false,
-      (...request) => this.openedWindows.refuses(...request),
+      this.openedWindows,
       (secret, channels) => {
         const page = this.callers.get(secret);
         // Any site can ask for such an address; what it sends is not even read.

@@ -54,6 +54,8 @@ export function runKeyAgent(...agent: KeyAgent) {
   let timer: ReturnType<typeof setTimeout> | undefined;
   const noneLeft = "\uE000";
   const longestAnswerMs = 1500;
+  const textFields =
+    "textarea, input:not([type=button], [type=checkbox], [type=color], [type=file], [type=image], [type=radio], [type=range], [type=reset], [type=submit])";
   const tell = (action: string, name = "") => {
     const key = { type: "keyUp", key: name, code: "" } as const;
     const held = { meta: false, control: false, alt: false, shift: false };
@@ -99,8 +101,7 @@ export function runKeyAgent(...agent: KeyAgent) {
       shift: event.shiftKey,
       isMainFrame: window.top === window,
       isEditable:
-        target instanceof HTMLElement &&
-        (target.isContentEditable || /^(INPUT|TEXTAREA|SELECT)$/.test(target.tagName)),
+        target instanceof HTMLElement && (target.isContentEditable || target.matches(textFields)),
     };
     const isPressed =
       event.type === "keydown" &&

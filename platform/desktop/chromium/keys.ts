@@ -58,12 +58,12 @@ export class ChromiumKeys implements Keys {
     return `(() => { ${buildHelpers}; (${runKeyAgent})(${values.join()}) })()`;
   }
 
-  /** Has a key typed that the display holds. Answers whether any page has heard of it. */
-  async hearHeld(type: () => Promise<unknown>): Promise<boolean> {
+  /** Whether any page hears of the key that the display holds, before it has acted. */
+  async hearHeld(typing: Promise<unknown>): Promise<boolean> {
     const heard = new Promise<boolean>((resolve) => {
       this.noteHeld = () => resolve(true);
     });
-    return Promise.race([heard, type().then(() => false)]);
+    return Promise.race([heard, typing.then(() => false)]);
   }
 
   receive(page: WebContents, { key, decision, chord, isHeld }: KeyReport) {
@@ -74,8 +74,8 @@ export class ChromiumKeys implements Keys {
   }
 
   /** For one that the page itself does not hear of. Answers whether it is for the program. */
-  decide(page: WebContents, key: KeyPress): boolean {
-    const decision = this.rule(key, this.stateOf(page));
+  decide(page: WebContents, key: KeyPress, change: Partial<KeyDecision> = {}): boolean {
+    const decision = { ...this.rule(key, this.stateOf(page)), ...change };
     const tell = (decision: KeyDecision) =>
       this.receive(page, { type: "key", key, decision, chord: null });
     tell(decision);

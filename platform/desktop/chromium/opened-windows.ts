@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import type { Protocol } from "devtools-protocol";
 import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import type { HostPageLink } from "./host-page-link.ts";
 import type { ChromiumPage } from "./page.ts";
@@ -7,6 +8,8 @@ import type { ChromiumPage } from "./page.ts";
 const longestWaitMs = 10_000;
 
 export const blankPage = "about:blank";
+
+type Request = Protocol.Network.Request;
 
 interface MadeWindow {
   targetId: string;
@@ -30,8 +33,10 @@ export class OpenedWindows {
     OpenedWindow & { link: HostPageLink; partition: string }
   >();
 
-  /** Those that load as soon as they show, and the address that they were to name as the one they come from. */
-  private readonly beginning = new Map<string, string | undefined>();
+  /** Those that load as soon as they show, with the request that was refused. */
+  private readonly beginning = new Map<string, Request | null>();
+  /** What forms have sent to them, until the program asks in their place. */
+  private readonly sent = new Map<string, Request>();
 
   followBrowser(browser: DevToolsSession) {
     browser.on("Target.targetCreated", ({ targetInfo }) => {
@@ -41,6 +46,7 @@ export class OpenedWindows {
     });
     browser.on("Target.targetDestroyed", ({ targetId }) => {
       this.made.delete(targetId);
+      this.sent.delete(targetId);
       // Together with its opener.
       for (const [id, window] of this.waiting) if (window.targetId === targetId) this.discard(id);
     });
@@ -70,7 +76,7 @@ export class OpenedWindows {
       return null;
     }
     this.waiting.delete(id);
-    if (window.url !== blankPage) this.beginning.set(window.targetId, undefined);
+    if (window.url !== blankPage) this.beginning.set(window.targetId, null);
     return window;
   }
 
@@ -78,17 +84,32 @@ export class OpenedWindows {
    * Chromium answers nothing about a window that was opened with an address before that has come, and then the site's
    * scripts run. So the first request is refused, and the program loads the address once all is prepared.
    */
-  refuses(frameId: string, referrer?: string): boolean {
+  refuses(frameId: string, request: Request): boolean {
     const isRefused = this.beginning.has(frameId);
-    if (isRefused) this.beginning.set(frameId, referrer);
+    if (isRefused) this.beginning.set(frameId, request);
     return isRefused;
   }
 
-  /** Answers the address that the refused request has named. */
+  /** Answers the address that the refused request has named as the one it comes from. */
   stopRefusing(frameId: string): string | undefined {
-    const referrer = this.beginning.get(frameId);
+    const request = this.beginning.get(frameId);
     this.beginning.delete(frameId);
-    return referrer;
+    if (request && request.method !== "GET") this.sent.set(frameId, request);
+    return request?.headers.Referer;
+  }
+
+  /** What the program's own request for the address is to send, once. */
+  takeSent(frameId: string, url: string) {
+    const request = this.sent.get(frameId);
+    this.sent.delete(frameId);
+    if (request?.url !== url) return null;
+    const { headers, method, postDataEntries = [] } = request;
+    const parts = postDataEntries.map(({ bytes = "" }) => Buffer.from(bytes, "base64"));
+    const names = ["Content-Type", "Origin"].filter((name) => headers[name] !== undefined);
+    return {
+      content: { method, postData: Buffer.concat(parts).toString("base64") },
+      headers: Object.fromEntries(names.map((name) => [name, String(headers[name])])),
+    };
   }
 
   discard(id: string) {

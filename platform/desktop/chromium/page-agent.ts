@@ -96,6 +96,19 @@ export function runPageAgent() {
     report({ type: "link", url: destination.url });
   });
 
+  // What a form sends to a new window is lost on the way, unless that leads back to it. Chromium looks at this after the
+  // event, which comes also when a script submits the form.
+  addEventListener(
+    "formdata",
+    ({ target: form }) => {
+      if (!(form instanceof HTMLFormElement) || form.getAttribute("rel")) return;
+      if (form.getAttribute("method")?.toLowerCase() !== "post") return;
+      form.setAttribute("rel", "opener");
+      setTimeout(() => form.removeAttribute("rel"));
+    },
+    true,
+  );
+
   addEventListener("contextmenu", (event) => {
     if (event.defaultPrevented || !event.isTrusted) return;
     event.preventDefault();

@@ -169,9 +169,16 @@ test("above its page a question keeps Tab among its buttons, and hands on the pr
   press("Tab", { shiftKey: true });
   expect(document.activeElement).toBe(buttons().at(-1));
   const held = { ctrlKey: true };
-  const taken = [press("w", held), press("F6"), press("v", held), press("x")];
+  const inRussian = { ...held, code: "KeyV" };
+  const taken = [
+    press("w", held),
+    press("F6"),
+    press("v", held),
+    press("м", inRussian),
+    press("x"),
+  ];
   expect([taken, handedOn]).toEqual([
-    [true, true, false, false],
+    [true, true, false, false, false],
     ["w", "F6"],
   ]);
 });

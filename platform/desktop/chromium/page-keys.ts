@@ -12,9 +12,10 @@ export class PageKeys {
     for (const script of this.scripts) script.set(source);
   }
 
-  /** Resolves when all that the page's documents have told of keys until now has come. */
+  /** Resolves when all has come that the page's documents tell of the keys that they have got until now. */
   async settle() {
-    const settled = { expression: "0" };
+    const expression = "new Promise((resolve) => setTimeout(resolve))";
+    const settled = { expression, awaitPromise: true };
     await Promise.all(
       Array.from(this.scripts, ({ session }) =>
         session.send("Runtime.evaluate", settled).catch(() => {}),

@@ -72,6 +72,15 @@ export class PageLoads {
     return this.pending?.url ?? null;
   }
 
+  /** Where the page is to be when it is made anew: an address that is on its way counts as reached. */
+  get destination(): { history: History; url: string } {
+    const { departure, nextUrl, url } = this;
+    const history = this.history.all;
+    if (!nextUrl || !departure) return { history, url };
+    const addresses = [...history.addresses.slice(0, history.position + 1), nextUrl];
+    return { history: { addresses, position: addresses.length - 1 }, url: nextUrl };
+  }
+
   get isLoading(): boolean {
     return this.loadingFrames.size > 0;
   }

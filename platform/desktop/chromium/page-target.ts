@@ -125,13 +125,10 @@ export class PageTarget {
   /** Its view moves to another window, where it needs a new page. */
   reopen() {
     const { loads } = this.page;
-    const { nextUrl, url } = loads;
-    const history = loads.history.all;
+    const { history, url } = loads.destination;
     this.page.reports.hear(false);
     this.openAnother();
-    // Its first document may still be on its way.
-    const opened = url ? loads.restore(history, url) : nextUrl && loads.load(nextUrl);
-    if (opened) opened.catch(() => {});
+    if (url) loads.restore(history, url).catch(() => {});
   }
 
   /** Its frame has gone with the host page's process. To its owner that is a crash like any other. */
@@ -212,8 +209,9 @@ export class PageTarget {
   }
 
   private createFrame(content: string | number) {
-    const { page } = this;
-    const { link, layout } = page.place.window;
+    const { host, page } = this;
+    const { window } = page.place;
+    const { link, layout } = window;
     const { asksInPlace = false, isOrdinary } = page.options;
     const beginning = isOrdinary ? beginningAddress : null;
     link.call("create", page.id, page.session.partition, content, asksInPlace, beginning);
@@ -221,6 +219,8 @@ export class PageTarget {
     // A frame that was placed before it was there lies nowhere.
     layout.forget(page.id);
     layout.change();
+    // And one that was to get the keyboard has none.
+    if (page !== window.page && host.focus.pageOf(window) === page) page.takeKeyboard(true);
   }
 
   private follow(session: DevToolsSession) {

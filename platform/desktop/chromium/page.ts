@@ -101,6 +101,7 @@ export class ChromiumPage implements WebContents {
       (text) => this.fire("told", text),
       (frameId) => this.presses.note(frameId === this.target.id ? null : frameId),
     );
+    this.on("did-stop-loading", () => this.isErrorPage() || this.beside.endOpening());
     this.documents = new PageDocuments(this, this.session.worlds);
     this.target = new PageTarget(host, this);
     this.debugger = new ChromiumDebugger(
@@ -292,6 +293,10 @@ export class ChromiumPage implements WebContents {
 
   isAudioMuted() {
     return this.isMuted;
+  }
+
+  setOpeningScript(source: string | null) {
+    this.beside.setOpeningScript(source);
   }
 
   setName(name: string) {

@@ -81,8 +81,10 @@ export function installQuestionCards() {
 
   /** Tab stays among the buttons. The program's own keys count as if they were pressed in the page. */
   const keepInPlace = (layer: HTMLElement, frame: HTMLElement, pressed: KeyboardEvent) => {
-    const { altKey, ctrlKey, key, metaKey, shiftKey } = pressed;
-    const isEditing = !altKey && /^([acvxyz]|Arrow.+|Home|End|Backspace|Delete)$/i.test(key);
+    const { altKey, code, ctrlKey, key, metaKey, shiftKey } = pressed;
+    // Where a key writes no Latin letter, Chromium goes by its place.
+    const name = (key > "\x7f" && /^Key([A-Z])$/.exec(code)?.[1]) || key;
+    const isEditing = !altKey && /^([acvxyz]|Arrow.+|Home|End|Backspace|Delete)$/i.test(name);
     if (key === "Tab" && !ctrlKey) {
       const stops = [...layer.querySelectorAll<HTMLElement>("input, button")];
       const index = stops.indexOf(document.activeElement as HTMLElement);

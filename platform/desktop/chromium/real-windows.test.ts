@@ -442,9 +442,31 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     load();
     await answer("type", "ada\twrong\n");
     await vi.waitFor(() => expect(requests).toContain("ada:wrong"), busyMs);
-    await answer("type", "ada\tsecret\n");
+    const actions: string[] = [];
+    host.keys.on((_, __, { action = "" }) => actions.push(action));
+    host.keys.setRule(({ type, key }) => {
+      const opens = type === "keyDown" && key === "F2";
+      return opens ? { prevent: true, action: "open", keepsNext: true } : { prevent: false };
+    });
+    await answer("key", "F2");
+    await vi.waitFor(() => expect(actions).toEqual(["open", "left"]), busyMs);
+
+    const write = async ({ x, y }: Point, text: string) => {
+      readDisplay("mousemove", `${x}`, `${y}`, "click", "1");
+      await wait(300);
+      readDisplay("type", text);
+    };
+    const [field, draft] = [
+      { x: 370, y: 277 },
+      { x: 280, y: 130 },
+    ];
+    await write(field, "a");
+    await write(draft, "s");
+    await write(field, "da");
+    await vi.waitFor(() => expect(page.isFocused()).toBe(true), busyMs);
+    readDisplay("type", "\tsecret\n");
     await vi.waitFor(() => expect(page.getTitle()).toBe("Let in"), busyMs);
-    expect(await textOf()).toBe("Draft");
+    expect(await textOf()).toBe("Drafts");
   });
 
   test("has its own colour until Chromium has painted it", async () => {

@@ -5,6 +5,7 @@ import type { HeaderMap, RequestDecision } from "../contract.ts";
 import { answerWhole } from "./document-answer.ts";
 import { type Frame, type Frames, originOf } from "./frames.ts";
 import { LargeAnswers } from "./large-answers.ts";
+import type { OpenedWindows } from "./opened-windows.ts";
 import type { ChromiumPage } from "./page.ts";
 import { programPath } from "./page-bridge.ts";
 import type { ChromiumSession, ChromiumSessions } from "./session.ts";
@@ -24,7 +25,7 @@ export class Requests {
     private readonly sessions: ChromiumSessions,
     private readonly frames: Frames<ChromiumPage>,
     private readonly isFirst: (url: string, frameId: string) => boolean,
-    private readonly isTooEarly: (frameId: string, referrer?: string) => boolean,
+    private readonly openedWindows: OpenedWindows,
     private readonly answerSync: (secret: string, channels: string) => string,
   ) {}
 
@@ -70,7 +71,7 @@ export class Requests {
       const empty = '<link rel="icon" href="data:,">';
       return fulfill(browser, requestId, new Response(empty, { headers }));
     }
-    if (this.isTooEarly(paused.frameId, request.headers.Referer)) {
+    if (this.openedWindows.refuses(paused.frameId, request)) {
       return browser.tell("Fetch.failRequest", { requestId, errorReason: "Aborted" });
     }
     const owner = this.frames.find(paused.frameId);
@@ -123,17 +124,23 @@ export class Requests {
     const { redirectUrl, changeHeaders, changeAnswer } = decision || {};
     if (redirectUrl) return fulfill(browser, requestId, redirect(redirectUrl, request.headers));
 
+    const form = this.openedWindows.takeSent(paused.frameId, request.url);
+    const asked = { ...request.headers, ...form?.headers };
     const usual = session?.beforeSend?.matches(url)
       ? session.beforeSend.change({
           url,
           method: request.method,
-          headers: { ...request.headers },
+          headers: asked,
           page: owner?.page,
         })
       : undefined;
-    const headers = changeHeaders ? changeHeaders(usual ?? { ...request.headers }) : usual;
+    const headers = changeHeaders ? changeHeaders(usual ?? asked) : (usual ?? (form && asked));
     const interceptResponse = isSaved || !!changeAnswer || !!policyRule?.concerns(url);
-    const usualWay = { requestId, ...(interceptResponse && { interceptResponse }) };
+    const usualWay = {
+      requestId,
+      ...form?.content,
+      ...(interceptResponse && { interceptResponse }),
+    };
     if (!headers) return browser.tell("Fetch.continueRequest", usualWay);
     const changed = { ...usualWay, headers: toEntries(headers) };
     // Chromium takes no request with a name or value that is none of a header.

@@ -56,6 +56,8 @@ export class ChromiumWindow implements Window {
   private scheme = "light dark";
   private isGone = false;
   private holdsChords = false;
+  /** What was typed after a key that the display holds can go on. */
+  private heldUntil: Promise<unknown> | null = null;
   /** What is typed waits for the page to come back. */
   keepsKeys = false;
   private dragStart = { x: 0, y: 0, bounds: { x: 0, y: 0, width: 0, height: 0 } };
@@ -123,6 +125,10 @@ export class ChromiumWindow implements Window {
   /** By way of the host page, as the user's keys come, it reaches embedded pages too. */
   typeAgain(keys: TypedKey[]) {
     this.opened.then(({ launched }) => typeAgain(launched.session, keys)).catch(() => {});
+  }
+
+  holdKeys(until: Promise<unknown>) {
+    this.heldUntil = until;
   }
 
   keepKeys() {
@@ -369,12 +375,16 @@ export class ChromiumWindow implements Window {
     const { launched } = await this.opened;
     const { keys, focus } = this.host;
     const page = focus.pageOf(this) ?? this.page;
-    const isHeard = await keys.hearHeld(async () => {
-      await typeHeld(launched.session, key);
-      await page.target.keys.settle();
-    });
-    const place = { isMainFrame: false, isEditable: false };
-    if (!isHeard) keys.decide(page, { type: "keyDown", ...key, ...place });
+    this.heldUntil = null;
+    const typing = typeHeld(launched.session, key).then(() => page.target.keys.settle());
+    // The key may close the window.
+    typing.catch(() => {});
+    const isHeard = await keys.hearHeld(typing);
+    const press = { type: "keyDown", ...key, isMainFrame: false, isEditable: false } as const;
+    if (!isHeard) keys.decide(page, press, { keepsNext: false });
+    // The program's own pages decide about their keys themselves.
+    else if (page.options.bridge !== undefined) await typing;
+    await this.heldUntil;
   }
 
   #maximize(on: boolean) {

@@ -42,6 +42,8 @@ export class MemoryWindow extends NotedEmitter<WindowEvents> implements Window {
 
   typeAgain() {}
 
+  holdKeys() {}
+
   keepKeys() {}
 
   isDestroyed() {

@@ -1,9 +1,10 @@
 import { type ChildProcess, execFile } from "node:child_process";
-import { existsSync, renameSync, writeFileSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { mkdir, readdir, rename, rm } from "node:fs/promises";
 import { constants, setPriority } from "node:os";
 import { basename, join } from "node:path";
 import { promisify } from "node:util";
+import { flushFolder, replaceFile } from "#shared/device/flushed-files.ts";
 import {
   baseVersionOf,
   type Choice,
@@ -39,6 +40,7 @@ export class InstalledProgram {
       const unpacking = promisify(execFile)("tar", ["-xzf", archive, "-C", unfinished]);
       giveWay(unpacking.child);
       await unpacking;
+      await flushFolder(unfinished);
       await rename(unfinished, folder);
     } catch (error) {
       // A disk that is full of it would stay so.
@@ -52,9 +54,7 @@ export class InstalledProgram {
     const { resourcesPath, version } = this.running;
     const base = baseVersionOf(this.root, resourcesPath, version);
     const choice: Choice = { folder: nameOf(release), base };
-    const unfinished = `${choiceFile(this.root)}${UNFINISHED}`;
-    writeFileSync(unfinished, JSON.stringify(choice), { flush: true });
-    renameSync(unfinished, choiceFile(this.root));
+    replaceFile(choiceFile(this.root), JSON.stringify(choice));
   }
 
   /** All but this one, the one that runs, and the one that would start now. */

@@ -58,7 +58,7 @@ export class StoredValues {
     if (!this.file) return;
     const unfinished = `${this.file}.tmp`;
     await mkdir(join(this.file, ".."), { recursive: true });
-    await writeFile(unfinished, JSON.stringify(await this.read()));
+    await writeFile(unfinished, JSON.stringify(await this.read()), { flush: true });
     await rename(unfinished, this.file);
   }
 }

@@ -1,9 +1,10 @@
 import { requireReach } from "../computers/current-caller.ts";
 import type { DeviceFolder } from "../computers/device-folders.ts";
-import { type Bytes, type FilePlace, fileNameOf } from "../files/file-place.ts";
+import { type FilePlace, fileNameOf } from "../files/file-place.ts";
 import type { SpaceFiles } from "../files/space-files.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
+import { type ChangedFile, type Content, isSame } from "./device-writes.ts";
 
 /** The files of spaces, as a transaction reads and changes them. */
 export type ChangeableFiles = Pick<
@@ -35,6 +36,7 @@ export async function changeFiles<Result>(
         return database.transaction(() => {
           const result = work({ clock, database, files, rows });
           if (!files.isSettled) throw unfinished;
+          files.keepSent();
           return result;
         });
       } catch (error) {
@@ -49,19 +51,9 @@ export async function changeFiles<Result>(
   }
 }
 
-/** Null where no file lies. */
-type Content = Bytes | null;
-
-interface FetchedFile {
-  folder: DeviceFolder;
-  /** By way of any links. */
-  path: string;
+interface FetchedFile extends ChangedFile {
   /** Why it can't be changed now. */
   obstacle: string | null;
-  /** As the transaction finds it. */
-  found: Content;
-  /** As the device has it by now. */
-  sent: Content;
 }
 
 interface Draft {
@@ -128,26 +120,27 @@ class FilesWithDevices implements ChangeableFiles {
   }
 
   async sendDrafts(): Promise<void> {
-    for (const key of this.unsent) {
-      const file = this.fetched.get(key) as FetchedFile;
-      const { content, isTakenBack } = this.drafts.get(key) as Draft;
+    for (const { key, file, content, isTakenBack } of this.unsent) {
       // Somebody has written there meanwhile, so it is fetched again.
-      if (!(await this.send(file, content))) this.fetched.delete(key);
+      if (!(await this.parts.deviceWrites.write(file, content))) this.fetched.delete(key);
       else if (isTakenBack) await this.parts.deviceFolders.removeEmptyAbove(file.folder, file.path);
     }
   }
 
-  /** What others have written since stays. So does all on a device that is gone meanwhile. */
-  async takeBackSent(): Promise<void> {
-    for (const file of this.fetched.values()) {
-      if (!isSame(file.sent, file.found)) await this.send(file, file.found).catch(() => {});
-    }
+  /** With the transaction. */
+  keepSent(): void {
+    this.parts.deviceWrites.forget(this.fetched.values());
   }
 
-  private get unsent(): string[] {
-    return [...this.drafts.keys()].filter((key) => {
-      const [file, draft] = [this.fetched.get(key), this.drafts.get(key)];
-      return file && draft && !isSame(file.sent, draft.content);
+  takeBackSent(): Promise<void> {
+    return this.parts.deviceWrites.takeBack(this.fetched.values());
+  }
+
+  /** An earlier run may have written what this one leaves alone. */
+  private get unsent() {
+    return [...this.fetched].flatMap(([key, file]) => {
+      const draft = this.drafts.get(key) ?? { content: file.found, isTakenBack: false };
+      return isSame(file.sent, draft.content) ? [] : [{ key, file, ...draft }];
     });
   }
 
@@ -183,24 +176,8 @@ class FilesWithDevices implements ChangeableFiles {
       return { folder, path: place.path, obstacle, found: null, sent: null };
     }
   }
-
-  /** Answers false when the device has another content by now. */
-  private async send(file: FetchedFile, content: Content): Promise<boolean> {
-    const { deviceFolders, deviceTrash } = this.parts;
-    const { folder, path, sent } = file;
-    // It may happen although no answer comes.
-    file.sent = content;
-    if (content) return deviceFolders.replace(folder, path, sent, content);
-    // Whatever it holds by now comes back from there.
-    await deviceTrash.deleteOne(folder, path);
-    return true;
-  }
 }
 
 function keyOf({ containerId, path }: FilePlace): string {
   return `${containerId}/${path}`;
-}
-
-function isSame(one: Content, other: Content): boolean {
-  return one && other ? Buffer.compare(one, other) === 0 : one === other;
 }

@@ -20,6 +20,7 @@ let connect: () => ReturnType<typeof openTestDisk>;
 let device: Awaited<ReturnType<typeof openTestDisk>>;
 /** What somebody does on the device just after it was asked for a file. */
 let afterRead: () => void;
+let afterWrite: () => void;
 
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), "device-"));
@@ -27,11 +28,17 @@ beforeEach(async () => {
   const { service, thread } = anna;
   const { id: computerId, machineToken: token } = await registerDevice(service.url, thread.user);
   afterRead = () => {};
+  afterWrite = () => {};
   connect = () =>
     openTestDisk(service.url, { computerId, token }, folder, (methods) => ({
       "fs.read": async (...call) => {
         const answer = await methods["fs.read"]?.(...call);
         afterRead();
+        return answer;
+      },
+      "fs.write": async (...call) => {
+        const answer = await methods["fs.write"]?.(...call);
+        afterWrite();
         return answer;
       },
     }));
@@ -135,6 +142,27 @@ test("an undo leaves what was written by hand since, and all when the device can
   expect(texts(...files)).toEqual(["old a", "old b", null]);
   await redo();
   expect(texts(...files)).toEqual(["by hand", null, "c"]);
+});
+
+test("a file that an undo leaves alone in the end is as it was", async () => {
+  await changeFiles();
+  const [row] = anna.service.select("SELECT id FROM turn_change_paths ORDER BY created_at");
+  // Somebody has settled it in another window, while the device took what the undo would put there.
+  afterWrite = () => {
+    anna.service.writeRow("turn_change_paths", String(row?.id), { status: "restored" });
+  };
+  expect((await undo()).status).toBe(200);
+  expect(texts(...files)).toEqual(["new a", "old b", null]);
+});
+
+test("a device that is lost while it takes a change gets back what it had", async () => {
+  afterWrite = () => device.socket.terminate();
+  expect(await fs("write", "docs/a.txt", { content: "new" })).toMatch(/^failed: /);
+  expect(texts("docs/a.txt")).toEqual(["new"]);
+  afterWrite = () => {};
+  device = await connect();
+  await vi.waitFor(() => expect(texts("docs/a.txt")).toEqual(["old a"]));
+  await vi.waitFor(() => expect(anna.service.select("SELECT id FROM device_writes")).toEqual([]));
 });
 
 test("no path of the agent leads out of the folder", async () => {

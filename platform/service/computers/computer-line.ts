@@ -103,6 +103,8 @@ export class ComputerLine {
   ): AsyncGenerator<Buffer, unknown> {
     const unwanted = new Refusal(503, "Nobody waits for this any more.");
     if (signal?.aborted) throw unwanted;
+    // Nothing would ever end it.
+    if (!this.isOpen) throw lineLost();
     const id = String(++this.lastId);
     const call = new PendingCall<Answer | Piece>(this.clock);
     const abort = () => call.fail(unwanted);
@@ -178,10 +180,13 @@ export class ComputerLine {
   /** The program is gone. */
   end(): void {
     this.isOpen = false;
-    const lost = new Refusal(503, "The connection to the computer was lost.");
-    for (const call of this.calls.values()) call.fail(lost);
+    for (const call of this.calls.values()) call.fail(lineLost());
     const unanswered = [...this.questions.values()];
     this.questions.clear();
     for (const onAnswer of unanswered) onAnswer(null);
   }
+}
+
+function lineLost(): Refusal {
+  return new Refusal(503, "The connection to the computer was lost.");
 }

@@ -89,7 +89,8 @@ export class DeviceCopies {
     return this.trash.whileKept(folder, path, async (id) => {
       const state = await fill(line, id);
       const place: ComputerMethods["fs.place"]["params"] = { id, to: placeOf({ folder, path }) };
-      await askComputer(line, "fs.place", { ...place, within });
+      // Its disk may take long to have all of it.
+      await askComputer(line, "fs.place", { ...place, within }, patient);
       return state;
     });
   }

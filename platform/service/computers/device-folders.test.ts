@@ -70,6 +70,8 @@ test("members list, read and write a folder of a device, until that is offline",
   const write = { path: "docs/b.txt", content: "Grüße" };
   const route = `POST /spaces/${anna.spaceId}/containers/mount/write`;
   expect((await ask(service.url, route, write, anna.token)).status).toBe(200);
+  const outdated = await ask(service.url, route, { ...write, replaces: null }, anna.token);
+  expect([outdated.status, outdated.body.error]).toEqual([409, "file_changed"]);
   expect(readFileSync(join(folder, "work/docs/b.txt"), "utf8")).toBe("Grüße");
 
   const change = (name: string, body: object) =>

@@ -171,23 +171,19 @@ export class DeviceFolders {
     return Buffer.from(data, "base64");
   }
 
-  /** Answers false when `known` is not what the file has by now, and leaves it alone then. */
-  async replace(
+  /**
+   * Answers false when `replaces` is given and is not the `contentHash` of what the file has by now, and leaves it alone
+   * then.
+   */
+  async write(
     folder: DeviceFolder,
     path: string,
-    known: Bytes | null,
     content: Bytes,
+    replaces?: string | null,
   ): Promise<boolean> {
-    const filePath = placeIn(folder, path);
     const data = Buffer.from(content).toString("base64");
-    const asked = { filePath, data, replaces: contentHash(known) };
+    const asked = { filePath: placeIn(folder, path), data, replaces };
     return (await askComputer(this.reach(folder), "fs.write", asked)).success;
-  }
-
-  async write(folder: DeviceFolder, path: string, text: string): Promise<void> {
-    const filePath = placeIn(folder, path);
-    const data = Buffer.from(text).toString("base64");
-    await askComputer(this.reach(folder), "fs.write", { filePath, data });
   }
 
   /** Makes an empty file or a folder. */
@@ -212,11 +208,11 @@ export class DeviceFolders {
 
   /** Puts a file that fits into one message where nothing lies yet, with the folders above it but `within`. */
   async putInPlace(folder: DeviceFolder, path: string, file: string, within = ""): Promise<void> {
-    const filePath = placeIn(folder, path);
-    const places = { FROM: placeIn(folder, within), TO: filePath };
+    const places = { FROM: placeIn(folder, within), TO: placeIn(folder, path) };
     await this.runWhereFree(folder, requireFrom, places);
-    const data = (await readFile(file)).toString("base64");
-    await askComputer(this.reach(folder), "fs.write", { filePath, data });
+    // Somebody else may have put one there meanwhile.
+    const isPlaced = await this.write(folder, path, await readFile(file), contentHash(null));
+    if (!isPlaced) throw nameTaken();
   }
 
   /** Renames a file, or a folder with all below it, also to the same name in other letter case. */
@@ -236,7 +232,7 @@ export class DeviceFolders {
       cmd,
       env,
     });
-    if (exitCode === takenCode) throw new Refusal(409, NAME_TAKEN);
+    if (exitCode === takenCode) throw nameTaken();
     if (exitCode !== 0) throw new Refusal(409, stderr.trim() || "The computer could not do this.");
   }
 
@@ -274,6 +270,10 @@ async function* readBytes(
   for await (const piece of line.stream("fs.read", part)) {
     yield Buffer.from(piece.toString("latin1"), "base64");
   }
+}
+
+function nameTaken(): Refusal {
+  return new Refusal(409, NAME_TAKEN);
 }
 
 function placeIn({ root }: DeviceFolder, path: string): string {

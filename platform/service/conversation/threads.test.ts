@@ -117,15 +117,20 @@ test("a thread that is put back has all that it had, and what was streamed until
   const child = new TestThread(service, anna);
   await anna.upload([thread.put(), child.put({ parent_thread_id: thread.id })]);
   await child.ask("Hello");
-  await thread.play({ tool: "fs", input: { action: "write", path: "a.txt", content: "a" } });
+  // An empty file is another thing than none.
+  for (const content of ["", "a"]) {
+    await thread.play({ tool: "fs", input: { action: "write", path: "a.txt", content } });
+  }
   await thread.post("[mock:text-only,3000]");
   await thread.post(short);
   service.clock.advance(60);
   const tables = ["turn_changes", "turn_change_paths", "snapshots", "turns"];
   const count = () =>
     tables.map((table) => service.select(`SELECT count(*) AS n FROM ${table}`)[0]?.n);
+  const files = () =>
+    service.select(`SELECT quote("before"), quote("after") FROM snapshots ORDER BY id`);
   const { transcript } = thread;
-  const counts = count();
+  const [counts, changed] = [count(), files()];
   const { id, ...data } = thread.row ?? {};
   const deletion = { table: "threads", op: "DELETE", id: thread.id } as const;
   const put = { table: "threads", op: "PUT", id: thread.id } as const;
@@ -134,11 +139,12 @@ test("a thread that is put back has all that it had, and what was streamed until
 
   await anna.upload([{ ...put, data }]);
   expect(thread.transcript).toEqual([
-    ...transcript.slice(0, 3),
-    "2 assistant: 1 2 ",
-    ...transcript.slice(3),
+    ...transcript.slice(0, 5),
+    "3 assistant: 1 2 ",
+    ...transcript.slice(5),
   ]);
   expect([child.row?.status, count()]).toEqual(["awaiting_action", counts]);
+  expect(files()).toEqual(changed);
 
   await anna.upload([deletion]);
   const ben = await signIn(service.url, "ben");

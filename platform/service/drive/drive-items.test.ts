@@ -1,9 +1,10 @@
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import type { SyncUploadOp } from "#shared/sync/upload.ts";
 import type { TestService } from "../contract.ts";
+import { Database } from "../database.ts";
 import { signIn, type TestUser } from "../sync/testing.ts";
 import { ask } from "../test-requests.ts";
 import { startTestService } from "../testing.ts";
@@ -280,6 +281,18 @@ test("a deleted skill takes its folder along, and an undo brings both back, to w
   };
   const put = (deleted_at: number | null) =>
     upload({ table: "skills", op: "PATCH", id, data: { deleted_at } });
+  const { exec } = Database.prototype;
+  const executing = vi.spyOn(Database.prototype, "exec").mockImplementation(function (
+    this: Database,
+    sql,
+  ) {
+    if (sql === "COMMIT") throw Object.assign(new Error("disk I/O error"), { code: "ENOSPC" });
+    exec.call(this, sql);
+  });
+  await expect(put(5)).rejects.toThrow();
+  executing.mockRestore();
+  expect(await names()).toEqual(["Digest"]);
+
   await put(5);
   expect(await names()).toEqual([]);
   await post("fs/create", { containerId, path: "skills/Digest", type: "dir" });

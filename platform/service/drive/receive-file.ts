@@ -25,7 +25,7 @@ export async function receiveFile(
     file.on("limit", () => {
       isTooLarge = true;
     });
-    saved = pipeline(file, createWriteStream(place));
+    saved = pipeline(file, createWriteStream(place, { flush: true }));
     // With a full disk nothing would read on, and the form never end.
     saved.catch((error) => form.destroy(error));
   });

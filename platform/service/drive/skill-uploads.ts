@@ -8,7 +8,15 @@ import { SKILLS_FOLDER } from "./skill-rows.ts";
 
 /** The folder of a skill goes into the trash with it, and comes back with it. */
 export class SkillUploads implements UploadRules {
-  constructor(private readonly parts: ServiceParts) {}
+  /** The folders of the skills that the running transaction deletes. If that fails, they stay. */
+  private deleted: EntryAddress[] = [];
+
+  constructor(private readonly parts: ServiceParts) {
+    parts.database.onCommit(() => this.deleteFolders());
+    parts.database.onRollback(() => {
+      this.deleted = [];
+    });
+  }
 
   amend(_upload: RowUpload, after: SqlRow): SqlRow {
     return after;
@@ -20,12 +28,29 @@ export class SkillUploads implements UploadRules {
       const isDeleted = values.deleted_at !== null;
       const folder = this.folderOf(before);
       if (!folder || isDeleted === (before.deleted_at !== null)) continue;
+      if (isDeleted) {
+        this.deleted.push(folder);
+        continue;
+      }
       try {
-        if (isDeleted) this.parts.entries.delete(folder);
-        else this.restore(id, folder);
+        this.restore(id, folder);
       } catch (error) {
         // The folder may be gone, and the skill is what was asked for.
         if (!(error instanceof Refusal)) throw error;
+      }
+    }
+  }
+
+  private deleteFolders() {
+    const folders = this.deleted;
+    this.deleted = [];
+    for (const folder of folders) {
+      try {
+        this.parts.entries.delete(folder);
+      } catch (error) {
+        // The skill is gone all the same.
+        const { message } = error as Error;
+        if (!(error instanceof Refusal)) console.error(`${folder.path} stays: ${message}`);
       }
     }
   }

@@ -22,10 +22,14 @@ export function fileHostApp(parts: ServiceParts): Hono<ServiceEnv> {
     // A worker of a previewed site would go on answering with what it has kept, whatever is saved since.
     if (!host || c.req.header("Service-Worker")) throw new Refusal(404, fileNotFound);
     const path = c.req.param("path");
-    if (parts.deviceFolders.find(host.spaceId, host.containerId)) {
+    let place = path;
+    const folder = parts.deviceFolders.find(host.spaceId, host.containerId);
+    if (folder) {
       await refuseOutsiders(parts.settings.computers, c);
+      // Members may follow any link on their devices, and what a document runs may not.
+      place = await parts.deviceFolders.follow(folder, path);
     }
-    const file = await openSpaceFile(parts, { ...host, path });
+    const file = await openSpaceFile(parts, { ...host, path: place });
     // The origin's name is a secret.
     const headers = {
       "Referrer-Policy": "same-origin",

@@ -1,10 +1,12 @@
 import { once } from "node:events";
-import { writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { type IncomingMessage, request } from "node:http";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { buffer } from "node:stream/consumers";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
 import { FILE_HOST_BRIDGE } from "#shared/file-host-bridge/file-host-bridge.ts";
+import { openTestDisk, registerDevice } from "../computers/testing.ts";
 import type { TestService } from "../contract.ts";
 import { signIn, type TestUser } from "../sync/testing.ts";
 import { ask } from "../test-requests.ts";
@@ -62,6 +64,23 @@ test("a member reads a container under an origin of their own, until they leave 
   await ask(service.url, "DELETE /dev/spaces", membership);
   const left = [ofBen, closed, address].map(async (place) => (await read(place)).status);
   expect(await Promise.all(left)).toEqual([404, 404, 200]);
+});
+
+test("documents in a folder of a device read nothing beside it, though a link leads there", async () => {
+  const disk = mkdtempSync(join(tmpdir(), "device-"));
+  onTestFinished(() => rmSync(disk, { recursive: true }));
+  const { id, machineToken } = await registerDevice(service.url, anna);
+  await openTestDisk(service.url, { computerId: id, token: machineToken }, disk);
+  const mount = { space_id: anna.spaceId, type: "mount", name: "Site", path: "Site" };
+  const mount_path = join(disk, "site");
+  service.writeRow("drive_items", "mount", { ...mount, computer_id: id, mount_path });
+  mkdirSync(mount_path);
+  for (const place of ["site/page.css", "key"]) writeFileSync(join(disk, place), "text");
+  symlinkSync("page.css", join(mount_path, "inside"));
+  symlinkSync("..", join(mount_path, "outside"));
+  const { origin } = await hostOf(anna, "mount");
+  expect((await read(`${origin}/inside`)).text).toBe("text");
+  expect((await read(`${origin}/outside/key`)).status).toBe(404);
 });
 
 test("nothing but the files of its container answers at a file host", async () => {

@@ -1,6 +1,7 @@
 import { mkdirSync, renameSync, type Stats, writeFileSync } from "node:fs";
 import { dirname, join, posix, sep } from "node:path";
 import { freePathIn } from "#shared/device/disk-paths.ts";
+import { flushFolder } from "#shared/device/flushed-files.ts";
 import { packTree, stateOfTree, TreeChanged, TreeWriter } from "#shared/device/packed-tree.ts";
 import { firstFreeName } from "#shared/sync/free-name.ts";
 import type { FsEntryType } from "#shared/sync/fs-entry.ts";
@@ -293,6 +294,7 @@ export class ContainerEntries {
     const made = this.staged.placeFor(entry.place);
     try {
       const result = await fill(made);
+      await flushFolder(made);
       requireRoom(entry);
       renameSync(made, entry.place);
       this.tell(entry, Boolean(entryAt(entry.place)?.isFile()));

@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { contentHash } from "#shared/device/content-hash.ts";
 import type { TestService } from "../contract.ts";
 import { signIn, type TestUser } from "../sync/testing.ts";
 import { ask } from "../test-requests.ts";
@@ -190,8 +191,12 @@ test("the upload of a message is changed in its place", async () => {
   const uploading = `POST /spaces/${anna.spaceId}/thread-files/upload-base64`;
   const { path } = (await ask(service.url, uploading, upload, anna.token)).body;
   const writing = `POST /spaces/${anna.spaceId}/containers/${anna.spaceId}/write`;
-  const write = (path: string) =>
-    ask(service.url, writing, { path, content: "b" }, anna.token).then(({ status }) => status);
+  const write = (path: string, known?: string) => {
+    const replaces = known && contentHash(Buffer.from(known));
+    const body = { path, content: "b", replaces };
+    return ask(service.url, writing, body, anna.token).then(({ status }) => status);
+  };
+  expect([await write(path, "b"), await write(path, "a")]).toEqual([409, 200]);
   expect([await write(path), await write("a.txt")]).toEqual([200, 404]);
   const address = `${service.url}/spaces/${anna.spaceId}/fs/${anna.spaceId}/${path}`;
   expect(await (await fetch(`${address}?token=${anna.token}`)).text()).toBe("b");

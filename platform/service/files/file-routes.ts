@@ -35,7 +35,11 @@ const treeQuery = directoryQuery.extend({
 
 const MAX_FOUND_LINES = 500;
 
-const textFile = z.object({ path: z.string(), content: z.string() });
+const textFile = z.object({
+  path: z.string(),
+  content: z.string(),
+  replaces: z.string().nullish(),
+});
 
 /** A player or a picture can send no header. */
 const tokenOf = (c: Context) => bearerOf(c) || (c.req.query("token") ?? "");
@@ -91,11 +95,11 @@ export function fileRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   });
 
   return routes.post("/containers/:containerId/write", member, async (c) => {
-    const { path, content } = await readBody(c, textFile);
+    const { path, content, replaces } = await readBody(c, textFile);
     const { spaceId, containerId } = c.req.param();
     await deviceFolderOf(c, containerId);
     refuseSkillsToComputers(parts, c, () => [{ containerId, path }]);
-    await writeSpaceText(parts, { spaceId, containerId, path }, content);
+    await writeSpaceText(parts, { spaceId, containerId, path }, content, replaces);
     return c.json({ ok: true });
   });
 }

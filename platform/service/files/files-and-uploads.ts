@@ -1,3 +1,4 @@
+import { contentHash } from "#shared/device/content-hash.ts";
 import type { FileContentChange } from "#shared/types/realtime.ts";
 import type { ServiceParts } from "../parts.ts";
 import { Refusal } from "../refusal.ts";
@@ -24,21 +25,37 @@ export async function openSpaceFile(
   return openStoredFile(upload);
 }
 
-/** A new file gets the folders above it. An upload is only ever changed. */
+/**
+ * A new file gets the folders above it. An upload is only ever changed.
+ *
+ * @param replaces the `contentHash` of what the writer knows; a file that has another content by now stays.
+ */
 export async function writeSpaceText(
   { broadcasts, clock, database, deviceFolders, files }: ServiceParts,
   { spaceId, containerId, path }: Address,
   text: string,
+  replaces?: string | null,
 ): Promise<void> {
+  const content = Buffer.from(text);
   const folder = deviceFolders.find(spaceId, containerId);
-  if (folder) return deviceFolders.write(folder, path, text);
-  if (containerId !== spaceId) {
-    files.writeText(spaceId, containerId, path, text);
-    return;
+  if (folder) {
+    if (await deviceFolders.write(folder, path, content, replaces)) return;
+    throw fileChanged();
   }
-  if (!new ThreadFiles(database, clock).change(spaceId, path, Buffer.from(text))) {
+  const uploads = containerId === spaceId ? new ThreadFiles(database, clock) : null;
+  if (replaces !== undefined) {
+    const found = uploads
+      ? (uploads.read(spaceId, path)?.content ?? null)
+      : files.read({ spaceId, containerId, computerId: null, path });
+    if (contentHash(found) !== replaces) throw fileChanged();
+  }
+  if (!uploads) return files.writeText(spaceId, containerId, path, text);
+  if (!uploads.change(spaceId, path, content)) {
     throw new Refusal(404, "There is no such file among the uploads.");
   }
   const change: FileContentChange = { containerId, path };
   broadcasts.push(spaceId, "file:content-changed", change);
 }
+
+/** Clients read this text, and look at the file again. */
+const fileChanged = () => new Refusal(409, "file_changed");

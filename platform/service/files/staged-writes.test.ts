@@ -1,4 +1,4 @@
-import {
+import fs, {
   chmodSync,
   cpSync,
   existsSync,
@@ -12,7 +12,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { asPlainUser } from "../../../tests/helpers/plain-user.ts";
 import { Database } from "../database.ts";
 import { StagedWrites } from "./staged-writes.ts";
@@ -63,6 +63,17 @@ test("files change with their transaction, or not at all", () => {
     expect(textsIn(folder)).toEqual(["old", "old", "old", null]);
   });
   expect(textsIn(folder)).toEqual(["new", null, null, "new"]);
+});
+
+test("a file has its old content until the disk has the new one", () => {
+  const staged = new StagedWrites(database, folder);
+  const target = join(folder, "changed");
+  const found: string[] = [];
+  const flushed = vi.spyOn(fs, "fsyncSync");
+  flushed.mockImplementation(() => void found.push(readFileSync(target, "utf8")));
+  onTestFinished(() => flushed.mockRestore());
+  staged.write(target, Buffer.from("new"), () => {});
+  expect([...found, readFileSync(target, "utf8")]).toEqual(["old", "new"]);
 });
 
 test("a service that is killed as a transaction is saved goes on with its files", () => {

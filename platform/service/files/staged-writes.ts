@@ -14,6 +14,7 @@ import {
 } from "node:fs";
 import { basename, dirname, join, relative } from "node:path";
 import { isSameDisk } from "#shared/device/disk-paths.ts";
+import { flushFolderNow } from "#shared/device/flushed-files.ts";
 import { removeTree, removeTreeNow } from "#shared/device/remove-tree.ts";
 import type { Database } from "../database.ts";
 import { entryAt, statsAt } from "./disk-paths.ts";
@@ -84,6 +85,7 @@ export class StagedWrites {
     const copy = this.placeFor(to);
     try {
       cpSync(from, copy, { recursive: true, verbatimSymlinks: true, preserveTimestamps: true });
+      flushFolderNow(copy);
       renameSync(copy, to);
     } finally {
       this.discardNow(copy);
@@ -96,7 +98,7 @@ export class StagedWrites {
     const source = content && this.placeFor(target);
     if (source) {
       try {
-        writeFileSync(source, content);
+        writeFileSync(source, content, { flush: true });
         const mode = statSync(target, { throwIfNoEntry: false })?.mode;
         if (mode) chmodSync(source, mode);
       } catch (error) {

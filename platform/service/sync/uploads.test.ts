@@ -330,6 +330,27 @@ test("keeps one row for a scope, whatever id a client gives it", async () => {
 });
 
 test.each([
+  ["what both add", ["a"], ["a", "mine"], ["a", "theirs", "mine"]],
+  ["what one adds and the other removes", ["a"], [], ["theirs"]],
+  ["what a device makes that knew of none", undefined, ["mine"], ["a", "theirs", "mine"]],
+  ["choices by name", { a: "1", b: "1" }, { a: "2" }, { a: "2", theirs: "1" }],
+])("joins in one list, from two devices, %s", async (_name, known, mine, joined) => {
+  const column = Array.isArray(mine) ? "allowed_sites" : "shortcut_overrides";
+  const table = "browser_extension_preferences";
+  const scope = { ...ownedBy(anna), browser_extension_id: randomUUID() };
+  const id = randomUUID();
+  const holding = (list: object) => ({ [column]: JSON.stringify(list) });
+  const first = known ?? ["a"];
+  const theirs = Array.isArray(first) ? [...first, "theirs"] : { ...first, theirs: "1" };
+  const patch = (list: object) =>
+    ({ table, op: "PATCH", id, data: holding(list), previous: holding(first) }) as const;
+  await anna.upload([put(table, { ...scope, ...holding(first) }, id), patch(theirs)]);
+  await anna.upload([known ? patch(mine) : put(table, { ...scope, ...holding(mine) })]);
+  const row = (await rowsOf(anna, "user_settings")).find((one) => one.id === id);
+  expect(JSON.parse(String(row?.[column]))).toEqual(joined);
+});
+
+test.each([
   ["no JSON", "{", 400],
   ["no list", '{"ops":{}}', 400],
   [

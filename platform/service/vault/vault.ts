@@ -1,6 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
-import { existsSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
+import { replaceFile } from "#shared/device/flushed-files.ts";
 import type { SecretValues } from "#shared/types/secret.ts";
 import type { Database } from "../database.ts";
 import { Refusal } from "../refusal.ts";
@@ -77,9 +78,7 @@ export class Vault {
   /** It is there whole or not at all: with half a key no secret could be written ever again. */
   private makeKey(): Buffer {
     const key = randomBytes(keyBytes);
-    const unfinished = `${this.keyFile}.new`;
-    writeFileSync(unfinished, key, { mode: 0o600, flush: true });
-    renameSync(unfinished, this.keyFile);
+    replaceFile(this.keyFile, key, { mode: 0o600 });
     return key;
   }
 }

@@ -208,6 +208,7 @@ export const browser_extension_preferences = syncedTable(
     by_space: ["space_id"],
     by_browser_extension: ["browser_extension_id"],
   },
+  { trackedColumns: ["allowed_sites", "shortcut_overrides"] },
 );
 
 export const browser_adblock_preferences = syncedTable(
@@ -220,6 +221,7 @@ export const browser_adblock_preferences = syncedTable(
     updated_at: integer,
   },
   { by_scope: ["user_id", "space_id"], by_space: ["space_id"] },
+  { trackedColumns: ["allowlist_hosts"] },
 );
 
 export const bookmarks = syncedTable(

@@ -29,21 +29,25 @@ export const space_invitations = syncedTable(
   { by_space: ["space_id"], by_email: ["email"] },
 );
 
-export const settings = syncedTable({
-  user_id: text,
-  locale: text,
-  theme_mode: text,
-  default_model_id: text,
-  effort_by_model: text,
-  cost_tier_by_model: text,
-  incognito: integer,
-  default_mode: text,
-  notification: text,
-  dismissed_announcements: text,
-  onboarding_step: text,
-  created_at: integer,
-  updated_at: integer,
-});
+export const settings = syncedTable(
+  {
+    user_id: text,
+    locale: text,
+    theme_mode: text,
+    default_model_id: text,
+    effort_by_model: text,
+    cost_tier_by_model: text,
+    incognito: integer,
+    default_mode: text,
+    notification: text,
+    dismissed_announcements: text,
+    onboarding_step: text,
+    created_at: integer,
+    updated_at: integer,
+  },
+  {},
+  { trackedColumns: ["effort_by_model", "cost_tier_by_model", "dismissed_announcements"] },
+);
 
 export const api_keys = syncedTable(
   {

@@ -52,27 +52,21 @@ export function goOnWriting(letter?: KeyboardEvent): boolean {
   if (letter && leadIntoView(letter, writing.view)) return true;
   const { activeTab } = work;
   if (activePane !== work || !activeTab) return false;
+  // Its address is no place for what was meant for the page.
+  if (activeTab.type === "browser" && !activeTab.isEmptyPage) return true;
   const layer = `[data-tab-content][data-tab-id="${CSS.escape(activeTab.id)}"]`;
   const tab = document.querySelector(layer);
   if (tab) fieldIn(tab)?.focus();
   return true;
 }
 
-/** No view had a use for the letter, which comes back. */
-let isRefused = false;
-
 function leadIntoView(letter: KeyboardEvent, view: string | null): boolean {
   const { focus } = window.tovane ?? {};
-  const wasRefused = isRefused;
-  isRefused = false;
   const { activeTab } = runtime.panes.activePane;
-  const showsPage = activeTab?.type === "browser" && activeTab.showsPage;
-  if (!focus || wasRefused || !(view || showsPage || activeTab?.type === "app")) return false;
+  const hasView =
+    activeTab?.type === "app" || (activeTab?.type === "browser" && !activeTab.isEmptyPage);
+  if (!focus || !(view || hasView)) return false;
   // The letter after it tells what both write.
   if (letter.key === "Dead") return true;
-  void runtime.shortcut.borrowedKeyboard.giveBack(letter, async () => {
-    isRefused = !(await focus.writeOn(view));
-    return !isRefused;
-  });
-  return true;
+  return runtime.shortcut.borrowedKeyboard.giveBack(letter, () => focus.writeOn(view));
 }

@@ -60,7 +60,11 @@ export const BrowserTabView = observer(function BrowserTabView({ tab }: { tab: B
   const { browser, frame } = runtime;
   const view = useRef<HTMLDivElement>(null);
   const page = useRef<HTMLDivElement>(null);
-  const leaveChrome = useCallback(() => page.current?.focus(), []);
+  const leaveChrome = useCallback(() => {
+    page.current?.focus();
+    if (page.current?.matches("[data-web-page]:focus"))
+      runtime.shortcut.borrowedKeyboard.awaitLeave();
+  }, []);
   usePageKeys(tab, view);
   const isPageAlone = browser.htmlFullScreenTabId === tab.browserTabId;
   const { sidePanels } = tab.browser;

@@ -4,7 +4,7 @@ import type { ServiceParts } from "../../parts.ts";
 import { partsOfMessage } from "./message-rows.ts";
 
 /** Whoever has deleted a thread and lost the network may have taken it back since. */
-const KEPT_FOR_MS = 7 * 86_400_000;
+export const KEPT_FOR_MS = 7 * 86_400_000;
 
 /** What goes with a thread, in the order in which it can come back. */
 const syncedContent = ["messages", ...partsOfMessage] as const;
@@ -38,9 +38,11 @@ export class DeletedThreads {
     ]);
     const synced = syncedContent.map((table) => [table, ofThread] as const);
     for (const [table, condition] of [...synced, ...Object.entries(ownContent)]) {
-      const members = this.columnsOf(table).map(
-        ({ name, isBlob }) => `'${name}', ${isBlob ? `hex(${quoted(name)})` : quoted(name)}`,
-      );
+      const members = this.columnsOf(table).map(({ name, isBlob }) => {
+        const value = quoted(name);
+        // Where no file was, there is null. `hex` alone would make an empty one of it.
+        return `'${name}', ${isBlob ? `iif(${value} IS NULL, NULL, hex(${value}))` : value}`;
+      });
       database.run(
         `INSERT INTO deleted_thread_rows
          SELECT ?1, '${table}', json_object(${members.join(", ")}) FROM ${table} WHERE ${condition}`,

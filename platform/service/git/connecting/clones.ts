@@ -1,5 +1,6 @@
 import { existsSync, renameSync } from "node:fs";
 import { basename, join } from "node:path";
+import { flushFolder } from "#shared/device/flushed-files.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { firstFreeName } from "#shared/sync/free-name.ts";
 import { refuseOutOfReach } from "../../computers/refusals.ts";
@@ -107,6 +108,7 @@ export class Clones {
     try {
       const command = ["clone", "--quiet", "--", url, unfinished];
       await this.git(command, credentialOf(this.parts, item), cloneTimeoutMs);
+      await flushFolder(unfinished);
       const place = {
         checkoutComputerId: computerId,
         checkoutPath: freePlace(disk, basename(String(item.checkout_path || item.name))),

@@ -38,6 +38,8 @@ export class BrowserTabLifecycleSubject extends TabLifecycleSubject {
   private lastAudibleAt = 0;
   /** What is kept of the page is of no use once it has no input any more. */
   private isTypingKept = false;
+  /** Until it is looked at again, or moves on. */
+  private hasObjected = false;
   private readonly stopListening: Disposer;
 
   constructor(
@@ -61,6 +63,17 @@ export class BrowserTabLifecycleSubject extends TabLifecycleSubject {
     this.isTypingKept = false;
   }
 
+  override markVisible() {
+    super.markVisible();
+    this.hasObjected = false;
+  }
+
+  /** Of some pages only they themselves know that something is not stored yet. */
+  override async objectsToGo(): Promise<boolean> {
+    this.hasObjected = await this.browser.asksBeforeLeaving(this.id, true);
+    return this.hasObjected;
+  }
+
   override async refreshSignals(): Promise<void> {
     this.native = (await this.browser.sampleSignals(this.id)) ?? this.native;
     if (this.isAudible) this.lastAudibleAt = Date.now();
@@ -74,7 +87,7 @@ export class BrowserTabLifecycleSubject extends TabLifecycleSubject {
       isAudible,
       recentlyAudibleUntil: this.lastAudibleAt + recentlyAudibleWindowMs,
       hasFormInput: hasInput,
-      hasUnsavedChanges: hasInput,
+      hasUnsavedChanges: hasInput || this.hasObjected || native?.hasOwnWindow === true,
       isStreaming: false,
       isCapturingMedia: this.someDocument(({ isCapturingMedia }) => isCapturingMedia),
       isBeingCaptured: native?.isBeingCaptured,
@@ -181,7 +194,10 @@ export class BrowserTabLifecycleSubject extends TabLifecycleSubject {
     if (type === "gone") return void this.documents.delete(name.id);
     if (name.isTop) {
       for (const { id, beganAt } of this.documents.values())
-        if (beganAt < name.beganAt) this.documents.delete(id);
+        if (beganAt < name.beganAt) {
+          this.documents.delete(id);
+          this.hasObjected = false;
+        }
     }
     this.documents.set(name.id, { ...this.documents.get(name.id), ...name, ...told });
   }

@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
+import { replaceMembers } from "../../testing.ts";
 import { TabLifecycleManager } from "../../workspace/tabs/lifecycle/tab-lifecycle-manager.ts";
 import { startBrowser } from "../testing.ts";
 
@@ -13,6 +14,7 @@ async function openPages() {
   await vi.waitFor(() => expect(page.isLive).toBe(true));
   const lifecycle = new TabLifecycleManager(runtime);
   onTestFinished(() => lifecycle.close());
+  replaceMembers(runtime.tabs, { lifecycle });
   await lifecycle.followWebPages();
   await lifecycle.tick();
   const say = (type: string, payload: object, isTop = true, beganAt = 1) => {
@@ -75,11 +77,31 @@ test("what was typed is kept while it is typed, and no longer than it is there",
   await vi.waitFor(() => expect(written.at(-1)).toContain("DELETE"));
 });
 
-test("a page that has crashed is not brought back by looking at it", async () => {
-  const { browser, id, lifecycle, tell } = await openPages();
+test("a page that has crashed is brought back by a reload alone, with what was typed there", async () => {
+  const { answers, calls, id, lifecycle, pageTab, runtime, tell } = await openPages();
+  const row = { url: "https://a.test/", scroll_y: 0, form_values: "[]" };
+  vi.spyOn(runtime.db, "getAll").mockResolvedValue([row]);
+  answers.set("page.runScript", true);
   tell("onRendererCrashed", { tabId: id });
   expect(lifecycle.getSubject(id)?.state).toBe("crashed");
   expect(await lifecycle.maybeRestore(id)).toBe(false);
-  await browser.reload(id);
-  expect(lifecycle.getSubject(id)?.state).toBe("live");
+  pageTab(0).reloadAfterPageError();
+  await vi.waitFor(() => expect(calls.at(-1)).toBe("navigation.reload"));
+  tell("onNavigated", { tabId: id, url: "https://a.test/", navigationGeneration: 2 });
+  await vi.waitFor(() => expect(lifecycle.getSubject(id)?.state).toBe("live"));
+  expect(calls).toContain("page.runScript");
+});
+
+test("a page that has something to lose stays until it is looked at, or moves on", async () => {
+  const { answers, id, lifecycle, reasons, sample, say } = await openPages();
+  lifecycle.setConfig({ ...lifecycle.activeConfig, discardIdleMs: 0 });
+  say("media", { isActive: false });
+  answers.set("page.asksBeforeLeaving", true);
+  await lifecycle.tick();
+  expect([lifecycle.getSubject(id)?.state, reasons()]).toEqual(["live", ["unsaved-changes"]]);
+  say("media", { isActive: false }, true, 2);
+  expect(reasons()).toEqual([]);
+  Object.assign(sample, { hasOwnWindow: true });
+  await lifecycle.tick();
+  expect(reasons()).toEqual(["unsaved-changes"]);
 });

@@ -62,7 +62,7 @@ test("what the user writes first in the new page stays", async () => {
   run(keepPageScript);
   const friend = fields()[9] as HTMLInputElement;
   friend.value = "Ben";
-  (globalThis as unknown as { typedInto: Set<Element> }).typedInto.add(friend);
+  (globalThis as unknown as { typedInto: Map<Element, null> }).typedInto.set(friend, null);
   await run(giveBackScript(kept));
   expect(friend.value).toBe("Ben");
 });

@@ -22,10 +22,18 @@ export type PageForms = ReturnType<typeof createPageForms>;
  * uses nothing of this file.
  */
 export function createPageForms() {
-  const world = globalThis as { typedInto?: Set<HTMLElement>; secretFields?: WeakSet<Element> };
-  world.typedInto ??= new Set();
+  const world = globalThis as {
+    /** Each with the element that it was in. */
+    typedInto?: Map<HTMLElement, Element | null>;
+    secretFields?: WeakSet<Element>;
+    lettersElsewhere?: { checked: WeakSet<Element>; areThere: boolean };
+    /** Also for the engine, which asks before the page goes. */
+    holdsUnkeptText?(): boolean;
+  };
+  world.typedInto ??= new Map();
   world.secretFields ??= new WeakSet();
-  const { typedInto, secretFields } = world as Required<typeof world>;
+  world.lettersElsewhere ??= { checked: new WeakSet(), areThere: false };
+  const { typedInto, secretFields, lettersElsewhere } = world as Required<typeof world>;
 
   // ---- which fields count
 
@@ -47,13 +55,54 @@ export function createPageForms() {
   /** Of an event in a field, or somewhere in a text that can be edited. */
   const noteTyping = (target: EventTarget | null) => {
     if (!(target instanceof HTMLElement) || isSecret(target)) return;
-    typedInto.add(target);
+    typedInto.set(target, target.parentElement);
   };
+  const textIn = (field: HTMLElement) => (isField(field) ? field.value : field.textContent);
   /** Texts that the page has put there itself come back with it. */
   const hasInput = (): boolean =>
-    [...typedInto].some(
-      (field) => field.isConnected && (isField(field) ? field.value : field.textContent) !== "",
-    );
+    holdsUnkeptText() ||
+    [...typedInto.keys()].some((field) => field.isConnected && textIn(field) !== "");
+
+  // ---- what nobody could enter anew
+
+  /**
+   * Editors of code take each letter out of a field that lies below their text, and what draws on a canvas has none at
+   * all. Their texts are the page's own from then on.
+   */
+  const noteLetter = (event: Event) => {
+    const [field] = event.composedPath();
+    const { checked } = lettersElsewhere;
+    if (!(field instanceof Element) || checked.has(field) || isSecret(field)) return;
+    checked.add(field);
+    const { x, y, width, height } = field.getBoundingClientRect();
+    if (!field.contains(document.elementFromPoint(x + width / 2, y + height / 2))) noteDrawn();
+  };
+  const noteDrawn = () => {
+    lettersElsewhere.areThere = true;
+  };
+  const watchLetters = (signal?: AbortSignal) => {
+    const on = <Type extends keyof DocumentEventMap>(
+      type: Type,
+      listener: (event: DocumentEventMap[Type]) => void,
+    ) => document.addEventListener(type, listener, { signal, capture: true });
+    let isOnCanvas = false;
+    on("beforeinput", noteLetter);
+    on("pointerdown", ({ clientX, clientY }) => {
+      const pressed = document.elementsFromPoint(clientX, clientY);
+      isOnCanvas = pressed.some(({ localName }) => localName === "canvas");
+    });
+    on("keydown", ({ ctrlKey, key, metaKey }) => {
+      if (isOnCanvas && key.length === 1 && !ctrlKey && !metaKey) noteDrawn();
+    });
+  };
+  const holdsUnkeptText = (): boolean =>
+    lettersElsewhere.areThere ||
+    // The field was there for as long as it was written in, as in the cell of a table.
+    [...typedInto].some(([field, place]) => {
+      const text = textIn(field);
+      return !field.isConnected && place?.isConnected && text && place.textContent.includes(text);
+    });
+  world.holdsUnkeptText = holdsUnkeptText;
 
   // ---- how they are found again
 
@@ -116,7 +165,7 @@ export function createPageForms() {
       const isKept = !isSecret(field) && field.type !== "file" && isEntered(field);
       if (isKept) add(field, contentOf(field));
     }
-    for (const element of typedInto) {
+    for (const element of typedInto.keys()) {
       if (element.isConnected && !isField(element)) add(element, element.innerHTML);
     }
     const { activeElement } = document;
@@ -178,5 +227,5 @@ export function createPageForms() {
     return true;
   };
 
-  return { giveBack, hasInput, keep, noteTyping };
+  return { giveBack, hasInput, keep, noteTyping, watchLetters };
 }

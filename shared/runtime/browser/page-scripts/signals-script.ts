@@ -11,6 +11,7 @@ export function buildSignalsScript(platform: string): string {
 export const noteTypingScript = scriptFor((forms) => {
   for (const type of ["input", "change"])
     document.addEventListener(type, ({ target }) => forms.noteTyping(target), true);
+  forms.watchLetters();
 }, null);
 
 /** Answers once what the page shows now has been painted. Out of sight none is. */

@@ -56,3 +56,54 @@ test("tells once that something was typed, and once that it is gone", () => {
   run();
   expect(forms()).toHaveLength(4);
 });
+
+const letter = () => new Event("beforeinput", { bubbles: true, composed: true });
+/** What lies at the place of every element, and of every press. */
+const showAt = (selector: string) => {
+  const shown = [...document.querySelectorAll(selector)];
+  Object.assign(document, {
+    elementFromPoint: () => shown[0] ?? null,
+    elementsFromPoint: () => shown,
+  });
+};
+
+test.each<[how: string, markup: string, shown: string, write: (field: HTMLInputElement) => void]>([
+  [
+    "below what shows it",
+    "<textarea></textarea><pre></pre>",
+    "pre",
+    (field) => field.dispatchEvent(letter()),
+  ],
+  [
+    "on a canvas",
+    "<div></div><canvas></canvas>",
+    "div, canvas",
+    (page) => {
+      page.dispatchEvent(new MouseEvent("pointerdown", { bubbles: true }));
+      page.dispatchEvent(new KeyboardEvent("keydown", { key: "5", bubbles: true }));
+    },
+  ],
+  [
+    "into a cell",
+    "<p><input></p>",
+    "input",
+    (field) => {
+      type("input", "Anna");
+      field.parentElement?.replaceChildren("Anna");
+    },
+  ],
+])(
+  "text that the page has written %s counts for as long as the page is there",
+  (_, markup, shown, write) => {
+    for (const name of ["typedInto", "lettersElsewhere"]) Reflect.deleteProperty(globalThis, name);
+    document.body.innerHTML = markup;
+    showAt(shown);
+    new Function(buildSignalsScript("web"))();
+    const field = document.body.querySelector("textarea, div, input") as HTMLInputElement;
+    expect(page.holdsUnkeptText?.()).toBe(false);
+    write(field);
+    expect(page.holdsUnkeptText?.()).toBe(true);
+    vi.advanceTimersByTime(10_000);
+    expect(told.findLast(([kind]) => kind === "formInput")?.[1]).toMatchObject({ hasInput: true });
+  },
+);

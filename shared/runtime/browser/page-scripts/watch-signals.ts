@@ -87,6 +87,7 @@ export function watchSignals(forms: PageForms, reportsMemory: boolean) {
       if (forms.hasInput()) world.sendTabMessage("typed", { document: name });
     }, typingPauseMs);
   });
+  forms.watchLetters(signal);
   for (const field of document.querySelectorAll<HTMLInputElement>("input:not([type]), textarea")) {
     if (field.value !== field.defaultValue) forms.noteTyping(field);
   }

@@ -92,8 +92,8 @@ export class BrowserStore implements RuntimeModule {
     return false;
   }
 
-  /** Whether the page says that something would be lost with it. */
-  async asksBeforeLeaving(_browserTabId: string): Promise<boolean> {
+  /** Whether something would be lost with the page. When that is to come back, what can't be kept of it counts too. */
+  async asksBeforeLeaving(_browserTabId: string, _comesBack = false): Promise<boolean> {
     return false;
   }
 

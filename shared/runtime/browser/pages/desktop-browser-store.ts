@@ -215,6 +215,10 @@ export class DesktopBrowserStore extends WebPagesStore {
   }
 
   override async reload(browserTabId: string): Promise<void> {
+    const { lifecycle } = this.runtime.tabs;
+    // What was typed there comes back with it. On the way there, it is loaded by this very method.
+    if (lifecycle?.getSubject(browserTabId)?.state === "crashed")
+      return void lifecycle.recoverCrashed(browserTabId);
     const view = this.ensureBrowserTab(browserTabId);
     if (view.page.isLive && !(await this.mayLeave(browserTabId))) return;
     for (const tab of this.tabs.showing(browserTabId)) tab.resetAddressBar();
@@ -223,12 +227,11 @@ export class DesktopBrowserStore extends WebPagesStore {
     view.act("navigation.reload");
   }
 
-  override async asksBeforeLeaving(browserTabId: string): Promise<boolean> {
+  override async asksBeforeLeaving(browserTabId: string, comesBack = false): Promise<boolean> {
     const view = this.views.get(browserTabId);
     if (!view?.page.isLive || view.page.isCrashed || view.page.isBlank) return false;
-    const asks = await waitAtMost(questionMs, view.run<boolean>("page.asksBeforeLeaving")).catch(
-      () => null,
-    );
+    const asking = view.run<boolean>("page.asksBeforeLeaving", { comesBack });
+    const asks = await waitAtMost(questionMs, asking).catch(() => null);
     return asks !== null && !asks.isLate && asks.value;
   }
 

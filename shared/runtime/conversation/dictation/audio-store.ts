@@ -23,7 +23,9 @@ export interface Dictation {
   ownerId: string | null;
   /** The owner's target at the start, for when its view has gone by the time the text comes. */
   target?: TranscriptTarget;
-  /** Under which its sound is kept, if the text belongs to a draft that is kept too. */
+  /** The name of the stored draft that the text belongs to, if there is one. */
+  draft?: string;
+  /** Under which its sound is kept for that. */
   recordingId?: string;
 }
 
@@ -138,7 +140,8 @@ export class AudioStore implements RuntimeModule {
   /** For an owner whose input is replaced while a text is still to come. */
   redirectDictations(ownerId: string, input: TranscriptTarget["input"]) {
     for (const dictation of this.dictations()) {
-      if (dictation.ownerId === ownerId) dictation.target = { ...dictation.target, input };
+      if (dictation.ownerId !== ownerId || !this.isDraftOpen(dictation)) continue;
+      dictation.target = { ...dictation.target, input };
     }
   }
 
@@ -147,7 +150,7 @@ export class AudioStore implements RuntimeModule {
     this.drafts.set(ownerId, draft);
     this.redirectDictations(ownerId, input);
     for (const recordingId of this.recordings.idsOf(draft)) {
-      const dictation = { ownerId, target: { input }, recordingId };
+      const dictation = { ownerId, target: { input }, draft, recordingId };
       void this.transcribe(dictation, this.recordings.read(recordingId));
     }
   }
@@ -241,8 +244,13 @@ export class AudioStore implements RuntimeModule {
     return (await readJsonResponse<{ text?: string }>(answer)).text ?? null;
   }
 
+  /** False once its owner has gone on with another draft. The sound is kept until this one is opened again. */
+  private isDraftOpen({ ownerId, draft }: Dictation): boolean {
+    return draft === undefined || draft === this.draftOf(ownerId);
+  }
+
   @action private deliverTranscript(dictation: Dictation, text: string | null) {
-    if (!this.transcribing.delete(dictation)) return;
+    if (!this.transcribing.delete(dictation) || !this.isDraftOpen(dictation)) return;
     if (dictation.recordingId) void this.recordings.remove(dictation.recordingId);
     if (!text) return;
     if (!this.isRecordingSessionVisible && !this.isTranscribing) this.activeOwnerId = null;
@@ -258,7 +266,7 @@ export class AudioStore implements RuntimeModule {
 
   /** What is not tried again now is when its draft is next opened. */
   @action private fail(dictation: Dictation, sound: Promise<Blob | null>, error: unknown) {
-    if (!this.transcribing.delete(dictation)) return;
+    if (!this.transcribing.delete(dictation) || !this.isDraftOpen(dictation)) return;
     const { recordingId } = dictation;
     const tryAgain = () => {
       // Another window may have had more luck.

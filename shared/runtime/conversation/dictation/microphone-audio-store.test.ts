@@ -221,6 +221,25 @@ test("what was said until the page went is there on the next one, unless it was 
   expect(next.input.text).toBe("buy milk");
 });
 
+test.each([true, false])(
+  "what was said for one draft waits for it while its owner has another (it has a text: %j)",
+  async (isHeard) => {
+    const { audio, dictate, requests, toasts, untilIdle } = setUp();
+    const [first, second] = [new ComposerInput(), new ComposerInput()];
+    audio.openDraft("voice", "first", first);
+    const { answer } = await dictate("voice");
+    audio.openDraft("voice", "second", second);
+    answer(isHeard ? said("words") : new Response("", { status: 500 }));
+    await untilIdle();
+    expect([first.text, second.text, toasts]).toEqual(["", "", []]);
+    await nextTask();
+    audio.openDraft("voice", "first", first);
+    (await vi.waitUntil(() => requests[1])).answer(said("words"));
+    await untilIdle();
+    expect([first.text, second.text]).toEqual(["words", ""]);
+  },
+);
+
 test("tells why there is no recording, and holds no microphone then", async () => {
   const { audio, open, toasts } = setUp();
   const broken = Object.assign(fakeMicrophone(), {

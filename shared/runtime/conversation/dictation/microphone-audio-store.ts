@@ -97,7 +97,7 @@ export class MicrophoneAudioStore extends AudioStore {
         if (recordingId) this.recordings.add(recordingId, piece);
       });
       if (recordingId && draft !== undefined) this.recordings.begin(recordingId, draft);
-      this.recording = { ...dictation, microphone, recordingId, sound };
+      this.recording = { ...dictation, microphone, draft, recordingId, sound };
     } catch (error) {
       microphone.release();
       return this.setError(

@@ -39,6 +39,46 @@ test("only the edited word of a file changes, and a second reader gets the new t
   expect(reader.fileText).toBe("\uFEFFone\r\n2\r\n");
 });
 
+test("what others write while a file is being saved stays in it", async () => {
+  const options = { computerScript: await computerScript() };
+  const { runtime, service, spaceId, write } = await startFiles(options);
+  const space_ids = JSON.stringify([spaceId]);
+  service.writeRow("computers", "office", {
+    type: "device",
+    space_ids,
+    connection_state: "online",
+  });
+  const { api, computer } = runtime;
+  const ways: [object, (content: string) => Promise<unknown>][] = [
+    [{ containerId: "main", filePath: "a.txt" }, (content) => write("a.txt", content)],
+    [
+      { computerId: "office", filePath: "/home/a.txt" },
+      (content) => {
+        const params = { filePath: "/home/a.txt", data: btoa(content) };
+        return computer.deviceRpc("office", "fs.write", params);
+      },
+    ],
+  ];
+  const post = api.rpc.post.bind(api.rpc);
+  for (const [target, writeElsewhere] of ways) {
+    await writeElsewhere("one\ntwo\nthree\n");
+    const file = new FileContent({ spaceId, ...target }, runtime);
+    await file.load(runtime);
+    file.setText("1\ntwo\nthree\n");
+    const posting = vi.spyOn(api.rpc, "post").mockImplementation(async (...request) => {
+      if (/\/write|fs\.write/.test(JSON.stringify(request))) {
+        posting.mockRestore();
+        await writeElsewhere("one\ntwo\n3\n");
+      }
+      return post(...request);
+    });
+    expect([await file.save(runtime), file.text]).toEqual([true, "1\ntwo\n3\n"]);
+    const reader = new FileContent({ spaceId, ...target }, runtime);
+    await reader.load(runtime);
+    expect(reader.text).toBe(file.text);
+  }
+});
+
 test("what can't be written tells why, and stays unsaved", async () => {
   const { intercept, open, runtime, write } = await startFiles();
   const told = vi.spyOn(runtime.toast, "error");

@@ -11,6 +11,7 @@ const again = { location: 2 };
 function openPage({ isForHere = true, row = "" } = {}) {
   const page = { isForHere, isReady: true, takesChords: false };
   const told: string[] = [];
+  const settled: boolean[] = [];
   const keys = [...row];
   const field = document.createElement("input");
   document.body.append(field);
@@ -39,6 +40,7 @@ function openPage({ isForHere = true, row = "" } = {}) {
         told.push(isReady ? "ready" : "not ready");
         if (isReady) setTimeout(answer, 10);
       },
+      settle: (isSettled) => settled.push(isSettled),
       leave: () => told.push("left"),
     },
     {
@@ -50,9 +52,9 @@ function openPage({ isForHere = true, row = "" } = {}) {
   vi.spyOn(document, "hasFocus").mockReturnValue(false);
   onTestFinished(relay.start());
   onTestFinished(() => field.remove());
-  told.length = 0;
+  told.length = settled.length = 0;
   const fire = (event: "focus" | "blur") => window.dispatchEvent(new Event(event));
-  return { page, relay, told, keys, type, fire, typed: () => typed };
+  return { page, relay, told, settled, keys, type, fire, typed: () => typed };
 }
 
 test("what was typed elsewhere comes before what is typed here meanwhile", () => {
@@ -87,6 +89,19 @@ test("what is typed for another page goes on to that, and chords go along", () =
   expect([typed(), keys.join(""), told.at(-1)]).toEqual(["a", "bck", "left"]);
 });
 
+test("a key that the display holds lets go of the others at once, unless it has opened a panel", () => {
+  const { page, settled, type, fire } = openPage();
+  fire("focus");
+  vi.advanceTimersByTime(20);
+  type("k", { ctrlKey: true, location: 1 });
+  vi.advanceTimersByTime(50);
+  expect(settled).toEqual([true, false, true]);
+  type("k", { ctrlKey: true, location: 1 });
+  page.isForHere = false;
+  vi.advanceTimersByTime(50);
+  expect(settled).toEqual([true, false, true, false]);
+});
+
 test("a letter after a dead key is kept as it would have been written", () => {
   const { page, keys, type, fire } = openPage();
   fire("focus");
@@ -106,6 +121,20 @@ test("a key that finds the page changed goes back to its place", () => {
   page.isForHere = false;
   vi.advanceTimersByTime(10);
   expect([typed(), keys.join("")]).toEqual(["", "ab"]);
+});
+
+test("a letter that nothing here takes is sent on with those that were typed with it", () => {
+  const { page, relay, keys, type, fire, typed } = openPage();
+  fire("focus");
+  vi.advanceTimersByTime(20);
+  page.takesChords = true;
+  const sendOn = (event: KeyboardEvent) => {
+    page.isForHere = false;
+    relay.sendOn(event);
+  };
+  window.addEventListener("keydown", sendOn, { once: true });
+  type("ab", again);
+  expect([typed(), keys.toSorted().join("")]).toEqual(["a", "ab"]);
 });
 
 test("a panel that has the keyboard and no focus yet loses no key, and one without any gets them all", () => {

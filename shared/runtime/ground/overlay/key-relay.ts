@@ -95,7 +95,8 @@ export class KeyRelay {
     // An Escape that has just closed a panel is for nobody else.
     if (event.defaultPrevented || isComposingKey(event) || unkept.test(event.key)) return;
     const isTypedAgain = isAgain(event);
-    if (isTypedAgain && (this.isReady || this.page.takesChords?.())) {
+    // Letters come several at once, and the first of them may lead the keyboard away.
+    if (isTypedAgain && (this.isReady || (isChord(event) && this.page.takesChords?.()))) {
       // What it does comes before the next.
       clearTimeout(this.next);
       this.next = setTimeout(() => {
@@ -104,16 +105,18 @@ export class KeyRelay {
       });
       return;
     }
-    if (isTypedAgain || !this.isOpen || !this.page.isForHere()) this.sendOn(event);
+    if (!isTypedAgain && this.isOpen && this.page.isForHere()) {
+      if (event.location === KeyboardEvent.DOM_KEY_LOCATION_LEFT && !event.repeat) this.hold();
+      return;
+    }
+    this.sendOn(event);
   }
 
   /** The key is for whoever gets the keyboard next. */
   sendOn(event: KeyboardEvent) {
     const isTypedAgain = isAgain(event);
     event.stopImmediatePropagation();
-    const isChord = event.ctrlKey || event.altKey || event.metaKey;
-    const isLetter =
-      [...event.key].length === 1 && (!isChord || event.getModifierState("AltGraph"));
+    const isLetter = [...event.key].length === 1 && !isChord(event);
     if (this.isAccented && isLetter && !isTypedAgain) return;
     event.preventDefault();
     this.keep(event, isTypedAgain);
@@ -148,7 +151,17 @@ export class KeyRelay {
     const isLate = this.asked === null;
     this.asked = null;
     this.isOpen = !isLate && !this.hasKept && this.isReady;
+    if (this.isOpen) this.bridge.settle(true);
     this.replay();
+  }
+
+  /** The display holds all keys after this one. Whether it opens a panel shows once the page has drawn that. */
+  private hold() {
+    this.bridge.settle(false);
+    const letGo = () => {
+      if (this.hasKeyboard && this.isOpen && this.page.isForHere()) this.bridge.settle(true);
+    };
+    requestAnimationFrame(() => requestAnimationFrame(letGo));
   }
 
   private leave() {
@@ -181,7 +194,13 @@ export class KeyRelay {
 const unkept = /^(|Shift|Control|Alt|AltGraph|Meta|CapsLock|Dead)$/;
 
 /** Only a key that is typed again lies there. */
-const isAgain = ({ location }: KeyboardEvent) => location === KeyboardEvent.DOM_KEY_LOCATION_RIGHT;
+export const isAgain = ({ location }: KeyboardEvent) =>
+  location === KeyboardEvent.DOM_KEY_LOCATION_RIGHT;
+
+function isChord(event: KeyboardEvent): boolean {
+  const hasModifier = event.ctrlKey || event.altKey || event.metaKey;
+  return hasModifier && !event.getModifierState("AltGraph");
+}
 
 /** Those of elements pass by the window too. */
 function isOfWindow({ target, currentTarget }: Event): boolean {

@@ -41,6 +41,10 @@ export class OverlayClient implements OverlayBridge {
     return this.interactiveIds.size > 0;
   }
 
+  get hasDialog(): boolean {
+    return [...this.interactiveIds].some((id) => this.openSpecs.get(id)?.kind === "modal");
+  }
+
   /** Whether what is typed in this page belongs to a panel, which will have the keyboard in a moment. */
   get isTypingForPanel(): boolean {
     const specs = [...this.interactiveIds].map((id) => this.openSpecs.get(id));
@@ -139,6 +143,13 @@ export function getOverlayClient(): OverlayClient | null {
 /** While true, no key is for the page, wherever its panels are drawn. */
 export function hasInteractivePanel(): boolean {
   return getOverlayClient()?.hasInteractivePanel ?? false;
+}
+
+/** A dialog keeps the keys of commands too, wherever it is drawn. */
+export function hasDialog(): boolean {
+  if (!globalThis.document) return false;
+  const isInPage = document.querySelector("[role=dialog][data-tab-ring]") !== null;
+  return isInPage || (getOverlayClient()?.hasDialog ?? false);
 }
 
 /** Has the panels' code loaded before any is opened. */

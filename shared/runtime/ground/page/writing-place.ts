@@ -35,7 +35,11 @@ export class WritingPlace {
       // Of a press in a frame the page hears no more than that.
       if (this.left instanceof HTMLIFrameElement) this.note(this.left);
     });
-    window.tovane?.focus?.onView((view) => {
+    window.tovane?.focus?.onView(({ view, isComing }) => {
+      // Something here may have taken the keyboard since.
+      if (isComing && !this.view) return;
+      // With the next press on a button it would come back there at first, or stay.
+      if (isComing || !document.hasFocus()) leaveField();
       this.view = view;
       this.place = null;
       this.isMessage = false;
@@ -62,6 +66,10 @@ export class WritingPlace {
     this.isMessage = target.closest("[data-region=message]") !== null;
     this.view = null;
   }
+}
+
+function leaveField() {
+  if (isWritable(document.activeElement)) document.activeElement.blur();
 }
 
 /** The first field of a part of the page; that of a text before that of a search. */

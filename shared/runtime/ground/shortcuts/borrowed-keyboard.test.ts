@@ -50,13 +50,21 @@ test.each<[what: string, open: (fields: HTMLElement[]) => void, isTaken: boolean
   expect(settle).toHaveBeenCalledTimes(1);
 });
 
-test("a letter for a view takes along all that follows, and comes back when there is none", async () => {
+test("a letter for a view takes along all that follows, and stays when it has come back", async () => {
   const keyboard = new BorrowedKeyboard();
   const relay = { sendOn: vi.fn(), replay: vi.fn() };
   keyboard.relay = relay;
-  const letter = new KeyboardEvent("keydown", { key: "a" });
-  await keyboard.giveBack(letter, async () => true);
-  expect([relay.sendOn.mock.calls, keyboard.isUndecided]).toEqual([[[letter]], true]);
-  await keyboard.giveBack(letter, async () => false);
-  expect([relay.replay.mock.calls.length, keyboard.isUndecided]).toEqual([1, false]);
+  const typeAgain = new KeyboardEvent("keydown", { key: "a", location: 2 });
+  const noView = async () => false;
+  expect(keyboard.giveBack(typeAgain, async () => true)).toBe(true);
+  await Promise.resolve();
+  expect([relay.sendOn.mock.calls, keyboard.isUndecided]).toEqual([[[typeAgain]], true]);
+  keyboard.noteSettled();
+  expect(keyboard.giveBack(typeAgain, noView)).toBe(true);
+  await vi.waitFor(() => expect(keyboard.isUndecided).toBe(false));
+  expect(relay.replay).toHaveBeenCalledOnce();
+  expect(keyboard.giveBack(typeAgain, noView)).toBe(false);
+  expect(keyboard.giveBack(new KeyboardEvent("keydown", { key: "b" }), noView)).toBe(true);
+  window.dispatchEvent(new Event("pointerdown"));
+  expect(keyboard.isUndecided).toBe(false);
 });

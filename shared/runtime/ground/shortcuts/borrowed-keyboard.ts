@@ -1,5 +1,5 @@
 import type {} from "../../../types/shell-bridge.ts";
-import type { KeyRelay } from "../overlay/key-relay.ts";
+import { isAgain, type KeyRelay } from "../overlay/key-relay.ts";
 import type { Disposer } from "../stores/disposers.ts";
 
 /** So long the page may take to focus what a key has opened. */
@@ -16,6 +16,8 @@ export class BorrowedKeyboard {
   /** Sends on what is typed here, until that is for this page again. */
   relay: Pick<KeyRelay, "replay" | "sendOn"> | null = null;
   private stopWatching: Disposer | null = null;
+  /** A letter was to go to a view, and the keyboard has not left since. */
+  private isRefused = false;
 
   /** False again once the keyboard is where it stays. */
   get isUndecided(): boolean {
@@ -52,21 +54,47 @@ export class BorrowedKeyboard {
     act();
   }
 
-  /** The letter is for a view, as is all that follows. When `lead` finds none, it comes back. */
-  async giveBack(letter: KeyboardEvent, lead: () => Promise<boolean>) {
-    this.stopWatching?.();
-    this.waitForLeave(longestExpectMs);
+  /**
+   * The letter is for a view, to which `lead` gives the keyboard, as is all that follows. Answers false for one that has
+   * come back from there.
+   */
+  giveBack(letter: KeyboardEvent, lead: () => Promise<boolean>): boolean {
+    if (this.isRefused && isAgain(letter)) return false;
+    this.isRefused = true;
+    this.awaitLeave();
     this.relay?.sendOn(letter);
-    if (!(await lead().catch(() => false))) this.keep();
+    lead().then(
+      (isLed) => isLed || this.keep(),
+      () => this.keep(),
+    );
+    return true;
   }
 
+  /** The keyboard has left, or was taken by a press here. */
+  noteSettled() {
+    this.isRefused = false;
+  }
+
+  /** The keyboard is on its way to a view, unless the user presses something here, or a key opens it. */
+  awaitLeave() {
+    this.stopWatching?.();
+    const stop = this.waitForLeave(longestExpectMs, () => {
+      stopFollowing();
+      window.removeEventListener("pointerdown", end, { capture: true });
+    });
+    const end = () => this.stopWatching === stop && this.keep();
+    const stopFollowing = followFocus(end);
+    window.addEventListener("pointerdown", end, { capture: true });
+  }
+
+  /** What has been typed is for this page after all. */
   private keep() {
     this.stopWatching?.();
     this.relay?.replay();
   }
 
   /** What is typed until then goes along. */
-  private waitForLeave(limitMs = longestWaitMs) {
+  private waitForLeave(limitMs = longestWaitMs, onEnd?: Disposer): Disposer {
     const timer = setTimeout(() => this.keep(), limitMs);
     const onBlur = ({ target, currentTarget }: Event) => {
       // Whoever sends the keys on hears of it first.
@@ -76,7 +104,9 @@ export class BorrowedKeyboard {
     const stop = this.watchUntil(() => {
       clearTimeout(timer);
       window.removeEventListener("blur", onBlur);
+      onEnd?.();
     });
+    return stop;
   }
 
   private watchUntil(end: Disposer): Disposer {

@@ -72,11 +72,11 @@ async function startPage({ signedIn = true } = {}) {
   };
 }
 
-test("a link that fills a new conversation keeps what was typed there before", async () => {
-  const { chat } = await startPage();
+test("a text that opens a new conversation joins what was typed there, and is kept with it", async () => {
+  const { chat, storedDrafts } = await startPage();
   chat.openNew().input.setText("unsent");
   const { input } = chat.openNew({ type: "new", input: { text: "Hello" } });
-  expect(input.text).toBe("unsent\n\nHello");
+  expect([input.text, storedDrafts()]).toEqual(Array(2).fill("unsent\n\nHello"));
 });
 
 test("a link only proposes a message, which joins what was typed once the user takes it", async () => {

@@ -63,11 +63,10 @@ export class NewTabStore {
 
   /** Puts the content of another box in front of its own. */
   takeOver(other: ComposerInput) {
-    const { input, kept } = this;
+    const { input } = this;
     input.restore(other.submitText, other.pendingFiles, null);
     if (other.modelExplicit) input.setModelId(other.selectedModelId);
     if (other.modeExplicit) input.setModeFromPeer(other.mode);
-    kept?.drafts.storeInput(kept.name, input);
   }
 
   dispose() {

@@ -1,5 +1,6 @@
 import { compareStructural, computed, reaction } from "mobx";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { hasDialog } from "../../ground/overlay/overlay-client.ts";
 import { type Disposer, Disposers } from "../../ground/stores/disposers.ts";
 import { globalPaletteActions } from "./global-actions.ts";
 import type { PaletteAction } from "./palette-records.ts";
@@ -50,11 +51,12 @@ export class PaletteCommands {
   }
 
   private run(id: string): boolean {
-    if (this.runtime.panes.isCovered) return false;
+    const { actions, panes } = this.runtime;
+    if (panes.isCovered || (hasDialog() && !actions.isOpen)) return false;
     const command = this.actions.findLast((action) => action.id === id);
     if (!command || command.canExecute?.() === false) return false;
     // It would stay above what the command shows.
-    if (this.runtime.actions.isOpen) this.runtime.actions.closePalette();
+    if (actions.isOpen) actions.closePalette();
     command.onSelect();
     return true;
   }

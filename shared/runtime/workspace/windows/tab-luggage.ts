@@ -84,7 +84,7 @@ async function reasonToStayOf(
   { browser, session }: AppRuntime,
   tab: OpenTab,
 ): Promise<string | null> {
-  if (tab.type === "browser" && (await browser.asksBeforeLeaving(tab.browserTabId))) {
+  if (tab.type === "browser" && (await browser.asksBeforeLeaving(tab.browserTabId, true))) {
     return t`This page may lose what you have typed. The menu of its tab moves it all the same.`;
   }
   if (tab.type === "vault" && tab.vault?.hasUnstoredWork) {

@@ -54,7 +54,9 @@ export class DraftBoxes {
       if (draft) this.keepFiles(input);
       this.releaseFiles(previous, draft);
     };
-    const stopKeeping = reaction(current, write, { equals: compareStructural });
+    // The box of a new conversation may open with a text, or get one in the same action.
+    const fireImmediately = !shared;
+    const stopKeeping = reaction(current, write, { equals: compareStructural, fireImmediately });
     const stopListening = entries.onFound(id, (besideNewer) => {
       if (besideNewer) this.putBeside(besideNewer, input);
       else this.show(entries.get(id), input);

@@ -61,7 +61,7 @@ export class ThreadDrafts {
       const isThere = stored?.text && input.submitText.startsWith(stored.text);
       if (stored && !isThere) this.boxes.putBeside(stored, input);
     }
-    if (moved.length > 0) this.storeInput(name, input);
+    if (moved.length > 0) this.entries.put(name, this.boxes.draftOf(input));
     for (const id of moved) this.entries.remove(id);
     this.runtime.audio.openDraft(ownerId, name, input);
     const keep = () =>
@@ -73,7 +73,6 @@ export class ThreadDrafts {
       if (!input.hasContent) return;
       if (this.entries.get(id)) this.movedTo.set(name, `${name}/${crypto.randomUUID()}`);
       stopKeeping();
-      this.storeInput(name, input);
       stopKeeping = keep();
     });
     return () => {
@@ -81,12 +80,6 @@ export class ThreadDrafts {
       stopKeeping();
       this.takeDictations(ownerId, name);
     };
-  }
-
-  /** For what a box gets in the action that opens it: `followInput` hears only of later changes. */
-  storeInput(name: string, input: ComposerInput) {
-    this.entries.put(this.entryOf(name), this.boxes.draftOf(input));
-    this.boxes.keepFiles(input);
   }
 
   threadIds(): string[] {

@@ -1,7 +1,9 @@
 import { t } from "@lingui/core/macro";
 import { runInAction } from "mobx";
+import { hexOf } from "../../../../hex.ts";
+import type { ComputerMethods } from "../../../../types/computer-line.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
-import { expectOkResponse } from "../../../ground/api/responses.ts";
+import { errorText, readBody } from "../../../ground/api/responses.ts";
 import { editorText } from "../editor-text.ts";
 import type { FileContent } from "../file-content.ts";
 import { base64OfText } from "./base64.ts";
@@ -26,14 +28,12 @@ export async function saveFileContent(
   try {
     const resolved = await resolveFileLocation(runtime, content.target);
     if (!resolved) throw new Error(t`File not found. Missing file location.`);
-    const settled = await settleWithFile(runtime, resolved, content, text);
-    if (!settled) {
+    const fileText = await settleWithFile(runtime, resolved, content, text);
+    if (fileText === null) {
       // Without the edits, the user sees what is there now.
       content.refetch();
       return false;
     }
-    const { fileText, isThere } = settled;
-    if (!isThere) await writeText(runtime, resolved, fileText);
     runInAction(() => {
       const saved = editorText(fileText);
       // The user may have typed on meanwhile.
@@ -53,26 +53,27 @@ export async function saveFileContent(
   }
 }
 
-interface SettledText {
-  fileText: string;
-  /** The file has it already. */
-  isThere: boolean;
-}
-
-/** Asks before it gives up what others have written in the same place. Null when that is refused. */
+/**
+ * Answers the text that the file has then. Asks before it gives up what others have written in the same place: null when
+ * that is refused.
+ */
 async function settleWithFile(
   runtime: AppRuntime,
   resolved: ResolvedLocation,
   content: FileContent,
   text: string,
-): Promise<SettledText | null> {
+): Promise<string | null> {
   const { fileName, fileText: knownText } = content;
   let expected = knownText;
   let fileText = fileTextFrom(text, knownText);
   while (true) {
-    const found = textOf(await readText(runtime, resolved));
-    if (found === fileText) return { fileText, isThere: true };
-    if (found === expected) return { fileText, isThere: false };
+    const read = await readText(runtime, resolved);
+    const found = textOf(read);
+    if (found === fileText) return fileText;
+    if (found === expected) {
+      if (await writeText(runtime, resolved, fileText, await hashOf(read))) return fileText;
+      continue;
+    }
     const merged = mergeWithFile(expected, fileText, found);
     if (merged === null) {
       const isGone = found === null;
@@ -106,6 +107,9 @@ function mergeWithFile(before: string | null, own: string, found: string | null)
   return merged && fileTextFrom(merged, found);
 }
 
+/** What the service answers when the text to replace is no longer there. */
+const FILE_CHANGED = "file_changed";
+
 /** Differs from all texts. */
 const NO_TEXT = "\0";
 
@@ -115,23 +119,39 @@ function textOf(read: TextRead): string | null {
   return read.kind === "missing" ? null : NO_TEXT;
 }
 
+/** As services and computers have it of what lies there; undefined where the text doesn't tell the bytes. */
+async function hashOf(read: TextRead): Promise<string | null | undefined> {
+  if (read.kind === "missing") return null;
+  if (read.kind !== "text" || !read.isUtf8) return undefined;
+  const hash = await crypto.subtle.digest("SHA-256", new TextEncoder().encode(read.text));
+  return hexOf(hash);
+}
+
+/** Answers false when the file has another content than that of the hash `replaces`, and is left alone. */
 async function writeText(
   { api, computer }: AppRuntime,
   { location }: ResolvedLocation,
   text: string,
-): Promise<void> {
+  replaces: string | null | undefined,
+): Promise<boolean> {
   const { path } = location;
   if (location.type === "computer") {
-    const data = base64OfText(text);
-    await computer.deviceRpc(location.computerId, "fs.write", { filePath: path, data });
-    return;
+    const params = { filePath: path, data: base64OfText(text), replaces };
+    const { success } = await computer.deviceRpc<ComputerMethods["fs.write"]["result"]>(
+      location.computerId,
+      "fs.write",
+      params,
+    );
+    return success;
   }
   const { spaceId, containerId } = location;
-  await expectOkResponse(
-    api.rpc.post("/spaces/:spaceId/containers/:containerId/write", {
-      param: { spaceId, containerId },
-      json: { path, content: text },
-    }),
-    (status) => t`Server error (${status})`,
-  );
+  const response = await api.rpc.post("/spaces/:spaceId/containers/:containerId/write", {
+    param: { spaceId, containerId },
+    json: { path, content: text, replaces },
+  });
+  if (response.ok) return true;
+  const { status } = response;
+  const message = errorText(await readBody(response), t`Server error (${status})`);
+  if (message === FILE_CHANGED) return false;
+  throw new Error(message);
 }

@@ -66,6 +66,8 @@ export function decideTabLifecycle(
     loaded.map((subject) => [subject, subject.collectSignals().estimatedMemoryKB]),
   );
   const sizeOf = (subject: TabLifecycleSubject) => sizes.get(subject) ?? 0;
+  // Those that have gone once stay, and would push out all others.
+  const counted = loaded.filter(({ hasBeenDiscarded }) => !hasBeenDiscarded);
   const byWorth = (a: TabLifecycleSubject, b: TabLifecycleSubject) => {
     const difference = sizeOf(b) - sizeOf(a);
     return Math.abs(difference) > memoryGapKB ? difference : a.lastVisibleAt - b.lastVisibleAt;
@@ -75,13 +77,13 @@ export function decideTabLifecycle(
   const chosen = new Set<TabLifecycleSubject>();
 
   // One that stands still keeps its memory.
-  let totalKB = loaded.reduce((sum, subject) => sum + sizeOf(subject), 0);
+  let totalKB = counted.reduce((sum, subject) => sum + sizeOf(subject), 0);
   for (const subject of inOrder) {
     if (totalKB <= config.memoryPressureKB) break;
     chosen.add(subject);
     totalKB -= sizeOf(subject);
   }
-  const excess = Math.max(0, loaded.length - config.warmPoolSize);
+  const excess = Math.max(0, counted.length - config.warmPoolSize);
   for (const subject of inOrder.filter((each) => !chosen.has(each)).slice(0, excess))
     chosen.add(subject);
   for (const subject of discardable.filter(isUnseenFor(config.discardIdleMs))) chosen.add(subject);

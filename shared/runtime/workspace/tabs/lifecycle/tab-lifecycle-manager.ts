@@ -129,8 +129,8 @@ export class TabLifecycleManager {
 
   async tick(): Promise<void> {
     const subjects = [...this.subjects.values()];
-    const live = subjects.filter(({ state }) => state === "live");
-    await Promise.all(live.map((subject) => subject.refreshSignals().catch(() => {})));
+    const loaded = subjects.filter(({ state }) => state === "live" || state === "frozen");
+    await Promise.all(loaded.map((subject) => subject.refreshSignals().catch(() => {})));
     const { surroundings } = this;
     for (const id of surroundings.activeIds) this.subjects.get(id)?.markVisible();
     this.aiUse.forgetThreadsBut(surroundings.streamingThreadIds);
@@ -205,7 +205,10 @@ export class TabLifecycleManager {
   /** The user or the agent may have come back to the tab since that was decided. */
   private async rest(id: string, rest: TabRest): Promise<void> {
     const subject = this.subjects.get(id);
-    if (subject && this.blockingReasons(id, rest)?.length === 0) await this.run(subject, rest);
+    const mayRest = () => this.blockingReasons(id, rest)?.length === 0;
+    if (!subject || !mayRest()) return;
+    if (rest === "discard" && ((await subject.objectsToGo()) || !mayRest())) return;
+    await this.run(subject, rest);
   }
 
   /** One at a time for each tab; whoever comes second is refused. */

@@ -40,6 +40,11 @@ export abstract class TabLifecycleSubject {
   /** Asks for those that others know. */
   async refreshSignals(): Promise<void> {}
 
+  /** The last question before it is unloaded, for what only its content can tell. */
+  async objectsToGo(): Promise<boolean> {
+    return false;
+  }
+
   get threadId(): string | null {
     return null;
   }

@@ -18,6 +18,25 @@ test("only so many tabs stay loaded, and those unseen for longest go first", asy
   expect(lifecycle.snapshot().subjects[0]?.blockedDiscard).toEqual(["has-form-input"]);
 });
 
+test("tabs that have gone once push out no others", async () => {
+  const { lifecycle, subjects, idsOf } = startLifecycle(startPanes(), 40);
+  for (const subject of subjects.slice(0, 39)) {
+    subject.hasBeenDiscarded = true;
+    subject.signals = { ...subject.signals, estimatedMemoryKB: 200_000 };
+  }
+  await lifecycle.tick();
+  expect(idsOf("suspended")).toEqual([]);
+});
+
+test("a tab that objects stays, and is asked last", async () => {
+  const { lifecycle, subjects, idsOf } = startLifecycle(startPanes(), 21);
+  const [first] = subjects as [TestSubject];
+  first.objectsToGo = async () => true;
+  await lifecycle.tick();
+  expect(idsOf("suspended")).toEqual([]);
+  expect(await lifecycle.forceDiscard(first.id)).toBe(true);
+});
+
 test("too much memory is given back, the largest tabs first", async () => {
   const { lifecycle, subjects, idsOf } = startLifecycle(startPanes(), 4);
   for (const [place, estimatedMemoryKB] of [3_700_000, 100_000, 120_000, 400_000].entries()) {

@@ -10,6 +10,7 @@ import {
 } from "react";
 import styled from "styled-components";
 import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
+import { leaveFocus } from "#shared/runtime/ground/page/focus.ts";
 import { runtime } from "../../../../runtime.ts";
 import { actOnAddressKey, hasSelection, setCaretToEnd } from "./address-keys.ts";
 import { GreyCompletion } from "./grey-completion.tsx";
@@ -91,7 +92,10 @@ export const AddressField = observer(function AddressField({ tab, onLeave }: Add
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     if (!actOnAddressKey(event, tab)) return;
     event.preventDefault();
-    if (event.key === "Enter" || event.key === "Escape") onLeave();
+    if (event.key !== "Enter" && event.key !== "Escape") return;
+    // Nothing can be written in an empty page, and the next letter leads back here.
+    if (event.key === "Escape" && tab.isEmptyPage) leaveFocus();
+    else onLeave();
     if (event.key === "Escape") runtime.browser.focusPage(tab.browserTabId);
   };
   const onFocus = ({ currentTarget: input }: FocusEvent<HTMLInputElement>) => {

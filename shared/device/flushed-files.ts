@@ -1,0 +1,27 @@
+import { execFile, execFileSync } from "node:child_process";
+import { renameSync, type WriteFileOptions, writeFileSync } from "node:fs";
+import { attempt } from "../attempt.ts";
+
+/** Whoever reads the file, also after a loss of power, finds its old content or the new one. */
+export function replaceFile(
+  file: string,
+  content: string | Uint8Array,
+  options?: Exclude<WriteFileOptions, string | null>,
+): void {
+  writeFileSync(`${file}.tmp`, content, { ...options, flush: true });
+  renameSync(`${file}.tmp`, file);
+}
+
+/** For what was copied or filled beside its place: resolves once the disk has all of it. */
+export function flushFolder(folder: string): Promise<void> {
+  return new Promise((resolve) => {
+    execFile("sync", argsFor(folder), () => resolve());
+  });
+}
+
+export function flushFolderNow(folder: string): void {
+  attempt(() => execFileSync("sync", argsFor(folder), { stdio: "ignore" }));
+}
+
+/** Only Linux can leave out other disks. Windows has no such program, and brings all to the disk in its own time. */
+const argsFor = (folder: string) => (process.platform === "linux" ? ["-f", folder] : []);

@@ -1,0 +1,68 @@
+import { DesktopKeyboard } from "../../helpers/desktop-keyboard.ts";
+import { panelsOf } from "../../helpers/page/panels.ts";
+import { button, emptyThread, messageBox } from "../../helpers/page/thread-pane.ts";
+import { openAddresses, siteOn } from "../../helpers/page/web-pages.ts";
+import { journey } from "../journey.ts";
+
+journey(
+  "who writes in a web page goes on there after a press on a button, a key or a tab that has closed",
+  async ({ desktop, expect }) => {
+    await desktop.storeAccount();
+    const page = await desktop.start();
+    await emptyThread(page).waitFor();
+    await messageBox(page).click();
+    const url = `${siteOn(desktop.serviceUrl)}/form`;
+    await page.evaluate((url) => window.__TOVANE_RUNTIME__?.browser.openUrl({ url }), url);
+    const view = await desktop.view();
+    const field = view.getByRole("textbox").first();
+    const keyboard = await DesktopKeyboard.of(desktop);
+    const clientHasKeyboard = () => page.evaluate(() => document.hasFocus());
+    let written = "";
+    const writeOn = async (word: string) => {
+      await keyboard.type(word);
+      written += word;
+      await expect.poll(() => field.inputValue()).toBe(written);
+    };
+    await field.click();
+    await expect.poll(clientHasKeyboard).toBe(false);
+    await writeOn("one");
+
+    await button(page, "Home").click();
+    await expect.poll(clientHasKeyboard).toBe(true);
+    await writeOn("two");
+    // The chat comes back beside the page.
+    for (const word of ["three", "four"]) {
+      await keyboard.press("Control+Shift+Enter");
+      await writeOn(word);
+    }
+    await keyboard.press("Control+t");
+    await expect.poll(() => openAddresses(page)).toHaveLength(2);
+    await keyboard.press("Control+w");
+    await writeOn("five");
+    await keyboard.press("Control+l");
+    await keyboard.type("nowhere");
+    await keyboard.press("Escape");
+    await writeOn("six");
+
+    // A dialog keeps the keys of commands.
+    const asking = page.evaluate(() =>
+      window.__TOVANE_RUNTIME__?.confirm({ title: "Sure?", description: "", confirmLabel: "Yes" }),
+    );
+    const dialog = (await panelsOf(page)).getByRole("dialog");
+    await dialog.waitFor();
+    await keyboard.press("Control+t");
+    await keyboard.press("Escape");
+    expect(await asking).toBe(false);
+    expect(await openAddresses(page)).toEqual([url]);
+
+    // Nothing can be written in an empty page.
+    await keyboard.press("Control+t");
+    await keyboard.type("many");
+    await keyboard.press("Escape");
+    await keyboard.type(" words");
+    await keyboard.press("Enter");
+    await expect.poll(() => openAddresses(page)).toContainEqual(expect.stringContaining("words"));
+    expect((await messageBox(page).innerText()).trim()).toBe("");
+    keyboard.close();
+  },
+);
