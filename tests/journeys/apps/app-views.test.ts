@@ -4,6 +4,7 @@ import { startWithApp } from "../../helpers/page/sample-app.ts";
 import { openSettings } from "../../helpers/page/settings-page.ts";
 import { switchSpace } from "../../helpers/page/sidebar.ts";
 import { buttonOfTab, tabNamed } from "../../helpers/page/tab-strip.ts";
+import { emptyThread } from "../../helpers/page/thread-pane.ts";
 import { journey } from "../journey.ts";
 
 journey(
@@ -93,5 +94,30 @@ journey(
     await close();
     const left = () => page.evaluate(() => window.tovane?.debug?.listViews());
     await expect.poll(left).toEqual([]);
+  },
+);
+
+journey(
+  "an installed app that can't be loaded says so, and can be tried again",
+  async ({ desktop }) => {
+    await desktop.storeAccount();
+    const page = await desktop.start();
+    await emptyThread(page).waitFor();
+    await page.evaluate(() => window.__TOVANE_RUNTIME__?.customize.open("apps"));
+    const recipes = page.getByRole("group", { name: "Recipe box" });
+    await recipes.getByRole("button", { name: "Install" }).click();
+    await recipes.getByRole("img", { name: "Installed" }).waitFor();
+    await recipes.click();
+    await page.getByRole("button", { name: "Open", exact: true }).click();
+    const app = await desktop.view();
+    const content = app.getByText("uses it in Home.");
+    await content.waitFor();
+
+    await app.route("**/*", (route) => route.abort("connectionrefused"));
+    await app.evaluate(() => location.reload()).catch(() => {});
+    await page.getByText("Couldn't load Recipe box").waitFor();
+    await app.unroute("**/*");
+    await page.getByRole("button", { name: "Retry" }).click();
+    await content.waitFor();
   },
 );
