@@ -40,10 +40,13 @@ export class QuitConfirmation {
 
   /** Asks only when a page would lose what was typed there. */
   async closeWindow(window: Window) {
-    const shellWindow = this.shell.registry.fromWebContents(window.page);
-    const typedPages = shellWindow ? await this.listTypedPages([shellWindow]) : [];
+    const { browser, registry } = this.shell;
+    const shellWindow = registry.fromWebContents(window.page);
+    const hasPages =
+      shellWindow && (shellWindow.appTabs.views.size > 0 || browser.placements.in(shellWindow)[0]);
+    const hasTyped = hasPages && (await this.listTypedPages([shellWindow])).length > 0;
     if (window.isDestroyed()) return;
-    if (typedPages.length > 0) this.confirmQuit(window);
+    if (hasTyped) this.confirmQuit(window);
     else window.close();
   }
 
