@@ -233,6 +233,21 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     expect(last - first).toBeLessThan(2000);
   });
 
+  test("gets no letter of two chords that each hold the keyboard for long", async () => {
+    const { host, window } = await openWindow();
+    await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
+    host.keys.setRule(({ control, key }) => ({ prevent: control && /^[hj]$/.test(key) }));
+    host.keys.on(() => window.holdKeys(new Promise(() => {})));
+    readDisplay("mousemove", "140", "140", "click", "1");
+    await pressKeys("ctrl+j");
+    await wait(450);
+    await pressKeys("ctrl+h");
+    // By then the display would repeat it.
+    await wait(2500);
+    const text = await window.page.executeJavaScript("document.querySelector('textarea').value");
+    expect(text).toBe("");
+  });
+
   test("leaves it to the program whether it closes by the key of the system", async () => {
     const onCloseRequest = vi.fn();
     const { window } = await openWindow({ onCloseRequest });
