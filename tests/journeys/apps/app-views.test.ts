@@ -1,6 +1,8 @@
+import { ask } from "#platform/service/test-requests.ts";
 import { panelsOf } from "../../helpers/page/panels.ts";
 import { startWithApp } from "../../helpers/page/sample-app.ts";
 import { openSettings } from "../../helpers/page/settings-page.ts";
+import { switchSpace } from "../../helpers/page/sidebar.ts";
 import { buttonOfTab, tabNamed } from "../../helpers/page/tab-strip.ts";
 import { journey } from "../journey.ts";
 
@@ -12,6 +14,7 @@ journey(
     // What the driver types goes to the page that has the keyboard.
     await field.evaluate((input: HTMLInputElement) => {
       input.value = "Half an idea";
+      input.dispatchEvent(new Event("input", { bubbles: true }));
     });
     const isShown = () =>
       page.evaluate(async () => {
@@ -37,17 +40,44 @@ journey(
     await page.getByRole("button", { name: "Refresh" }).waitFor();
     await expect.poll(isShown).toBe(true);
     expect(await field.inputValue()).toBe("Half an idea");
+    const email = await page.evaluate(() => window.__TOVANE_RUNTIME__?.session.user?.email);
+    await ask(desktop.serviceUrl, "POST /dev/spaces", { email, name: "Work" });
+    await switchSpace(page, "Work");
+    await expect.poll(isShown).toBe(false);
+    await switchSpace(page, "Home");
+    await expect.poll(isShown).toBe(true);
+    expect(await field.inputValue()).toBe("Half an idea");
+    const close = async () => {
+      await tabNamed(page, "collects good ideas").hover();
+      await buttonOfTab(page, "collects good ideas").click();
+    };
+    await close();
+    const panels = await panelsOf(page);
+    await panels.getByText("Leave this page?").waitFor();
+    await panels.getByRole("button", { name: "Cancel" }).click();
+    await expect.poll(isShown).toBe(true);
+
+    const isAlone = () =>
+      app.evaluate(() => document.fullscreenElement !== null && innerWidth === screen.width);
+    await app.evaluate(() => document.documentElement.requestFullscreen());
+    await expect.poll(isAlone).toBe(true);
+    await field.press("Escape");
+    await expect.poll(isAlone).toBe(false);
+    await tabNamed(page, "collects good ideas").hover();
+
+    const session = await app.context().newCDPSession(app);
+    session.send("Runtime.evaluate", { expression: "for (;;);" }).catch(() => {});
+    await page.getByRole("button", { name: "Refresh" }).click();
+    await expect.poll(() => field.inputValue().catch(() => null)).toBe("");
 
     // One whose process ends comes back by itself.
-    const session = await app.context().newCDPSession(app);
     session.send("Page.crash").catch(() => {});
     await page.getByText("Opening preview…").waitFor();
     await page.getByRole("button", { name: "Refresh" }).waitFor();
     await expect.poll(isShown).toBe(true);
     expect(await page.evaluate(() => window.tovane?.debug?.listViews())).toHaveLength(1);
 
-    await tabNamed(page, "collects good ideas").hover();
-    await buttonOfTab(page, "collects good ideas").click();
+    await close();
     const left = () => page.evaluate(() => window.tovane?.debug?.listViews());
     await expect.poll(left).toEqual([]);
   },
