@@ -1,4 +1,3 @@
-import { listOf, parseJson, recordOf } from "#shared/json.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { KEPT_FOR_MS } from "../conversation/rows/deleted-threads.ts";
 import type { ServiceParts } from "../parts.ts";
@@ -42,14 +41,11 @@ export class LeftFiles {
   /** One that no agent has seen may have gone back into its sender's box, with its files. */
   private note({ space_id, files, seen_at }: SqlRow) {
     if (!files || seen_at === null) return;
-    const { clock, database } = this.parts;
-    for (const file of listOf(parseJson(files))) {
-      const { path } = recordOf(file);
-      database.run(
-        `INSERT OR REPLACE INTO left_files
-         SELECT space_id, path, ? FROM thread_files WHERE space_id = ? AND path = ?`,
-        [clock.now(), space_id ?? null, typeof path === "string" ? path : null],
-      );
-    }
+    this.parts.database.run(
+      `INSERT OR REPLACE INTO left_files
+       SELECT space_id, path, ?1 FROM thread_files WHERE space_id = ?2 AND path IN (
+         SELECT atom FROM json_tree(iif(json_valid(?3), ?3, '[]')) WHERE key = 'path')`,
+      [this.parts.clock.now(), space_id ?? null, files],
+    );
   }
 }
