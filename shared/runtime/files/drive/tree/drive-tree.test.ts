@@ -282,6 +282,32 @@ test("a folder of a computer that sleeps opens once that is awake, which a click
   await shows("+ Files", "- site", "  + docs", "  a.txt", "  b.txt");
 });
 
+test("a name that is being typed stays in sight while its computer is gone", async () => {
+  const computer = observable({ id: "laptop", connection_state: "online" });
+  const { add, rows, shows, tree } = await openDrive({ computer });
+  const create = vi.spyOn(tree.changes, "create").mockResolvedValue();
+  await add({ id: "work", name: "Work", type: "mount", mount_path: "/w", computer_id: "laptop" });
+  await shows("+ Files", "+ Work");
+  tree.nameField.create("work", "", "dir");
+  tree.nameField.update("half");
+  await shows("+ Files", "- Work", "  ", "  + docs", "  a.txt", "  b.txt");
+  runInAction(() => {
+    computer.connection_state = "offline";
+  });
+  await shows("+ Files", "- Work (offline)", "  ", "  + docs", "  a.txt", "  b.txt");
+  expect(tree.nameField.isInSight).toBe(true);
+  await tree.nameField.finish();
+  expect([tree.warning.message, tree.nameField.value]).toEqual([
+    "The computer is offline.",
+    "half",
+  ]);
+  expect(create).not.toHaveBeenCalled();
+  tree.nameField.cancel();
+  await shows("+ Files", "Work (offline)");
+  const { items } = tree.commands.menuOf(rows()[1] as DriveFlatRow, []);
+  expect(items).toContainEqual(expect.objectContaining({ id: "newFolder", enabled: false }));
+});
+
 test("the files of a repository are asked for once it has been fetched", async () => {
   const computer = { id: "office", connection_state: "online" };
   const { add, shows, asked, runtime } = await openDrive({ computer });
