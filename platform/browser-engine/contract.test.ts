@@ -36,6 +36,7 @@ const pages: Record<string, string> = {
       console.log("Ready", 1);
       setTimeout(() => { throw new Error("Broken") });
     </script>`,
+  "/empty": "<iframe srcdoc='Text'></iframe>",
   "/field": `<body style="margin: 0"><input style="width: 100px" value="1"><input type="file"><script>
     onkeydown = ({ key }) => document.title += key;
   </script>`,
@@ -538,6 +539,16 @@ describe.each([
       await eventually(() => expect(pageOf(id).isLoading()).toBe(false));
       await run("sessionStorage.clear()");
       await valueIn(engine.navigation.reload(contextOf(id)));
+      expect(await run(read)).toBeNull();
+
+      // An empty frame has no address, and keeps what its site does.
+      await valueIn(engine.navigation.navigate(contextOf(id), { url: stage.addressOf("/empty") }));
+      await run("sessionStorage.user = 'Anna'");
+      await engine.lifecycle.discardTab(contextOf(id));
+      const url = stage.addressOf("/empty").replace("one.", "two.");
+      await valueIn(engine.navigation.navigate(contextOf(id), { url }));
+      await eventually(async () => expect(await run("location.host")).toContain("two."));
+      await eventually(() => expect(pageOf(id).isLoading()).toBe(false));
       expect(await run(read)).toBeNull();
     },
   );

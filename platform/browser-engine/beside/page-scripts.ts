@@ -5,6 +5,7 @@ export function insertStyle(css: string) {
 }
 
 export interface SiteSession {
+  /** Whose storage it is. The address of an empty frame doesn't tell that. */
   origin: string;
   entries: [name: string, value: string][];
 }
@@ -13,7 +14,7 @@ export interface SiteSession {
 export function readSession(): SiteSession | null {
   try {
     const entries = Object.entries<string>(sessionStorage);
-    return entries.length > 0 ? { origin: location.origin, entries } : null;
+    return entries.length > 0 ? { origin, entries } : null;
   } catch {
     return null;
   }
@@ -21,7 +22,7 @@ export function readSession(): SiteSession | null {
 
 /** Before the site's own scripts look for it. */
 export function giveSessionBack(sessions: SiteSession[]) {
-  const own = sessions.find(({ origin }) => origin === location.origin);
+  const own = sessions.find((session) => session.origin === origin);
   if (!own || sessionStorage.length > 0) return;
   for (const [name, value] of own.entries) sessionStorage.setItem(name, value);
 }
