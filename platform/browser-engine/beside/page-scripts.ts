@@ -5,8 +5,8 @@ export function insertStyle(css: string) {
 }
 
 export interface SiteSession {
-  /** Whose storage it is. The address of an empty frame doesn't tell that. */
-  origin: string;
+  /** The origins of the document and of those around it: Chromium keeps apart what a site stores within others. */
+  place: string;
   entries: [name: string, value: string][];
 }
 
@@ -14,7 +14,8 @@ export interface SiteSession {
 export function readSession(): SiteSession | null {
   try {
     const entries = Object.entries<string>(sessionStorage);
-    return entries.length > 0 ? { origin, entries } : null;
+    const place = [origin, ...location.ancestorOrigins].join();
+    return entries.length > 0 ? { place, entries } : null;
   } catch {
     return null;
   }
@@ -22,7 +23,8 @@ export function readSession(): SiteSession | null {
 
 /** Before the site's own scripts look for it. */
 export function giveSessionBack(sessions: SiteSession[]) {
-  const own = sessions.find((session) => session.origin === origin);
+  const here = [origin, ...location.ancestorOrigins].join();
+  const own = sessions.find(({ place }) => place === here);
   if (!own || sessionStorage.length > 0) return;
   for (const [name, value] of own.entries) sessionStorage.setItem(name, value);
 }
