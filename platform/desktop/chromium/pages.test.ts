@@ -641,6 +641,8 @@ test.each([
   const shown = () => answer.executeJavaScript("document.body?.innerText");
   const sent = "POST application/x-www-form-urlencoded: sum=5+EUR";
   await vi.waitFor(async () => expect(await shown()).toBe(sent), busyMs);
+  // Only a window with a name may lead its opener elsewhere.
+  expect(await answer.executeJavaScript("opener !== null")).toBe(target !== "_blank");
 });
 
 test("Tab goes round in a page, whatever else lies in its window", async () => {
