@@ -176,7 +176,8 @@ test("a tab that the user has left since it was to get the keyboard does not com
   browser.focusPage(first.browserTabId);
   await vi.waitFor(() => expect(calls).toContain("lifecycle.focus"));
   tabs.setActiveTab(second.id);
-  tell("onViewFocused", { tabId: first.browserTabId });
+  for (const late of ["onViewFocused", "onPageFocused"] as const)
+    tell(late, { tabId: first.browserTabId });
   expect(tabs.activeTab).toBe(second);
 
   // An agent shows what it has found.
