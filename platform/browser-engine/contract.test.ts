@@ -546,13 +546,15 @@ describe.each([
       expect(await run(read)).toBeNull();
 
       // An empty frame has no address, and keeps what its site does. A foreign one keeps it for this site alone.
-      await valueIn(engine.navigation.navigate(contextOf(id), { url: stage.addressOf("/around") }));
+      const around = stage.addressOf("/around");
+      const lead = (url: string) =>
+        valueIn(engine.navigation.navigate(contextOf(id), { url, waitUntil: "commit" }));
+      await lead(around);
       const script = "sessionStorage.user = 'Anna'; location.host";
       const write = () => valueIn(engine.page.runInFrames(contextOf(id), { script }));
       await eventually(async () => expect(JSON.stringify(await write())).toContain("two."));
       await engine.lifecycle.discardTab(contextOf(id));
-      const url = stage.addressOf("/around").replace("one.", "two.");
-      await valueIn(engine.navigation.navigate(contextOf(id), { url }));
+      await lead(around.replace("one.", "two."));
       await eventually(async () => expect(await run("location.host")).toContain("two."));
       await eventually(() => expect(pageOf(id).isLoading()).toBe(false));
       expect(await run(read)).toBeNull();
