@@ -100,9 +100,21 @@ export function runPageAgent() {
   // event, which comes also when a script submits the form.
   addEventListener(
     "formdata",
-    ({ target: form }) => {
-      if (!(form instanceof HTMLFormElement) || form.getAttribute("rel")) return;
+    ({ target: form, formData }) => {
+      if (!(form instanceof HTMLFormElement)) return;
       if (form.getAttribute("method")?.toLowerCase() !== "post") return;
+      if (form.getAttribute("target")?.toLowerCase() === "_blank") {
+        const entries = [...formData];
+        for (const [name] of entries) formData.delete(name);
+        for (const [name, value] of entries) {
+          // The program is told what a copy holds, and of a file on the disk nothing.
+          if (value instanceof File && value.size > 0)
+            formData.append(name, new File([value], value.name, { type: value.type }));
+          else if (value instanceof File) formData.append(name, value, value.name);
+          else formData.append(name, value);
+        }
+      }
+      if (form.getAttribute("rel")) return;
       form.setAttribute("rel", "opener");
       setTimeout(() => form.removeAttribute("rel"));
     },
