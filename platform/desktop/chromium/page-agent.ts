@@ -107,11 +107,9 @@ export function runPageAgent() {
         const entries = [...formData];
         for (const [name] of entries) formData.delete(name);
         for (const [name, value] of entries) {
+          if (typeof value === "string") formData.append(name, value);
           // The program is told what a copy holds, and of a file on the disk nothing.
-          if (value instanceof File && value.size > 0)
-            formData.append(name, new File([value], value.name, { type: value.type }));
-          else if (value instanceof File) formData.append(name, value, value.name);
-          else formData.append(name, value);
+          else formData.append(name, new File([value], value.name, { type: value.type }));
         }
       }
       if (form.getAttribute("rel")) return;

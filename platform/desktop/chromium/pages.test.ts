@@ -616,6 +616,18 @@ test.each([
   expect(await page.executeJavaScript("heard")).toBe("prepared");
 });
 
+/** The page of the next window that this one opens. */
+function openedBy(page: WebContents, window: ReturnType<typeof openWindow>) {
+  return new Promise<WebContents>((resolve) => {
+    page.setWindowOpenHandler(({ url, opened }) => {
+      const view = host.windows.createView(window, { role: "app", partition: "strange", opened });
+      view.page.loadURL(url);
+      resolve(view.page);
+      return "keep";
+    });
+  });
+}
+
 test.each([
   ["a press", "_blank", "document.querySelector('button').click()"],
   ["a script", "_blank", "document.forms[0].submit()"],
@@ -624,14 +636,7 @@ test.each([
   const window = openWindow();
   const { page } = showView(window);
   await page.loadURL(siteAddress());
-  const opened = new Promise<WebContents>((resolve) => {
-    page.setWindowOpenHandler(({ url, opened }) => {
-      const view = host.windows.createView(window, { role: "app", partition: "strange", opened });
-      view.page.loadURL(url);
-      resolve(view.page);
-      return "keep";
-    });
-  });
+  const opened = openedBy(page, window);
   await page.executeJavaScript(`
     document.body.innerHTML = \`<form action="/sent" method="post" target="${target}">
       <input name="sum" value="5 EUR"><button>Pay</button></form>\`;
@@ -649,14 +654,7 @@ test("a file that a form sends to a new window arrives there whole", async () =>
   const window = openWindow();
   const { page } = showView(window);
   await page.loadURL(siteAddress());
-  const opened = new Promise<WebContents>((resolve) => {
-    page.setWindowOpenHandler(({ url, opened }) => {
-      const view = host.windows.createView(window, { role: "app", partition: "strange", opened });
-      view.page.loadURL(url);
-      resolve(view.page);
-      return "keep";
-    });
-  });
+  const opened = openedBy(page, window);
   await page.executeJavaScript(`
     document.body.innerHTML = \`<form action="/sent" method="post" target="_blank" enctype="multipart/form-data">
       <input type="file" name="file"></form>\`;
