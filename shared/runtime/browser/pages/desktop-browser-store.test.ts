@@ -153,7 +153,8 @@ test("a page with something typed in it goes only when the user agrees", async (
   void tab.openTypedAddress();
   await vi.waitFor(() => expect(confirm).toHaveBeenCalledTimes(2));
   expect(tabs.tabs).toEqual([tab]);
-  expect(tab.inputUrl).toBe("https://b.test/");
+  // Above the page that is still there stands its own address.
+  await vi.waitFor(() => expect(tab.inputUrl).toBe("https://a.test/"));
   confirm.mockResolvedValue(true);
   tabs.closeTab(tab.id);
   await vi.waitFor(() => expect(tabs.tabs).toEqual([]));
@@ -175,7 +176,8 @@ test("a tab that the user has left since it was to get the keyboard does not com
   browser.focusPage(first.browserTabId);
   await vi.waitFor(() => expect(calls).toContain("lifecycle.focus"));
   tabs.setActiveTab(second.id);
-  tell("onViewFocused", { tabId: first.browserTabId });
+  for (const late of ["onViewFocused", "onPageFocused"] as const)
+    tell(late, { tabId: first.browserTabId });
   expect(tabs.activeTab).toBe(second);
 
   // An agent shows what it has found.

@@ -86,7 +86,10 @@ export class DesktopBrowserStore extends WebPagesStore {
         // Where this client has asked for it, the user may have gone on to another tab by now.
         if (!this.views.get(tabId)?.isTakingKeyboard) this.noteFocus(tabId);
       }),
-      bridge.onPageFocused(({ tabId }) => this.noteFocus(tabId)),
+      bridge.onPageFocused(({ tabId }) => {
+        // A busy page tells late of a press in it, when another tab may show.
+        if (runtime.panes.focusBrowserTab(tabId)) this.noteFocus(tabId);
+      }),
       bridge.onHtmlFullScreen(({ tabId, isFullScreen }) =>
         this.noteFullScreen(tabId, isFullScreen),
       ),
