@@ -28,6 +28,7 @@ type Request = { window: number; grabs: Grab[] } | { done: number };
  */
 export class KeyHolder {
   private readonly process: ChildProcess;
+  private lastPress: Promise<unknown> = Promise.resolve();
 
   constructor(private readonly press: (press: HeldPress) => Promise<unknown>) {
     const script = scriptOf(runKeyHolder, packagePath("x11"), longestHoldMs);
@@ -46,8 +47,11 @@ export class KeyHolder {
     this.tell({ window, grabs });
   }
 
+  /** One after the other: Control+W closes the tab that Control+T opens, not the one before it. */
   private async receive(press: HeldPress) {
-    await Promise.race([this.press(press).catch(() => {}), wait(longestHoldMs)]);
+    const pressing = this.lastPress.then(() => this.press(press)).catch(() => {});
+    this.lastPress = Promise.race([pressing, wait(longestHoldMs)]);
+    await this.lastPress;
     this.tell({ done: press.number });
   }
 

@@ -255,13 +255,28 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     host.keys.setRule(({ control, key }) => ({ prevent: control && /^[tjh]$/.test(key) }));
     host.keys.on((_, { key, type }) => type === "keyDown" && taken.push(key));
     readDisplay("mousemove", "140", "140", "click", "1");
-    const working = "for (const end = Date.now() + 1500; Date.now() < end; );";
+    const working = "for (const end = Date.now() + 2500; Date.now() < end; );";
     await Promise.all([
       window.page.executeJavaScript(working),
       pressKeys("--delay", "20", "ctrl+t", "ctrl+j", "ctrl+h"),
     ]);
     await wait(1500);
     expect(taken).toEqual(["t", "j", "h"]);
+  });
+
+  test("acts on a chord once the one before it has led the keyboard on", async () => {
+    const { host, window } = await openWindow();
+    await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
+    const events: string[] = [];
+    host.keys.setRule(({ control, key }) => ({ prevent: control && /^[tw]$/.test(key) }));
+    host.keys.on((_, { key, type }) => {
+      if (type !== "keyDown") return;
+      events.push(key);
+      window.holdKeys(wait(700).then(() => events.push("moved")));
+    });
+    readDisplay("mousemove", "140", "140", "click", "1");
+    await pressKeys("--delay", "20", "ctrl+t", "ctrl+w");
+    await vi.waitFor(() => expect(events).toEqual(["t", "moved", "w", "moved"]), busyMs);
   });
 
   test("leaves it to the program whether it closes by the key of the system", async () => {
