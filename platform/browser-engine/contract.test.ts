@@ -36,6 +36,9 @@ const pages: Record<string, string> = {
       console.log("Ready", 1);
       setTimeout(() => { throw new Error("Broken") });
     </script>`,
+  "/around": `<iframe srcdoc="Text"></iframe><iframe></iframe><script>
+    document.querySelector("iframe:last-of-type").src = \`//two.localhost:\${location.port}/field\`;
+  </script>`,
   "/field": `<body style="margin: 0"><input style="width: 100px" value="1"><input type="file"><script>
     onkeydown = ({ key }) => document.title += key;
   </script>`,
@@ -531,6 +534,8 @@ describe.each([
       expect(await run("navigator.storage.getDirectory().then(({ kind }) => kind)")).toBe(
         "directory",
       );
+      // As it goes with pages that nobody looks at.
+      await valueIn(engine.lifecycle.freezeTab(contextOf(id)));
       await engine.lifecycle.discardTab(contextOf(id));
       await valueIn(engine.navigation.reload(contextOf(id)));
       const read = "sessionStorage.user ?? null";
@@ -538,6 +543,20 @@ describe.each([
       await eventually(() => expect(pageOf(id).isLoading()).toBe(false));
       await run("sessionStorage.clear()");
       await valueIn(engine.navigation.reload(contextOf(id)));
+      expect(await run(read)).toBeNull();
+
+      // An empty frame has no address, and keeps what its site does. A foreign one keeps it for this site alone.
+      const around = stage.addressOf("/around");
+      const lead = (url: string) =>
+        valueIn(engine.navigation.navigate(contextOf(id), { url, waitUntil: "commit" }));
+      await lead(around);
+      const script = "sessionStorage.user = 'Anna'; location.host";
+      const write = () => valueIn(engine.page.runInFrames(contextOf(id), { script }));
+      await eventually(async () => expect(JSON.stringify(await write())).toContain("two."));
+      await engine.lifecycle.discardTab(contextOf(id));
+      await lead(around.replace("one.", "two."));
+      await eventually(async () => expect(await run("location.host")).toContain("two."));
+      await eventually(() => expect(pageOf(id).isLoading()).toBe(false));
       expect(await run(read)).toBeNull();
     },
   );

@@ -250,7 +250,7 @@ export interface Window extends Emitter<WindowEvents> {
   typeAgain(keys: TypedKey[]): void;
   /**
    * The key that has come last leads the keyboard elsewhere. If the display holds all that was pressed after it, it does
-   * so until the promise is settled, but for no longer than a second.
+   * so until the promise is settled, but for no longer than half the time after which it repeats a key.
    */
   holdKeys(until: Promise<unknown>): void;
   /** For a page that has crashed or loads anew: what is typed waits until its owner focuses it, for ten seconds at most. */

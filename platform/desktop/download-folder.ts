@@ -1,5 +1,5 @@
-import { readdirSync } from "node:fs";
-import { constants, copyFile, link, mkdir, readdir, readlink, rm, symlink } from "node:fs/promises";
+import { readdirSync, readlinkSync, rmSync } from "node:fs";
+import { constants, copyFile, link, mkdir, readdir, rm, symlink } from "node:fs/promises";
 import { extname, join } from "node:path";
 import type { App, SavedFiles } from "./contract.ts";
 
@@ -32,8 +32,9 @@ export class DownloadFolder implements SavedFiles {
     for (const id of ids) {
       if (!names.has(id + movedEnding)) continue;
       const path = join(this.path, id + movedEnding);
-      places[id] = await readlink(path);
-      await rm(path);
+      // At once, as several windows may ask.
+      places[id] = readlinkSync(path);
+      rmSync(path);
     }
     return places;
   }

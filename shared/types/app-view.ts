@@ -5,6 +5,7 @@ export type AppViewReport =
   | { kind: PlainReport; payload?: undefined }
   | { kind: "url-updated"; payload: { url: string } }
   | { kind: "page-title-updated"; payload: { title: string } }
+  | { kind: "hanging-changed"; payload: { isHanging: boolean } }
   | { kind: "theme-color-updated"; payload: { color: string | null } }
   | AppViewFailure;
 
@@ -70,6 +71,8 @@ export interface AppViewsBridge {
   goForward(request: { tabId: string }): Promise<AppViewAnswer>;
   /** Closes them when they are open. */
   openDevTools(request: { tabId: string }): Promise<AppViewAnswer>;
+  /** Whether something that was typed would be lost with the page. */
+  asksBeforeLeaving(request: { tabId: string }): Promise<boolean | null>;
   /** What would be lost with the page. */
   readPage(request: { tabId: string }): Promise<KeptPage | null>;
   /** Gives that back to the view that the tab is going to have. */

@@ -1,6 +1,7 @@
 import { attempt } from "#shared/attempt.ts";
 import type { ComputerSpacesCache, NewAccount, SpaceSummary } from "#shared/types/accounts.ts";
 import type { Shell } from "../shell.ts";
+import type { ShellWindow } from "../windows/shell-window.ts";
 import { loggedInUserIds } from "./accounts-registry.ts";
 import { clearUserPartition, removeAndWipe } from "./wipe-account.ts";
 
@@ -39,24 +40,26 @@ export function registerAccountsIpc(shell: Shell) {
 
   change("accounts:add", ({ account, token }) => accounts.add(account, token));
   /** The next one to work there would find them as they were left. */
-  const endWebPages = (userId: string) => {
-    for (const shellWindow of registry.getAll()) {
-      if (accounts.getUserForWindow(shellWindow.id) === userId)
-        shell.browser.endTabsOf(shellWindow);
-    }
+  const endPages = (shellWindow: ShellWindow) => {
+    shell.browser.endTabsOf(shellWindow);
+    shellWindow.appTabs.endAll();
+  };
+  const endPagesOf = (userId: string) => {
+    for (const shellWindow of registry.getAll())
+      if (accounts.getUserForWindow(shellWindow.id) === userId) endPages(shellWindow);
   };
 
   change("accounts:remove", ({ userId }) => {
-    endWebPages(userId);
+    endPagesOf(userId);
     accounts.remove(userId);
     shell.closedWindows.forgetUser(userId);
   });
   change("accounts:clearToken", ({ userId }) => {
-    endWebPages(userId);
+    endPagesOf(userId);
     accounts.clearToken(userId);
   });
   change("accounts:removeAndWipe", async ({ userId }) => {
-    endWebPages(userId);
+    endPagesOf(userId);
     await removeAndWipe(shell, userId);
     shell.closedWindows.forgetUser(userId);
   });
@@ -72,7 +75,7 @@ export function registerAccountsIpc(shell: Shell) {
       const lastUserId = accounts.getUserForWindow(id);
       if (call?.userId === null) accounts.detachUserFromWindow(id);
       else accounts.attachUserToWindow(id, call?.userId);
-      if (accounts.getUserForWindow(id) !== lastUserId) shell.browser.endTabsOf(shellWindow);
+      if (accounts.getUserForWindow(id) !== lastUserId) endPages(shellWindow);
       shell.windowSessions.scheduleSave();
     },
   );

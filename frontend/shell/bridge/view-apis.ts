@@ -29,6 +29,7 @@ export function createViewApis(transport: BridgeTransport): ShellBridge {
       goBack: (options) => request(transport, "app:goBack", options),
       goForward: (options) => request(transport, "app:goForward", options),
       openDevTools: (options) => request(transport, "app:openDevTools", options),
+      asksBeforeLeaving: (options) => request(transport, "app:asksBeforeLeaving", options),
       readPage: (options) => request(transport, "app:readPage", options),
       takeOverPage: (options) => request(transport, "app:takeOverPage", options),
       requestServiceWorkerUpdate: (options) =>

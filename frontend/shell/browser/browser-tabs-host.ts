@@ -6,7 +6,6 @@ import type { Shell } from "../shell.ts";
 import type { MemoryFigures } from "../views/memory-budget.ts";
 import { reconcile, sameBounds } from "../views/reconcile.ts";
 import { ViewManager } from "../views/view-manager.ts";
-import type { ShellWindow } from "../windows/shell-window.ts";
 import { showBrowserContextMenu } from "./browser-context-menu.ts";
 import { unwrap } from "./browser-engine-host.ts";
 import { lastMessagesOf, messagesOf } from "./tab-events.ts";
@@ -17,21 +16,12 @@ const canvasColors = { dark: "#FF121212", light: "#FFFFFFFF" };
 
 /** The web pages of one window. The engine makes and ends them; here they get their place, and the client hears them. */
 export class BrowserTabsHost extends ViewManager {
-  /** It fills the window, whose own page lies beneath. */
-  private htmlFullScreenTabId: string | null = null;
   private readonly coveredTabIds = new Set<string>();
   /** In the store of extensions, where the client was asked for one. */
   private readonly askingTabIds = new Set<string>();
 
   constructor(shell: Shell) {
     super(shell, "browser");
-  }
-
-  override init(shellWindow: ShellWindow) {
-    super.init(shellWindow);
-    const { window } = shellWindow;
-    window.on("resize", () => this.htmlFullScreenTabId && reconcile(this));
-    window.on("leave-full-screen", () => this.leavePageFullScreen());
   }
 
   override close() {
@@ -60,10 +50,6 @@ export class BrowserTabsHost extends ViewManager {
 
   isMutedByUser(browserTabId: string): boolean {
     return this.find(browserTabId)?.isMutedByUser === true;
-  }
-
-  fillsWindow(browserTabId: string): boolean {
-    return this.htmlFullScreenTabId === browserTabId;
   }
 
   isCovered(browserTabId: string): boolean {
@@ -111,7 +97,6 @@ export class BrowserTabsHost extends ViewManager {
     super.forgetTab(browserTabId);
     this.coveredTabIds.delete(browserTabId);
     this.askingTabIds.delete(browserTabId);
-    if (this.fillsWindow(browserTabId)) this.htmlFullScreenTabId = null;
   }
 
   focusView(browserTabId: string) {
@@ -125,7 +110,7 @@ export class BrowserTabsHost extends ViewManager {
     const color = this.colorBehind(browserTabId);
     if (event.type === "extension_requested") this.askingTabIds.add(browserTabId);
     if (event.type === "html_fullscreen_changed")
-      this.setHtmlFullscreen(browserTabId, event.payload.isFullScreen);
+      this.setFilling(browserTabId, event.payload.isFullScreen);
     if (event.type === "adblock_blocked")
       this.sendToRenderer("adblock:blocked", { ...event.payload, browserTabId });
     for (const message of messagesOf(placement, event)) this.tell(browserTabId, ...message);
@@ -202,20 +187,7 @@ export class BrowserTabsHost extends ViewManager {
     this.askingTabIds.clear();
   }
 
-  private setHtmlFullscreen(browserTabId: string, entered: boolean) {
-    if (entered) this.htmlFullScreenTabId = browserTabId;
-    else if (this.fillsWindow(browserTabId)) this.htmlFullScreenTabId = null;
-    const page = this.views.get(browserTabId)?.page;
-    if (page) this.shellWindow.keys.notePage(page, { isPageFullScreen: entered });
-    reconcile(this);
-  }
-
-  /** The window has left it in some other way than by the page. */
-  private leavePageFullScreen() {
-    const browserTabId = this.htmlFullScreenTabId;
-    if (!browserTabId) return;
-    this.setHtmlFullscreen(browserTabId, false);
-    // The page may have left it already.
+  protected override leaveFullScreen(browserTabId: string) {
     const { page } = this.shell.browser.engine;
     page.exitFullscreen(this.contextFor(browserTabId)).catch(() => {});
   }

@@ -2,7 +2,6 @@ import type { Rect, WebContents } from "#platform/desktop/contract.ts";
 import type { KeptPage } from "#shared/runtime/browser/page-scripts/page-forms.ts";
 import { togglePageTools } from "../menus/application-menu.ts";
 import type { Shell } from "../shell.ts";
-import { setAppHome } from "../views/app-permissions.ts";
 import type { AppTabsManager, NewAppView } from "../views/app-tabs-manager.ts";
 import { APP_SERVICE_WORKER_UPDATE_SCRIPT } from "../views/page-scripts.ts";
 import type { SuspensionRequest } from "./view-suspensions.ts";
@@ -45,6 +44,8 @@ export function registerPreviewViewRoutes({ calls, viewSuspensions }: Shell) {
   );
   handle("destroyView", (views, { tabId }) => views.destroyView(tabId));
   handle("showView", (views, { tabId }) => views.showView(tabId));
+  handle("asksBeforeLeaving", (views, { tabId }) => views.asksBeforeLeaving(tabId));
+  handle("setName", (views, { tabId, name }) => views.setName(tabId, name ?? ""));
   handle("readPage", (views, { tabId }) => views.readPage(tabId));
   handle("takeOverPage", (views, { tabId, page }) => page && views.takeOverPage(tabId, page));
   handle("hideView", (views, { tabId }) => views.hideView(tabId));
@@ -65,14 +66,10 @@ export function registerPreviewViewRoutes({ calls, viewSuspensions }: Shell) {
     },
   );
 
-  handleInPage("loadURL", (page, { url }) => {
-    if (!url) return;
-    setAppHome(page, url);
-    // How it goes is told by events.
-    page.loadURL(url).catch(() => {});
+  handle("loadURL", (views, { tabId, url }) => {
+    if (url) void views.reload(tabId, url);
   });
-  handleInPage("setName", (page, { name }) => page.setName(name ?? ""));
-  handleInPage("reload", (page) => page.reload());
+  handle("reload", (views, { tabId }) => void views.reload(tabId));
   handleInPage("stop", (page) => page.stop());
   handleInPage("goBack", (page) => page.canGoBack() && page.goBack());
   handleInPage("goForward", (page) => page.canGoForward() && page.goForward());

@@ -75,7 +75,7 @@ export const decideKey: KeyRule = (press, state) => {
   ];
   const ownKeys = {
     browser: browserPageKeys,
-    app: browserPageKeys.slice(-1),
+    app: browserPageKeys.slice(-2),
     client: [],
     panels: [],
   }[surface];

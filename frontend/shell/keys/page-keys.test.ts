@@ -146,12 +146,15 @@ test.each<[Pressed, action: string | null]>([
   expect(asked.filter((name) => actions.includes(String(name)))).toEqual(action ? [action] : []);
 });
 
-test("Escape ends the full screen of a page that is in it", async () => {
-  const { host, view } = await openWindow("browser");
-  host.keys.setPageState(view.page, { surface: "browser", isPageFullScreen: true });
-  expect(press(host, view.page, ["Escape", { shift: true }])).toBe(false);
-  expect(argumentsOf(host, "executeJavaScript")).toEqual([["document.exitFullscreen()"]]);
-});
+test.each(["browser", "app"] as const)(
+  "Escape ends the full screen of a page in a view of the %s",
+  async (surface) => {
+    const { host, view } = await openWindow(surface);
+    host.keys.setPageState(view.page, { surface, isPageFullScreen: true });
+    expect(press(host, view.page, ["Escape", { shift: true }])).toBe(false);
+    expect(argumentsOf(host, "executeJavaScript")).toEqual([["document.exitFullscreen()"]]);
+  },
+);
 
 test("keys that are held in a view are followed in whichever page has the keyboard", async () => {
   const { host, tovane, window, view } = await openWindow("app");

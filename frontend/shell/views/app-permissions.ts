@@ -7,6 +7,7 @@ const allowedToApps = [
   "geolocation",
   "clipboardReadWrite",
   "clipboardSanitizedWrite",
+  "fullscreen",
   // A part of the app's own storage.
   "filesystem",
 ];

@@ -70,6 +70,46 @@ test("views that lie where they should are not touched", async () => {
   expect(touched()).toBe(2);
 });
 
+test("an app in full screen gets the whole window, until that leaves it", async () => {
+  const { host, tovane, window, show } = await openWindow();
+  const heard: unknown[] = [];
+  tovane.browser.onHtmlFullScreen((event) => heard.push(event));
+  const view = await show("a");
+  expect(host.askPermission(view.page, "https://app.example", "fullscreen")).toBe(true);
+  window.setFullScreen(true);
+  host.fire(view.page, "filling-changed", true);
+  const { width, height } = window.getContentBounds();
+  expect(view.getBounds()).toEqual({ x: 0, y: 0, width, height });
+  window.setFullScreen(false);
+  expect(view.getBounds()).toEqual(place);
+  const scripts = argumentsOf(host, "executeJavaScript").flat();
+  expect(scripts.at(-1)).toContain("exitFullscreen");
+  expect(heard).toEqual([{ tabId: "a", isFullScreen: true }]);
+});
+
+test("an app that hangs says so, and is loaded anew in another process", async () => {
+  const { host, app, events, show } = await openWindow();
+  const { page } = await show("a");
+  host.fire(page, "unresponsive");
+  expect(events.at(-1)).toMatchObject({ kind: "hanging-changed", payload: { isHanging: true } });
+  const asked = () =>
+    host.calls.map(({ name }) => name).filter((name) => /^(endProcess|reload|loadURL)$/.test(name));
+  host.calls.length = 0;
+  await app.reload({ tabId: "a" });
+  await settle();
+  expect(asked()).toEqual(["reload"]);
+  host.answers.script = () => new Promise(() => {});
+  for (const change of [() => app.reload({ tabId: "a" }), () => app.loadURL({ tabId: "a", url })]) {
+    host.calls.length = events.length = 0;
+    await change();
+    await settle();
+    host.clock.advance(1000);
+    await settle();
+    expect(asked()).toEqual(["endProcess", expect.stringMatching("reload|loadURL")]);
+    expect(events.map(({ kind }) => kind)).not.toContain("did-fail-load");
+  }
+});
+
 test("views stay away while anybody suspends them, and play on if that one lets them", async () => {
   const { app, shellWindow, show, isMute } = await openWindow();
   const view = await show("a");

@@ -34,6 +34,11 @@ export class AppTabsManager extends ViewManager {
 
   override close() {
     super.close();
+    this.endAll();
+  }
+
+  /** For a window that closes, or whose user leaves. */
+  endAll() {
     for (const tabId of [...this.views.keys()]) this.destroyView(tabId);
   }
 
@@ -55,6 +60,11 @@ export class AppTabsManager extends ViewManager {
     const view = this.shell.host.windows.createView(window, options);
     this.takeView(tabId, view);
     this.keepInPlace(tabId, view.page);
+    view.page.on("filling-changed", (isFullScreen) => {
+      this.setFilling(tabId, isFullScreen);
+      const { browserTabs } = this.shellWindow;
+      browserTabs.sendToRenderer("browser:onHtmlFullScreen", { tabId, isFullScreen });
+    });
     setAppHome(view.page, url ?? "");
     saveDownloads(view.page, window.page, this.shell);
     this.shell.appIdentities.stampRequests(view.page.session);
@@ -71,6 +81,31 @@ export class AppTabsManager extends ViewManager {
     // With a state, the client knows that somebody has used the page.
     const isUsed = arriving !== null && arriving.fields.length > 0;
     return isUsed ? { ok: true, state: appView.state } : { ok: true };
+  }
+
+  async asksBeforeLeaving(tabId: string): Promise<boolean> {
+    return (await this.appViews.get(tabId)?.losesTyped()) ?? false;
+  }
+
+  /** The names of the apps that would lose what was typed there. */
+  async listTypedPages(): Promise<string[]> {
+    const names = Array.from(this.appViews.values(), async (view) =>
+      (await view.losesTyped()) ? [view.name] : [],
+    );
+    return (await Promise.all(names)).flat();
+  }
+
+  /** A link may have led to another site, so an address says whose page it is from now on. */
+  async reload(tabId: string, url?: string) {
+    const view = this.appViews.get(tabId);
+    const page = this.views.get(tabId)?.page;
+    if (url && page) setAppHome(page, url);
+    await (url ? view?.load(url) : view?.reload());
+  }
+
+  setName(tabId: string, name: string) {
+    const view = this.appViews.get(tabId);
+    if (view) view.name = name;
   }
 
   async readPage(tabId: string): Promise<KeptPage | null> {

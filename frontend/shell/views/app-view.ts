@@ -3,6 +3,7 @@ import type { KeptPage } from "#shared/runtime/browser/page-scripts/page-forms.t
 import {
   giveBackScript,
   keepPageScript,
+  losesTypedScript,
 } from "#shared/runtime/browser/page-scripts/signals-script.ts";
 import type { AppViewFailure, AppViewReport, AppViewState } from "#shared/types/app-view.ts";
 import type { Clock } from "../clock.ts";
@@ -37,6 +38,9 @@ export class AppView {
   /** Of its document; the next one should not flash another. */
   pageColor: string | null = null;
   private hasReloadedEmptyRoot = false;
+  private givenName = "";
+  /** Set while the process is ended on purpose. */
+  private noteEnd: (() => void) | null = null;
 
   constructor(
     private readonly view: View,
@@ -58,19 +62,62 @@ export class AppView {
     };
   }
 
+  /** What the user knows the app by. */
+  get name(): string {
+    return this.givenName;
+  }
+
+  set name(name: string) {
+    this.givenName = name;
+    this.view.page.setName(name);
+  }
+
   /** What the user would miss if the page were opened anew. Null for one that hangs. */
   async read(): Promise<KeptPage | null> {
+    const [kept] = (await this.inTime(this.runBeside(keepPageScript, 1))) ?? [];
+    return (kept as KeptPage | null) ?? null;
+  }
+
+  async reload() {
+    await this.endHanging();
+    this.view.page.reload();
+  }
+
+  async load(url: string) {
+    await this.endHanging();
+    // How it goes is told by events.
+    await this.view.page.loadURL(url).catch(() => {});
+  }
+
+  /** Not of a page that hangs: nobody could save it there. */
+  async losesTyped(): Promise<boolean> {
+    return (await this.inTime(this.runBeside(losesTypedScript)))?.includes(true) ?? false;
+  }
+
+  /** The next document would wait until the script of this one ends. At a breakpoint that is meant. */
+  private async endHanging() {
+    const { page } = this.view;
+    if (page.isCrashed() || page.isDevToolsOpened()) return;
+    if ((await this.inTime(this.runBeside("0", 1))) || page.isDestroyed()) return;
+    await new Promise<void>((resolve) => {
+      this.noteEnd = resolve;
+      page.endProcess();
+    });
+    this.noteEnd = null;
+  }
+
+  private inTime<Answer>(answer: Promise<Answer>): Promise<Answer | null> {
     const deadline = new Promise<null>((resolve) => {
       this.clock.after(readDeadlineMs, () => resolve(null));
     });
-    return (await Promise.race([this.runBeside(keepPageScript), deadline])) as KeptPage | null;
+    return Promise.race([answer, deadline]);
   }
 
   /** Gives that back to the page once it is there. */
   enter(kept: KeptPage) {
     const stopListening = this.view.page.on("did-finish-load", () => {
       stopListening();
-      void this.runBeside(giveBackScript(kept));
+      void this.runBeside(giveBackScript(kept), 1);
     });
   }
 
@@ -105,7 +152,12 @@ export class AppView {
       const payload = { errorCode, errorDescription, validatedURL, isMainFrame };
       this.fail({ kind: "did-fail-load", payload });
     });
+    page.on("unresponsive", () =>
+      report({ kind: "hanging-changed", payload: { isHanging: true } }),
+    );
+    page.on("responsive", () => report({ kind: "hanging-changed", payload: { isHanging: false } }));
     page.on("render-process-gone", () => {
+      if (this.noteEnd) return this.noteEnd();
       const payload = { errorCode: FAILED, errorDescription: "", isMainFrame: true };
       this.fail({ kind: "did-fail-load", payload: { ...payload, validatedURL: page.getURL() } });
     });
@@ -141,12 +193,15 @@ export class AppView {
     this.view.page.reload();
   }
 
-  /** Where the page's own scripts see nothing of it. Null when the page is gone, or fails. */
-  private async runBeside(script: string): Promise<unknown> {
+  /** Where the page's own scripts see nothing of it: in so many of its documents. Null stands for one that fails. */
+  private async runBeside(script: string, longest?: number): Promise<unknown[]> {
     const { page } = this.view;
-    if (page.isDestroyed()) return null;
-    const [frame] = await page.frames().catch(() => []);
-    return frame?.executeJavaScript(script).catch(() => null) ?? null;
+    if (page.isDestroyed()) return [];
+    const frames = await page.frames().catch(() => []);
+    const answers = frames
+      .slice(0, longest)
+      .map((frame) => frame.executeJavaScript(script).catch(() => null));
+    return Promise.all(answers);
   }
 
   /** Undefined when the page is gone, or fails. */

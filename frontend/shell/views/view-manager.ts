@@ -27,6 +27,8 @@ export abstract class ViewManager
   private readonly activeViewSuspendSources = new Set<string>();
   private readonly lastActiveAt = new Map<string, number>();
   private readonly care = new Map<string, Disposers>();
+  /** It fills the window, whose own page lies beneath. */
+  private fillingTabId: string | null = null;
   private isPeeking = false;
   private owner: ShellWindow | null = null;
 
@@ -38,6 +40,15 @@ export abstract class ViewManager
   init(shellWindow: ShellWindow) {
     this.owner = shellWindow;
     this.shell.memoryBudget.registerManager(this);
+    const { window } = shellWindow;
+    window.on("resize", () => this.fillingTabId && reconcile(this));
+    // The window has left it in some other way than by the page.
+    window.on("leave-full-screen", () => {
+      const tabId = this.fillingTabId;
+      if (!tabId) return;
+      this.setFilling(tabId, false);
+      this.leaveFullScreen(tabId);
+    });
   }
 
   close() {
@@ -64,6 +75,10 @@ export abstract class ViewManager
 
   get activeViewSuspended(): boolean {
     return this.activeViewSuspendSources.size > 0;
+  }
+
+  fillsWindow(tabId: string): boolean {
+    return this.fillingTabId === tabId;
   }
 
   showView(tabId: string) {
@@ -183,7 +198,26 @@ export abstract class ViewManager
     return view;
   }
 
+  /** An element of the page is in full screen, or no longer. */
+  protected setFilling(tabId: string, fillsWindow: boolean) {
+    if (fillsWindow) this.fillingTabId = tabId;
+    else if (this.fillsWindow(tabId)) this.fillingTabId = null;
+    const page = this.views.get(tabId)?.page;
+    if (page) this.shellWindow.keys.notePage(page, { isPageFullScreen: fillsWindow });
+    reconcile(this);
+  }
+
+  /** The page may have left it already. */
+  protected leaveFullScreen(tabId: string) {
+    const script = "document.fullscreenElement && document.exitFullscreen()";
+    this.views
+      .get(tabId)
+      ?.page.executeJavaScript(script)
+      .catch(() => {});
+  }
+
   protected forgetTab(tabId: string) {
+    if (this.fillsWindow(tabId)) this.fillingTabId = null;
     this.visibleTabIds.delete(tabId);
     this.boundsByTabId.delete(tabId);
     this.lastActiveAt.delete(tabId);

@@ -42,26 +42,32 @@ test("the page whose close button was pressed asks, and its answer counts", asyn
   expect(onExit).toHaveBeenCalledWith(0);
 });
 
-test.each(["its key", "the system"])(
-  "a window closes by %s at once, unless a web page holds typed text",
-  async (way) => {
-    const { host, first, second, asked } = await start();
-    const requests = argumentsOf(host, "create").map(
-      ([options]) => (options as WindowOptions).onCloseRequest,
-    );
-    await pagesOf(first).open("form");
-    host.answers.script = () => true;
-    for (const [index, { tovane, window }] of [first, second].entries()) {
-      window.focus();
-      if (way === "its key") tovane.windowOps.closeFocused();
-      else requests[index]?.();
-      await settle();
-    }
-    expect([first.window.isDestroyed(), second.window.isDestroyed()]).toEqual([false, true]);
-    const typedPages = [expect.stringContaining("form.example")];
-    expect(asked[0]).toHaveBeenCalledWith({ windowCount: 2, endingShells: [], typedPages });
-  },
-);
+test.each([
+  ["its key", "a web page"],
+  ["the system", "a web page"],
+  ["its key", "an app"],
+])("a window closes by %s at once, unless %s holds typed text", async (way, kind) => {
+  const { host, first, second, asked } = await start();
+  const requests = argumentsOf(host, "create").map(
+    ([options]) => (options as WindowOptions).onCloseRequest,
+  );
+  if (kind === "a web page") await pagesOf(first).open("form");
+  else {
+    const { app } = first.tovane;
+    await app.createView({ tabId: "form", url: "https://app.example/?token=secret" });
+    await app.setName({ tabId: "form", name: "The form.example" });
+  }
+  host.answers.script = () => true;
+  for (const [index, { tovane, window }] of [first, second].entries()) {
+    window.focus();
+    if (way === "its key") tovane.windowOps.closeFocused();
+    else requests[index]?.();
+    await settle();
+  }
+  expect([first.window.isDestroyed(), second.window.isDestroyed()]).toEqual([false, true]);
+  const typedPages = [expect.stringContaining("form.example")];
+  expect(asked[0]).toHaveBeenCalledWith({ windowCount: 2, endingShells: [], typedPages });
+});
 
 test("the close button of a second window asks there, though the first one still asks", async () => {
   const { first, second, timesAsked, onExit } = await start();

@@ -2,6 +2,7 @@ import type { Window } from "#platform/desktop/contract.ts";
 import type { Disposer } from "#shared/runtime/ground/stores/disposers.ts";
 import type { QuitRequest } from "#shared/types/shell-dialogs.ts";
 import type { Shell } from "../shell.ts";
+import type { ShellWindow } from "./shell-window.ts";
 
 /** A page that has not heard the question by then will not ask it. */
 const unheardMs = 3000;
@@ -37,12 +38,13 @@ export class QuitConfirmation {
     void this.ask(window);
   }
 
-  /** Asks only when a web page would lose what was typed there. */
+  /** Asks only when a page would lose what was typed there. */
   async closeWindow(window: Window) {
     const { browser, registry } = this.shell;
     const shellWindow = registry.fromWebContents(window.page);
-    const pages = shellWindow ? browser.placements.in(shellWindow) : [];
-    const hasTyped = pages.length > 0 && (await browser.listTypedPages(pages)).length > 0;
+    const hasPages =
+      shellWindow && (shellWindow.appTabs.views.size > 0 || browser.placements.in(shellWindow)[0]);
+    const hasTyped = hasPages && (await this.listTypedPages([shellWindow])).length > 0;
     if (window.isDestroyed()) return;
     if (hasTyped) this.confirmQuit(window);
     else window.close();
@@ -50,12 +52,21 @@ export class QuitConfirmation {
 
   /** What would end with the program, and not come back. */
   async listLosses(): Promise<Pick<QuitRequest, "endingShells" | "typedPages">> {
-    const { browser, daemon } = this.shell;
+    const { daemon, registry } = this.shell;
     const [endingShells, typedPages] = await Promise.all([
       daemon.listEndingShells(),
-      browser.listTypedPages(),
+      this.listTypedPages(registry.getAll()),
     ]);
     return { endingShells, typedPages };
+  }
+
+  private async listTypedPages(windows: readonly ShellWindow[]): Promise<string[]> {
+    const { browser } = this.shell;
+    const titles = windows.flatMap((window) => [
+      browser.listTypedPages(browser.placements.in(window)),
+      window.appTabs.listTypedPages(),
+    ]);
+    return (await Promise.all(titles)).flat();
   }
 
   agree() {

@@ -37,8 +37,8 @@ export const NameInput = observer(function NameInput({ field, list }: NameInputP
   useEffect(() => () => clearTimeout(leaving.current), []);
 
   const onKeyDown = (event: KeyboardEvent) => {
-    // The keys of the list are those of the text here.
-    event.stopPropagation();
+    // The keys of the list are those of the text here. It gives up the name by itself.
+    if (event.key !== "Escape") event.stopPropagation();
     if (event.key === "Enter" && !isComposingKey(event.nativeEvent)) void field.finish();
   };
   const onBlur = ({ currentTarget, relatedTarget }: FocusEvent) => {

@@ -5,7 +5,8 @@ export function insertStyle(css: string) {
 }
 
 export interface SiteSession {
-  origin: string;
+  /** The origins of the document and of those around it: Chromium keeps apart what a site stores within others. */
+  place: string;
   entries: [name: string, value: string][];
 }
 
@@ -13,7 +14,8 @@ export interface SiteSession {
 export function readSession(): SiteSession | null {
   try {
     const entries = Object.entries<string>(sessionStorage);
-    return entries.length > 0 ? { origin: location.origin, entries } : null;
+    const place = [origin, ...location.ancestorOrigins].join();
+    return entries.length > 0 ? { place, entries } : null;
   } catch {
     return null;
   }
@@ -21,7 +23,8 @@ export function readSession(): SiteSession | null {
 
 /** Before the site's own scripts look for it. */
 export function giveSessionBack(sessions: SiteSession[]) {
-  const own = sessions.find(({ origin }) => origin === location.origin);
+  const here = [origin, ...location.ancestorOrigins].join();
+  const own = sessions.find(({ place }) => place === here);
   if (!own || sessionStorage.length > 0) return;
   for (const [name, value] of own.entries) sessionStorage.setItem(name, value);
 }

@@ -4,7 +4,7 @@ import type * as X11 from "x11";
 import { packagePath } from "../packages.ts";
 import { scriptOf } from "./injected.ts";
 
-/** No other program waits longer for its keys. */
+/** A program that takes longer stands still, and no key waits for it. */
 const longestHoldMs = 1000;
 
 /** Modifiers and the key's code. */
@@ -28,6 +28,7 @@ type Request = { window: number; grabs: Grab[] } | { done: number };
  */
 export class KeyHolder {
   private readonly process: ChildProcess;
+  private lastPress: Promise<unknown> = Promise.resolve();
 
   constructor(private readonly press: (press: HeldPress) => Promise<unknown>) {
     const script = scriptOf(runKeyHolder, packagePath("x11"), longestHoldMs);
@@ -46,8 +47,11 @@ export class KeyHolder {
     this.tell({ window, grabs });
   }
 
+  /** One after the other: Control+W closes the tab that Control+T opens, not the one before it. */
   private async receive(press: HeldPress) {
-    await Promise.race([this.press(press).catch(() => {}), wait(longestHoldMs)]);
+    const pressing = this.lastPress.then(() => this.press(press)).catch(() => {});
+    this.lastPress = Promise.race([pressing, wait(longestHoldMs)]);
+    await this.lastPress;
     this.tell({ done: press.number });
   }
 
@@ -70,6 +74,9 @@ function runKeyHolder(x11Path: string, longestMs: number) {
     const tell = (request: string, ...values: unknown[]) => client[request]?.(...values);
     let lastPress = 0;
     let isAwaited = false;
+    let askedAt = 0;
+    let keys: X11.Requests | undefined;
+    const shortHoldMs = 100;
     let keyDown = 0;
     let timer: ReturnType<typeof setTimeout> | undefined;
     const letGo = () => {
@@ -88,9 +95,21 @@ function runKeyHolder(x11Path: string, longestMs: number) {
       keyDown = keycode;
       process.send?.({ number: ++lastPress, window, keycode, state, isRepeat });
       // The program stands still, and acts on it later.
-      if (isAwaited) return letGo();
+      if (isAwaited && Date.now() - askedAt > longestMs) return letGo();
+      if (!isAwaited) askedAt = Date.now();
       isAwaited = true;
-      timer = setTimeout(letGo, longestMs);
+      clearTimeout(timer);
+      timer = setTimeout(letGo, shortHoldMs);
+      const holding = timer;
+      // The server would repeat a key whose release it keeps back, and never stop.
+      keys?.GetControls?.(keys.UseCoreKbd, (_: unknown, controls?: { repeatDelay: number }) => {
+        if (timer !== holding || !controls) return;
+        clearTimeout(timer);
+        timer = setTimeout(letGo, Math.min(longestMs, controls.repeatDelay / 2));
+      });
+    });
+    client.require("xkb", (_, found) => {
+      keys = found;
     });
     client.require("xinput", (_, input) =>
       input.XISelectEvents?.(screen[0]?.root, { deviceId: allKeyboards, mask: ["RawKeyRelease"] }),

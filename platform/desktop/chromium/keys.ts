@@ -17,8 +17,8 @@ export class ChromiumKeys implements Keys {
   private ruleText = String(this.rule);
   private menuItems = new Map<string, MenuItem>();
   private hasChanged = false;
-  /** A page has heard of the key that the display holds. */
-  noteHeld = () => {};
+  /** Keys that the display holds, in order. A busy page hears of several at once. */
+  private readonly unheard = new Set<(isHeard: boolean) => void>();
 
   constructor(private readonly pages: Set<ChromiumPage>) {}
 
@@ -59,11 +59,20 @@ export class ChromiumKeys implements Keys {
   }
 
   /** Whether any page hears of the key that the display holds, before it has acted. */
-  async hearHeld(typing: Promise<unknown>): Promise<boolean> {
-    const heard = new Promise<boolean>((resolve) => {
-      this.noteHeld = () => resolve(true);
+  hearHeld(typing: Promise<unknown>): Promise<boolean> {
+    return new Promise((resolve, reject) => {
+      this.unheard.add(resolve);
+      const forget = () => this.unheard.delete(resolve);
+      typing.finally(forget).then(() => resolve(false), reject);
     });
-    return Promise.race([heard, typing.then(() => false)]);
+  }
+
+  /** A page has heard of the first. */
+  noteHeld() {
+    const [hear] = this.unheard;
+    if (!hear) return;
+    this.unheard.delete(hear);
+    hear(true);
   }
 
   receive(page: WebContents, { key, decision, chord, isHeld }: KeyReport) {

@@ -98,6 +98,10 @@ export class OpenedWindows {
     return request?.headers.Referer;
   }
 
+  hasForm(frameId: string): boolean {
+    return this.sent.has(frameId);
+  }
+
   /** What the program's own request for the address is to send, once. */
   takeSent(frameId: string, url: string) {
     const request = this.sent.get(frameId);

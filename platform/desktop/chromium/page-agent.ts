@@ -100,9 +100,19 @@ export function runPageAgent() {
   // event, which comes also when a script submits the form.
   addEventListener(
     "formdata",
-    ({ target: form }) => {
-      if (!(form instanceof HTMLFormElement) || form.getAttribute("rel")) return;
+    ({ target: form, formData }) => {
+      if (!(form instanceof HTMLFormElement)) return;
       if (form.getAttribute("method")?.toLowerCase() !== "post") return;
+      if (form.getAttribute("target")?.toLowerCase() === "_blank") {
+        const entries = [...formData];
+        for (const [name] of entries) formData.delete(name);
+        for (const [name, value] of entries) {
+          if (typeof value === "string") formData.append(name, value);
+          // The program is told what a copy holds, and of a file on the disk nothing.
+          else formData.append(name, new File([value], value.name, { type: value.type }));
+        }
+      }
+      if (form.getAttribute("rel")) return;
       form.setAttribute("rel", "opener");
       setTimeout(() => form.removeAttribute("rel"));
     },

@@ -14,8 +14,7 @@ export class PageKeys {
 
   /** Resolves when all has come that the page's documents tell of the keys that they have got until now. */
   async settle() {
-    const expression = "new Promise((resolve) => setTimeout(resolve))";
-    const settled = { expression, awaitPromise: true };
+    const settled = { expression: "0" };
     await Promise.all(
       Array.from(this.scripts, ({ session }) =>
         session.send("Runtime.evaluate", settled).catch(() => {}),

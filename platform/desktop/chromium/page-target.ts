@@ -177,6 +177,10 @@ export class PageTarget {
       page.loads.openerAddress = host.openedWindows.stopRefusing(targetId);
       // A page of the same site would take over the window object of the empty document, where our scripts have not run.
       await session.send("Runtime.evaluate", { expression: "document.open().close()" });
+      if (host.openedWindows.hasForm(targetId)) {
+        // It leads back only for the sake of what the form sends. One with a name does so by itself.
+        await session.send("Runtime.evaluate", { expression: "name || (opener = null)" });
+      }
     }
     // It goes on loading only from here on.
     if (opened && this.isFilled) this.createFrame(opened.number);

@@ -233,6 +233,52 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     expect(last - first).toBeLessThan(2000);
   });
 
+  test("gets no letter of two chords that each hold the keyboard for long", async () => {
+    const { host, window } = await openWindow();
+    await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
+    host.keys.setRule(({ control, key }) => ({ prevent: control && /^[hj]$/.test(key) }));
+    host.keys.on(() => window.holdKeys(new Promise(() => {})));
+    readDisplay("mousemove", "140", "140", "click", "1");
+    await pressKeys("ctrl+j");
+    await wait(450);
+    await pressKeys("ctrl+h");
+    // By then the display would repeat it.
+    await wait(2500);
+    const text = await window.page.executeJavaScript("document.querySelector('textarea').value");
+    expect(text).toBe("");
+  });
+
+  test("acts once on each chord that a busy page hears of late", async () => {
+    const { host, window } = await openWindow();
+    await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
+    const taken: string[] = [];
+    host.keys.setRule(({ control, key }) => ({ prevent: control && /^[tjh]$/.test(key) }));
+    host.keys.on((_, { key, type }) => type === "keyDown" && taken.push(key));
+    readDisplay("mousemove", "140", "140", "click", "1");
+    const working = "for (const end = Date.now() + 2500; Date.now() < end; );";
+    await Promise.all([
+      window.page.executeJavaScript(working),
+      pressKeys("--delay", "20", "ctrl+t", "ctrl+j", "ctrl+h"),
+    ]);
+    await wait(1500);
+    expect(taken).toEqual(["t", "j", "h"]);
+  });
+
+  test("acts on a chord once the one before it has led the keyboard on", async () => {
+    const { host, window } = await openWindow();
+    await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
+    const events: string[] = [];
+    host.keys.setRule(({ control, key }) => ({ prevent: control && /^[tw]$/.test(key) }));
+    host.keys.on((_, { key, type }) => {
+      if (type !== "keyDown") return;
+      events.push(key);
+      window.holdKeys(wait(700).then(() => events.push("moved")));
+    });
+    readDisplay("mousemove", "140", "140", "click", "1");
+    await pressKeys("--delay", "20", "ctrl+t", "ctrl+w");
+    await vi.waitFor(() => expect(events).toEqual(["t", "moved", "w", "moved"]), busyMs);
+  });
+
   test("leaves it to the program whether it closes by the key of the system", async () => {
     const onCloseRequest = vi.fn();
     const { window } = await openWindow({ onCloseRequest });

@@ -372,6 +372,8 @@ export class ChromiumWindow implements Window {
 
   /** The controls of a film and Chromium's own boxes tell no page of their keys. */
   async #pressHeld(key: HeldKey) {
+    // Held down a moment too long, Control+W would close one tab after the other.
+    if (key.isRepeat && key.control && key.keyCode === 87) return;
     const { launched } = await this.opened;
     const { keys, focus } = this.host;
     const page = focus.pageOf(this) ?? this.page;

@@ -98,12 +98,13 @@ export class Conversations {
     return { turn: open, from: 0, needsUserMessage: true };
   }
 
-  resume(userId: string, { threadId, decisions = [] }: ResumeRequestBody): StreamAnswer {
+  resume(userId: string, { threadId, replyId, decisions = [] }: ResumeRequestBody): StreamAnswer {
     const { queue, rows } = this.parts;
     rows.threads.owned(userId, threadId);
     const open = queue.openTurn(threadId);
     if (decisions.length === 0) {
-      const turn = open ?? queue.continueFailed(threadId);
+      const isOther = open && replyId && open.reply.id !== replyId;
+      const turn = isOther ? null : (open ?? queue.continueFailed(threadId, replyId));
       return turn ? { turn, from: turn.log.runStart, isFirst: !open } : "over";
     }
 

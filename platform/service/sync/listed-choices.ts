@@ -1,6 +1,6 @@
-import { parseJson, recordOf } from "#shared/json.ts";
 import type { SqlRow, SqlValue } from "#shared/sync/engine.ts";
 import { SYNC_SCHEMA } from "#shared/sync/schema.ts";
+import { parseJson } from "../parse-json.ts";
 import type { RowUpload, UploadRules } from "./upload-rules.ts";
 
 /** Each of their tracked columns holds a whole list or record, as JSON. */
@@ -34,13 +34,12 @@ function mergedList(stored: SqlValue, known: SqlValue, next: SqlValue): SqlValue
   const merged = entriesOf(stored);
   for (const key of before.keys()) if (!after.has(key)) merged.delete(key);
   for (const [key, value] of after) if (before.get(key) !== value) merged.set(key, value);
-  const isList = [stored, next].some((text) => Array.isArray(parseJson(text)));
+  const isList = [stored, next].some((text) => Array.isArray(parseJson(String(text))));
   return JSON.stringify(isList ? [...merged.keys()] : Object.fromEntries(merged));
 }
 
 function entriesOf(text: SqlValue): Map<unknown, unknown> {
-  const value = parseJson(text);
-  return new Map(
-    Array.isArray(value) ? value.map((one) => [one, true]) : Object.entries(recordOf(value)),
-  );
+  const value = parseJson(String(text));
+  if (Array.isArray(value)) return new Map(value.map((one) => [one, true]));
+  return new Map(Object.entries(value ?? {}));
 }

@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test } from "vitest";
+import { addAutomation } from "../automations/testing.ts";
 import { TestThread } from "../conversation/testing.ts";
 import { signIn } from "../sync/testing.ts";
 import { ask } from "../test-requests.ts";
@@ -26,13 +27,16 @@ test("what was sent goes a week after its last message, and what was not goes wi
   };
   const stored = () =>
     service.select("SELECT path FROM thread_files").map(({ path }) => String(path).split("-")[1]);
-  const [sent, shared, waiting] = [
+  const [sent, shared, waiting, prompted] = [
     await upload("sent"),
     await upload('"shared"'),
     await upload("waiting"),
+    await upload("prompted"),
   ];
   await upload("draft");
-  await gone.finish(gone.post("[mock:text-only,50]", { files: [sent, shared] }));
+  await gone.finish(gone.post("[mock:text-only,50]", { files: [sent, shared, prompted] }));
+  // Its next run sends the file again.
+  await addAutomation(left, "Look", { enabled: 0 }, { files: [prompted] });
   await left.finish(left.post("[mock:text-only,50]", { files: [shared] }));
   await gone.post("[mock:text-only,9000]");
   // It may have gone back into its box.
@@ -46,10 +50,10 @@ test("what was sent goes a week after its last message, and what was not goes wi
   pass(6);
   await anna.upload([{ table: "threads", op: "PUT", id: gone.id, data }]);
   pass(2);
-  expect(stored()).toEqual(["sent", '"shared"', "waiting", "draft"]);
+  expect(stored()).toEqual(["sent", '"shared"', "waiting", "prompted", "draft"]);
   await anna.upload([deletion]);
   pass(8);
-  expect(stored()).toEqual(['"shared"', "waiting", "draft"]);
+  expect(stored()).toEqual(['"shared"', "waiting", "prompted", "draft"]);
 
   await ask(service.url, `DELETE /spaces/${anna.spaceId}`, null, anna.token);
   pass(8);

@@ -48,6 +48,10 @@ journey(
     await field.fill("Files");
     await field.press("Enter");
     await page.getByText("Name already exists").waitFor();
+    await field.press("Escape");
+    await shows("Plans", "Old");
+    await row(page, "Plans").click({ button: "right" });
+    await choose(page, "Rename");
     await typeName(page, "Ideas");
     await shows("Ideas", "Old");
 

@@ -1,17 +1,27 @@
+import { observer } from "mobx-react-lite";
 import { useLayoutEffect, useRef } from "react";
 import styled from "styled-components";
 import type { AppPreviewStore } from "#shared/runtime/apps/app-tab/app-preview-store.ts";
+import type { AppWebView } from "#shared/runtime/apps/app-tab/app-web-view.ts";
 import type { NativeAppPage } from "#shared/runtime/apps/app-tab/native-app-page.ts";
+import { HangingStrip } from "../browser/strips/hanging-strip.tsx";
 import { bindNativeView } from "../native-view/bind-native-view.ts";
 import { AppPageFrame } from "./app-page-frame.tsx";
 
-const Place = styled.div`
+const Page = styled.div`
   position: absolute;
   inset: 0;
+  display: flex;
+  flex-direction: column;
 
   &[aria-hidden="true"] {
     visibility: hidden;
   }
+`;
+
+const Place = styled.div`
+  flex: 1;
+  min-height: 0;
 `;
 
 interface AppPageProps {
@@ -26,20 +36,31 @@ interface AppPageProps {
 export function AppPage({ preview, pageKey, url, isShown }: AppPageProps) {
   const { nativePage, view } = preview;
   if (nativePage && !url.startsWith("data:"))
-    return <NativePage page={nativePage} url={url} pageKey={pageKey} isShown={isShown} />;
+    return (
+      <NativePage view={view} page={nativePage} url={url} pageKey={pageKey} isShown={isShown} />
+    );
   return <AppPageFrame key={pageKey} view={view} url={url} isShown={isShown} />;
 }
 
 interface NativePageProps {
+  view: AppWebView;
   page: NativeAppPage;
   url: string;
   pageKey: number;
   isShown: boolean;
 }
 
-function NativePage({ page, url, pageKey, isShown }: NativePageProps) {
+const NativePage = observer(function NativePage(props: NativePageProps) {
+  const { view, page, url, pageKey, isShown } = props;
   const place = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => page.open(url, pageKey), [page, url, pageKey]);
   useLayoutEffect(() => (place.current ? bindNativeView(place.current, page) : undefined), [page]);
-  return <Place ref={place} data-webcontents-host="" aria-hidden={!isShown} />;
-}
+  return (
+    <Page aria-hidden={!isShown}>
+      {view.isHanging && (
+        <HangingStrip onWait={() => view.waitForPage()} onReload={() => view.reload()} />
+      )}
+      <Place ref={place} data-webcontents-host="" />
+    </Page>
+  );
+});

@@ -1,3 +1,5 @@
+import { t } from "@lingui/core/macro";
+import { WarningCircleIcon } from "@phosphor-icons/react/WarningCircle";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import styled from "styled-components";
@@ -5,6 +7,7 @@ import type { OpenApp } from "#shared/runtime/apps/app-tab/open-app.ts";
 import { pagelessText } from "#shared/runtime/apps/app-tab/preview-phase.ts";
 import { catalogOf } from "#shared/runtime/apps/catalog/app-catalog.ts";
 import { appLoaderUrl } from "#shared/url/app-identity-keys.ts";
+import { PrimaryButton } from "../../components/button/button.tsx";
 import { AppIcon } from "../../components/icon/app-icon.tsx";
 import { SpinnerRing } from "../../components/spinner/spinner-ring.tsx";
 import { spacing } from "../../components/tokens/sizes.ts";
@@ -39,13 +42,24 @@ export const InstalledAppPage = observer(function InstalledAppPage({ app }: { ap
   });
   if (!catalogEntry) return null;
   if (url && hasToken) {
+    const { loadError, view } = preview;
     return (
       <Surface>
+        {loadError !== null && (
+          <>
+            <WarningCircleIcon size={32} color="var(--error)" />
+            <PanelTitle>{t`Couldn't load ${name}`}</PanelTitle>
+            <PanelText role="alert">{loadError}</PanelText>
+            <PrimaryButton $size="lg" onClick={() => view.reload()}>
+              {t`Retry`}
+            </PrimaryButton>
+          </>
+        )}
         <AppPage
           preview={preview}
           pageKey={0}
           url={preview.nativePage ? url : appLoaderUrl(url)}
-          isShown
+          isShown={loadError === null}
         />
       </Surface>
     );

@@ -1,7 +1,10 @@
+import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import { useMemo } from "react";
 import { linkViewsByKey } from "#shared/runtime/conversation/links/message-links.ts";
 import { showRowStatusLabel } from "#shared/runtime/conversation/thread/display/message-chrome.ts";
+import type { MessageRowView } from "#shared/runtime/conversation/thread/display/messages/message-row-view.ts";
+import type { Thread } from "#shared/runtime/conversation/thread/thread.ts";
 import { narrowed } from "#shared/runtime/ground/stores/narrowed.ts";
 import { MessageLinksProvider } from "../../components/links/link-context.ts";
 import {
@@ -9,10 +12,17 @@ import {
   AssistantRowShell,
   MessageFooterRow,
   RowPlaceholder,
+  SendRetryButton,
+  SendStatusLine,
   TranscriptSegment,
 } from "../../transcript/index.ts";
 import type { FrameProps } from "./frame-props.ts";
 import { MessageFooter } from "./message-footer.tsx";
+
+interface EarlierFailureProps {
+  view: MessageRowView;
+  store: Thread;
+}
 
 /** One segment of a reply. The last one also tells how the reply stands. */
 export const AssistantSegmentFrame = observer(function AssistantSegmentFrame(props: FrameProps) {
@@ -39,11 +49,34 @@ export const AssistantSegmentFrame = observer(function AssistantSegmentFrame(pro
   );
 });
 
+const EarlierFailure = observer(function EarlierFailure(props: EarlierFailureProps) {
+  const { view, store } = props;
+  const { turnStatus } = store.display;
+  if (!view.hasFailedEarlier) return null;
+  return (
+    <SendStatusLine $isFailed style={{ paddingLeft: 0 }}>
+      <span>{t`Generation failed`}</span>
+      {!turnStatus.isGenerating && (
+        <SendRetryButton onClick={() => turnStatus.continueEarlierReply(view.id)}>
+          {t`Continue`}
+        </SendRetryButton>
+      )}
+    </SendStatusLine>
+  );
+});
+
 const ReplyEnd = observer(function ReplyEnd({ block, store, tab }: FrameProps) {
   const view = tab.messageViewFor(block.messageId);
   if (!view) return null;
   const { blockingReason: reason, blockingStatusLabel: label, showFooter } = view;
-  if (showFooter) return <MessageFooter view={view} thread={store} />;
+  if (showFooter) {
+    return (
+      <>
+        <EarlierFailure view={view} store={store} />
+        <MessageFooter view={view} thread={store} />
+      </>
+    );
+  }
   const wrapOwnsStatus = block.spacingRole === "turn" || block.spacingRole === "leaf";
   // As tall as the footer that takes its place, which would push the text up.
   return (

@@ -59,6 +59,7 @@ export const streamRequest: z.ZodType<StreamRequestBody> = z
 
 export const resumeRequest: z.ZodType<ResumeRequestBody> = z.object({
   threadId: rowId,
+  replyId: rowId.optional(),
   decisions: z
     .array(z.object({ toolCallId: z.string(), elementId: z.string(), input: record.optional() }))
     .optional(),

@@ -29,6 +29,10 @@ export class ReplyRows {
     this.parts.database.run("DELETE FROM reply_drafts WHERE reply_id = ?", [replyId]);
   }
 
+  hasFailed(replyId: string): boolean {
+    return this.parts.rows.read("messages", replyId)?.turn_outcome === "errored";
+  }
+
   /** The saved segments, with the draft laid over them. */
   segmentsOf(replyId: string): Segment[] {
     const rows = this.parts.database.all(

@@ -46,6 +46,10 @@ export class TurnLedger {
     return this.select("state = ? AND thread_id = ?", [state, threadId]);
   }
 
+  ofReply(threadId: string, replyId: string): LedgerEntry | undefined {
+    return this.select("thread_id = ? AND reply_id = ?", [threadId, replyId])[0];
+  }
+
   all(state: TurnState): LedgerEntry[] {
     return this.select("state = ?", [state]);
   }

@@ -78,9 +78,11 @@ export class TurnQueue {
     this.open.set(threadId, turn);
   }
 
-  /** Lets the thread's last turn go on, if it has failed. */
-  continueFailed(threadId: string): Turn | null {
-    const [failed] = this.ledger.inThread(threadId, "failed");
+  /** Lets the thread's last turn go on, or that of a reply, if it has failed. */
+  continueFailed(threadId: string, replyId?: string): Turn | null {
+    const failed = replyId
+      ? this.rows.replies.hasFailed(replyId) && this.ledger.ofReply(threadId, replyId)
+      : this.ledger.inThread(threadId, "failed")[0];
     if (!failed || this.openTurn(threadId)) return null;
     const kept = this.readableTurns(threadId).find(({ reply }) => reply.id === failed.replyId);
     this.forgetEnded(threadId, new Set([failed.messageId]));

@@ -102,10 +102,11 @@ export class AppPreviewStore {
     );
   }
 
+  /** The tab says what becomes of a page of its own. */
   close() {
     this.disposers.dispose();
     this.access.close();
-    this.nativePage?.close();
+    this.nativePage?.leave();
     this.view.reset();
   }
 

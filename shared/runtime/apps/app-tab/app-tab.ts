@@ -4,6 +4,7 @@ import { attempt } from "../../../attempt.ts";
 import type { AppTabConfig } from "../../../types/tab-config.ts";
 import { deepLinkPath } from "../../../url/build-deep-link.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
+import { confirmLeaving } from "../../browser/pages/confirm-leaving.ts";
 import type { TabIcon } from "../../ground/icons/tab-icon.ts";
 import type { PaletteAction } from "../../workspace/palette/palette-records.ts";
 import type { OpenApp } from "./open-app.ts";
@@ -49,6 +50,17 @@ export class AppTab {
 
   dispose() {
     this.closeApp();
+  }
+
+  /** The desktop program keeps its page for when the tab is there again. */
+  letGo() {
+    this.content?.close();
+  }
+
+  /** Only the page itself knows whether something that was typed there would be lost. */
+  async mayLeave(): Promise<boolean> {
+    const { appViews } = this.runtime;
+    return !(await appViews?.asksBeforeLeaving({ tabId: this.id })) || confirmLeaving(this.runtime);
   }
 
   @computed get title(): string {

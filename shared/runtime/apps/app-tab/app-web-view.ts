@@ -45,6 +45,7 @@ export class AppWebView {
   /** The keyboard was in the page, which may hold what somebody typed. */
   @observable accessor isUsed = false;
   @observable accessor isDevToolsOpen = false;
+  @observable accessor isHanging = false;
 
   private host: AppPageHost | null = null;
   private gatewayRetries = 0;
@@ -93,6 +94,12 @@ export class AppWebView {
     this.pageTitle = null;
     this.isUsed = false;
     this.isDevToolsOpen = false;
+    this.isHanging = false;
+  }
+
+  /** Should it go on hanging, the user is asked again. */
+  @action waitForPage() {
+    this.isHanging = false;
   }
 
   /** What its host tells of the page. */
@@ -132,6 +139,9 @@ export class AppWebView {
       case "url-updated":
         if (event.payload.url) this.currentUrl = withoutToken(event.payload.url);
         return;
+      case "hanging-changed":
+        this.isHanging = event.payload.isHanging;
+        return;
       case "focus":
         return this.noteUse();
       case "devtools-opened":
@@ -162,6 +172,7 @@ export class AppWebView {
     this.loadStatus = "loading";
     this.lastError = null;
     this.httpStatus = null;
+    this.isHanging = false;
     this.timeout.restart(loadTimeoutMs, () => this.fail(t`Draft preview load timed out`));
   }
 

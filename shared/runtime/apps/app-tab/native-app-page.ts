@@ -56,12 +56,22 @@ export class NativeAppPage implements AppPageHost {
 
   close() {
     if (!this.shown) return;
+    this.forget();
+    void this.views.destroyView({ tabId: this.tabId });
+  }
+
+  /** The page goes on out of sight, for whoever opens its tab again. */
+  leave() {
+    this.setVisible(false);
+    this.forget();
+  }
+
+  private forget() {
     this.shown = null;
     this.place = "";
     this.isVisible = false;
     this.disposers.dispose();
     this.view.reset();
-    void this.views.destroyView({ tabId: this.tabId });
   }
 
   /** A link may have led to another site, from which nothing else leads back. */

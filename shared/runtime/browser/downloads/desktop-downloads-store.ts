@@ -234,9 +234,15 @@ export class DesktopDownloadsStore extends BrowserDownloadsStore {
     for (const { id, state } of unknown) {
       const place = places[id];
       const end = this.live.get(id)?.state ?? (place ? "completed" : "interrupted");
-      if (place) await this.change(id, { computer_file_path: place });
-      if (state === "in_progress" && end !== state)
-        await this.change(id, { state: end, completed_at: Date.now() });
+      const isOver = state === "in_progress" && end !== state;
+      const fields = {
+        ...(place && { computer_file_path: place }),
+        ...(isOver && { state: end, completed_at: Date.now() }),
+      };
+      if (!place && !isOver) continue;
+      // Another window may have been told of the place.
+      const isOpen = "id = ? AND computer_file_path IS NULL";
+      await this.runtime.db.update("browser_downloads", fields, isOpen, [id]);
     }
   }
 

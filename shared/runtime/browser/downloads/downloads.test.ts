@@ -83,7 +83,7 @@ async function startWindow({ openDevice }: Awaited<ReturnType<typeof startConver
   const refuse = (message: string) => {
     refusal = message;
   };
-  return { begin, known, places, refuse, runtime, store, toasts, uploads };
+  return { begin, bridge, known, places, refuse, runtime, store, toasts, uploads };
 }
 
 test("a file that a page has saved is offered, and all devices know where it went", async () => {
@@ -199,4 +199,39 @@ test("what the end of the program has cut off is interrupted, what still runs is
       { ...found, computerFilePath: "/home/noted.zip" },
     ]),
   );
+});
+
+test("a file that one window has found is not cut off for the next", async () => {
+  const { bridge, runtime, store } = await startWindow(await startConversation());
+  store.close();
+  const [whole, last] = [crypto.randomUUID(), crypto.randomUUID()];
+  for (const id of [whole, last]) {
+    await runtime.db.insert("browser_downloads", {
+      id,
+      space_id: runtime.space.currentSpaceId,
+      user_id: runtime.session.user?.id ?? "",
+      filename: "whole.zip",
+      url: "https://a.example/",
+      state: "in_progress",
+      started_at: id === whole ? 2 : 1,
+    });
+  }
+  const answers: ((places: Record<string, string>) => void)[] = [];
+  const takeDownloadPlaces = () => new Promise((resolve) => answers.push(resolve));
+  for (const _ of ["one", "next"]) {
+    const window = new DesktopDownloadsStore(runtime, { ...bridge, takeDownloadPlaces } as never);
+    window.init();
+    onTestFinished(() => window.close());
+  }
+  await until(() => answers.length === 2);
+  const states = async () =>
+    (await runtime.db.getAll("SELECT state FROM browser_downloads ORDER BY started_at DESC")).map(
+      ({ state }) => state,
+    );
+  answers[0]?.({ [whole]: "/home/whole.zip" });
+  await vi.waitFor(async () => expect(await states()).toEqual(["completed", "interrupted"]));
+  await runtime.db.update("browser_downloads", { state: "in_progress" }, "id = ?", [last]);
+  answers[1]?.({});
+  await vi.waitFor(async () => expect((await states())[1]).toBe("interrupted"));
+  expect(await states()).toEqual(["completed", "interrupted"]);
 });

@@ -80,6 +80,21 @@ export function createPageForms() {
   const noteDrawn = () => {
     lettersElsewhere.areThere = true;
   };
+  const watchLetters = (signal?: AbortSignal) => {
+    const on = <Type extends keyof DocumentEventMap>(
+      type: Type,
+      listener: (event: DocumentEventMap[Type]) => void,
+    ) => document.addEventListener(type, listener, { signal, capture: true });
+    let isOnCanvas = false;
+    on("beforeinput", noteLetter);
+    on("pointerdown", ({ clientX, clientY }) => {
+      const pressed = document.elementsFromPoint(clientX, clientY);
+      isOnCanvas = pressed.some(({ localName }) => localName === "canvas");
+    });
+    on("keydown", ({ ctrlKey, key, metaKey }) => {
+      if (isOnCanvas && key.length === 1 && !ctrlKey && !metaKey) noteDrawn();
+    });
+  };
   const holdsUnkeptText = (): boolean =>
     lettersElsewhere.areThere ||
     // The field was there for as long as it was written in, as in the cell of a table.
@@ -212,5 +227,5 @@ export function createPageForms() {
     return true;
   };
 
-  return { giveBack, hasInput, keep, noteDrawn, noteLetter, noteTyping };
+  return { giveBack, hasInput, keep, noteTyping, watchLetters };
 }

@@ -11,11 +11,25 @@ export function buildSignalsScript(platform: string): string {
 export const noteTypingScript = scriptFor((forms) => {
   for (const type of ["input", "change"])
     document.addEventListener(type, ({ target }) => forms.noteTyping(target), true);
+  forms.watchLetters();
 }, null);
 
 /** Answers once what the page shows now has been painted. Out of sight none is. */
 export const nextFrameScript = `document.hidden || new Promise((resolve) =>
   requestAnimationFrame(() => requestAnimationFrame(() => resolve(true))))`;
+
+/**
+ * Answers whether the user would lose something with a page of which nothing is kept: what was typed there, and what the
+ * page itself objects for.
+ */
+export const losesTypedScript = scriptFor((forms) => {
+  if (forms.hasInput()) return true;
+  if (!navigator.userActivation.hasBeenActive) return false;
+  const event = document.createEvent("BeforeUnloadEvent") as BeforeUnloadEvent;
+  event.initEvent("beforeunload", false, true);
+  dispatchEvent(event);
+  return event.defaultPrevented || Boolean(event.returnValue);
+}, null);
 
 /** Answers a `KeptPage`. */
 export const keepPageScript = scriptFor((forms) => forms.keep(), null);

@@ -87,17 +87,7 @@ export function watchSignals(forms: PageForms, reportsMemory: boolean) {
       if (forms.hasInput()) world.sendTabMessage("typed", { document: name });
     }, typingPauseMs);
   });
-  on(["beforeinput"], (event) => forms.noteLetter(event));
-  let isOnCanvas = false;
-  on(["pointerdown"], (event) => {
-    const { clientX, clientY } = event as PointerEvent;
-    const pressed = document.elementsFromPoint(clientX, clientY);
-    isOnCanvas = pressed.some(({ localName }) => localName === "canvas");
-  });
-  on(["keydown"], (event) => {
-    const { ctrlKey, key, metaKey } = event as KeyboardEvent;
-    if (isOnCanvas && key.length === 1 && !ctrlKey && !metaKey) forms.noteDrawn();
-  });
+  forms.watchLetters(signal);
   for (const field of document.querySelectorAll<HTMLInputElement>("input:not([type]), textarea")) {
     if (field.value !== field.defaultValue) forms.noteTyping(field);
   }

@@ -20,6 +20,7 @@ import type { BrowserTab } from "../tab/browser-tab.ts";
 import { typedAddressesOf } from "../tab/typed-addresses.ts";
 import { BrowserRows } from "./browser-rows.ts";
 import type { PageRequest } from "./browser-store.ts";
+import { confirmLeaving } from "./confirm-leaving.ts";
 import { EngineLine } from "./engine-line.ts";
 import { KnownFavicons } from "./known-favicons.ts";
 import { followPages } from "./page-events.ts";
@@ -239,11 +240,7 @@ export class DesktopBrowserStore extends WebPagesStore {
 
   override async mayLeave(browserTabId: string): Promise<boolean> {
     if (!(await this.asksBeforeLeaving(browserTabId))) return true;
-    return this.runtime.confirm({
-      title: t`Leave this page?`,
-      description: t`What you have typed there may be lost.`,
-      confirmLabel: t`Leave`,
-    });
+    return confirmLeaving(this.runtime);
   }
 
   @action override focusPage(browserTabId: string) {

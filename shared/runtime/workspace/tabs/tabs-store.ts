@@ -222,10 +222,9 @@ export class TabsStore extends SelectableTabList {
     if (!force && "pendingClose" in tab && !tab.pendingClose && needsCloseConfirm(tab)) {
       return tab.setPendingClose(true);
     }
-    if (tab.type === "browser") {
-      if (!force && !isGone) return void this.closeIfMayLeave(tab);
-      this.closePage(tab);
-    }
+    const hasPage = tab.type === "browser" || (tab.type === "app" && this.runtime.appViews);
+    if (hasPage && !force && !isGone) return void this.closeIfMayLeave(tab);
+    if (tab.type === "browser") this.closePage(tab);
     if (!isGone) this.options.onTabClosed?.(tab.config, this.visualTabOrder.indexOf(tab));
     disposeTab(tab);
     this.takeOut(tab);
@@ -262,11 +261,12 @@ export class TabsStore extends SelectableTabList {
     this.persistence.flush();
   }
 
-  /** The browser keeps its pages, but for those that nothing could bring back. */
+  /** Pages go on out of sight, but for those that nothing could bring back. */
   @action closeAll() {
     for (const tab of [...this.tabs, ...this.awayTabs]) {
       if (tab.type === "browser" && tab.config.incognito) this.closePage(tab);
-      disposeTab(tab);
+      if (tab.type === "app") tab.letGo();
+      else disposeTab(tab);
     }
     this.tabs = this.awayTabs = [];
     this.activeTabId = null;
@@ -310,9 +310,10 @@ export class TabsStore extends SelectableTabList {
     return tab;
   }
 
-  /** Only the page itself knows whether something that was typed there would be lost. */
-  private async closeIfMayLeave({ id, browserTabId }: OpenTabOf<"browser">): Promise<void> {
-    if (await this.runtime.browser.mayLeave(browserTabId)) this.closeTab(id, { force: true });
+  private async closeIfMayLeave(tab: OpenTabOf<"browser" | "app">): Promise<void> {
+    const { browser } = this.runtime;
+    const mayLeave = tab.type === "app" ? tab.mayLeave() : browser.mayLeave(tab.browserTabId);
+    if (await mayLeave) this.closeTab(tab.id, { force: true });
   }
 
   private closePage({ browserTabId }: OpenTabOf<"browser">) {

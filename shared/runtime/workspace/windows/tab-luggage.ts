@@ -33,10 +33,10 @@ export async function packTab(runtime: AppRuntime, tab: OpenTab): Promise<TabLug
     const offers = runtime.passwordFill.filling?.prompts.entriesOf(tab.browserTabId);
     return { isDormant, text, page, offers };
   }
-  if (isDormant) return { isDormant };
   if (tab.type === "app") {
-    return { page: await runtime.appViews?.readPage({ tabId: tab.id }) };
+    return { isDormant, page: await runtime.appViews?.readPage({ tabId: tab.id }) };
   }
+  if (isDormant) return { isDormant };
   if (tab.type === "terminal") return { text: tab.lastDrawing };
   if (tab.type === "file") return { mode: tab.editorMode, place: tab.readPlace?.() };
   if (tab.type === "thread" && tab.isIncognitoThread) {

@@ -1,9 +1,7 @@
-import { t } from "@lingui/core/macro";
 import { observer } from "mobx-react-lite";
 import type { BrowserTab } from "#shared/runtime/browser/tab/browser-tab.ts";
-import { Button } from "../../../components/button/button.tsx";
 import { runtime } from "../../../runtime.ts";
-import { Strip } from "./strip.ts";
+import { HangingStrip } from "./hanging-strip.tsx";
 
 interface HangingBannerProps {
   tab: BrowserTab;
@@ -24,15 +22,5 @@ export const HangingBanner = observer(function HangingBanner({ tab, onLeave }: H
     await browser.reload(browserTabId);
     browser.focusPage(browserTabId);
   };
-  return (
-    <Strip role="status">
-      {t`This page isn't responding.`}
-      <Button $size="sm" onClick={wait}>
-        {t`Wait`}
-      </Button>
-      <Button $size="sm" onClick={reload}>
-        {t`Reload`}
-      </Button>
-    </Strip>
-  );
+  return <HangingStrip onWait={wait} onReload={reload} />;
 });

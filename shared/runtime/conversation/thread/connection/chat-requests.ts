@@ -16,7 +16,7 @@ export type StreamParams = Omit<StreamRequestBody, "threadId" | "deviceComputerI
 export type AttachMode =
   | { type: "send"; params: StreamParams }
   | { type: "watch" }
-  | { type: "resume"; decisions?: readonly RequiredActionDecision[] };
+  | { type: "resume"; replyId?: string; decisions?: readonly RequiredActionDecision[] };
 
 const paramNames = [
   "content",
@@ -55,6 +55,7 @@ export function requestEvents(
   }
   const json: ResumeRequestBody = {
     threadId,
+    replyId: mode.replyId,
     decisions: mode.decisions?.length ? [...mode.decisions] : undefined,
     deviceComputerId: runtime.computer.deviceComputerId ?? undefined,
   };

@@ -209,6 +209,15 @@ export class TurnStatus {
     stream.session.attach(threadId, { type: "resume" });
   }
 
+  /** For a reply that others have followed. */
+  @action continueEarlierReply(replyId: string) {
+    if (!this.thread || this.isGenerating) return;
+    const { stream, threadId } = this.thread;
+    if (!stream.reopenReply(replyId)) return;
+    stream.markDesiredStreamRunningLocal();
+    stream.session.attach(threadId, { type: "resume", replyId });
+  }
+
   @action dismissBanner() {
     if (!this.thread) return;
     const { composer, display, stream } = this.thread;

@@ -97,6 +97,29 @@ test("a reply that has failed goes on when asked to, also on another device", as
   }
 });
 
+test("a reply that has failed goes on at its place when others have followed it", async () => {
+  const { openDevice, remote, workUntil } = await startConversation();
+  const threads = [await (await openDevice()).open(), await (await openDevice()).open()] as const;
+  await threads[0].startTurn({ text: "[mock:mid-disconnect,5]" });
+  await workUntil(() => isSettled(threads[0], 2));
+  await threads[0].startTurn({ text: "[mock:text-only,100]" });
+  await workUntil(() => threads.every((thread) => isSettled(thread, 4)));
+  const failedIn = ({ display, view }: Thread) =>
+    view.messages.map(({ id }) => display.rowViewFor(id)?.hasFailedEarlier);
+  expect(threads.map(failedIn)).toEqual(Array(2).fill([false, true, false, false]));
+
+  const [, reply] = threads[0].view.messages;
+  threads[0].display.turnStatus.continueEarlierReply(reply?.id ?? "");
+  await workUntil(() =>
+    threads.every((thread) => thread.view.messages[1]?.turn_outcome === "completed"),
+  );
+  await workUntil(() => threads.every((thread) => isSettled(thread, 4)));
+  for (const thread of threads) {
+    const texts = remote.transcript.map((line) => line.replace(/^.*?: /, "").replace("|", ""));
+    expect([textsOf(thread), failedIn(thread)]).toEqual([texts, Array(4).fill(false)]);
+  }
+});
+
 async function openThread() {
   const { openDevice, workUntil } = await startConversation();
   const device = await openDevice();

@@ -110,6 +110,15 @@ export class ThreadStream {
     return true;
   }
 
+  /** Has the live turn be that of an earlier reply. False when this is not shown. */
+  @action reopenReply(replyId: string): boolean {
+    const reply = this.thread.view.messages.find(({ id }) => id === replyId);
+    if (!reply?.reply_to_message_id) return false;
+    this.reply.commit();
+    this.openTurn(reply.reply_to_message_id, reply, reply.model_id);
+    return true;
+  }
+
   @action end(reason: StreamEndReason, { discardActiveTurn = false } = {}) {
     const { state, reply } = this;
     const { view } = this.thread;

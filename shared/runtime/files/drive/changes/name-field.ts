@@ -2,7 +2,9 @@ import { t } from "@lingui/core/macro";
 import { action, observable, observableRef, reaction, runInAction, when } from "mobx";
 import type { FsEntryType } from "../../../../sync/fs-entry.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
+import { computerOfflineText } from "../../../ground/api/failure-text.ts";
 import type { Disposer } from "../../../ground/stores/disposers.ts";
+import { isBlocked } from "../availability.ts";
 import { isHiddenFsName } from "../drive-items.ts";
 import {
   fsNodeKey,
@@ -81,6 +83,12 @@ export class NameField {
     return isTyped && this.tree.hasRow(entry.rowKey);
   }
 
+  /** Whether something in the container gets its name. */
+  isNamingIn(containerId: string): boolean {
+    const { entry } = this;
+    return entry !== null && "containerId" in entry && entry.containerId === containerId;
+  }
+
   /** The new file or folder that is to lie there, if any. */
   newEntryIn(containerId: string, dirPath: string): NamedEntry | null {
     const { entry } = this;
@@ -153,6 +161,10 @@ export class NameField {
     if (isUnchanged) return this.cancel();
     if (!name) return this.refuse(t`Name cannot be empty`);
     if (isReservedName(name)) return this.refuse(t`This name cannot be used`);
+    const container = this.tree.items.items.find(({ id }) => id === containerId);
+    if (container && isBlocked(container, this.tree.obstacleTo(container))) {
+      return this.refuse(computerOfflineText());
+    }
     this.checked = entry;
     const { fs } = this.runtime.drive.cache;
     const isTaken = await fs.hasEntry(containerId, dirPath, name).finally(() => {

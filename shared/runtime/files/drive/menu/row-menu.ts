@@ -1,6 +1,7 @@
 import { plural, t } from "@lingui/core/macro";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import { checkoutLocationOf } from "../../../computers/terminal/terminal-locations.ts";
+import { isBlocked } from "../availability.ts";
 import { type FsPlace, parseFsNodeKey, splitFsPath } from "../node-keys.ts";
 import type { DriveFlatRow } from "../tree/drive-row.ts";
 import { pinTargetOf } from "../tree/pin-target.ts";
@@ -191,11 +192,11 @@ function hiddenFilesEntry(tree: RowTree): MenuEntry {
   return { id: "toggleHiddenFiles", label, run: () => tree.toggleHiddenFiles() };
 }
 
-/** Not without a network, nor when the computer that has the files is gone. */
+/** Not without a network, nor while no rows show that could be changed, or get a name. */
 function canChangeFiles({ runtime, tree }: PlaceOfMenu, containerId: string): boolean {
   const container = tree.items.items.find(({ id }) => id === containerId);
-  const reason = container && tree.obstacleTo(container).fsUnavailableReason;
-  return runtime.utils.isOnline() && reason !== "unlinked" && reason !== "no-computer";
+  const isHidden = container && isBlocked(container, tree.obstacleTo(container));
+  return runtime.utils.isOnline() && !isHidden;
 }
 
 function canBrowseFiles({ tree, row }: MenuTarget): boolean {

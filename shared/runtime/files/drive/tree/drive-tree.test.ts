@@ -282,6 +282,35 @@ test("a folder of a computer that sleeps opens once that is awake, which a click
   await shows("+ Files", "- site", "  + docs", "  a.txt", "  b.txt");
 });
 
+test("a name that is being typed stays in sight while its computer is gone", async () => {
+  const computer = observable({ id: "laptop", connection_state: "online" });
+  const { add, rows, shows, tree } = await openDrive({ computer });
+  const rename = vi.spyOn(tree.changes, "rename").mockResolvedValue();
+  await add({ id: "work", name: "Work", type: "mount", mount_path: "/w", computer_id: "laptop" });
+  await shows("+ Files", "+ Work");
+  tree.toggleExpanded("work");
+  await shows("+ Files", "- Work", "  + docs", "  a.txt", "  b.txt");
+  tree.nameField.rename("fs:work:a.txt", "file");
+  tree.nameField.update("half");
+  runInAction(() => {
+    computer.connection_state = "offline";
+  });
+  // By then the tree has heard of all that came before.
+  await add({ id: "later", name: "Later", type: "folder" });
+  await shows("+ Files", "Later", "- Work (offline)", "  + docs", "  a.txt", "  b.txt");
+  expect(tree.nameField.isInSight).toBe(true);
+  await tree.nameField.finish();
+  expect([tree.warning.message, tree.nameField.value]).toEqual([
+    "The computer is offline.",
+    "half",
+  ]);
+  expect(rename).not.toHaveBeenCalled();
+  tree.nameField.cancel();
+  await shows("+ Files", "Later", "Work (offline)");
+  const { items } = tree.commands.menuOf(rows()[2] as DriveFlatRow, []);
+  expect(items).toContainEqual(expect.objectContaining({ id: "newFolder", enabled: false }));
+});
+
 test("the files of a repository are asked for once it has been fetched", async () => {
   const computer = { id: "office", connection_state: "online" };
   const { add, shows, asked, runtime } = await openDrive({ computer });

@@ -75,7 +75,7 @@ export class DriveTree {
       this.warning,
       this.dragging,
     );
-    this.listings = new DirectoryListings(runtime, () => this.directories);
+    this.listings = new DirectoryListings(runtime, () => this.shownDirectories);
     this.loader = new DirectoryLoader(
       runtime,
       this.listings,
@@ -256,6 +256,18 @@ export class DriveTree {
 
   /** The roots of all containers that can be reached, and the open directories in them. */
   @computedStruct private get directories(): readonly Directory[] {
+    return this.directoriesIn((item) => !isBlocked(item, this.obstacleTo(item)));
+  }
+
+  /** The rows around a name that is being typed stay when the computer that has the files is gone. */
+  @computedStruct private get shownDirectories(): readonly Directory[] {
+    const { nameField } = this;
+    return this.directoriesIn(
+      (item) => nameField.isNamingIn(item.id) || !isBlocked(item, this.obstacleTo(item)),
+    );
+  }
+
+  private directoriesIn(isWanted: (container: DriveItem) => boolean): readonly Directory[] {
     const folders = [...this.folders];
     const besides = folders.flatMap(({ key, expansion }) => [key, ...expansion.expandedKeys]);
     const opened = [...new Set([...this.expansion.expandedKeys, ...besides])]
@@ -263,10 +275,8 @@ export class DriveTree {
       .filter((place) => place !== null);
     const isShown = (item: DriveItem) =>
       this.showsFiles(item) || folders.some(({ place }) => place.containerId === item.id);
-    const reachable = this.items.items.filter(
-      (item) => isShown(item) && !isBlocked(item, this.obstacleTo(item)),
-    );
-    return reachable.flatMap(({ id }) => [
+    const containers = this.items.items.filter((item) => isShown(item) && isWanted(item));
+    return containers.flatMap(({ id }) => [
       { containerId: id, path: "" },
       ...opened.filter(({ containerId, path }) => path && containerId === id),
     ]);

@@ -80,8 +80,9 @@ export class ItemLevel extends TreeLevel {
 
   /** While that is not known, there may be some. */
   private hasFiles(item: DriveItem): boolean {
+    // What is typed there would end elsewhere when the row went.
+    if (this.tree.nameField.isNamingIn(item.id)) return true;
     if (isBlocked(item, this.tree.obstacleTo(item))) return false;
-    if (this.tree.nameField.newEntryIn(item.id, "")) return true;
     const entries = this.tree.listings.get(fsNodeKey(item.id, ""))?.entries;
     if (entries === null || entries === undefined) {
       return item.type !== "app" || this.tree.expansion.browsingFiles.has(item.id);

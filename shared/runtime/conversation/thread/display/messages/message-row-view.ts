@@ -133,6 +133,12 @@ export class MessageRowView {
     return blockingStatusLabel(this.blockingReason);
   }
 
+  /** A banner tells of the failure until the conversation has gone on. */
+  @computed get hasFailedEarlier(): boolean {
+    if (this.message.turn_outcome !== "errored" || this.isCurrentlyStreaming) return false;
+    return this.display.messageViews.last?.id !== this.id;
+  }
+
   @computed get isCurrentlyStreaming(): boolean {
     return this.display.turnStatus.isMessageCurrentlyStreaming(this.id);
   }
