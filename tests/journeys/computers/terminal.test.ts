@@ -81,7 +81,7 @@ journey(
 
 journey(
   "the choice of a place has the keyboard once its tab is pressed or opened by a menu, and not at a start",
-  async ({ desktop }) => {
+  async ({ desktop, expect }) => {
     await desktop.storeAccount();
     const search = (page: Page) => page.getByPlaceholder("Open terminal");
     const page = await desktop.start();
@@ -101,12 +101,21 @@ journey(
     const panels = await panelsOf(next);
     await panels.getByRole("menuitem", { name: "New terminal" }).click();
     await search(next).and(next.locator(":focus")).waitFor();
-    // What is written while the chat has no room brings it back.
-    await next.keyboard.press("Control+Shift+Enter");
-    await next.getByRole("button", { name: "Restore work area" }).waitFor();
-    await addButton.focus();
-    await next.keyboard.type("hello");
-    await next.locator("[aria-label=Message]").getByText("hello", { exact: true }).waitFor();
+    // What is written while the chat has no room goes on where it began, and a message brings the chat back.
+    const message = next.locator("[aria-label=Message]");
+    const restore = next.getByRole("button", { name: "Restore work area" });
+    const goOn = async (text: string) => {
+      await next.keyboard.press("Control+Shift+Enter");
+      await restore.waitFor();
+      await addButton.focus();
+      await next.keyboard.type(text);
+    };
+    await goOn("cloud");
+    await expect.poll(() => search(next).inputValue()).toBe("cloud");
+    await restore.click();
+    await message.click();
+    await goOn("hello");
+    await message.getByText("hello", { exact: true }).waitFor();
   },
 );
 
