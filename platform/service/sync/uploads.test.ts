@@ -145,7 +145,7 @@ test("disconnects a bucket, and lets nothing else of a storage change", async ()
 });
 
 test("lets nobody pass a user's device off as a computer on which the agent need not ask", async () => {
-  const [device, cloud, shell] = [randomUUID(), randomUUID(), randomUUID()];
+  const [device, cloud, shell, own] = [randomUUID(), randomUUID(), randomUUID(), randomUUID()];
   const space_ids = JSON.stringify([anna.spaceId]);
   service.writeRow("computers", device, { space_ids, type: "device", device_id: "laptop" });
   service.writeRow("computers", cloud, { space_ids, type: "vorn-sandbox" });
@@ -163,12 +163,19 @@ test("lets nobody pass a user's device off as a computer on which the agent need
       { space_id: anna.spaceId, computer_id: cloud, owner_type: "user" },
       shell,
     ),
+    // Her client tells of the shells of her device.
+    put(
+      "terminal_sessions",
+      { space_id: anna.spaceId, computer_id: device, owner_type: "user" },
+      own,
+    ),
   ]);
   expect(errors).toHaveLength(2);
   expect(
     service.select("SELECT type, device_id, desktop_enabled FROM computers WHERE id = ?", [device]),
   ).toEqual([{ type: "device", device_id: "laptop", desktop_enabled: 1 }]);
   expect(service.select("SELECT computer_id FROM terminal_sessions")).toEqual([
+    { computer_id: device },
     { computer_id: device },
   ]);
 });

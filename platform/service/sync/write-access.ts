@@ -41,8 +41,7 @@ export function mayWrite(rows: SyncedRows, caller: Caller, write: RowWrite): boo
   const { table, before, after } = write;
   if (before && !mayAccess(table, before, caller)) return false;
   if (peoplesTables.includes(table) && rows.read("computers", caller.identity)) return false;
-  // By the computer that a row names, the agent knows whether it types into a user's own device.
-  if (table === "terminal_sessions" && after) return false;
+  if (table === "terminal_sessions" && after && !isOnDevice(rows, after, caller)) return false;
   // An agent goes by what it remembers of a user, in their conversations.
   if (table === "agent_memories" && [before, after].some((row) => isOfOther(row, caller))) {
     return false;
@@ -93,6 +92,15 @@ export function mayWrite(rows: SyncedRows, caller: Caller, write: RowWrite): boo
 
 function isOfOther(row: SqlRow | null, { identity }: Caller): boolean {
   return Boolean(row?.user_id) && row?.user_id !== identity;
+}
+
+/**
+ * Clients tell of the shells of their own device. By the computer that a row names, the agent knows that it types into a
+ * user's device, and asks: none may pass for one in the cloud.
+ */
+function isOnDevice(rows: SyncedRows, { computer_id }: SqlRow, caller: Caller): boolean {
+  const computer = rows.read("computers", String(computer_id));
+  return computer?.type === "device" && mayAccess("computers", computer, caller);
 }
 
 function isManaged(rows: SyncedRows, { storage_id }: SqlRow): boolean {

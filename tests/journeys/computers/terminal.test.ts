@@ -111,7 +111,8 @@ journey(
       await next.keyboard.type(text);
     };
     await goOn("cloud");
-    await expect.poll(() => search(next).inputValue()).toBe("cloud");
+    const focused = search(next).and(next.locator(":focus"));
+    await expect.poll(() => focused.inputValue()).toBe("cloud");
     await restore.click();
     await message.click();
     await goOn("hello");
