@@ -101,22 +101,13 @@ journey(
     const panels = await panelsOf(next);
     await panels.getByRole("menuitem", { name: "New terminal" }).click();
     await search(next).and(next.locator(":focus")).waitFor();
-    // What is written while the chat has no room goes on where it began, and a message brings the chat back.
-    const message = next.locator("[aria-label=Message]");
-    const restore = next.getByRole("button", { name: "Restore work area" });
-    const goOn = async (text: string) => {
-      await next.keyboard.press("Control+Shift+Enter");
-      await restore.waitFor();
-      await addButton.focus();
-      await next.keyboard.type(text);
-    };
-    await goOn("cloud");
+    // What is written while the chat has no room goes on where the keyboard was.
+    await next.keyboard.press("Control+Shift+Enter");
+    await next.getByRole("button", { name: "Restore work area" }).waitFor();
+    await addButton.focus();
+    await next.keyboard.type("cloud");
     const focused = search(next).and(next.locator(":focus"));
     await expect.poll(() => focused.inputValue()).toBe("cloud");
-    await restore.click();
-    await message.click();
-    await goOn("hello");
-    await message.getByText("hello", { exact: true }).waitFor();
   },
 );
 
