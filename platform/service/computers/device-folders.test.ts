@@ -14,7 +14,7 @@ import type { TestService } from "../contract.ts";
 import { signIn, type TestUser } from "../sync/testing.ts";
 import { ask } from "../test-requests.ts";
 import { startTestService } from "../testing.ts";
-import { openTestComputer, openTestDisk, registerDevice } from "./testing.ts";
+import { computersTokenFor, openTestComputer, openTestDisk, registerDevice } from "./testing.ts";
 
 let service: TestService;
 let anna: TestUser;
@@ -136,6 +136,14 @@ test("what is deleted in a folder of a device waits there, until it is restored 
     { containerId, path: "docs", type: "dir" },
   ]);
   expect((await change("delete", { containerId, path: "docs" })).status).toBe(404);
+
+  // The agent works with the token of its own computer.
+  const computersToken = await computersTokenFor(service.url, anna);
+  for (const name of ["purge", "restore"]) {
+    const route = `POST /spaces/${anna.spaceId}/fs/${name}`;
+    const { status } = await ask(service.url, route, { ids: [file.id] }, computersToken);
+    expect(status).toBe(403);
+  }
 
   // Something else has taken the place of the folder.
   writeFileSync(join(work, "docs"), "");

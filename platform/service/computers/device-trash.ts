@@ -106,9 +106,9 @@ export class DeviceTrash {
     });
   }
 
-  /** Which of these it knows. */
-  knownAmong(spaceId: string, ids: readonly string[]): Set<string> {
-    return new Set(this.withIds(spaceId, ids).map(({ id }) => id));
+  /** Which of these it knows, each with the device that has it. */
+  knownAmong(spaceId: string, ids: readonly string[]): Map<string, string> {
+    return new Map(this.withIds(spaceId, ids).map(({ id, folder }) => [id, folder.computerId]));
   }
 
   /** Deletes for good what was copied elsewhere, unless it no longer has the state that it had then. */

@@ -9,13 +9,8 @@ import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { parseBody, Refusal, readBody } from "../refusal.ts";
 import { requireMember } from "../spaces/require-member.ts";
-import { refuseOutsiders } from "./reach.ts";
-import {
-  computerIsOffline,
-  refuseDeviceToComputers,
-  refuseOffline,
-  refuseOutOfReach,
-} from "./refusals.ts";
+import { requireDevice } from "./device-access.ts";
+import { computerIsOffline, refuseOffline, refuseOutOfReach } from "./refusals.ts";
 
 const ofCheckpoint = z.object({ checkpointId: z.string() });
 
@@ -53,7 +48,7 @@ const anyRequest = z.object({
 /** Calls a method on a computer of a space. */
 export function rpcRoute(parts: ServiceParts): Hono<ServiceEnv> {
   const path = "/:spaceId/computers/:computerId/rpc";
-  const { computers, hostedComputers, liveDesktops, openedShells, playedAnswers, settings } = parts;
+  const { computers, hostedComputers, liveDesktops, openedShells, playedAnswers } = parts;
   return new Hono<ServiceEnv>().post(path, requireMember(parts), async (c) => {
     const { spaceId, computerId } = c.req.param();
     const request = await readBody(c, anyRequest);
@@ -67,8 +62,7 @@ export function rpcRoute(parts: ServiceParts): Hono<ServiceEnv> {
       return c.json({ result: resultOf(new Checkpoint(parts, address), known) });
     }
 
-    await refuseOutsiders(settings.computers, c);
-    refuseDeviceToComputers(parts, c, computerId);
+    await requireDevice(parts, c, computerId);
     // The import has routes of its own, which ask whose device it is.
     if (method.startsWith("browser-import."))
       throw new Refusal(403, "Only an import asks for this.");

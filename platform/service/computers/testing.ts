@@ -1,5 +1,6 @@
 import { once } from "node:events";
 import { join } from "node:path";
+import { expect, vi } from "vitest";
 import WebSocket from "ws";
 import { answerCall, type Methods } from "#platform/computer/calls.ts";
 import { fileMethods } from "#platform/computer/files/file-methods.ts";
@@ -91,4 +92,19 @@ export async function openTestDisk(
     for (const tree of kept.arriving.values()) void tree.close();
   });
   return computer;
+}
+
+/** That of another computer of the space, with which an agent works there. */
+export async function computersTokenFor(
+  url: string,
+  user: Parameters<typeof registerDevice>[1],
+): Promise<string> {
+  const other = { deviceId: "other" };
+  const { id: computerId, machineToken } = await registerDevice(url, user, other);
+  const computer = await openTestComputer(url, { computerId, token: machineToken });
+  computer.send({ type: "rpc", id: "1", method: "computer.createApiToken", params: {} });
+  const given = () => computer.received.find((message) => message.type === "rpc-response");
+  await vi.waitFor(() => expect(given()).toBeTruthy());
+  computer.socket.close();
+  return (given() as { result: { token: string } }).result.token;
 }

@@ -3,8 +3,7 @@ import { Hono } from "hono";
 import { z } from "zod";
 import type { RefusalsReply } from "#shared/types/file-changes.ts";
 import { answerOnce } from "../answer-once.ts";
-import { refuseOutsiders } from "../computers/reach.ts";
-import { refuseDeviceToComputers } from "../computers/refusals.ts";
+import { askedDeviceFolder, requireDevice } from "../computers/device-access.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
 import { parseBody, Refusal, readBody, refusedAmong } from "../refusal.ts";
@@ -40,12 +39,7 @@ export function driveRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     const { spaceId, operation } = c.req.param();
     const asked = await readBody(c, z.union([severalEntries, oneEntry]));
     const { sourceContainerId, targetContainerId } = asked;
-    for (const id of [sourceContainerId, targetContainerId]) {
-      const onDevice = deviceFolders.find(spaceId, id);
-      if (!onDevice) continue;
-      await refuseOutsiders(settings.computers, c);
-      refuseDeviceToComputers(parts, c, onDevice.computerId);
-    }
+    for (const id of [sourceContainerId, targetContainerId]) await askedDeviceFolder(parts, c, id);
     const carry = (from: string, to: string) => {
       const source = { spaceId, containerId: sourceContainerId, path: from };
       const target = { spaceId, containerId: targetContainerId, path: to };
@@ -74,8 +68,7 @@ export function driveRoutes(parts: ServiceParts): Hono<ServiceEnv> {
       refuseSkillsToComputers(parts, c, () => [place]);
       const path = keepsOther && !onDevice ? entries.freePath(place) : wished.path;
       if (onDevice) {
-        await refuseOutsiders(settings.computers, c);
-        refuseDeviceToComputers(parts, c, onDevice.computerId);
+        await requireDevice(parts, c, onDevice.computerId);
         await deviceCopies.putInPlace(onDevice, path, received, folder);
       } else entries.putInPlace({ ...place, path }, received, folder);
       return c.json({ containerId, path });

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { Hono } from "hono";
 import { closedHostOf } from "#shared/file-host-bridge/closed-hosts.ts";
+import { refuseDeviceToComputers } from "../computers/refusals.ts";
 import type { ServiceEnv } from "../env.ts";
 import { containerNotFound } from "../files/not-found.ts";
 import type { ServiceParts } from "../parts.ts";
@@ -9,13 +10,15 @@ import { requireMember } from "../spaces/require-member.ts";
 
 /** Tells a member the origin of a container's documents. */
 export function fileHostTokenRoute(parts: ServiceParts): Hono<ServiceEnv> {
-  const { containers, fileHosts, settings } = parts;
+  const { containers, deviceFolders, fileHosts, settings } = parts;
   const reader = requireMember(parts, undefined, containerNotFound);
   return new Hono<ServiceEnv>().get("/:spaceId/file-host/token", reader, (c) => {
     const spaceId = c.req.param("spaceId");
     const asked = c.req.query("containerId") ?? "";
     const containerId = asked === spaceId ? spaceId : containers.find(spaceId, asked)?.id;
     if (!containerId) throw new Refusal(404, containerNotFound);
+    const folder = deviceFolders.find(spaceId, containerId);
+    if (folder) refuseDeviceToComputers(parts, c, folder.computerId);
     const name = fileHosts.nameOf({ identity: c.get("identity"), spaceId, containerId });
     // The name alone opens the files. Another token makes another address, so that a frame loads anew.
     const origin = settings.originOf(c.req.query("closed") ? closedHostOf(name) : name);

@@ -7,8 +7,8 @@ import type {
   TrashedFilesReply,
 } from "#shared/types/file-changes.ts";
 import { answerOnce } from "../answer-once.ts";
+import { askedDeviceFolder, requireDevice } from "../computers/device-access.ts";
 import { refuseOutsiders } from "../computers/reach.ts";
-import { refuseDeviceToComputers } from "../computers/refusals.ts";
 import { refuseSkillsToComputers } from "../drive/refuse-skills.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
@@ -36,26 +36,17 @@ export function entryRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   const member = requireMember(parts);
   const once = answerOnce(parts.clock);
   const routes = new Hono<ServiceEnv>().basePath("/:spaceId/fs");
-  /** Null where the files are the service's own. */
-  const deviceFolderOf = async (c: Context<ServiceEnv>, containerId: string) => {
-    const folder = deviceFolders.find(c.req.param("spaceId") ?? "", containerId);
-    if (folder) {
-      await refuseOutsiders(settings.computers, c);
-      refuseDeviceToComputers(parts, c, folder.computerId);
-    }
-    return folder;
-  };
   /** Of entries in the trash. */
   const idsOnDevices = async (c: Context<ServiceEnv>, ids: readonly string[]) => {
     const known = deviceTrash.knownAmong(c.req.param("spaceId") ?? "", ids);
-    if (known.size > 0) await refuseOutsiders(settings.computers, c);
-    return known;
+    for (const computerId of new Set(known.values())) await requireDevice(parts, c, computerId);
+    return new Set(known.keys());
   };
 
   routes.post("/create", member, once, async (c) => {
     const asked = await readBody(c, z.union([uploadedFolder, newEntry]));
     const address = { ...c.req.param(), containerId: asked.containerId, path: asked.path };
-    const folder = await deviceFolderOf(c, asked.containerId);
+    const folder = await askedDeviceFolder(parts, c, asked.containerId);
     refuseSkillsToComputers(parts, c, () => [asked]);
     if ("folder" in asked) {
       if (folder) await deviceFolders.ensureFolder(folder, asked.path, asked.folder);
@@ -68,7 +59,7 @@ export function entryRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   routes.post("/rename", member, once, async (c) => {
     const asked = await readBody(c, z.union([renames, rename]));
     const { spaceId } = c.req.param();
-    await deviceFolderOf(c, asked.containerId);
+    await askedDeviceFolder(parts, c, asked.containerId);
     const { containerId } = asked;
     const move = (from: string, to: string) => {
       const source = { spaceId, containerId, path: from };
@@ -96,7 +87,7 @@ export function entryRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   routes.post("/delete", member, once, async (c) => {
     const { spaceId } = c.req.param();
     const asked = await readBody(c, z.union([deletions, entry]));
-    const folder = await deviceFolderOf(c, asked.containerId);
+    const folder = await askedDeviceFolder(parts, c, asked.containerId);
     const { containerId } = asked;
     refuseSkillsToComputers(parts, c, () =>
       ("paths" in asked ? asked.paths : [asked.path]).map((path) => ({ containerId, path })),
@@ -133,7 +124,7 @@ export function entryRoutes(parts: ServiceParts): Hono<ServiceEnv> {
       return c.json({ restored, refused } satisfies RestorationsReply);
     }
     const { id, ...place } = asked;
-    const folder = await deviceFolderOf(c, place.containerId);
+    const folder = await askedDeviceFolder(parts, c, place.containerId);
     refuseSkillsToComputers(parts, c, () => [place]);
     const path = folder
       ? await deviceTrash.restoreOne(folder, place.path, id)

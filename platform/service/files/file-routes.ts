@@ -2,8 +2,8 @@ import { type Context, Hono } from "hono";
 import { z } from "zod";
 import { parseFsCursor } from "#shared/sync/fs-entry.ts";
 import { bearerOf } from "../auth/require-identity.ts";
+import { askedDeviceFolder } from "../computers/device-access.ts";
 import { refuseOutsiders } from "../computers/reach.ts";
-import { refuseDeviceToComputers } from "../computers/refusals.ts";
 import { refuseSkillsToComputers } from "../drive/refuse-skills.ts";
 import type { ServiceEnv } from "../env.ts";
 import type { ServiceParts } from "../parts.ts";
@@ -49,26 +49,17 @@ export function fileRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   const { deviceFolders, files, settings } = parts;
   const member = requireMember(parts);
   const routes = new Hono<ServiceEnv>().basePath("/:spaceId");
-  /** Null where the files are the service's own. */
-  const deviceFolderOf = async (c: Context<ServiceEnv>, containerId: string) => {
-    const folder = deviceFolders.find(c.req.param("spaceId") ?? "", containerId);
-    if (folder) {
-      await refuseOutsiders(settings.computers, c);
-      refuseDeviceToComputers(parts, c, folder.computerId);
-    }
-    return folder;
-  };
 
   routes.get("/fs", member, async (c) => {
     const { containerId, path, ...page } = readQuery(c, pageQuery);
-    const folder = await deviceFolderOf(c, containerId);
+    const folder = await askedDeviceFolder(parts, c, containerId);
     if (folder) return c.json(await deviceFolders.list(folder, path, page));
     return c.json(await files.list(c.req.param("spaceId"), containerId, path, page));
   });
 
   routes.get("/fs/tree", member, async (c) => {
     const { containerId, path, ...size } = readQuery(c, treeQuery);
-    const folder = await deviceFolderOf(c, containerId);
+    const folder = await askedDeviceFolder(parts, c, containerId);
     if (folder) return c.json(await deviceFolders.listTree(folder, path, size));
     return c.json(await files.listTree(c.req.param("spaceId"), containerId, path, size));
   });
@@ -87,7 +78,7 @@ export function fileRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   const reader = requireMember(parts, tokenOf, containerNotFound);
   routes.get("/fs/:containerId/:path{[^]+}", reader, async (c) => {
     const { spaceId, containerId, path } = c.req.param();
-    await deviceFolderOf(c, containerId);
+    await askedDeviceFolder(parts, c, containerId);
     // What changes from now on is told, or the reader would keep what it gets here.
     files.follow(spaceId, containerId, path).catch(() => {});
     const file = await openSpaceFile(parts, { spaceId, containerId, path });
@@ -97,7 +88,7 @@ export function fileRoutes(parts: ServiceParts): Hono<ServiceEnv> {
   return routes.post("/containers/:containerId/write", member, async (c) => {
     const { path, content, replaces } = await readBody(c, textFile);
     const { spaceId, containerId } = c.req.param();
-    await deviceFolderOf(c, containerId);
+    await askedDeviceFolder(parts, c, containerId);
     refuseSkillsToComputers(parts, c, () => [{ containerId, path }]);
     await writeSpaceText(parts, { spaceId, containerId, path }, content, replaces);
     return c.json({ ok: true });
