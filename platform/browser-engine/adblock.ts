@@ -1,5 +1,5 @@
 import { setTimeout as wait } from "node:timers/promises";
-import type { PageRequest, WebContents } from "#platform/desktop/contract.ts";
+import type { PageRequest } from "#platform/desktop/contract.ts";
 import type { AdblockSettings } from "#shared/types/browser-engine.ts";
 import { type IsListed, readRules } from "./adblock-rules.ts";
 import type { Adblock, BrowserEngineHooks } from "./contract.ts";
@@ -65,20 +65,20 @@ export class EngineAdblock implements Adblock {
     // The page's address may still be that of the document before.
     const site = request.isMainFrame ? request.documentUrl : request.page.getURL();
     if (allowed.has(hostOf(site))) return false;
-    if (this.isListed) return this.block(request, this.isListed);
+    if (this.isListed) return this.block(request, site, this.isListed);
     this.firstRules ??= this.awaitRules();
-    return this.firstRules.then(() => !!this.isListed && this.block(request, this.isListed));
+    return this.firstRules.then(() => !!this.isListed && this.block(request, site, this.isListed));
   }
 
-  private block(request: PageRequest, isListed: IsListed): boolean {
+  private block(request: PageRequest, site: string, isListed: IsListed): boolean {
     if (!isListed(request)) return false;
-    this.tell(request.page, request.url);
+    this.tell(request, site);
     return true;
   }
 
-  private tell(page: WebContents, url: string) {
+  private tell({ page, url }: PageRequest, pageUrl: string) {
     const tab = this.tabs.all.find(({ view }) => view?.page === page);
-    tab?.events.tell("adblock_blocked", { url });
+    tab?.events.tell("adblock_blocked", { url, pageUrl });
   }
 
   private async awaitRules() {

@@ -47,6 +47,7 @@ import { SpaceDatabases } from "./databases/space-databases.ts";
 import { Faults } from "./dev/faults.ts";
 import { Transcripts } from "./dictation/transcripts.ts";
 import { DriveItems } from "./drive/drive-items.ts";
+import { findLooseSkills } from "./drive/loose-skills.ts";
 import { SkillRows } from "./drive/skill-rows.ts";
 import { FileHosts } from "./file-host/file-hosts.ts";
 import { ContainerEntries } from "./files/container-entries.ts";
@@ -270,6 +271,8 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     rows,
     spaces,
   });
+  const files = new SpaceFiles(containers, staged, folderWatches, skills);
+  findLooseSkills({ broadcasts, containers, files, folderWatches, skills });
   return {
     agentBrowsers: new AgentBrowsers({ browsers, connectedComputers, devices, rows, tools }),
     agentSecrets: new AgentSecrets({ clock, database, rows, vault }, settings.model?.key),
@@ -314,7 +317,7 @@ export function createParts(basis: ServiceBasis): ServiceParts {
     entries,
     faults,
     fileHosts: new FileHosts(database, spaces),
-    files: new SpaceFiles(containers, staged, folderWatches, skills),
+    files,
     folderWatches,
     historyImports: new HistoryImports({ clock, database, rows }),
     hostedComputers,

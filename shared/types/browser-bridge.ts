@@ -42,7 +42,9 @@ export interface BrowserBridge extends DownloadsBridge, ExtensionsBridge {
   getOffers(): Promise<WindowOffers | null>;
 
   /** Once for each request that was refused. */
-  onAdblockBlocked(listener: (event: { url: string; browserTabId: string }) => void): () => void;
+  onAdblockBlocked(
+    listener: (event: { url: string; pageUrl: string; browserTabId: string }) => void,
+  ): () => void;
   onFindResult(listener: (result: BrowserFindResult) => void): () => void;
   onNavigated(listener: (event: Navigated) => void): () => void;
   onLoadingChanged(listener: (event: OfTab<{ loading: boolean }>) => void): () => void;

@@ -100,7 +100,8 @@ export interface EngineEventPayloads {
   html_fullscreen_changed: { isFullScreen: boolean };
   tab_message: { message: TabMessage };
   /** The ad blocker has kept something away from the page. */
-  adblock_blocked: { url: string };
+  /** `pageUrl` is that of the document that wanted it. The tab may not have told of that yet. */
+  adblock_blocked: { url: string; pageUrl: string };
   /** The user has pressed the button of the extension store. */
   extension_requested: { extensionId: string; name: string };
   /** The page saves a file, also after its tab has closed. */

@@ -4,7 +4,11 @@ import { request, subscribe } from "./calls.ts";
 
 export function createUpdateApi(transport: BridgeTransport): UpdateBridge {
   return {
-    onStatus: (listener) => subscribe(transport, "update:status", listener),
+    onStatus(listener) {
+      const stop = subscribe(transport, "update:status", listener);
+      void request(transport, "update:tellLast");
+      return stop;
+    },
     checkNow: () => request(transport, "update:checkNow"),
     installNow: () => void request(transport, "update:installNow"),
   };

@@ -21,6 +21,7 @@ export class IncomingLinks {
   init(getFocusedWindow: () => Window | null) {
     this.app.on("open-url", (url, prevent) => {
       prevent();
+      if (classifyIncomingUrl(url, this.environment.protocolScheme) === "nowhere") return;
       this.routeIncomingUrl(url, getFocusedWindow());
     });
     this.attachWindow(getFocusedWindow());
@@ -33,13 +34,13 @@ export class IncomingLinks {
     await this.app.setAsDefaultProtocolClient(protocolScheme);
   }
 
+  /** Of what it can't open the client tells. */
   routeIncomingUrl(url: string, window: Window | null) {
     if (!window || !this.isWindowReady(window)) {
       this.pendingIncomingUrls.push(url);
       this.attachWindow(window);
       return;
     }
-    if (classifyIncomingUrl(url, this.environment.protocolScheme) === "nowhere") return;
     window.page.send("browser:openFromOS", { url });
     this.bringAppToForeground(window);
   }

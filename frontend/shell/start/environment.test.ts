@@ -31,13 +31,16 @@ test.for<[Variables, object]>([
   expect(read(variables)).toMatchObject(expected);
 });
 
-test("the first link among the arguments counts", () => {
+test("the first link among the arguments counts, else the first other address", () => {
   const argv = [
     "--flag",
+    "C:\\a.txt",
+    "mailto:a@b.example",
     "tovane:thread/1",
     "tovane.dev://x",
     "Tovane-Dev://thread/1",
     "https://a",
   ];
   expect(findLaunchUrl(argv)).toBe("Tovane-Dev://thread/1");
+  expect(findLaunchUrl(argv.slice(0, 3))).toBe("mailto:a@b.example");
 });

@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { ownValue } from "#shared/json.ts";
+import { schemeOf } from "#shared/url/own-addresses.ts";
 import { type BuildEnv, stampBuildEnv } from "./build-env.ts";
 
 export type Variables = Record<string, string | undefined>;
@@ -65,7 +66,7 @@ export function readEnvironment(launch: Launch): ShellEnvironment {
     tovaneEnv,
     appName: debugAppInstanceName ? `${baseName} [${debugAppInstanceName}]` : baseName,
     iconName: isProd ? "icon" : `icon-${tovaneEnv}`,
-    protocolScheme: isProd ? "tovane" : `tovane-${tovaneEnv}`,
+    protocolScheme: schemeOf(tovaneEnv),
     isHeadless: variables.ELECTRON_HEADLESS === "1",
     isE2E,
     isComputerMode: variables.TOVANE_MODE === "computer",
@@ -83,11 +84,15 @@ export function userDataFolder({ variables, appName }: ShellEnvironment, appData
   return variables.ELECTRON_USER_DATA_DIR || join(appData, appName);
 }
 
-/** The first argument that is a web address or a link of one of our schemes. */
+const linkForm = /^(https?|tovane(-\w+)?):\/\//i;
+/** A single letter before the colon is a disk of Windows. */
+const addressForm = /^[a-z][a-z\d+.-]+:./i;
+
+/** The first argument that is a web address or a link of one of our schemes, else the first other address. */
 export function findLaunchUrl(argv: readonly unknown[]): string | null {
-  const isLink = (value: unknown): value is string =>
-    typeof value === "string" && /^(https?|tovane(-\w+)?):\/\//i.test(value);
-  return argv.find(isLink) ?? null;
+  const texts = argv.filter((value) => typeof value === "string");
+  const find = (form: RegExp) => texts.find((text) => form.test(text));
+  return find(linkForm) ?? find(addressForm) ?? null;
 }
 
 /** Every user of the machine reaches such a port, and by it the pages, their computers and the vault. So none opens unasked. */

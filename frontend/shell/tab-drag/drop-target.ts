@@ -20,13 +20,14 @@ export function hitTestWindows(windows: ShellWindow[], { x, y }: Point): ShellWi
   return topmost && y - topmost.window.getBounds().y <= TAB_BAR_HEIGHT ? topmost : null;
 }
 
-/** At the point, but not past the right edge of the display, where a window has its tabs and buttons. */
+/** At the point, but no further than the window has room on the display. */
 export function newWindowAt(screen: Screen, { x, y }: Point): Rect {
   const { workArea } = screen.displayMatching({ x, y, width: 1, height: 1 });
   const rightmost = workArea.x + workArea.width - newWindowSize.width;
+  const lowest = workArea.y + workArea.height - newWindowSize.height;
   return {
     x: Math.max(workArea.x, Math.min(x - newWindowGrip.x, rightmost)),
-    y: y - newWindowGrip.y,
+    y: Math.max(workArea.y, Math.min(y - newWindowGrip.y, lowest)),
     ...newWindowSize,
   };
 }

@@ -66,13 +66,13 @@ test("a tab that is dropped on the desktop gets a window there, which is offered
   const view = viewOf("a");
   expect(await drag(webTab("a"))).toEqual({ ok: true });
   await movePointer(500, 900);
-  const dropped = await source.tabs.endDrag({ screenX: 600, screenY: 440 });
+  const dropped = await source.tabs.endDrag({ screenX: 600, screenY: 240 });
   expect(source.names()).toEqual(["detached", "ended"]);
 
   const opened = shell.registry.getAll().at(-1);
   if (!opened) throw new Error("No window was opened.");
   expect(dropped).toEqual({ ok: true, merged: false, targetWindowId: opened.id });
-  expect(opened.window.getBounds()).toEqual({ x: 200, y: 400, width: 1200, height: 800 });
+  expect(opened.window.getBounds()).toEqual({ x: 200, y: 200, width: 1200, height: 800 });
   expect([opened.currentSpaceId, shell.getAccountsRegistry().getUserForWindow(opened.id)]).toEqual([
     "home",
     "anna",
@@ -88,12 +88,12 @@ test("a tab that is dropped on the desktop gets a window there, which is offered
   expect(await tabs.flushPendingAttached()).toEqual([]);
 });
 
-test("a window for a tab that is dropped near the edge of the display has its tabs and buttons in sight", async () => {
+test("a window for a tab that is dropped near the edge of the display lies on it as a whole", async () => {
   const { shell, source, movePointer, drag } = await openWindows();
   await drag(threadTab("a"));
-  await movePointer(1900, 440);
+  await movePointer(1900, 1030);
   await source.tabs.endDrag();
-  expect(shell.registry.getAll().at(-1)?.window.getBounds()).toMatchObject({ x: 720, y: 400 });
+  expect(shell.registry.getAll().at(-1)?.window.getBounds()).toMatchObject({ x: 720, y: 240 });
 });
 
 test("a group goes to the pane that the other window names, with all that it takes along", async () => {

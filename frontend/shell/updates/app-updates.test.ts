@@ -30,22 +30,22 @@ function updatedShell(variables = {}) {
   return { ...serving, ask, canRestart, installs, heardBy, fire };
 }
 
-test("the windows that have asked and the one in front hear how a check goes", async () => {
+test("all windows hear how a check goes, and one that comes or asks later how it stands", async () => {
   const { host, shell, fire, heardBy } = updatedShell();
-  const open = () => shell.openWindow();
-  const [first, second, front, other] = [open(), open(), open(), open()];
+  const [first, second] = [shell.openWindow(), shell.openWindow()];
   await settle();
-  for (const asking of [first, second]) {
-    await host.transportOf(asking.window.page).request("update:checkNow");
-  }
-  front.window.show();
   fire("checking");
   fire("available", info);
   fire("progress", 40);
   fire("downloaded", info);
   const all = ["checking", "available", "downloading", "downloaded"];
-  const heard = [first, second, front, other].map(({ window }) => heardBy(window.page));
-  expect(heard).toEqual([all, all, all, []]);
+  expect([first, second].map(({ window }) => heardBy(window.page))).toEqual([all, all]);
+
+  const { page } = shell.openWindow().window;
+  await settle();
+  for (const question of ["update:tellLast", "update:checkNow"])
+    await host.transportOf(page).request(question);
+  expect(heardBy(page)).toEqual(["downloaded", "downloaded"]);
 });
 
 test("relaunches at once, unless that would end a shell: then it asks, and says that it waits", async () => {

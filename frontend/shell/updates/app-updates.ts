@@ -1,4 +1,4 @@
-import type { UpdateFeed, UpdateInfo, Window } from "#platform/desktop/contract.ts";
+import type { UpdateFeed, UpdateInfo } from "#platform/desktop/contract.ts";
 import { attempt } from "#shared/attempt.ts";
 import { textOf } from "#shared/json.ts";
 import { toError } from "#shared/to-error.ts";
@@ -22,8 +22,8 @@ const END_DELAY_MS = 50;
 export class AppUpdates {
   private readonly record: UpdateRecord;
   private feed: UpdateFeed | null = null;
-  /** They hear how their checks go, whichever window is in front by then. */
-  private readonly asking = new Set<Window>();
+  /** For windows that come to listen later. */
+  private last: UpdateStatusEvent | null = null;
   private downloaded: UpdateInfo | null = null;
   private isRestartScheduled = false;
 
@@ -36,6 +36,7 @@ export class AppUpdates {
     this.feed = feedOf(this.shell);
     calls.registerWindowIpc("update:installNow", (window) => this.installNow(window));
     calls.registerWindowIpc("update:checkNow", (window) => this.checkNow(window));
+    calls.registerWindowIpc("update:tellLast", (window) => this.tellLast(window));
   }
 
   /** What the program of this device may ask. */
@@ -100,9 +101,14 @@ export class AppUpdates {
     });
   }
 
-  private async checkNow({ window }: ShellWindow) {
-    this.asking.add(window);
+  private async checkNow(window: ShellWindow) {
     await this.check("Manual check");
+    // While a version is being loaded, a check has nothing new to tell.
+    this.tellLast(window);
+  }
+
+  private tellLast({ window }: ShellWindow) {
+    if (this.last && !window.isDestroyed()) window.page.send("update:status", this.last);
   }
 
   private get unavailable(): AppUpdateOutcome {
@@ -221,12 +227,9 @@ export class AppUpdates {
     this.sendUpdateStatus(event);
   }
 
-  /** To the window in front, and to those that have asked. */
   private sendUpdateStatus(event: UpdateStatusEvent) {
-    for (const window of new Set([this.shell.registry.getFocusedWindow(), ...this.asking])) {
-      if (window?.isDestroyed()) this.asking.delete(window);
-      else window?.page.send("update:status", event);
-    }
+    this.last = event;
+    for (const window of this.shell.registry.getAll()) this.tellLast(window);
   }
 }
 

@@ -113,7 +113,8 @@ test("links wait, in order, while the page is dead or an error", async () => {
   host.sessions.default.handleScheme("app", () => Response.error());
   host.fire(page, "render-process-gone", { reason: "crashed", exitCode: 5 });
   const links = ["tovane-local://one", "mailto:a@b.example", "https://two.example/"];
-  for (const url of links) shell.links.routeIncomingUrl(url, shellWindow.window);
+  shell.links.init(() => shellWindow.window);
+  for (const url of links) host.fire(host.app, "open-url", url, () => {});
   host.clock.advance(250);
   await settle();
   await page.loadURL("app://tovane/index.html").catch(() => {});

@@ -167,15 +167,17 @@ export class ShellWindow {
     this.shell.daemon.open({ isAwaited: !accounts.some(({ isLoggedIn }) => isLoggedIn) });
   }
 
-  /** Who types in an earlier window already goes on there, and sees it. */
+  /** Who types in another window already goes on there, and sees it. */
   private show() {
     const { opensAfter, isMaximized } = this.options;
-    const focused = this.shell.registry.getFocused();
     if (opensAfter) this.window.showInactive();
     else this.window.show();
     // The system does that with no window that it does not show.
     if (isMaximized && !this.isRevealed) this.window.maximize();
-    if (opensAfter) focused?.window.moveTop();
+    if (!opensAfter) return;
+    const byLastUse = this.shell.registry.listByLastUse();
+    const usedLater = byLastUse.slice(0, byLastUse.indexOf(this)).reverse();
+    for (const { window } of usedLater) if (window.isVisible()) window.moveTop();
   }
 
   /** The one way for a view into the window; the overlay stays above it. */

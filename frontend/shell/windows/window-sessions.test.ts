@@ -211,12 +211,12 @@ test("a window whose display is gone, or whose head is out of reach, lies on one
   ]);
 });
 
-test("the others load once the first shows, in turn, and leave it the keyboard", async () => {
-  const { host, shell, file, open } = start();
+test("the window used last shows first; the others load in turn, and leave it the keyboard", async () => {
+  const { host, shell, file, open, savedIds } = start();
   const bounds = { width: 1000 };
-  writeFileSync(file, JSON.stringify(["a", "b", "c", "d"].map((id) => ({ id, bounds }))));
+  writeFileSync(file, JSON.stringify(["d", "c", "b", "a"].map((id) => ({ id, bounds }))));
   open();
-  const [a, b, c, d] = shell.registry.getAll();
+  const [d, c, b, a] = shell.registry.getAll();
   const loaded = async () => {
     await settle();
     return shell.registry.getAll().filter(({ window }) => window.page.getURL()).length;
@@ -232,4 +232,8 @@ test("the others load once the first shows, in turn, and leave it the keyboard",
   expect(await loaded()).toBe(2);
   d?.reveal();
   expect([a?.window.isFocused(), d?.window.isVisible()]).toEqual([true, true]);
+
+  d?.window.focus();
+  host.clock.advance(1000);
+  expect(savedIds()).toEqual(["a", "d"]);
 });

@@ -34,8 +34,8 @@ export class WindowSessions {
   constructor(private readonly shell: Shell) {}
 
   /**
-   * Opens the windows of the last time, or a first one, and answers the first. All are there before a page loads: that
-   * clears the stored tabs of every window that it does not find.
+   * Opens the windows of the last time, or a first one, and answers the one that shows first: that which was used last.
+   * All are there before a page loads: that clears the stored tabs of every window that it does not find.
    */
   openSavedWindows(): ShellWindow {
     const { shell } = this;
@@ -51,14 +51,17 @@ export class WindowSessions {
     const windows: ShellWindow[] = [];
     for (const { userId = "", waitingTabs = [], ...place } of saved) {
       const user = known.has(userId) ? userId : null;
-      const opensAfter = windows.at(-1)?.shown;
+      const next = windows.length + 1;
+      // By then all are made.
+      const opensAfter =
+        next < saved.length ? Promise.resolve().then(() => windows[next]?.shown) : undefined;
       const waiting = user ? waitingTabs : [];
       const currentSpaceId = waiting[0]?.sourceSpaceId;
       const opened = shell.openWindow({ ...place, userId: user, currentSpaceId, opensAfter });
       for (const tabs of waiting) shell.initialTabs.handOver(opened, tabs);
       windows.push(opened);
     }
-    return windows[0] ?? shell.openWindow({ id: FIRST_WINDOW_ID });
+    return windows.at(-1) ?? shell.openWindow({ id: FIRST_WINDOW_ID });
   }
 
   /** Of the windows that an automated run leaves closed. What is stored of them stays for the next usual start. */
@@ -85,12 +88,15 @@ export class WindowSessions {
     });
   }
 
+  /** The one used last comes last. */
   collectSessions(): WindowSession[] {
     const { initialTabs, registry } = this.shell;
+    const byLastUse = registry.listByLastUse();
     const accounts = this.shell.getAccountsRegistry();
     return registry
       .getAll()
       .filter(({ window }) => !window.isDestroyed())
+      .sort((one, other) => byLastUse.indexOf(other) - byLastUse.indexOf(one))
       .map(({ id, window, isMaximized }) => {
         if (!isMaximized && !window.isFullScreen()) this.noteNormalBounds(window);
         const { x, y, width, height } = this.normalBounds.get(window) ?? window.getBounds();
@@ -110,6 +116,7 @@ export class WindowSessions {
     this.noteNormalBounds(window);
     window.on("move", () => this.scheduleSave());
     window.on("resize", () => this.scheduleSave());
+    window.on("focus", () => this.scheduleSave());
     window.on("close", () => {
       // Nobody could say any more where the last one was.
       if (this.cancelSave && this.shell.registry.getAll().length === 1) this.saveSessions();

@@ -1,4 +1,12 @@
-import type { DialogTexts, KeyPress, PageGone, PageQuestion, Rect, TypedKey } from "../contract.ts";
+import type {
+  DialogTexts,
+  KeyPress,
+  PageGone,
+  PageQuestion,
+  Point,
+  Rect,
+  TypedKey,
+} from "../contract.ts";
 import type { FullScreen } from "./full-screen.ts";
 import type { DialogEvent } from "./page-dialog.ts";
 import type { PageQuestions } from "./question-card.ts";
@@ -17,6 +25,11 @@ export interface FramePlace {
   clip: string;
   /** False lets all clicks reach what lies beneath. */
   takesPointer: boolean;
+}
+
+/** A point within a frame. */
+export interface FramePoint extends Point {
+  id: number;
 }
 
 export type HostPageReport =
@@ -76,6 +89,8 @@ export interface HostPage {
   dismiss(address: string): void;
   remove(id: number): void;
   place(places: FramePlace[]): void;
+  /** What a press at a point of the window would reach, but for what the host page itself draws there. */
+  frameAt(x: number, y: number): FramePoint | null;
   focus(id: number, isElsewhere: boolean): void;
   /** To what the page asks, if that shows. */
   offerKeys(id: number): void;
@@ -337,6 +352,14 @@ export function runHostPage() {
       if ([...frames.values()].some((other) => other.partition === partition)) return;
       beginnings.get(partition)?.remove();
       beginnings.delete(partition);
+    },
+    frameAt(x, y) {
+      for (const element of document.elementsFromPoint(x, y)) {
+        const { left, top } = element.getBoundingClientRect();
+        for (const [id, frame] of frames)
+          if (frame === element) return { id, x: x - left, y: y - top };
+      }
+      return null;
     },
     place(places) {
       for (const { id, rect, layer, isShown, background, clip, takesPointer } of places) {

@@ -1,4 +1,4 @@
-import type { HostPage } from "./host-page.ts";
+import type { FramePoint, HostPage } from "./host-page.ts";
 import { scriptOf } from "./injected.ts";
 
 /** An item as the host page draws it; a separator has no more than its type. */
@@ -45,19 +45,23 @@ const style = `
   .menu hr { margin: 4px 6px; border: 0; border-top: 1px solid currentcolor; opacity: .15 }
 `;
 
-/** A script for the host page that draws a menu; its value is the chosen id, or null. */
+/** The id of the chosen item. Or where the user has asked for the next menu, by a right click beside this one. */
+export type MenuAnswer = number | FramePoint | null;
+
+/** A script for the host page that draws a menu; its value is a `MenuAnswer`. */
 export function menuScript(menu: DrawnMenu): string {
   return scriptOf(openMenu, menu, style);
 }
 
 /** A layer above all frames takes pointer and keys from them, and gives the keys back in the end. */
-function openMenu(menu: DrawnMenu, style: string): Promise<number | null> {
+function openMenu(menu: DrawnMenu, style: string): Promise<MenuAnswer> {
   class MenuLayer {
-    readonly choice: Promise<number | null>;
+    readonly choice: Promise<MenuAnswer>;
     private readonly layer = document.createElement("div");
     /** The open menus from the first to the innermost, with the item that opened each. */
     private readonly open: { list: HTMLElement; opener: HTMLElement | null }[] = [];
-    private choose: (id: number | null) => void = () => {};
+    private choose: (answer: MenuAnswer) => void = () => {};
+    private readonly hostPage = (globalThis as unknown as { hostPage: HostPage }).hostPage;
 
     constructor() {
       this.choice = new Promise((resolve) => {
@@ -67,8 +71,10 @@ function openMenu(menu: DrawnMenu, style: string): Promise<number | null> {
       this.layer.className = "menu";
       this.layer.append(this.element("style", "", style));
       this.layer.addEventListener("keydown", (event) => this.press(event));
-      this.layer.addEventListener("pointerdown", ({ target }) => {
-        if (target === this.layer) this.end(null);
+      this.layer.addEventListener("pointerdown", ({ target, button, clientX, clientY }) => {
+        if (target !== this.layer) return;
+        const isRight = button === 2;
+        this.end(isRight ? this.hostPage.frameAt(clientX, clientY) : null);
       });
       this.layer.addEventListener("close", this.cancel);
       this.layer.addEventListener("replace", () => {
@@ -111,17 +117,16 @@ function openMenu(menu: DrawnMenu, style: string): Promise<number | null> {
 
     private readonly cancel = () => this.end(null);
 
-    private end(id: number | null) {
-      this.leave(id);
-      const { hostPage } = globalThis as unknown as { hostPage: HostPage };
-      hostPage.focus(menu.pageId, false);
+    private end(answer: MenuAnswer) {
+      this.leave(answer);
+      this.hostPage.focus(menu.pageId, false);
       this.layer.remove();
     }
 
-    private leave(id: number | null) {
+    private leave(answer: MenuAnswer) {
       window.removeEventListener("blur", this.cancel);
       document.removeEventListener("fullscreenchange", this.cancel);
-      this.choose(id);
+      this.choose(answer);
     }
 
     private openList(

@@ -1,7 +1,7 @@
 import type { MenuItem, Menus, PopupMenu } from "../contract.ts";
 import { chooseItem, labelOf } from "../menu-roles.ts";
 import type { ChromiumHost } from "./host.ts";
-import { type DrawnItem, menuScript } from "./menu-view.ts";
+import { type DrawnItem, type MenuAnswer, menuScript } from "./menu-view.ts";
 import type { ChromiumWindow } from "./window.ts";
 
 export class ChromiumMenus implements Menus {
@@ -21,13 +21,16 @@ export class ChromiumMenus implements Menus {
       isByKey,
       pageId: page.id,
     });
-    const chosen = await place.link.evaluate(script).catch(() => null);
-    const item = choices[chosen as number];
+    const answer = (await place.link.evaluate(script).catch(() => null)) as MenuAnswer;
+    const item = typeof answer === "number" ? choices[answer] : undefined;
     // The page has not seen the press, and could open no file dialog by it.
     if (item) await place.page.target.run(() => {}).catch(() => {});
     await page.reports.returnKeyboard(focus).catch(() => {});
     onClose?.();
     if (item) chooseItem(item, page);
+    if (answer === null || typeof answer === "number") return;
+    const pressed = [...this.host.pages].find(({ id }) => id === answer.id);
+    pressed?.pressRight(answer);
   }
 
   setApplicationMenu(items: MenuItem[]) {

@@ -16,6 +16,7 @@ export type PageReport =
   | { type: "link"; url: string }
   | { type: "pointer"; event: PointerEventType; x: number; y: number }
   | { type: "context-menu"; details: ContextMenuDetails }
+  | { type: "menu-chord" }
   /** The user moves the window by a region of the page; the place is one on the screen. */
   | { type: "drag"; isStart: boolean; x: number; y: number };
 
@@ -118,6 +119,15 @@ export function runPageAgent() {
     },
     true,
   );
+
+  // Chromium knows the key for it, and not this chord.
+  addEventListener("keydown", (event) => {
+    const { altKey, ctrlKey, isTrusted, key, metaKey, shiftKey } = event;
+    const isChord = key === "F10" && shiftKey && !altKey && !ctrlKey && !metaKey;
+    if (!isChord || !isTrusted || event.defaultPrevented) return;
+    event.preventDefault();
+    report({ type: "menu-chord" });
+  });
 
   addEventListener("contextmenu", (event) => {
     if (event.defaultPrevented || !event.isTrusted) return;

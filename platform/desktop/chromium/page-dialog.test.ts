@@ -19,12 +19,14 @@ function addPage() {
   };
   const frame = document.body.appendChild(document.createElement("div"));
   const answers: string[] = [];
+  const url = "https://web.example/a?b";
   const ask = (messageType = "confirm", defaultPromptText = "", action?: string) => {
     const dialog = {
       ok: (text?: string) => answers.push(text || "ok"),
       cancel: () => answers.push("cancel"),
     };
-    const question = { messageType, messageText: "Really?", defaultPromptText, action, dialog };
+    const messageText = "Really?";
+    const question = { messageType, messageText, defaultPromptText, url, action, dialog };
     showPageDialog(frame, Object.assign(new Event("dialog"), question) as unknown as DialogEvent);
   };
   return { frame, answers, ask };
@@ -63,10 +65,18 @@ test("a question has its buttons in the language of the program", ({ onTestFinis
 test("a question bears the name of who asks, and can propose its answer", () => {
   document.body.replaceChildren();
   const { frame, answers, ask } = addPage();
+  const heading = () => document.querySelector(".ask:last-child h1")?.textContent;
+  frame.setAttribute("asks-in-place", "");
+  ask("alert");
+  expect(heading()).toBe("web.example");
+  buttons()[0]?.click();
+  answers.pop();
   frame.ariaLabel = "Board";
   ask("prompt", "Idea 7");
-  expect(document.querySelector(".ask h1")?.textContent).toBe("Board");
-  buttons()[1]?.click();
+  expect(heading()).toBe("Board");
+  const field = document.querySelector<HTMLInputElement>(".ask input");
+  expect([field?.selectionStart, field?.selectionEnd]).toEqual([0, 6]);
+  buttons().at(-1)?.click();
   expect(answers).toEqual(["Idea 7"]);
 });
 

@@ -5,6 +5,8 @@ import type { Question, QuestionCard } from "./question-card.ts";
 export interface DialogEvent extends Event {
   messageType: "alert" | "confirm" | "prompt";
   messageText: string;
+  /** Of the document that asks. */
+  url?: string;
   defaultPromptText?: string;
   /** Only the program names it: the word on the button that agrees. */
   action?: string;
@@ -40,9 +42,11 @@ export function installPageDialogs() {
     if (silenced.has(frame)) return event.dialog.cancel();
     const { messageType: type, messageText: text, defaultPromptText, action, dialog } = event;
     const isAnswered = answerUnseen(frame, event);
+    const isSite = frame.hasAttribute("asks-in-place") && /^https?:/.test(event.url ?? "");
     const silence = () => void silenced.add(frame);
     const card = showQuestion(frame, {
       type: isAnswered || action ? null : type,
+      asker: isSite ? new URL(event.url ?? "").host : undefined,
       text,
       fields: type === "prompt" ? [{ value: defaultPromptText }] : [],
       confirm: action,

@@ -142,6 +142,9 @@ export class PageReports {
         page.fire("context-menu", details);
         break;
       }
+      case "menu-chord":
+        page.pressMenuKey();
+        break;
       case "drag":
         page.place.window.drag(report);
     }

@@ -322,6 +322,20 @@ export class ChromiumPage implements WebContents {
     this.target.tell("Input.dispatchMouseEvent", { type: "mouseMoved", x, y });
   }
 
+  /** As the user has done it, on something that lay above the page. */
+  pressRight({ x, y }: Point) {
+    const press = { x, y, button: "right", clickCount: 1 } as const;
+    this.target.tell("Input.dispatchMouseEvent", { type: "mousePressed", ...press });
+    this.target.tell("Input.dispatchMouseEvent", { type: "mouseReleased", ...press });
+  }
+
+  /** Asks for the menu of whatever has the keyboard in the page. */
+  pressMenuKey() {
+    const key = { key: "ContextMenu", code: "ContextMenu", windowsVirtualKeyCode: 93 };
+    this.target.tell("Input.dispatchKeyEvent", { type: "rawKeyDown", ...key });
+    this.target.tell("Input.dispatchKeyEvent", { type: "keyUp", ...key });
+  }
+
   async setFrozen(on: boolean) {
     this.isFrozen = on;
     await this.#sendLifecycle(on ? "frozen" : "active");

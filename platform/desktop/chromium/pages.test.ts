@@ -386,6 +386,29 @@ test("a choice in a menu counts as a press in the window's page", async () => {
   window.close();
 });
 
+test("a menu opens by Shift+F10, and anew where the user right-clicks beside it", async () => {
+  const window = openWindow();
+  const { page } = window;
+  await page.loadURL("app://tovane/");
+  const asked = vi.fn();
+  page.on("context-menu", ({ x, y, isByKey }) => asked(isByKey || [x, y]));
+  page.debugger.attach();
+  const f10 = { key: "F10", code: "F10", windowsVirtualKeyCode: 121, modifiers: 8 };
+  await page.debugger.send("Input.dispatchKeyEvent", { type: "rawKeyDown", ...f10 });
+  await vi.waitFor(() => expect(asked).toHaveBeenLastCalledWith(true), busyMs);
+
+  const onClose = vi.fn();
+  host.menus.popup({ items: [{ label: "One" }], window, x: 0, y: 0, onClose });
+  const press = `document.querySelector(".menu")?.dispatchEvent(
+    new PointerEvent("pointerdown", { button: 2, clientX: 150, clientY: 120 }))`;
+  await vi.waitFor(async () => {
+    await (window as ChromiumWindow).link.evaluate(press);
+    expect(asked).toHaveBeenLastCalledWith([150, 120]);
+  }, busyMs);
+  expect(onClose).toHaveBeenCalledOnce();
+  window.close();
+});
+
 test("a view that is closed as soon as it is made leaves nothing in its window", async () => {
   const window = openWindow();
   await window.page.loadURL("app://tovane/");

@@ -6,6 +6,8 @@ import type { FullScreen } from "./full-screen.ts";
 export interface Question {
   /** Null for one that nobody may answer in the user's place, or waits for any more. */
   type: PageQuestion["type"] | null;
+  /** Unless the frame has a name. */
+  asker?: string;
   text: string;
   fields: { label?: string; value?: string; isSecret?: boolean }[];
   /** The button that agrees; unless given "OK". */
@@ -98,7 +100,7 @@ export function installQuestionCards() {
   /** Lies above all frames of the window, or above its own alone when that has a place for it. */
   const showQuestion = (
     frame: HTMLElement,
-    { type, text, fields, confirm, canDecline, isByButton, silence, ended }: Question,
+    { type, asker, text, fields, confirm, canDecline, isByButton, silence, ended }: Question,
   ): QuestionCard => {
     if (fullScreen.isFilledBy(frame)) void fullScreen.leave();
     const place = frame.hasAttribute("asks-in-place") ? dialogPlaces.over(frame) : null;
@@ -109,6 +111,8 @@ export function installQuestionCards() {
       const input = element("input");
       if (isSecret) input.type = "password";
       input.value = value;
+      // For when it has the keyboard: `select` would take that at once.
+      input.setSelectionRange(0, value.length);
       return input;
     });
     const agreeing = element("button", confirm ?? dialogTexts?.ok ?? "OK");
@@ -125,7 +129,8 @@ export function installQuestionCards() {
       footer.prepend(silencing);
     }
     layer.append(element("style", style));
-    if (frame.ariaLabel) layer.append(element("h1", frame.ariaLabel));
+    const heading = frame.ariaLabel || asker;
+    if (heading) layer.append(element("h1", heading));
     layer.append(element("p", text));
     for (const [index, input] of inputs.entries()) {
       const label = element("label", fields[index]?.label);
@@ -184,8 +189,7 @@ export function installQuestionCards() {
     } else {
       document.body.append(layer);
       layer.showModal();
-      if (inputs[0]) inputs[0].select();
-      else (isByButton ? declining : agreeing).focus();
+      (inputs[0] ?? (isByButton ? declining : agreeing)).focus();
     }
     return { close: () => layer.close() };
   };

@@ -21,6 +21,7 @@ interface WatchedContainer {
 export class FolderWatches {
   private readonly containers = new Map<string, WatchedContainer>();
   private onWritten: (container: Container) => void = () => {};
+  private onFound: (container: Container, path: string) => void = () => {};
 
   constructor(
     private readonly broadcasts: Broadcasts,
@@ -40,6 +41,11 @@ export class FolderWatches {
   /** There is one listener for all that the service writes into containers. */
   onWrite(listener: (container: Container) => void): void {
     this.onWritten = listener;
+  }
+
+  /** There is one listener for all that is new in a directory, or has another content. */
+  onNews(listener: (container: Container, path: string) => void): void {
+    this.onFound = listener;
   }
 
   isFollowing({ id }: Container, path: string): boolean {
@@ -95,6 +101,8 @@ export class FolderWatches {
       this.broadcasts.push(spaceId, "fs:changes", changes);
     }
     for (const name of news.changed) this.tellContent(container, posix.join(path, name));
+    const found = new Set([...added.map(({ name }) => name), ...news.changed]);
+    for (const name of found) this.onFound(container, posix.join(path, name));
 
     // A directory that was moved tells nothing of those below it. Their burst is over too.
     const moved = news.isReplaced

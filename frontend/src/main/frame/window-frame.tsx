@@ -9,6 +9,7 @@ import { windowControlsRoom } from "./window-controls-room.ts";
 
 const WindowControlsSync = onDemand(
   async () => (await import("./window-controls-sync.tsx")).WindowControlsSync,
+  () => true,
 );
 
 /** Tells what stands in a top corner how much room the window's own buttons, which lie above all, take there. */

@@ -17,3 +17,17 @@ test("leads on from notices that another page draws, past the last region to the
   expect([step(1), step(1), step(1)]).toEqual(["tabs", "message", "sidebar"]);
   expect([step(-1), step(-1)]).toEqual(["message", "tabs"]);
 });
+
+test("goes on from the web page that has the keyboard, of which this page knows nothing", () => {
+  document.body.innerHTML = ["sidebar", "tab", "web-page", "panes"]
+    .map((name) => `<div data-region="${name}"><input name="${name}"></div>`)
+    .join("");
+  for (const [side, name] of [
+    [1, "panes"],
+    [-1, "tab"],
+  ] as const) {
+    (document.activeElement as HTMLElement).blur();
+    regionWalk.step(side);
+    expect(document.activeElement?.getAttribute("name")).toBe(name);
+  }
+});

@@ -29,7 +29,10 @@ class RegionWalk {
     const regions = [...document.querySelectorAll("[data-region]")].filter(isReachable);
     if (side < 0) regions.reverse();
     const from = document.activeElement;
-    const lastRegion = this.remoteRegion?.isConnected ? this.remoteRegion : regionOf(from);
+    const lastRegion = this.remoteRegion?.isConnected
+      ? this.remoteRegion
+      : // What nothing here has, a web page has.
+        (regionOf(from) ?? regions.find((region) => region.matches('[data-region="web-page"]')));
     const here = regions.indexOf(lastRegion as Element);
     const cover = regions.find((region) => region.matches("[data-covering]"));
     const others =

@@ -22,6 +22,8 @@ const TitleBarSpacer = styled.div`
 
 const DriveDialogs = onDemand(
   async () => (await import("../../drive/drive-dialogs.tsx")).DriveDialogs,
+  // A note would push the bar up, which is the last in the column.
+  () => true,
 );
 
 /** The left column of a user's window. */

@@ -63,9 +63,14 @@ export const TabArea = observer(function TabArea() {
   useLayoutEffect(() => list.start(), [list]);
 
   // Whoever closes one tab after the other stays where these are.
-  const reveal = useEffectEvent(() => heldSlotCount ?? scroll.revealActive());
+  const reveal = useEffectEvent(() => {
+    if (heldSlotCount === undefined) scroll.revealActive();
+    else scroll.stopRevealing();
+  });
   // biome-ignore lint/correctness/useExhaustiveDependencies: what moves the active chip
   useEffect(() => void reveal(), [activeTabId, tabCount]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: without an animation only they tell of a new width
+  useEffect(() => scroll.follow(), [scroll, list.slots]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: what changes the width of the area
   useEffect(() => scroll.keepActiveInView(), [scroll, sidebarColumnVisible]);
 

@@ -22,6 +22,7 @@ const NewTabToolbar = onDemand(async () => (await import("./new-tab-toolbar.tsx"
 const Starters = onDemand(async () => (await import("./starters/starters.tsx")).Starters);
 const DefaultBrowserNudge = onDemand(
   async () => (await import("./default-browser-nudge.tsx")).DefaultBrowserNudge,
+  () => true,
 );
 
 /** So many files does a drop beside the box add to it. */

@@ -30,6 +30,11 @@ interface Refusal {
   isSecret: boolean;
 }
 
+interface TabCount {
+  hostname: string;
+  count: number;
+}
+
 const maxSites = 100;
 
 const countsKey = "adblock-counts";
@@ -41,12 +46,10 @@ const nothing: Kept = { day: "", today: 0, sites: [] };
 
 /** What was blocked, kept on this device for each user and space. */
 export class AdblockActivity {
-  /** By tab, as long as the window is open. */
-  readonly counts = observable.map<string, number>(
-    Object.entries(readJson(safeSessionStorage, countsKey) ?? {}).map(([id, count]) => [
-      id,
-      Number(count),
-    ]),
+  /** By tab, of the site that it has shown last, as long as the window is open. */
+  readonly counts = observable.map<string, TabCount>(
+    (readJson(safeSessionStorage, countsKey) ?? {}) as Record<string, TabCount>,
+    { deep: false },
   );
   @observableRef private accessor kept = nothing;
   private keptUnder = "";
@@ -98,8 +101,12 @@ export class AdblockActivity {
 
   @action private flush() {
     const refusals = this.waiting.splice(0);
-    for (const { browserTabId } of refusals)
-      this.counts.set(browserTabId, (this.counts.get(browserTabId) ?? 0) + 1);
+    for (const { browserTabId, url } of refusals) {
+      const hostname = hostnameOf(url);
+      const last = this.counts.get(browserTabId);
+      const count = last?.hostname === hostname ? last.count + 1 : 1;
+      this.counts.set(browserTabId, { hostname, count });
+    }
     if (refusals.length > 0) {
       safeSessionStorage.set(countsKey, JSON.stringify(Object.fromEntries(this.counts)));
     }
@@ -110,7 +117,7 @@ export class AdblockActivity {
     const now = Date.now();
     const sites = new Map(kept.sites.map((site) => [site.hostname, site]));
     for (const { url } of told) {
-      const { hostname } = new URL(url);
+      const hostname = hostnameOf(url);
       if (!hostname) continue;
       const blockedCount = (sites.get(hostname)?.blockedCount ?? 0) + 1;
       sites.set(hostname, { hostname, url, lastSeenAt: now, lastBlockedAt: now, blockedCount });
@@ -126,6 +133,10 @@ export class AdblockActivity {
     this.kept = kept;
     if (this.keptUnder) this.runtime.baseStorage.set(this.keptUnder, JSON.stringify(kept));
   }
+}
+
+export function hostnameOf(url: string): string {
+  return URL.canParse(url) ? new URL(url).hostname : "";
 }
 
 function bySight(a: AdblockSite, b: AdblockSite): number {

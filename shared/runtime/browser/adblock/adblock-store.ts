@@ -4,7 +4,7 @@ import { formatCount } from "../../../locale/number-texts.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
 import type { WebPage } from "../pages/web-page.ts";
-import { AdblockActivity, type AdblockSite } from "./adblock-activity.ts";
+import { AdblockActivity, type AdblockSite, hostnameOf } from "./adblock-activity.ts";
 import { AdblockPreferences } from "./adblock-preferences.ts";
 
 export interface AdblockActivityEntry extends AdblockSite {
@@ -74,7 +74,8 @@ export class AdblockStore implements RuntimeModule {
   // ---- what was blocked in a tab
 
   blockedCount(browserTabId: string): number {
-    return this.activity.counts.get(browserTabId) ?? 0;
+    const { hostname, count = 0 } = this.activity.counts.get(browserTabId) ?? {};
+    return hostname === hostOf(this.pageOf(browserTabId)) ? count : 0;
   }
 
   shouldShowBadge(browserTabId: string): boolean {
@@ -132,12 +133,13 @@ export class AdblockStore implements RuntimeModule {
     this.secretChanges.clear();
   }
 
-  protected noteBlocked(browserTabId: string, refusedUrl: string) {
+  protected noteBlocked(refusal: { browserTabId: string; url: string; pageUrl: string }) {
+    const { browserTabId, pageUrl } = refusal;
     const page = this.pageOf(browserTabId);
     if (!page) return;
-    const { url, incognito: isSecret } = page;
-    this.activity.note({ browserTabId, url, isSecret });
-    if (this.loggingEnabled && !isSecret) console.info("[adblock]", refusedUrl, "in", url);
+    const { incognito: isSecret } = page;
+    this.activity.note({ browserTabId, url: pageUrl, isSecret });
+    if (this.loggingEnabled && !isSecret) console.info("[adblock]", refusal.url, "in", pageUrl);
   }
 
   private pageOf(browserTabId: string): WebPage | undefined {
@@ -146,7 +148,7 @@ export class AdblockStore implements RuntimeModule {
 }
 
 function hostOf({ url = "" }: Partial<WebPage> = {}): string {
-  return URL.canParse(url) ? new URL(url).hostname : "";
+  return hostnameOf(url);
 }
 
 /** The hosts without those that turn round, and with those of them that were not there. */

@@ -37,8 +37,10 @@ async function startDevices() {
       const ids = { profileId: "profile", sessionId: "session", spaceId };
       await adblock.guard({ ...ids, partition: incognito ? "secret" : "own" }, incognito);
     };
-    const block = (browserTabId: string) =>
-      tellBlocked({ browserTabId, url: "https://ads.example/banner" });
+    const block = (browserTabId: string) => {
+      const { url: pageUrl = "" } = runtime.browser.viewTabs.get(browserTabId) ?? {};
+      tellBlocked({ browserTabId, pageUrl, url: "https://ads.example/banner" });
+    };
     return { adblock, block, db: runtime.db, openPage, runtime, stored, told };
   };
   return [await open(), await open()] as const;
@@ -77,6 +79,11 @@ test("what was blocked is counted for the site, and an incognito page leaves not
     { hostname: "www.news.example", title: "news.example", blockedCount: 2, allowlisted: false },
   ]);
 
+  await openPage("tab", "https://other.example/");
+  expect(adblock.blockedCount("tab")).toBe(0);
+  block("tab");
+  await vi.waitFor(() => expect(adblock.blockedCount("tab")).toBe(1));
+
   adblock.toggleTabAllowlist("hidden");
   expect(adblock.panelSubtitle("hidden")).toBe("Shields are down for this site");
   expect([told.get("secret")?.allowlist, told.get("own")?.allowlist]).toEqual([
@@ -89,7 +96,7 @@ test("what was blocked is counted for the site, and an incognito page leaves not
   expect(told.get("secret")?.allowlist).toEqual([]);
 
   adblock.clearActivity();
-  expect([adblock.totalActivitySites, adblock.blockedTodayLabel]).toEqual([0, "2"]);
+  expect([adblock.totalActivitySites, adblock.blockedTodayLabel]).toEqual([0, "3"]);
 });
 
 function isEqual(a: unknown, b: unknown) {

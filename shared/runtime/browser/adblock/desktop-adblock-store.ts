@@ -29,7 +29,7 @@ export class DesktopAdblockStore extends AdblockStore {
   override init() {
     const { session, space } = this.runtime;
     this.disposers.add(
-      this.bridge.onAdblockBlocked(({ browserTabId, url }) => this.noteBlocked(browserTabId, url)),
+      this.bridge.onAdblockBlocked((refusal) => this.noteBlocked(refusal)),
       reaction(
         () => [session.activeSession, space.currentSpaceId],
         ([, spaceId]) => {

@@ -77,7 +77,10 @@ test("a slow scan is no preview of what was chosen meanwhile", async () => {
   const history = { historyUrls: one, historyVisits: { imported: 4, skipped: 0 } };
   await answer({ counts: history, ...ofPage });
   expect(browserImport.canImport).toBe(true);
-  expect(importPanelProps(browserImport).previewCounts).toMatchObject({ history: 5, cookies: 0 });
+  const { previewCounts } = importPanelProps(browserImport);
+  expect(previewCounts).toMatchObject({ history: 5, passwords: 0 });
+  // Nobody has looked for them.
+  expect(previewCounts).not.toHaveProperty("cookies");
   expect(requests.at(-1)?.json).toMatchObject({ browser: "a", profile: "Work" });
   expect(requests.at(-1)?.json.include).not.toContain("cookies");
 });

@@ -11,8 +11,9 @@ export function importPanelProps(store: BrowserImportStore): BrowserImportPanelP
   const { enabledDataTypes, importCounts, importProgress, preview, selectedBrowser } = store;
   const { phase, error, canScan, canImport, previewTotal } = store;
   const hasPasswords = enabledDataTypes.has("passwords");
+  const chosen = browserImportDataTypes.filter((type) => enabledDataTypes.has(type));
   const found = preview
-    ? browserImportDataTypes.map((type) => ({ type, counts: countsOf(type, preview.counts) }))
+    ? chosen.map((type) => ({ type, counts: countsOf(type, preview.counts) }))
     : [];
   return {
     phase,
@@ -42,18 +43,16 @@ export function importPanelProps(store: BrowserImportStore): BrowserImportPanelP
     showCsvPicker: selectedBrowser?.engine === "safari" && hasPasswords,
     passwordsCsvPath: store.passwordsCsvPath,
     importResults: importCounts
-      ? browserImportDataTypes
-          .filter((type) => enabledDataTypes.has(type))
-          .map((type) => {
-            const counts = countsOf(type, importCounts);
-            return {
-              type,
-              label: translate(dataTypeTexts[type].title),
-              imported: counts.length > 0 ? importedIn(counts) : null,
-              failed: importProgress.get(type) === "error",
-              reason: failureIn(counts),
-            };
-          })
+      ? chosen.map((type) => {
+          const counts = countsOf(type, importCounts);
+          return {
+            type,
+            label: translate(dataTypeTexts[type].title),
+            imported: counts.length > 0 ? importedIn(counts) : null,
+            failed: importProgress.get(type) === "error",
+            reason: failureIn(counts),
+          };
+        })
       : [],
   };
 }

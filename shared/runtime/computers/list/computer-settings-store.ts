@@ -7,6 +7,7 @@ import type { AppRuntime } from "../../app-runtime.ts";
 import { LatePart } from "../../ground/stores/late-part.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
 import { namesById, SpaceRows } from "../../ground/sync/space-rows.ts";
+import { lifecycleCapabilitiesFor } from "../computer-capabilities.ts";
 import { type ComputerDisplayState, displayStateOf } from "../computer-states.ts";
 import type { ComputerPanel } from "../panel/computer-panel.ts";
 import { ComputerActions } from "./computer-actions.ts";
@@ -159,6 +160,10 @@ export class ComputerSettingsStore implements RuntimeModule {
     const row = this.rowsById.get(computerId);
     const { instant } = this.runtime;
     return instant.get("computers", computerId, column, row?.[column], Number(row?.updated_at));
+  }
+
+  canWake(computerId: string): boolean {
+    return lifecycleCapabilitiesFor(this.rowsById.get(computerId)?.type).canWake;
   }
 
   /** For who waits for something on it. Settles once it is up, or can't be woken: a toast tells why. */

@@ -39,10 +39,10 @@ export class AutomationPanel {
     return this.runtime.session.user?.id;
   }
 
-  /** Of the open space, by their ids. Empty until they are read. */
-  @computed get memberNames(): ReadonlyMap<string, string> {
+  /** Of the open space, by their ids, with what this user knows of their addresses. Empty until they are read. */
+  @computed get members(): ReadonlyMap<string, string | undefined> {
     const store = membersOf(this.runtime);
-    return new Map(store.members.map((member) => [member.user_id, store.nameOf(member)]));
+    return new Map(store.members.map(({ user_id }) => [user_id, store.addressOf(user_id)]));
   }
 
   /** The automation may be so new that its row is still to come. */

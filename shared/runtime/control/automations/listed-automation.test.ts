@@ -5,7 +5,7 @@ import { deviceTimezone } from "./timezones.ts";
 
 const now = Date.now();
 
-/** In a space of Anna and Ben; Anna looks at it. */
+/** In a space of Anna, Ben and Dora, whose address she is not told; Anna looks at it. */
 function listed(values: Partial<AutomationRow>): ListedAutomation {
   const row = {
     user_id: "anna",
@@ -15,8 +15,12 @@ function listed(values: Partial<AutomationRow>): ListedAutomation {
     enabled: 1,
     ...values,
   };
-  const memberNames = new Map(["anna", "ben"].map((id) => [id, `${id}@test.example`]));
-  const panel = { memberNames, rowsById: new Map([["check", row]]), userId: "anna" };
+  const members = new Map([
+    ["anna", "anna@test.example"],
+    ["ben", "ben@test.example"],
+    ["dora", undefined],
+  ]);
+  const panel = { members, rowsById: new Map([["check", row]]), userId: "anna" };
   return new ListedAutomation("check", panel as unknown as AutomationPanel);
 }
 
@@ -26,6 +30,7 @@ const once = { schedule_kind: "once", run_at: now - 1 } as const;
 test.each<[Partial<AutomationRow>, string]>([
   [{}, "Yours · Next run in less than 1m · No runs yet"],
   [{ user_id: "ben", enabled: 0 }, "Owner: ben@test.example · Disabled"],
+  [{ user_id: "dora", enabled: 0 }, "Owner: another member · Disabled"],
   [{ user_id: "cleo" }, "Its owner has left the space · No runs yet"],
   [{ pause_kind: "question" }, "Yours · Waits for an answer"],
   [

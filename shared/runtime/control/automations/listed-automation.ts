@@ -70,8 +70,8 @@ export class ListedAutomation {
 
   /** Nothing runs for somebody who has left the space. */
   get isAbandoned(): boolean {
-    const { memberNames } = this.panel;
-    return memberNames.size > 0 && !memberNames.has(this.row?.user_id ?? "");
+    const { members } = this.panel;
+    return members.size > 0 && !members.has(this.row?.user_id ?? "");
   }
 
   get scheduleLabel(): string {
@@ -87,11 +87,12 @@ export class ListedAutomation {
 
   private get ownerLabel(): string | null {
     if (this.isAbandoned) return t`Its owner has left the space`;
-    const { memberNames, userId } = this.panel;
-    if (memberNames.size < 2) return null;
+    const { members, userId } = this.panel;
+    if (members.size < 2) return null;
     const ownerId = this.row?.user_id ?? "";
-    const owner = memberNames.get(ownerId) ?? "";
-    return ownerId === userId ? t`Yours` : t`Owner: ${owner}`;
+    if (ownerId === userId) return t`Yours`;
+    const owner = members.get(ownerId);
+    return owner ? t`Owner: ${owner}` : t`Owner: another member`;
   }
 
   /** The label of a one-off already says it. */

@@ -55,8 +55,13 @@ export class SpaceMembers {
     return this.currentMembership?.role === "admin";
   }
 
+  /** Only admins are told it. */
+  addressOf(userId: string): string | undefined {
+    return this.addresses.known.get(userId);
+  }
+
   nameOf(member: Membership): string {
-    const address = this.addresses.known.get(member.user_id);
+    const address = this.addressOf(member.user_id);
     return memberDisplayName(member, this.runtime.session.user, address);
   }
 

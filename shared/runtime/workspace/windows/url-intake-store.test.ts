@@ -38,3 +38,13 @@ test("a conversation opens in its own space, whichever is open", async () => {
   urlIntake.handleUrl("tovane-local://thread/t");
   await vi.waitFor(() => expect(spaces).toEqual(["tabs:user:u:b"]));
 });
+
+test("what is no link of the program or of the web goes back to no other program", () => {
+  const { runtime, panes, goTo } = startPanes(undefined, { syncStatus: { readyForUI: true } });
+  const open = vi.spyOn(panes.navigation, "smartOpenUrl");
+  const told = vi.spyOn(runtime.toast, "error");
+  runtime.urlIntake.init();
+  goTo("a");
+  for (const url of ["mailto:a@b.example", "file:///a.html"]) runtime.urlIntake.handleUrl(url);
+  expect([open.mock.calls, told.mock.calls.length]).toEqual([[], 2]);
+});

@@ -1,8 +1,10 @@
+import { t } from "@lingui/core/macro";
 import { action, reaction, when } from "mobx";
 import { textOf } from "../../../json.ts";
 import type { Statement } from "../../../sync/queries/sql.ts";
 import { selectThreadById } from "../../../sync/queries/threads.ts";
 import { parseLinkTarget } from "../../../url/deep-link.ts";
+import { isWebOrTovaneScheme } from "../../../url/own-addresses.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { Disposers } from "../../ground/stores/disposers.ts";
 import type { RuntimeModule } from "../../ground/stores/runtime-module.ts";
@@ -85,7 +87,14 @@ export class UrlIntakeStore implements RuntimeModule {
   }
 
   private open(url: string) {
+    const { panes, toast } = this.runtime;
+    const target = parseLinkTarget(url);
+    if (target.type === "external" && !isWebOrTovaneScheme(target.url)) {
+      // Another program has sent it here, so it never goes back.
+      toast.error(t`Links of this kind can't be opened.`);
+      return;
+    }
     // A document whose link it is stays open.
-    void this.runtime.panes.navigation.smartOpenUrl(url, { keepPreview: true });
+    void panes.navigation.smartOpenUrl(url, { keepPreview: true });
   }
 }

@@ -3,8 +3,8 @@ import { prefersStillness } from "../../../components/tokens/motion.ts";
 import { edgeFade } from "../strip-metrics.ts";
 
 const settleMs = 150;
-/** By then a slot that came or went has its final width. */
-const secondRevealMs = 220;
+/** By then a slot that came or went has its final width, on a busy machine too. */
+const followMs = 1000;
 /** The sidebar's column takes about as long to open. */
 const keepInViewMs = 240;
 
@@ -13,7 +13,7 @@ export class AreaScroll {
   private area: HTMLElement | null = null;
   private hasRevealed = false;
   private readonly settleTimer = new Timer();
-  private readonly revealTimer = new Timer();
+  private readonly followTimer = new Timer();
   private revealFrame = 0;
   private keepFrame = 0;
 
@@ -29,6 +29,8 @@ export class AreaScroll {
     area.addEventListener("wheel", this.onWheel, options);
     // The chips have other widths, though the area has not.
     area.addEventListener("transitionend", this.onTransitionEnd, options);
+    // A glide ends where the chip lay when it began.
+    area.addEventListener("scrollend", () => this.follow(), options);
     return () => {
       this.area = null;
       sizes.disconnect();
@@ -38,13 +40,18 @@ export class AreaScroll {
     };
   };
 
-  /** In the next frame, where the page is laid out anyway. */
+  /** In the next frame, where the page is laid out anyway, and then whenever `follow` is called. */
   revealActive() {
     cancelAnimationFrame(this.revealFrame);
     const glides = this.hasRevealed && !prefersStillness();
     this.hasRevealed = true;
     this.revealFrame = requestAnimationFrame(() => this.reveal(glides ? "smooth" : "instant"));
-    this.revealTimer.restart(secondRevealMs, () => this.reveal("instant"));
+    this.followTimer.restart(followMs, () => this.reveal("instant"));
+  }
+
+  /** For when a slot has got another width. */
+  follow() {
+    if (this.followTimer.isRunning) this.reveal("instant");
   }
 
   /** For while the area changes its width. */
@@ -60,7 +67,7 @@ export class AreaScroll {
 
   /** The user has taken over. */
   readonly stopRevealing = () => {
-    this.revealTimer.stop();
+    this.followTimer.stop();
     cancelAnimationFrame(this.revealFrame);
     cancelAnimationFrame(this.keepFrame);
   };
@@ -91,7 +98,9 @@ export class AreaScroll {
   };
 
   private readonly onTransitionEnd = ({ propertyName }: TransitionEvent) => {
-    if (propertyName === "width") this.markOverflow();
+    if (propertyName !== "width") return;
+    this.follow();
+    this.markOverflow();
   };
 
   private readonly onScroll = () => {

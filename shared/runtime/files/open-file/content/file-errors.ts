@@ -17,14 +17,19 @@ export function isFileGone(error: unknown): boolean {
   return error instanceof FileRefusedError && [403, 404].includes(error.status);
 }
 
-/** What the user reads of a failure. The service itself has some files, and no computer is to blame for these. */
-export function fileLoadErrorText(failure: unknown, isOnComputer = true): string {
+/** Who has a file: the service itself, a computer that it wakes, or one that only its owner can switch on. */
+export type FileHost = "service" | "cloud" | "device";
+
+/** What the user reads of a failure. */
+export function fileLoadErrorText(failure: unknown, host: FileHost = "device"): string {
   const { message, name } = toError(failure);
   const holds = (...parts: string[]) => parts.some((part) => message.includes(part));
-  const offline = () =>
-    isOnComputer
+  const offline = () => {
+    if (host === "service") return t`Couldn't reach storage`;
+    return host === "cloud"
       ? t`Computer is offline. Waking it up. Try again in a moment.`
-      : t`Couldn't reach storage`;
+      : t`Computer is offline. Try again when it is back.`;
+  };
   if (name === "TimeoutError") return t`Connection timed out`;
   if (holds("not found or offline")) return offline();
   if (holds("404", "not found", "_not_found")) return t`File not found`;

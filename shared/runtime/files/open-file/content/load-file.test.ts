@@ -29,13 +29,17 @@ function openSleepingFile(containerId = "site") {
     computerSettings: {
       whenRead: async () => {},
       displayState: () => computer.state,
+      canWake: (id) => id === "cloud",
       wakeIfAsleep,
     },
     drive: {
       cache: { file: { getCachedContent: async () => null, cacheTextContent: async () => {} } },
       data: {
         whenRead: async () => {},
-        activeRawRows: [{ id: "site", checkout_computer_id: "cloud" }],
+        activeRawRows: [
+          { id: "site", checkout_computer_id: "cloud" },
+          { id: "laptop", computer_id: "device" },
+        ],
         driveItemNameMap: new Map(),
       },
     } as object,
@@ -56,7 +60,8 @@ test("the computer of a file is woken for who opens it, and the file is read onc
 });
 
 test.each([
-  ["site", "Computer is offline"],
+  ["site", "Waking it up"],
+  ["laptop", "Try again when it is back"],
   ["files", "Couldn't reach storage"],
 ])("nothing is woken for a file that nobody has opened (%s)", async (containerId, reason) => {
   const { content, runtime, wakeIfAsleep } = openSleepingFile(containerId);

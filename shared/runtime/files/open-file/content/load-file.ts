@@ -4,13 +4,18 @@ import type { AppRuntime } from "../../../app-runtime.ts";
 import { fileKindFromPath } from "../../path-kinds.ts";
 import { editorText } from "../editor-text.ts";
 import type { FileContent } from "../file-content.ts";
-import { fileLoadErrorText, isFileGone, isRetryableFileError } from "./file-errors.ts";
+import {
+  type FileHost,
+  fileLoadErrorText,
+  isFileGone,
+  isRetryableFileError,
+} from "./file-errors.ts";
 import { type ResolvedLocation, resolveFileLocation } from "./locate-file.ts";
 import { readMedia, readText } from "./read-file.ts";
 import { cacheFileText, invalidateCachedFileText, readCachedFileText } from "./text-cache.ts";
 import { followUnheardMove } from "./unheard-move.ts";
 import type { UnsavedText } from "./unsaved-text.ts";
-import { knownComputerOf, wakeComputerOf } from "./wake-computer.ts";
+import { hostOf, wakeComputerOf } from "./wake-computer.ts";
 
 /** Before each try. */
 const waitsMs = [0, 2000, 3000];
@@ -66,7 +71,7 @@ export async function loadFileContent(
   const wake = async () =>
     isAwaited && content.loadState === "loading" && wakeComputerOf(content, runtime, signal);
   await untilRead(content, read, wake, signal).catch((error) => {
-    if (!signal.aborted) fail(content, error, knownComputerOf(content, runtime) !== null);
+    if (!signal.aborted) fail(content, error, hostOf(content, runtime));
   });
 }
 
@@ -99,9 +104,9 @@ async function untilRead(
 }
 
 /** What the user has changed stays, and so does a text that only could not be read again. */
-function fail(content: FileContent, error: unknown, isOnComputer: boolean) {
+function fail(content: FileContent, error: unknown, host: FileHost) {
   if (content.hasUnsavedText || (content.loadState === "loaded" && !isFileGone(error))) return;
-  content.setLoadError(fileLoadErrorText(error, isOnComputer));
+  content.setLoadError(fileLoadErrorText(error, host));
 }
 
 async function takeMedia(

@@ -13,7 +13,7 @@ import { type ResolvedLocation, resolveFileLocation } from "./locate-file.ts";
 import { mergeApart, mergeMarkdown, mergeTexts } from "./merge-texts.ts";
 import { readText, type TextRead } from "./read-file.ts";
 import { cacheFileText } from "./text-cache.ts";
-import { knownComputerOf } from "./wake-computer.ts";
+import { hostOf, knownComputerOf } from "./wake-computer.ts";
 
 /**
  * Writes a text of the editor into its file, with what others have written there since the edits began. Answers
@@ -44,7 +44,7 @@ export async function saveFileContent(
     return true;
   } catch (error) {
     const computerId = knownComputerOf(content, runtime);
-    const reason = fileLoadErrorText(error, computerId !== null);
+    const reason = fileLoadErrorText(error, hostOf(content, runtime));
     if (computerId && isRetryableFileError(error)) {
       void runtime.computerSettings.wakeIfAsleep(computerId);
     }

@@ -3,6 +3,7 @@ import { when } from "mobx";
 import { textOf } from "../../../../json.ts";
 import type { AppRuntime } from "../../../app-runtime.ts";
 import type { FileContent } from "../file-content.ts";
+import type { FileHost } from "./file-errors.ts";
 
 /** A computer of the cloud is up within seconds. */
 const PATIENCE_MS = 60_000;
@@ -32,6 +33,12 @@ export async function wakeComputerOf(
 async function computerOf(content: FileContent, runtime: AppRuntime): Promise<string | null> {
   await Promise.all([runtime.drive.data.whenRead(), runtime.computerSettings.whenRead()]);
   return knownComputerOf(content, runtime);
+}
+
+export function hostOf(content: FileContent, runtime: AppRuntime): FileHost {
+  const computerId = knownComputerOf(content, runtime);
+  if (!computerId) return "service";
+  return runtime.computerSettings.canWake(computerId) ? "cloud" : "device";
 }
 
 /** Null for a file that the service has, and before the rows are read. */

@@ -3,7 +3,7 @@ import type { FileContent } from "../file-content.ts";
 import { fileLoadErrorText } from "./file-errors.ts";
 import { resolveFileLocation } from "./locate-file.ts";
 import { findFile } from "./read-file.ts";
-import { knownComputerOf } from "./wake-computer.ts";
+import { hostOf } from "./wake-computer.ts";
 
 /** Why a file that has an address can't be read from there; null when it can. */
 export async function whyOutOfReach(
@@ -15,6 +15,6 @@ export async function whyOutOfReach(
     if (resolved) await findFile(runtime, resolved);
     return null;
   } catch (error) {
-    return fileLoadErrorText(error, knownComputerOf(content, runtime) !== null);
+    return fileLoadErrorText(error, hostOf(content, runtime));
   }
 }

@@ -15,7 +15,7 @@ import type { PaneStore } from "../pane-store.ts";
 import { showAppPicker } from "./app-picker.ts";
 import { openDriveFile, resolveOpenRoute } from "./open-routes.ts";
 import { reuseTabInPane } from "./preview-tab.ts";
-import { requireLeadsSomewhere, requireSafeForSystem } from "./system-links.ts";
+import { requireLeadsSomewhere, requireOwnBuild, requireSafeForSystem } from "./system-links.ts";
 
 export interface OpenResourceRequest extends OpenOptions {
   config: TabConfig;
@@ -179,7 +179,10 @@ export class PaneNavigation {
     if (useSystemBrowser) {
       const address = target.type === "external" ? target.url : url;
       runtime.utils.openSystemBrowser(requireSafeForSystem(address));
-    } else if (target.type === "external") {
+      return target;
+    }
+    requireOwnBuild(url, runtime.env);
+    if (target.type === "external") {
       await this.openExternal(target.url, request, { browserTabId, incognito });
     } else if (target.type === "app-preview") {
       await this.resolveAndOpenApp(target.appId, target.url, request);
