@@ -38,6 +38,8 @@ export function pagesConfig(outFolder = "dist/pages"): InlineConfig {
     resolve: { alias: { ...markdownParts, ...chosenModules() } },
     worker: {
       format: "es",
+      // Their modules may have texts for the page.
+      plugins: () => [messageMacros()],
       rolldownOptions: { checks, output: { chunkFileNames: "assets/worker-[name]-[hash].js" } },
     },
     optimizeDeps: {
@@ -51,6 +53,8 @@ export function pagesConfig(outFolder = "dist/pages"): InlineConfig {
       emptyOutDir: true,
       target: "es2022",
       sourcemap: true,
+      // The largest come only when they are needed; what a start loads is measured by the bench.
+      chunkSizeWarningLimit: Number.POSITIVE_INFINITY,
       modulePreload: { resolveDependencies: filesToPreload },
       rolldownOptions: { checks, output: { codeSplitting: { groups: startChunks() } } },
     },

@@ -48,7 +48,10 @@ const operations: Record<string, (window: Window, view: View) => unknown> = {
     }),
   "Open a file": (window) => dialogs.open(window, { kind: "file" }),
   "Save a file": (window) => dialogs.save(window, { defaultPath: "page.txt" }),
-  Notify: () => system.notify({ title: app.name, body: "Hello" }),
+  Notify: () =>
+    new Promise((resolve) => {
+      system.notify({ title: app.name, body: "Hello", onClick: () => resolve("clicked") });
+    }),
   "Copy the address": (_window, view) => system.writeClipboard(view.page.getURL()),
   "Open in the browser": (_window, view) => system.openExternal(view.page.getURL()),
   "Open the folder": () => system.openPath(app.getPath("userData")),

@@ -19,6 +19,7 @@ import { HeadlessWindows } from "./headless-windows.ts";
 import type { HostPageReport } from "./host-page.ts";
 import { ChromiumKeys } from "./keys.ts";
 import { ChromiumMenus } from "./menus.ts";
+import { Notices } from "./notices.ts";
 import { OpenedWindows } from "./opened-windows.ts";
 import type { ChromiumPage } from "./page.ts";
 import { clearPageTraces } from "./page-traces.ts";
@@ -71,6 +72,7 @@ export class ChromiumHost implements DesktopHost {
     (script) => this.runInHostPage(script),
     (html, options) => printToPdf(html, options, this),
     new SystemKeys(() => !this.options.headless),
+    new Notices(() => this.browser),
   );
   readonly keys = new ChromiumKeys(this.pages);
   readonly menus = new ChromiumMenus(this);

@@ -4,6 +4,7 @@ import { freemem, totalmem } from "node:os";
 import { dirname } from "node:path";
 import type { System } from "../contract.ts";
 import { scriptOf } from "./injected.ts";
+import type { Notices } from "./notices.ts";
 import type { SystemKeys } from "./system-keys.ts";
 
 /** Where `xdg-open` starts a program itself, it ends with that program; by then all went well. */
@@ -16,6 +17,7 @@ export class ChromiumSystem implements System {
     private readonly runInHostPage: (script: string) => Promise<unknown>,
     readonly printToPdf: System["printToPdf"],
     private readonly keys: SystemKeys,
+    private readonly notices: Notices,
   ) {}
 
   async openExternal(url: string) {
@@ -38,10 +40,7 @@ export class ChromiumSystem implements System {
   }
 
   notify({ title, body, onClick }: Parameters<System["notify"]>[0]) {
-    this.runInHostPage(scriptOf(showNotification, title, body)).then(
-      (wasClicked) => wasClicked && onClick?.(),
-      tellFailure,
-    );
+    this.notices.show(title, body).then((wasClicked) => wasClicked && onClick?.(), tellFailure);
   }
 
   memory() {
@@ -67,7 +66,7 @@ export class ChromiumSystem implements System {
   }
 }
 
-/** The clipboard and notifications need a window; who asked for them waits for no answer. */
+/** The clipboard needs a window; who asked for it, or for a notification, waits for no answer. */
 const tellFailure = ({ message }: Error) => console.error(message);
 
 /** Answers why it failed, or an empty text. */
@@ -93,18 +92,4 @@ function copyText(text: string) {
   document.addEventListener("copy", fill);
   document.execCommand("copy");
   document.removeEventListener("copy", fill);
-}
-
-/** Chromium draws it where the desktop has no notifications. Answers whether it was clicked. */
-function showNotification(title: string, body: string): Promise<boolean> {
-  const notification = new Notification(title, { body });
-  return new Promise((resolve) => {
-    notification.onclick = () => {
-      resolve(true);
-      // It would stay otherwise.
-      notification.close();
-    };
-    notification.onclose = () => resolve(false);
-    notification.onerror = () => resolve(false);
-  });
 }

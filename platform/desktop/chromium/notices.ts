@@ -1,0 +1,63 @@
+import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
+import type { Browser } from "./browser.ts";
+import { scriptOf } from "./injected.ts";
+
+/** Where the desktop has no notifications, Chromium draws them, and calls their sender by this name. */
+const origin = "https://tovane";
+
+interface NoticePage {
+  targetId: string;
+  session: DevToolsSession;
+}
+
+/** Shows notifications by a page that nobody sees, which is there as long as one of them. */
+export class Notices {
+  private page: Promise<NoticePage> | null = null;
+  private shown = 0;
+
+  constructor(private readonly getBrowser: () => Promise<Browser>) {}
+
+  /** Answers whether it was clicked, once it is gone. */
+  async show(title: string, body: string): Promise<boolean> {
+    const browser = await this.getBrowser();
+    this.shown++;
+    try {
+      this.page ??= openPage(browser);
+      const { session } = await this.page;
+      const expression = scriptOf(showNotification, title, body);
+      const { result } = await session.send("Runtime.evaluate", { expression, awaitPromise: true });
+      return result.value === true;
+    } finally {
+      if (--this.shown === 0) {
+        const page = this.page;
+        this.page = null;
+        page?.then(
+          ({ targetId }) => browser.closeTarget(targetId),
+          () => {},
+        );
+      }
+    }
+  }
+}
+
+async function openPage(browser: Browser): Promise<NoticePage> {
+  const { browser: devTools } = browser.devTools;
+  await devTools.send("Browser.grantPermissions", { origin, permissions: ["notifications"] });
+  const { address, found } = browser.awaitFrame(origin);
+  const { targetId } = await devTools.send("Target.createTarget", { url: address, hidden: true });
+  const { session } = await found;
+  return { targetId, session };
+}
+
+function showNotification(title: string, body: string): Promise<boolean> {
+  const notification = new Notification(title, { body });
+  return new Promise((resolve) => {
+    notification.onclick = () => {
+      resolve(true);
+      // It would stay otherwise.
+      notification.close();
+    };
+    notification.onclose = () => resolve(false);
+    notification.onerror = () => resolve(false);
+  });
+}
