@@ -24,6 +24,8 @@ const site = createServer(({ url = "", headers }, response) => {
   const inner = addressOf("/inner", "two");
   const frames = { "/outer": `<iframe src="${inner}"></iframe>`, "/empty": "<iframe></iframe>" };
   const frame = frames[url as keyof typeof frames] ?? "";
+  if (url === "/names")
+    return void response.end("<script>let sign = 'Own'; document.title = sign</script>");
   response.end(`<!doctype html><title>Site</title><script>
     const wasPrevented = !dispatchEvent(new Event("begin", { cancelable: true }));
   </script><p>One two three</p>${frame}`);
@@ -334,6 +336,34 @@ test("an extension acts on pages that open while it starts, and on none from bef
   await shows(await stage.open("installed", addressOf("/b")), "Late");
   expect(await textOf(former)).toBe("One two three");
   expect(await textOf(page)).toBe("One two three\n\nLate");
+});
+
+test("what early scripts declare is there for the next ones, and keeps no site from declaring the same", async () => {
+  const early = { run_at: "document_start", js: ["early.js"] };
+  const entries = ["MAIN", "ISOLATED"].flatMap((world) => [
+    { world, ...early, matches: ["http://one.localhost/*"] },
+    { world, ...early, matches: ["http://one.localhost/*"], js: ["more.js"] },
+    { world, matches: ["http://*/*"], js: ["late.js"] },
+  ]);
+  const declaring = write(
+    "declaring",
+    { content_scripts: entries },
+    {
+      "early.js":
+        "var sign = sign || 'Sign'; function greet() { return sign + typeof chrome.i18n }",
+      "more.js": "var sign = sign || 'Lost'; sign += '!';",
+      "late.js": "document.body.append(typeof greet === 'function' ? greet() : ' Nothing')",
+    },
+  );
+  await stage.install("declaring", ...declaring);
+  const page = await stage.open("declaring", addressOf("/a"));
+  await shows(page, "Sign!undefined");
+  await shows(page, "Sign!object");
+  for (const name of ["one", "two"]) {
+    await page.loadURL(addressOf("/names", name));
+    await vi.waitFor(() => expect(page.getTitle()).toBe("Own"), busyMs);
+  }
+  await shows(page, "Nothing Nothing");
 });
 
 test("an extension writes on its button, answers by promises, and saves what it has made", async () => {
