@@ -32,6 +32,7 @@ export class EngineTab {
   /** Null while the tab is discarded. */
   view: View | null = null;
   isHanging = false;
+  favicon: string | null = null;
   zoomLevel = 0;
   /** Those to which its page has a window object, and they to it. */
   readonly openedTabIds = new Set<string>();

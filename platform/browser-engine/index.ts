@@ -26,7 +26,7 @@ export function createBrowserEngine(host: DesktopHost, given: BrowserEngineHooks
   const rules = new RequestRules(host);
   const profiles = new EngineProfiles(host, hooks, tabs, rules);
   const files = new EngineFiles(tabs);
-  const extensions = new EngineExtensions(host, hooks, tabs, profiles, rules);
+  const extensions = new EngineExtensions(host, hooks, tabs, profiles, rules, files);
   return {
     lifecycle: createLifecycle(host, hooks, tabs, profiles, files, extensions),
     navigation: createNavigation(tabs),

@@ -142,7 +142,7 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   parts.databases.start();
   const endApps = startApps(parts);
   const proxies = new ManagedProxies(parts);
-  proxies.start();
+  proxies.correctRows();
   const stopRemovals = hourly(clock, [
     () => parts.driveItems.removeExpired(),
     () => parts.trash.removeExpired(),
@@ -278,7 +278,6 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
       stopRemovals();
       parts.clones.close();
       parts.databases.close();
-      proxies.close();
       parts.checkouts.close();
       parts.folderWatches.close();
     },

@@ -47,6 +47,7 @@ export interface RestingTab {
   browserTabId: string;
   title: string;
   url: string;
+  favicon?: string | null;
 }
 
 /** What an extension has made of its button. What is missing is as for all tabs, or as its manifest has it. */
@@ -60,6 +61,8 @@ export interface ActionLook {
   /** Colors of CSS. */
   badgeBackground?: string;
   badgeColor?: string;
+  /** False for one that the extension has switched off. */
+  isEnabled?: boolean;
 }
 
 export interface ExtensionCommand {

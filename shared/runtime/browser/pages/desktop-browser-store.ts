@@ -290,6 +290,10 @@ export class DesktopBrowserStore extends WebPagesStore {
     browserExtensionId: string,
     anchor: PanelRect,
   ): Promise<void> {
+    if (this.actionLooks?.lookOf(browserExtensionId, browserTabId).isEnabled === false) {
+      const place = { x: anchor.x, y: anchor.y + anchor.height };
+      return this.showExtensionActionContextMenu({ browserTabId, browserExtensionId, ...place });
+    }
     const press = { browserTabId, browserExtensionId, anchor };
     await this.bridge.toggleExtensionPopup(press).catch(() =>
       // Its package could not be fetched.
