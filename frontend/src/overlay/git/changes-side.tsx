@@ -4,6 +4,7 @@ import styled from "styled-components";
 import { PrimaryButton } from "../../components/button/button.tsx";
 import { ShortcutHint } from "../../components/tooltip/shortcut-hint.tsx";
 import { ChangedFiles, FileFilter, StagedCount } from "./changed-files.tsx";
+import { RebaseNote } from "./rebase-note.tsx";
 import { Failure, Footer, MessageField } from "./side-parts.ts";
 import type { ChangedFilesView } from "./use-changed-files.ts";
 
@@ -23,6 +24,7 @@ interface ChangesSideProps {
   filterField: Ref<HTMLInputElement>;
   message: string;
   error: string | null;
+  isRebasing: boolean;
   isCommitting: boolean;
   canCommit: boolean;
   onMessage(text: string): void;
@@ -40,6 +42,7 @@ export function ChangesSide(props: ChangesSideProps) {
       <FileFilter ref={filterField} text={view.filter} onChange={view.setFilter} />
       <ChangedFiles view={view} />
       <Footer>
+        {props.isRebasing && <RebaseNote />}
         <MessageField
           value={message}
           placeholder={t`Commit message (required)`}

@@ -188,6 +188,7 @@ export function CommitDialog(props: CommitDialogProps & PanelContentProps) {
             <Side>
               {mode === "conflicts" ? (
                 <MergeSide
+                  operation={props.operation}
                   files={mergeFiles}
                   selectedFile={selectedFile}
                   error={props.error}
@@ -214,6 +215,7 @@ export function CommitDialog(props: CommitDialogProps & PanelContentProps) {
                   filterField={filterField}
                   message={message}
                   error={props.error}
+                  isRebasing={props.operation === "rebase"}
                   isCommitting={committing}
                   canCommit={canCommit}
                   onMessage={typeMessage}
