@@ -215,11 +215,13 @@ export function CommitDialog(props: CommitDialogProps & PanelContentProps) {
                   filterField={filterField}
                   message={message}
                   error={props.error}
-                  isRebasing={props.operation === "rebase"}
+                  operation={props.operation}
+                  isBusy={syncAction.busy}
                   isCommitting={committing}
                   canCommit={canCommit}
                   onMessage={typeMessage}
                   onCommit={submit}
+                  onAbort={() => send({ type: "abort-merge" })}
                 />
               )}
               {mode === "history" && (

@@ -1,8 +1,8 @@
 import { t } from "@lingui/core/macro";
 import type { GitOperation } from "#shared/types/changed-files.ts";
-import { PrimaryButton, SecondaryButton } from "../../components/button/button.tsx";
+import { PrimaryButton } from "../../components/button/button.tsx";
 import { MergeConflicts, type MergeConflictsProps } from "./merge-conflicts.tsx";
-import { RebaseNote } from "./rebase-note.tsx";
+import { AbortButton, RebaseNote } from "./operation-parts.tsx";
 import { Failure, Footer, Tab, Tabs } from "./side-parts.ts";
 
 interface MergeSideProps extends MergeConflictsProps {
@@ -42,11 +42,7 @@ export function MergeSide({
         <PrimaryButton fullWidth $size="lg" disabled={!canCommit} onClick={onCommit}>
           {isCommitting ? t`Committing...` : commitLabel}
         </PrimaryButton>
-        {operation && (
-          <SecondaryButton fullWidth $size="lg" disabled={isBusy} onClick={onAbort}>
-            {t`Abort merge`}
-          </SecondaryButton>
-        )}
+        {operation && <AbortButton isBusy={isBusy} onAbort={onAbort} />}
       </Footer>
     </>
   );
