@@ -87,7 +87,7 @@ export interface AnswerStep {
 /** Changes something around the thread, of which the reply tells nothing. */
 export interface ArrangeStep {
   kind: "arrange";
-  arrange(surroundings: Surroundings): void;
+  arrange(surroundings: Surroundings): void | Promise<void>;
 }
 
 /** The links of the reply, saved with it. */

@@ -257,8 +257,8 @@ export class Surroundings {
     addSampleVisits(this.parts.service, this.message, count);
   }
 
-  installExtensions(): void {
-    addSampleExtensions(this.parts.service, this.message);
+  installExtensions(): Promise<void> {
+    return addSampleExtensions(this.parts.service, this.message);
   }
 
   removeExtensions(): void {

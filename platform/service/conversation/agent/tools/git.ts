@@ -7,7 +7,7 @@ const itemId = z.string().describe("The repository's container in the drive");
 interface Status {
   ahead: number;
   behind: number;
-  isMerging: boolean;
+  operation: string | null;
   files: { path: string; status?: string }[];
 }
 
@@ -44,10 +44,10 @@ export const git: Tool = {
       about: "the branch, and how far it is from the remote one",
       input: { itemId },
       async run({ itemId }, call) {
-        const { ahead, behind, isMerging, files } = await statusOf(itemId, call, true);
+        const { ahead, behind, operation, files } = await statusOf(itemId, call, true);
         const branch = call.service.rows.read("drive_items", itemId)?.branch;
-        const merge = isMerging ? ", in the middle of a merge" : "";
-        return `On ${branch}, ${ahead} commits ahead and ${behind} behind, ${files.length} changed files${merge}.`;
+        const middle = operation ? `, in the middle of a ${operation}` : "";
+        return `On ${branch}, ${ahead} commits ahead and ${behind} behind, ${files.length} changed files${middle}.`;
       },
     }),
     files: action({
