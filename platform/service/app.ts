@@ -129,8 +129,6 @@ export function createService({ pages, ...basis }: ServiceOptions): Service {
   parts.cloudComputers.start();
   parts.computerUpdates.start();
   parts.liveDesktops.start();
-  // So that the first message knows who answers it.
-  void parts.models?.list();
   new LeftComputers(parts).removeAll();
   parts.historyImports.start();
   const leftFiles = new LeftFiles(parts);

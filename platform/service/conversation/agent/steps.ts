@@ -49,6 +49,8 @@ export interface ToolStep {
   isCancelled?: boolean;
   /** A page of the user runs it, and tells the result. */
   isOnDevice?: boolean;
+  /** What is wrong all the same, once the page has done its part. */
+  flaw?(): Promise<string | null>;
   /** When it fails, only the last step of the script still makes sense. */
   isNeeded?: boolean;
   /** The thread that it starts. */

@@ -158,7 +158,9 @@ function serviceDisk(
         execFile("/bin/sh", ["-c", command], options, (error, stdout, stderr) => {
           const isCut =
             (error as NodeJS.ErrnoException | null)?.code === "ERR_CHILD_PROCESS_STDIO_MAXBUFFER";
-          if (error && !isCut && stderr) reject(new Refusal(422, stderr.trim()));
+          const isLate = error?.killed && !isCut && !signal.aborted;
+          const reason = isLate ? `This took longer than ${commandTimeoutMs / 1000} s.` : stderr;
+          if (error && !isCut && reason) reject(new Refusal(422, reason.trim()));
           else resolve(stdout);
         });
       }),
