@@ -607,7 +607,7 @@ export interface Download extends Emitter<DownloadEvents> {
 }
 
 export interface SavedFiles {
-  /** Of downloads of earlier runs, by id: where the end of the program has put them. It tells so once. */
+  /** Of downloads of earlier runs, by id: where the end of the program has put them. It tells so until it ends again. */
   takePlaces(ids: readonly string[]): Promise<Record<string, string>>;
 }
 

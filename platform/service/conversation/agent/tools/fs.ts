@@ -96,9 +96,9 @@ export const fs: Tool = {
           if (content === undefined) throw new Refusal(400, "Give either content or edits.");
           return { content: `Wrote ${path}`, ...(await home.write(path, Buffer.from(content))) };
         }
-        const before = textOf(path, await home.read(path));
-        const { text, hunks } = applyEdits(before, edits);
-        const { fileEdit } = await home.write(path, Buffer.from(text));
+        const before = await home.read(path);
+        const { text, hunks } = applyEdits(textOf(path, before), edits);
+        const { fileEdit } = await home.write(path, Buffer.from(text), before);
         return {
           content: `Changed ${path}`,
           fileEdit: { id: call.toolCallId, ...fileEdit, editType: "fast-apply", hunks },
