@@ -78,10 +78,13 @@ test("what was typed is kept while it is typed, and no longer than it is there",
 });
 
 test("a page that has crashed is brought back by a reload alone, with what was typed there", async () => {
-  const { answers, calls, id, lifecycle, pageTab, runtime, tell } = await openPages();
+  const { browser, calls, id, lifecycle, pageTab, runtime, tell } = await openPages();
   const row = { url: "https://a.test/", scroll_y: 0, form_values: "[]" };
   vi.spyOn(runtime.db, "getAll").mockResolvedValue([row]);
-  answers.set("page.runScript", true);
+  const writes = vi.spyOn(runtime.db, "writeTransaction").mockResolvedValue(undefined);
+  const page = { fields: [{ selector: "#name", value: "Anna" }] };
+  const scripts = vi.spyOn(browser, "executeJS");
+  scripts.mockResolvedValueOnce(true).mockResolvedValueOnce(page);
   tell("onRendererCrashed", { tabId: id });
   expect(lifecycle.getSubject(id)?.state).toBe("crashed");
   expect(await lifecycle.maybeRestore(id)).toBe(false);
@@ -89,7 +92,9 @@ test("a page that has crashed is brought back by a reload alone, with what was t
   await vi.waitFor(() => expect(calls.at(-1)).toBe("navigation.reload"));
   tell("onNavigated", { tabId: id, url: "https://a.test/", navigationGeneration: 2 });
   await vi.waitFor(() => expect(lifecycle.getSubject(id)?.state).toBe("live"));
-  expect(calls).toContain("page.runScript");
+  expect(scripts).toHaveBeenCalledTimes(3);
+  // It may crash again at once.
+  expect(writes).not.toHaveBeenCalled();
 });
 
 test("a page that has something to lose stays until it is looked at, or moves on", async () => {
