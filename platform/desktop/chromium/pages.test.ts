@@ -654,6 +654,7 @@ function openedBy(page: WebContents, window: ReturnType<typeof openWindow>) {
 test.each([
   ["a press", "_blank", "document.querySelector('button').click()"],
   ["a script", "_blank", "document.forms[0].submit()"],
+  ["a press, for a tab without a way back,", '_blank" rel="noopener', "document.forms[0].submit()"],
   ["a press, for a window with a name,", "payment", "document.querySelector('button').click()"],
 ])("a form that %s sends to a new window arrives there with its data", async (_, target, send) => {
   const window = openWindow();
@@ -670,7 +671,7 @@ test.each([
   const sent = "POST application/x-www-form-urlencoded: sum=5+EUR";
   await vi.waitFor(async () => expect(await shown()).toBe(sent), busyMs);
   // Only a window with a name may lead its opener elsewhere.
-  expect(await answer.executeJavaScript("opener !== null")).toBe(target !== "_blank");
+  expect(await answer.executeJavaScript("opener !== null")).toBe(target === "payment");
 });
 
 test("a file that a form sends to a new window arrives there whole", async () => {

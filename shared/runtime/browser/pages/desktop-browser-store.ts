@@ -219,10 +219,12 @@ export class DesktopBrowserStore extends WebPagesStore {
 
   override async reload(browserTabId: string): Promise<void> {
     const { lifecycle } = this.runtime.tabs;
-    // What was typed there comes back with it. On the way there, it is loaded by this very method.
-    if (lifecycle?.getSubject(browserTabId)?.state === "crashed")
-      return void lifecycle.recoverCrashed(browserTabId);
     const view = this.ensureBrowserTab(browserTabId);
+    const subject = lifecycle?.getSubject(browserTabId);
+    // The process of a page that hangs is ended.
+    if (subject?.state === "live" && view.page.isHanging) subject.markCrashed();
+    // What was typed there comes back with it. On the way there, it is loaded by this very method.
+    if (subject?.state === "crashed") return void lifecycle?.recoverCrashed(browserTabId);
     if (view.page.isLive && !(await this.mayLeave(browserTabId))) return;
     for (const tab of this.tabs.showing(browserTabId)) tab.resetAddressBar();
     if (!view.page.isLive) return view.open();
