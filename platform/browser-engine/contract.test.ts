@@ -311,7 +311,7 @@ describe.each([
     expect(hooks.adblockRules.write).toHaveBeenCalledExactlyOnceWith(rules);
     expect([await load(ad), await load(stage.addressOf("/two"))]).toEqual([false, true]);
     await eventually(() => expect(typesOf(id)).toContain("adblock_blocked"));
-    expect(events.at(-1)?.payload).toEqual({ url: ad });
+    expect(events.at(-1)?.payload).toEqual({ url: ad, pageUrl: stage.addressOf("/one") });
     const kept = { read: async () => ({ bytes: rules, rulesArtifactId: "first" }), write: vi.fn() };
     const next = createBrowserEngine(stage.host, { ...hooks, adblockRules: kept });
     expect(await next.adblock.getRulesArtifactId()).toBe("first");
