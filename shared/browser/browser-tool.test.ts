@@ -182,15 +182,16 @@ test("what stands in a field for a password is in no answer", async () => {
 });
 
 test("requests are told with what both sides have said, but for what opens an account", async () => {
-  const { run } = await openTab("/next");
-  expect((await run("network")).content).toMatch(/^Not recorded.*\n.*\/next: 200, navigation/);
+  const { run } = await openTab("/next?sum=5#token=hunter2");
+  const unrecorded = (await run("network")).content;
+  expect(unrecorded).toMatch(/^Not recorded.*\n.*\/next\?sum=5#token=•••: 200, navigation/);
   await run("reload");
   const headers = { "Content-Type": "application/json", Authorization: "Bearer hunter2" };
   const body = JSON.stringify({ tea: "green", password: 'hun"ter2', access_token: "hunter2" });
   const sent = `fetch("/echo?api_key=hunter2", { method: "POST", headers: ${JSON.stringify(headers)}, body: ${JSON.stringify(body)} }).then((answer) => answer.text())`;
   await run("eval", { script: `await ${sent}; await fetch("/gone").catch(() => {})` });
   const all = (await run("network")).content;
-  expect(all).toMatch(/GET \S+\/next: 200 OK, Document/);
+  expect(all).toMatch(/GET \S+\/next\?sum=5#token=•••: 200 OK, Document/);
   expect(all).toMatch(/GET \S+\/gone: failed \(net::ERR_EMPTY_RESPONSE\), Fetch/);
   const { content } = await run("network", { filter: "/ECHO" });
   expect(content).toMatch(/POST \S+\/echo\?api_key=•••: 200 OK, Fetch \(\d+ ms/);

@@ -8,14 +8,18 @@ const MAX_BODY_CHARS = 4_000;
 const secretName =
   "(?:pass|pwd|secret|token|otp|credential|api-?_?key|auth(?!ors?(?![a-z]))|session|cookie|signature)";
 const secretHeader = new RegExp(secretName, "i");
+/** A page chooses these texts, so no letter is read again for each that may begin a name. */
 const secretFields = [
   // JSON
-  new RegExp(`("[^"]*${secretName}[^"]*"\\s*:\\s*)(?:"(?:\\\\.|[^"\\\\])*"?|[^\\s,{}[\\]]+)`, "gi"),
+  new RegExp(
+    `("(?=[^"]*${secretName})[^"]*"\\s*:\\s*)(?:"(?:\\\\.|[^"\\\\])*"?|[^\\s,{}[\\]]+)`,
+    "gi",
+  ),
   // An address, or a form that is written like one
-  new RegExp(`((?:^|[?&])[^=&\\s"]*${secretName}[^=&\\s"]*=)[^&\\s"]+`, "gim"),
+  new RegExp(`((?:^|[?&#])(?=[^?&#=\\s"]*${secretName})[^?&#=\\s"]*=)[^&\\s"]+`, "gim"),
   // A form in parts
   new RegExp(
-    `(name="[^"]*${secretName}[^"]*"(?:\\r?\\n[^\\r\\n]+)*\\r?\\n\\r?\\n)[^\\r\\n]+`,
+    `(name="(?=[^"]*${secretName})[^"]*"(?:\\r?\\n[^\\r\\n]+){0,3}\\r?\\n\\r?\\n)[^\\r\\n]+`,
     "gi",
   ),
 ];
@@ -29,9 +33,12 @@ export function requestLine(request: NetworkRequest): string {
     fromCache && "from the cache",
     sizeBytes > 0 && `${Math.ceil(sizeBytes / 1024)} KB`,
   ];
-  const address = withoutSecretFields(url).slice(0, MAX_URL_CHARS);
   const told = facts.filter(Boolean).join(", ");
-  return `${method} ${address}: ${outcome}, ${resourceType}${told && ` (${told})`}`;
+  return `${method} ${addressText(url)}: ${outcome}, ${resourceType}${told && ` (${told})`}`;
+}
+
+export function addressText(url: string): string {
+  return withoutSecretFields(url).slice(0, MAX_URL_CHARS);
 }
 
 /** With all that both sides have said, but for what opens an account. */

@@ -1,6 +1,6 @@
 import { textOf } from "../../json.ts";
 import { type BrowserActionHandlers, onPage, reading } from "../action-handler.ts";
-import { requestLine, wholeRequest } from "../network-text.ts";
+import { addressText, requestLine, wholeRequest } from "../network-text.ts";
 import { findText, readLoads, readMarkup, readOptions, readText } from "../page/reading.ts";
 import { takeSnapshot } from "../page/snapshot.ts";
 import { type PageHand, requireTarget, targetOf } from "../page-hand.ts";
@@ -116,7 +116,7 @@ export const observationHandlers: BrowserActionHandlers = {
     const found = await hand.runInFrames(readLoads, undefined);
     const others = found.flatMap(({ value }) => value).filter((load) => !known.has(load.url));
     const earlier = others.filter(isWanted).map(({ url, type, status, ms }) => {
-      return `${url.slice(0, 200)}: ${status || "unknown"}, ${type} (${ms} ms)`;
+      return `${addressText(url)}: ${status || "unknown"}, ${type} (${ms} ms)`;
     });
     const isFew = recorded.length <= MAX_WHOLE_REQUESTS;
     const requests = recorded.slice(-MAX_LOADS).map(isFew ? wholeRequest : requestLine);
