@@ -109,7 +109,9 @@ export class OpenedWindows {
     if (request?.url !== url) return null;
     const { headers, method, postDataEntries = [] } = request;
     const parts = postDataEntries.map(({ bytes = "" }) => Buffer.from(bytes, "base64"));
-    const names = ["Content-Type", "Origin"].filter((name) => headers[name] !== undefined);
+    const names = ["Content-Type", "Origin", "Referer"].filter(
+      (name) => headers[name] !== undefined,
+    );
     return {
       content: { method, postData: Buffer.concat(parts).toString("base64") },
       headers: Object.fromEntries(names.map((name) => [name, String(headers[name])])),

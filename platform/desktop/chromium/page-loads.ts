@@ -21,6 +21,7 @@ interface PendingLoad {
   url: string;
   /** Known once Chromium has an answer from the server, or none. */
   loader?: string;
+  isByOpener?: boolean;
   errorCode?: string;
   resolve(): void;
   reject(error: LoadError): void;
@@ -41,6 +42,8 @@ export class PageLoads {
   history = new PageHistory();
   /** Where the page's first load comes from. */
   openerAddress: string | undefined;
+  /** It is the opener's wish, not the program's: by that Chromium chooses the cookies that go along. */
+  isByOpener = false;
   private readonly loadingFrames = new Set<string>();
   private mainFrame = "";
   private pending: PendingLoad | null = null;
@@ -152,6 +155,15 @@ export class PageLoads {
     this.departure = Symbol();
     const session = await this.page.target.session;
     if (pending !== this.pending) return ended;
+    if (pending && this.isByOpener) {
+      this.isByOpener = false;
+      pending.isByOpener = true;
+      // The empty document that does it has the opener's origin.
+      session.tell("Runtime.evaluate", {
+        expression: `location.replace(${JSON.stringify(pageUrl)})`,
+      });
+      return ended;
+    }
     const address = showsSource ? sourceScheme + pageUrl : pageUrl;
     const referrerPolicy = "strictOriginWhenCrossOrigin";
     const from = referrer ?? this.openerAddress;
@@ -261,6 +273,10 @@ export class PageLoads {
       return;
     }
     if (isMainFrame) this.lastFailure = failure;
+    if (isMainFrame && this.pending?.isByOpener) {
+      this.pending.errorCode = code;
+      this.stay();
+    }
     // Chromium may tell of the failure before it has put its error in the document's place.
     if (isMainFrame && code !== "ERR_ABORTED") this.isErrorPage = true;
     this.page.fire("did-fail-load", errno, code, withoutLogin(fromPageUrl(url)), isMainFrame);
@@ -344,6 +360,7 @@ export class PageLoads {
     this.isMoving = false;
     this.currentLoader = frame.loaderId;
     this.isErrorPage = frame.unreachableUrl !== undefined;
+    if (this.pending?.isByOpener && !this.isErrorPage) this.pending.loader = frame.loaderId;
     const pageUrl = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? "");
     const url = withoutLogin(fromPageUrl(pageUrl));
     this.url = this.showsSource ? sourceScheme + url : url;

@@ -178,6 +178,7 @@ export class PageTarget {
       // A page of the same site would take over the window object of the empty document, where our scripts have not run.
       await session.send("Runtime.evaluate", { expression: "document.open().close()" });
       if (host.openedWindows.hasForm(targetId)) {
+        page.loads.isByOpener = true;
         // It leads back only for the sake of what the form sends. One with a name does so by itself.
         await session.send("Runtime.evaluate", { expression: "name || (opener = null)" });
       }

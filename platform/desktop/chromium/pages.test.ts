@@ -75,6 +75,10 @@ const site = createServer((request, response) => {
     text(request).then((sent) => response.end(`${method} ${headers["content-type"]}: ${sent}`));
     return;
   }
+  if (url === "/account/sent") {
+    response.end(`${method} from ${headers["sec-fetch-site"]} with ${headers.cookie}`);
+    return;
+  }
   const told: typeof files = { "/referrer": ["text/plain", String(headers.referer)] };
   const [type, content] = told[url] ?? files[url] ?? ["text/html", ""];
   response.writeHead(200, { "Content-Type": type }).end(content);
@@ -672,6 +676,24 @@ test.each([
   await vi.waitFor(async () => expect(await shown()).toBe(sent), busyMs);
   // Only a window with a name may lead its opener elsewhere.
   expect(await answer.executeJavaScript("opener !== null")).toBe(target === "payment");
+});
+
+test("a form by which another site acts in a new window has no cookies of the user's account there", async () => {
+  const window = openWindow();
+  const { page } = showView(window);
+  await page.loadURL(siteAddress());
+  await page.executeJavaScript(`for (const use of ["Lax", "Strict"])
+    document.cookie = use + "=1; path=/account; SameSite=" + use`);
+  await page.loadURL(siteAddress().replace("127.0.0.1", "localhost"));
+  const opened = openedBy(page, window);
+  await page.executeJavaScript(`
+    document.body.innerHTML = '<form action="${siteAddress("/account/sent")}" method="post" target="_blank">';
+    void (onclick = ({ isTrusted }) => { if (isTrusted) document.forms[0].submit() })`);
+  await press(page, 20, 300);
+  const answer = await opened;
+  const shown = () => answer.executeJavaScript("document.body?.innerText");
+  const expected = "POST from cross-site with undefined";
+  await vi.waitFor(async () => expect(await shown()).toBe(expected), busyMs);
 });
 
 test.each(["_blank", "payment"])(

@@ -126,6 +126,8 @@ export class Requests {
 
     const form = this.openedWindows.takeSent(paused.frameId, request.url);
     const asked = { ...request.headers, ...form?.headers };
+    // Chromium has chosen them for an address that is only read, and chooses anew.
+    if (form) delete asked.Cookie;
     const usual = session?.beforeSend?.matches(url)
       ? session.beforeSend.change({
           url,
