@@ -350,7 +350,7 @@ test("what early scripts declare is there for the next ones, and keeps no site f
     { content_scripts: entries },
     {
       "early.js":
-        "var sign = sign || 'Sign'; function greet() { return sign + typeof chrome.i18n }",
+        "var self = this, sign = sign || 'Sign'; function greet() { return sign + typeof chrome.i18n }",
       "more.js": "var sign = sign || 'Lost'; sign += '!';",
       "late.js": "document.body.append(typeof greet === 'function' ? greet() : ' Nothing')",
     },
@@ -477,6 +477,8 @@ test("an extension hears when the machine rests and the program starts, and remo
     [{}, "passwords"],
     [{}, "localStorage"],
     [{ since: 1 }, "cookies"],
+    [{ origins: ["*"] }, "cookies"],
+    [{ origins: [origin, await run("location.origin")] }, "cookies"],
   ] as const) {
     await expect(remove(options, { cookies: true, [name]: true })).rejects.toThrow(
       `can't remove "${name}"`,

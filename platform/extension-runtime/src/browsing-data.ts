@@ -20,6 +20,8 @@ const neverKept = ["appcache", "formData", "pluginData", "webSQL"];
 const removable = [...Object.keys(storageTypes), ...neverKept, "cache", "downloads", "history"];
 
 interface DataKeepers {
+  /** Whether what is stored there is the program's own, or an extension's. */
+  isClosed(url: string): boolean;
   /** Chromium's own protocol, for the partition's storage. */
   send(method: string, params: object): Promise<unknown>;
   /** What the program itself keeps, by another call of an extension. */
@@ -49,7 +51,7 @@ export async function callBrowsingData(
   return undefined;
 }
 
-function removalOf(name: string, options: RemovalOptions, { send, ask }: DataKeepers) {
+function removalOf(name: string, options: RemovalOptions, { isClosed, send, ask }: DataKeepers) {
   const { since = 0, origins, excludeOrigins } = options;
   const fail = (why: string) => new Error(`Extensions can't remove "${name}" here: ${why}.`);
   if (neverKept.includes(name)) return async () => {};
@@ -61,6 +63,9 @@ function removalOf(name: string, options: RemovalOptions, { send, ask }: DataKee
   if (name === "cache") return () => send("Network.clearBrowserCache", {});
   // All at once would take what extensions store themselves along.
   if (!origins && name !== "cookies") throw fail("its sites have to be named, as origins");
+  // Chromium would take a star for all of them.
+  const isSite = (origin: string) => /^https?:\/\/[^*]+$/.test(origin) && !isClosed(origin);
+  if (origins && !origins.every(isSite)) throw fail("a name is none of a site's origin");
   return async () => {
     for (const origin of origins ?? ["*"]) {
       await send("Storage.clearDataForOrigin", { origin, storageTypes: storageTypes[name] });

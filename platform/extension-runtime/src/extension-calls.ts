@@ -101,6 +101,7 @@ export class ExtensionCalls {
       }
       case "browsingData":
         return callBrowsingData(method, values, {
+          isClosed: (url) => extension.sites.isClosed(url),
           send: (command, params) => this.background.send(command, params),
           ask: (named, payload) =>
             this.options.answerCall({ extensionId: extension.id, type: named, payload }),

@@ -11,6 +11,7 @@ const secret = randomUUID();
  *
  * What the code declares would be there in every document too, and a site that declares the same would have no scripts
  * any more. So a function holds it, and shares it where a condition is met: what one script declares, the next ones use.
+ * The conditions stand outside: inside, a script's own `var self` or `var location` would be what they look at.
  */
 export function joinParts(parts: { condition: string; code: string }[]): string {
   const secretName = (text: string) =>
@@ -19,16 +20,19 @@ export function joinParts(parts: { condition: string; code: string }[]): string 
     const name = secretName(code);
     return `${name}: {\n${first}${code}\n;break ${name};\n}`;
   };
-  const join = (first?: string) =>
-    parts.map(({ condition, code }) => `if (${condition}) ${blockOf(code, first)}`).join("\n");
+  const conditions = parts.map(({ condition }) => condition);
+  const join = (tests: string[], first?: string) =>
+    parts.map(({ code }, index) => `if (${tests[index]}) ${blockOf(code, first)}`).join("\n");
   const names = namesIn(parts.map(({ code }) => blockOf(code)));
-  if (names.length === 0) return join();
+  if (names.length === 0) return join(conditions);
   const own = secretName(names.join());
+  const met = `${own}_`;
   const members = names.map(
     (name) => `["${name}", () => ${name}, (${own}) => { ${name} = ${own} }]`,
   );
-  const open = `(function (${own}) { ${own} = ${own}([${members}]);`;
-  return `${open}\n${join(`${own}();\n`)}\n}).call(this, ${shareOnce});`;
+  const tests = parts.map((_, index) => `${met}[${index}]`);
+  const open = `(function (${own}, ${met}) { ${own} = ${own}([${members}]);`;
+  return `${open}\n${join(tests, `${own}();\n`)}\n}).call(this, ${shareOnce}, [${conditions}]);`;
 }
 
 const readNames = new Script("Object.getOwnPropertyNames(globalThis)");
