@@ -30,7 +30,7 @@ export function isTooLong(error: unknown): boolean {
 export function namedLength(error: unknown): number | null {
   const { message } = error as EndpointError;
   const [, before, behind] =
-    /(?:maximum|limit|context (?:length|size|window))\b[^\d.]{0,40}(\d[\d,]{2,})|(\d[\d,]{2,}) (?:tokens? )?(?:maximum|limit)/i.exec(
+    /(?:maximum|limit|context (?:length|size|window))\b[^\d.]{0,40}(\d[\d,]{2,})|(?<![\d,])(\d[\d,]{2,}) (?:tokens? )?(?:maximum|limit)/i.exec(
       message,
     ) ?? [];
   const named = before ?? behind;
