@@ -11,7 +11,7 @@ type Events = {
 };
 
 const maxRequests = 200;
-const maxBodyLength = 20_000;
+const maxTextLength = 20_000;
 
 /** After the last question, since the user may go on in the tab alone. */
 const recordedMs = 600_000;
@@ -42,7 +42,7 @@ export class NetworkLog {
   get limits(): Protocol.Network.EnableRequest {
     if (!this.isOn) return { maxTotalBufferSize: 0, maxResourceBufferSize: 0 };
     const sizes = { maxTotalBufferSize: 10_000_000, maxResourceBufferSize: 1_000_000 };
-    return { ...sizes, maxPostDataSize: maxBodyLength };
+    return { ...sizes, maxPostDataSize: maxTextLength };
   }
 
   /** Answers whether that is new. */
@@ -106,10 +106,10 @@ export class NetworkLog {
     if (!/^(https?|wss?):/.test(sent.url)) return;
     const request: NetworkRequest = {
       method: sent.method,
-      url: sent.url + (sent.urlFragment ?? ""),
+      url: excerpt(sent.url + (sent.urlFragment ?? "")),
       resourceType: type,
-      requestHeaders: sent.headers,
-      ...(sent.postData && { requestBody: sent.postData.slice(0, maxBodyLength) }),
+      requestHeaders: excerpts(sent.headers),
+      ...(sent.postData && { requestBody: excerpt(sent.postData) }),
     };
     this.open.set(requestId, { request, startedAt: timestamp });
     this.requests.push(request);
@@ -133,8 +133,19 @@ export class NetworkLog {
       .catch(() => null);
     const { base64Encoded, body } = (answer ??
       {}) as Partial<Protocol.Network.GetResponseBodyResponse>;
-    if (body && !base64Encoded) request.responseBody = body.slice(0, maxBodyLength);
+    if (body && !base64Encoded) request.responseBody = excerpt(body);
   }
+}
+
+/** A copy: a mere part of a long text would keep all of it in memory. */
+function excerpt(text: string): string {
+  return Buffer.from(text.slice(0, maxTextLength)).toString();
+}
+
+function excerpts(headers: Protocol.Network.Headers): Record<string, string> {
+  return Object.fromEntries(
+    Object.entries(headers).map(([name, value]) => [name, excerpt(String(value))]),
+  );
 }
 
 function take(
@@ -143,6 +154,6 @@ function take(
 ) {
   request.status = status;
   request.statusText = statusText;
-  request.responseHeaders = headers;
+  request.responseHeaders = excerpts(headers);
   request.fromCache ||= fromDiskCache ?? false;
 }

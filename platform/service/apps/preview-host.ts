@@ -1,4 +1,5 @@
 import { type Context, Hono } from "hono";
+import { bodyLimit } from "hono/body-limit";
 import { setCookie } from "hono/cookie";
 import { PREVIEW_NEWS_PATH } from "#shared/types/app-preview.ts";
 import {
@@ -22,6 +23,8 @@ export const previewTokenSeconds = 600;
 const startTimeoutMs = 30_000;
 
 const maxErrorChars = 2_000;
+/** A page that goes takes no more along either. */
+const maxErrorBytes = 2 ** 16;
 
 /** The name in a request's `Host` when that is a preview's: `<component>-<id of the app>`. */
 export function previewHostName(host = ""): string | null {
@@ -43,7 +46,13 @@ export function hostNameOf(appId: string, componentName: string): string | null 
 /** All that answers under the hosts of previews: the page of one part of an app each. */
 export function previewHostApp(parts: ServiceParts): Hono<ServiceEnv> {
   const { appPreviews, connectedComputers, openPages, settings } = parts;
-  return new Hono<ServiceEnv>().on(["GET", "POST"], "*", async (c) => {
+  const limit = bodyLimit({
+    maxSize: maxErrorBytes,
+    onError: () => {
+      throw new Refusal(413, "This is larger than the service takes.");
+    },
+  });
+  return new Hono<ServiceEnv>().on(["GET", "POST"], "*", limit, async (c) => {
     const name = previewHostName(c.req.header("Host")) ?? "";
     const app = await admittedTo(parts, c, name);
     const component = app.components.find((component) => {

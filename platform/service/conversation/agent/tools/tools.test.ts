@@ -179,6 +179,8 @@ test("drafts and releases say what is wrong with the files as they are", async (
   const page = await askPreview(appId, "GET", "/");
   const build = /build=\w+/.exec(page)?.[0];
   await askPreview(appId, "POST", `/-/news?${build}`, "ReferenceError: tea is not defined");
+  const tooLong = await askPreview(appId, "POST", `/-/news?${build}`, "x".repeat(100_000));
+  expect(tooLong).toContain("larger than the service takes");
   expect(await status()).toContain("Board: its page has failed:\nReferenceError: tea");
 }, 120_000);
 
